@@ -134,6 +134,7 @@ function FilesPage() {
 
 function AddFileButton() {
   const files = useFiles()
+  const hasColumn = useShellSlots() !== null
   const allowed = useStore(files, ({ selecting }) => !selecting && files.page?.canUpload === true)
   if (!allowed) return null
   return (
@@ -142,8 +143,8 @@ function AddFileButton() {
       className={`${CLASS.compose} ${CLASS.workbenchPrimary} ${CLASS.filesUpload}`}
       onClick={() => files.openDialog({ kind: 'upload' })}
     >
-      <Icon name="plus" />
-      Add File
+      <Icon name={hasColumn ? 'plus' : 'paperclip'} />
+      {hasColumn ? 'Add File' : 'Upload'}
     </button>
   )
 }

@@ -56,6 +56,7 @@ export function fileActions(files: Files, item: FileItem): Record<FileActionId, 
       icon: 'download',
       group: 'view',
       allowed: item.downloadable,
+      disabled: files.downloads.state.busy,
       run: () => files.download(item),
     },
     favorite: {

@@ -18,7 +18,7 @@ import type { FileCollectionName, FilesView } from './view.ts'
 
 interface FilesState {
   view: FilesView
-  /** The way to the shown folder, known before the folder has come. */
+  /** The way to the shown folder, known before the folder has come. Until then its name can be missing. */
   path: FolderName[]
   /** The item whose details are shown. */
   open: FileItem | null
@@ -172,7 +172,7 @@ export class Files extends Store<FilesState> {
   }
 
   /** Without an id it is the top. The way there is known at once where it leads through what is shown. */
-  showFolder(id: string | null, name = 'Loading folder...'): void {
+  showFolder(id: string | null, name = ''): void {
     const { path } = this.state
     const place = path.findIndex((folder) => folder.id === id)
     const way = place >= 0 ? path.slice(0, place + 1) : id ? [...path, { id, name }] : []

@@ -14,6 +14,8 @@ export interface Action<Id extends string = string> {
   /** The key that does the same. */
   key?: string
   allowed: boolean
+  /** It has to wait. */
+  disabled?: boolean
   /** Why it is not allowed, where that helps. */
   blocked?: string
   run(): void

@@ -123,14 +123,7 @@ function Download({ item, action }: { item: FileItem; action: Action }) {
   if (!action.allowed) return item.kind !== 'folder' && <p className="note">{whyNot(item)}</p>
   return (
     <>
-      <button
-        type="button"
-        className="primary"
-        title="Track or cancel downloads in your browser."
-        disabled={busy}
-        aria-busy={busy && isThis}
-        onClick={action.run}
-      >
+      <button type="button" className="primary" disabled={busy} aria-busy={busy && isThis} onClick={action.run}>
         <Icon name="download" />
         {busy && isThis ? 'Preparing...' : action.label}
       </button>
@@ -139,6 +132,7 @@ function Download({ item, action }: { item: FileItem; action: Action }) {
           Cancel preparation
         </button>
       )}
+      <p className="note">Track or cancel downloads in your browser.</p>
       {error && isThis && <Alert>{error}</Alert>}
     </>
   )

@@ -88,8 +88,8 @@ export function DestinationPicker(props: DestinationPickerProps) {
             <Icon name="chevron-right" />
           </button>
         ))}
-        {loading && rows.length === 0 && <StatusLine busy>Loading...</StatusLine>}
-        {!loading && !error && folders.length === 0 && !hasMore && <p className="note">No folders here.</p>}
+        {loading && rows.length === 0 && <StatusLine busy>Loading destinations...</StatusLine>}
+        {!loading && !error && folders.length === 0 && !hasMore && <p className="note">No folders on this page.</p>}
         {hasMore && !error && (
           <LoadMore busy={loadingMore} disabled={disabled} count={rows.length} scroller={scroller} onLoad={list.more}>
             Load more destinations

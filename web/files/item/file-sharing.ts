@@ -20,11 +20,8 @@ export const FILE_SHARING: SharingKind = {
   labels: FILE_RIGHT_LABELS,
   linked: [],
   readRight: 'mayRead',
-  presets: [
-    { label: 'Read only', rights: ['mayRead'] },
-    { label: 'Read and edit', rights: ['mayRead', 'mayAddChildren', 'mayRename', 'mayModifyContent'] },
-  ],
-  presetNote: "Deleting items and managing other people's access require separate permissions.",
+  unshared: 'No direct shares. Only the owner and any inherited access apply.',
+  retryNote: 'Retry checks the saved access before attempting the same change. Your reviewed permissions stay fixed.',
   removalNote: 'This removes this direct share. Access through another folder or group may still apply.',
   reviewCodes: [
     'FILES_CHANGED',

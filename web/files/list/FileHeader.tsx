@@ -1,7 +1,8 @@
-import type { FileSort } from '../../../shared/files.ts'
+import type { FileSort, FolderName } from '../../../shared/files.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
+import { useShellSlots } from '../../ui/ShellSlot.tsx'
 import { placeActions, selectionActions } from '../file-actions.ts'
 import { FILE_SORT_LABELS, shownName } from '../file-texts.ts'
 import { useFiles } from '../use-files.ts'
@@ -14,12 +15,21 @@ export function FileHeader() {
   const files = useFiles()
   const { view, path, selecting } = useStore(files, (state) => state)
   const libraryError = useStore(files.library, ({ error }) => error)
+  const nameOf = useFolderText()
+  const hasColumn = useShellSlots() !== null
   const title = view.collection === 'folder' ? path.at(-1) : COLLECTIONS.find(({ id }) => id === view.collection)
   return (
     <header className="files-header">
-      <h1 tabIndex={-1} dir="auto">
-        {title ? shownName(title) : 'All files'}
-      </h1>
+      {hasColumn ? (
+        <h1 tabIndex={-1} dir="auto">
+          {title ? nameOf(title) : 'All files'}
+        </h1>
+      ) : (
+        <h1 tabIndex={-1}>
+          <small className="kicker">YOUR STORAGE</small>
+          Files
+        </h1>
+      )}
       {!selecting && <PlaceTools />}
       <div className="files-tools">
         <IconButton name="rotate-cw" label="Refresh files" onClick={files.refresh} />
@@ -49,7 +59,11 @@ function PlaceTools() {
         </button>
       )}
       {maySelect && (
-        <button type="button" className="button" onClick={() => files.set({ selecting: true, open: null })}>
+        <button
+          type="button"
+          className="button"
+          onClick={() => files.set({ selecting: true, open: null, openingId: null })}
+        >
           Select files
         </button>
       )}
@@ -101,6 +115,7 @@ function Order() {
 function FolderPath() {
   const files = useFiles()
   const path = useStore(files, (state) => state.path)
+  const nameOf = useFolderText()
   if (path.length === 0) return null
   return (
     <nav aria-label="Folder path" className="file-path">
@@ -111,15 +126,21 @@ function FolderPath() {
         <button
           key={folder.id}
           type="button"
-          title={shownName(folder)}
+          title={nameOf(folder)}
           aria-current={index === path.length - 1 ? 'page' : undefined}
           onClick={() => files.showFolder(folder.id)}
         >
-          {shownName(folder)}
+          {nameOf(folder)}
         </button>
       ))}
     </nav>
   )
+}
+
+/** What a folder is called, also before it has come. */
+function useFolderText(): (folder: Pick<FolderName, 'name'>) => string {
+  const failed = useStore(useFiles().list, ({ error }) => error !== '')
+  return (folder) => shownName(folder) || (failed ? 'Folder unavailable' : 'Loading folder...')
 }
 
 function CollectionNote() {

@@ -62,7 +62,7 @@ export function FileUploadQueue({ files: given = [], item: replaced, accountId, 
       run={run}
       stop="Pause uploads"
       stopping="Pausing after the current save is confirmed..."
-      close={remaining > 0 ? 'Close' : 'Done'}
+      close={remaining > 0 || rows.length === 0 ? 'Close' : 'Done'}
       progressLabel="Files uploaded"
       loss={loss}
       onClose={close}
@@ -102,7 +102,9 @@ export function FileUploadQueue({ files: given = [], item: replaced, accountId, 
               Upload a folder instead
             </button>
           )}
-          <span className="note">Up to {fileSizeText(page.uploadLimit)} per file.</span>
+          <span className="note">
+            Up to {fileSizeText(page.uploadLimit)} per file. {replaced ? CHOOSE_ONE : CHOOSE_SEVERAL}
+          </span>
         </div>
       )}
       {rows.length > 1 && (
@@ -110,19 +112,19 @@ export function FileUploadQueue({ files: given = [], item: replaced, accountId, 
           {saved} of {rows.length} files saved{remaining > 0 && ` · ${remaining} remaining`}
         </p>
       )}
-      <TransferList
-        rows={rows}
-        names={names}
-        busy={busy}
-        onSkip={chosen > 0 && !replaced ? (row) => (row.kept ? discarding.ask(row) : skip(row)) : undefined}
-      />
+      {rows.length > 0 && (
+        <TransferList
+          rows={rows}
+          names={names}
+          busy={busy}
+          onSkip={chosen > 0 && !replaced ? (row) => (row.kept ? discarding.ask(row) : skip(row)) : undefined}
+        />
+      )}
       {discarding.question}
       {replaced ? (
         <Replacement name={shownName(replaced)} disabled={busy || begun} checked={confirmed} onChange={setConfirmed} />
       ) : (
-        <p className="note">
-          Existing files are never replaced. {source.stages ? KEPT : 'Keep this tab open until all are saved.'}
-        </p>
+        rows.length > 0 && <p className="note">{source.stages ? KEPT : NOT_KEPT}</p>
       )}
       {open && !busy && rows.some(isPending) && (
         <p className="note">Retry checks the existing result before sending this same change again.</p>
@@ -131,8 +133,11 @@ export function FileUploadQueue({ files: given = [], item: replaced, accountId, 
   )
 }
 
+const CHOOSE_ONE = 'The selected file supplies the new contents. The current name and folder stay the same.'
+const CHOOSE_SEVERAL = 'Choose one or several files. Existing files are never overwritten.'
 const KEPT =
-  'Confirmed chunks are kept for 24 hours. After reopening, choose the original file for an unfinished upload.'
+  'Confirmed chunks are kept for 24 hours. After reopening, choose the original file for an unfinished upload. Completed uploads can finish saving without it.'
+const NOT_KEPT = 'Review names, then upload. Existing files are never replaced. Keep this tab open to retain the queue.'
 
 /** What the server has of an upload is gone on with from the list of uploads. */
 function lossOfStaged(rows: UploadRow[]) {

@@ -44,6 +44,8 @@ export interface UploadRun {
 /** Told where the file that an upload was to replace has changed. */
 export const SAVED_BESIDE = 'With another name it is saved beside the file that has changed.'
 
+const PAUSED = 'Paused. Saved files are kept. Resume continues the queue; an interrupted upload restarts that file.'
+
 /** One row for each chosen file. What is too large for the mail server is never sent. */
 export function uploadRows(files: File[], limit: number, place: UploadPlace): UploadRow[] {
   const { replaced } = place
@@ -99,7 +101,8 @@ export async function uploadFiles(
     },
     telling,
   )
-  tell(stop.aborted && source.stages ? 'Paused. Confirmed chunks are retained.' : '')
+  const paused = source.stages ? 'Paused. Confirmed chunks are retained.' : PAUSED
+  tell(stop.aborted ? paused : '')
 }
 
 /** Whether the next file would fare no better. */

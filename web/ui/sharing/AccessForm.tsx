@@ -33,13 +33,15 @@ export function AccessForm({ kind, detail, choice, confirmed, disabled, onChange
       {person.type === 'group' && <p>Applies to this group's members.</p>}
       {rights ? (
         <>
-          <div className="button-row">
-            {kind.presets.map((preset) => (
-              <button key={preset.label} type="button" onClick={() => grant((right) => preset.rights.includes(right))}>
-                {preset.label}
-              </button>
-            ))}
-          </div>
+          {kind.presets && (
+            <div className="button-row">
+              {kind.presets.map(({ label, rights }) => (
+                <button key={label} type="button" onClick={() => grant((right) => rights.includes(right))}>
+                  {label}
+                </button>
+              ))}
+            </div>
+          )}
           {rightChoices(kind, detail.rights).map((one) => (
             <CheckField
               key={one.label}
@@ -50,7 +52,7 @@ export function AccessForm({ kind, detail, choice, confirmed, disabled, onChange
               }
             />
           ))}
-          <p className="note">{kind.presetNote}</p>
+          {kind.presetNote && <p className="note">{kind.presetNote}</p>}
           {others.some((right) => present?.rights[right]) && (
             <p className="note">Additional server permissions will be preserved.</p>
           )}

@@ -27,7 +27,7 @@ export function PeopleList({ kind, source, detail, disabled, onChoose }: PeopleL
   return (
     <>
       <h3>People with direct access</h3>
-      {entries.length === 0 && <p>No direct shares.</p>}
+      {entries.length === 0 && <p>{kind.unshared ?? 'No direct shares.'}</p>}
       <ul className="access-list">
         {entries.map(({ id, person, rights }) => (
           <li key={id}>

@@ -151,12 +151,10 @@ export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved
           {error || list.error}
         </Alert>
       )}
-      {open && !saving && (
-        <p className="note">
-          Retry checks whether these exact permissions were saved. If access changed elsewhere, a new review is
-          required.
-        </p>
-      )}
+      {open && !saving && <p className="note">{kind.retryNote ?? RETRY}</p>}
     </Dialog>
   )
 }
+
+const RETRY =
+  'Retry checks whether these exact permissions were saved. If access changed elsewhere, a new review is required.'

@@ -27,8 +27,12 @@ export interface SharingKind {
   linked: { rights: [string, string]; label: string }[]
   /** What somebody new may do unless more is chosen. */
   readRight: string
-  presets: { label: string; rights: string[] }[]
-  presetNote: string
+  presets?: { label: string; rights: string[] }[]
+  presetNote?: string
+  /** Told while nobody else has access of their own. */
+  unshared?: string
+  /** Told while an answer is missing. */
+  retryNote?: string
   removalNote: string
   /** More to know about this one thing, below the explanation. */
   notes?(detail: ShareDetail): string[]
