@@ -1,8 +1,11 @@
 import type { ServerResponse } from 'node:http'
-import { gzip } from 'node:zlib'
+import { gzip, gzipSync } from 'node:zlib'
 import { accepts } from './compression.ts'
 
 const WORTH_PACKING = 1000
+/** Up to this size it takes longer to hand the work to another thread than to do it. */
+const PACKED_AT_ONCE = 32_768
+const FAST = { level: 1 }
 /** A client whose connection stands still for this long is cut off. */
 export const IDLE_TIMEOUT = 30_000
 
@@ -14,11 +17,11 @@ export function json(response: ServerResponse, status: number, value: unknown): 
     response.writeHead(status, { ...headers, 'content-length': text.length }).end(text)
     return
   }
-  gzip(text, { level: 1 }, (error, packed) => {
-    const body = error ? text : packed
-    const coding = error ? undefined : { 'content-encoding': 'gzip' }
+  const send = (body: Buffer, coding?: Record<string, string>) =>
     response.writeHead(status, { ...headers, ...coding, 'content-length': body.length }).end(body)
-  })
+  const packed = { 'content-encoding': 'gzip' }
+  if (text.length <= PACKED_AT_ONCE) send(gzipSync(text, FAST), packed)
+  else gzip(text, FAST, (error, body) => (error ? send(text) : send(body, packed)))
 }
 
 /** Fires when the browser goes away before the reply is complete. */
