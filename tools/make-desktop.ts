@@ -141,7 +141,6 @@ function copyQt(): void {
   for (const path of new Set([...wanted, ...libraries])) cpSync(join(from, path), join(to, path), { recursive: true })
   cpSync(join(unpacked, 'shiboken6'), join(home, 'python/shiboken6'), { recursive: true })
   execFileSync('chmod', ['-R', 'a+rX', home])
-  execFileSync('chmod', ['a+x', join(to, 'Qt/libexec/QtWebEngineProcess')])
 }
 
 /** Nothing is taken that is not what it was when it was chosen. */
@@ -163,6 +162,7 @@ function unpackQt(to: string, list: string): void {
   for (const wheel of globSync('*.whl', { cwd: wheels }))
     execFileSync('python3', ['-m', 'zipfile', '--extract', join(wheels, wheel), to])
   rmSync(wheels, { recursive: true })
+  execFileSync('chmod', ['a+x', join(to, 'PySide6/Qt/libexec/QtWebEngineProcess')])
 }
 
 /** Those of Qt's own that these files need, and that those need in turn. */
