@@ -49,8 +49,9 @@ const text = (page: Page) => editor(page).frameLocator('iframe').getByLabel('Doc
 async function open(page: Page): Promise<Frame> {
   await button(page, 'Files').click()
   await page.locator('.file-row', { hasText: 'Letter.odt' }).click()
-  await button(page, 'Open in document editor').click()
-  await button(page, 'Edit document').click()
+  await button(page, 'Open in document editor').press('Enter')
+  await expect(button(page, 'Edit document')).toBeFocused()
+  await page.keyboard.press('Enter')
   await expect(text(page)).toBeVisible()
   return page.frame({ url: /^https:\/\/office\.test/ })!
 }

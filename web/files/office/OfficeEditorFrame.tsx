@@ -69,7 +69,8 @@ export function OfficeEditorFrame({ item, accountId }: OfficeEditorFrameProps) {
               </button>
             )}
             {edit && (
-              <button type="button" className="primary" disabled={busy} onClick={() => open('edit')}>
+              // biome-ignore lint/a11y/noAutofocus: it comes late, and is what the dialog was opened for
+              <button type="button" className="primary" autoFocus disabled={busy} onClick={() => open('edit')}>
                 Edit document
               </button>
             )}
