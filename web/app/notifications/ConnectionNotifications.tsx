@@ -63,7 +63,7 @@ export function ConnectionNotifications({ connections, children }: ConnectionNot
             onSharing={note}
           />
         ))}
-        <DueReminders all={all} />
+        <DueReminders signedIn={all.filter((_, index) => !isExpired(state, sessions[index]!))} />
         {isShown && <NotificationDialog onClose={close} />}
       </NotificationsContext>
     </AlertsContext>

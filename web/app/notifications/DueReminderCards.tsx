@@ -23,7 +23,7 @@ export function DueReminderCards({ cards }: { cards: Card[] }) {
   return createPortal(
     <aside ref={show} popover="manual" className="due-reminders" aria-label="Reminders">
       {cards.map((card) => (
-        <DueReminderCard key={reminderKey(card.notice)} {...card} />
+        <DueReminderCard key={card.notice.scope + reminderKey(card.notice)} {...card} />
       ))}
     </aside>,
     useTopModal(),

@@ -12,19 +12,20 @@ const DueReminderCards = lazyPart(
 const MOST = 20
 
 /** Tells of reminders in the page itself: who works in it would miss them, or has no notifications. */
-export function DueReminders({ all }: { all: ConnectionAlerts[] }) {
+export function DueReminders({ signedIn }: { signedIn: ConnectionAlerts[] }) {
   const [due, setDue] = useState<DueReminder[]>([])
   useEffect(
     () =>
       followDueReminders((news) => {
         const told = 'due' in news ? news.due.notice : news.over
-        const isOther = ({ notice }: DueReminder) => reminderKey(notice) !== reminderKey(told)
+        const isOther = ({ notice }: DueReminder) =>
+          notice.scope !== told.scope || reminderKey(notice) !== reminderKey(told)
         setDue((now) => [...('due' in news ? [news.due] : []), ...now.filter(isOther)].slice(0, MOST))
       }),
     [],
   )
   const cards = due.flatMap((reminder) => {
-    const alerts = all.find(({ state }) => state.scope === reminder.notice.scope && !state.expired)
+    const alerts = signedIn.find(({ state }) => state.scope === reminder.notice.scope)
     return alerts ? [{ ...reminder, alerts }] : []
   })
   return cards.length > 0 && <DueReminderCards cards={cards} />
