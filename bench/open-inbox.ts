@@ -1,5 +1,6 @@
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { startTavro, testServer } from '../e2e/tavro.ts'
+import type { ApplicationOptions } from '../server/app.ts'
 import { chromiumPath } from '../tools/chromium.ts'
 import { type GreatMailServer, user } from './mail-server.ts'
 
@@ -10,8 +11,8 @@ interface OpenInbox {
 }
 
 /** Signs in to the mail server in a browser. The Inbox may still be loading. */
-export async function openInbox(mail: GreatMailServer): Promise<OpenInbox> {
-  const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
+export async function openInbox(mail: GreatMailServer, options: ApplicationOptions = {}): Promise<OpenInbox> {
+  const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], options)
   const browser = await chromium.launch({ executablePath: chromiumPath() })
   const page = await browser.newPage({ viewport: { width: 1440, height: 900 } })
   await page.goto(tavro.url)

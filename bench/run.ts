@@ -1,3 +1,4 @@
+import { afterActions } from './after-actions.ts'
 import { busyGrid } from './busy-grid.ts'
 import { calendarWeek } from './calendar-week.ts'
 import { contacts } from './contacts.ts'
@@ -20,6 +21,7 @@ const measurements: (() => Promise<Measurement[]>)[] = [
   folderPage,
   imapPage,
   mailRequests,
+  afterActions,
   contacts,
   findingContacts,
   files,

@@ -67,14 +67,16 @@ interface MessageActionOutcomes {
 }
 
 export interface MailAnswers {
-  mailboxes: { items: Mailbox[] }
+  /** The state is absent where several pages were read. */
+  mailboxes: { items: Mailbox[]; state?: string }
   quota: { items: QuotaItem[] }
   'writing-options': WritingOptions
   messages: MessagePage
   conversation: ConversationPage
   message: MessageRecord
   'inline-image': InlineImage
-  'mail-state': { state: string }
+  /** The folders' own state is that of `mailboxes`. */
+  'mail-state': { state: string; folders: string }
   'mail-notifications': MailNotificationBatch
   'push/latest': LatestMailSummary
   unsubscribe: { status: 'requested'; host: string }

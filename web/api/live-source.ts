@@ -43,6 +43,8 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
   const writable = session.mailActionsAvailable && account?.readOnly !== true
   const connection = connectionApi(session.connectionId, session.connectionVersion)
   let folders: MailFolder[] = []
+  let foldersRead: string | undefined
+  let foldersNow: string | undefined
 
   const path = <Route extends keyof Answers>(route: Route, parameters: Parameters): ApiPath<Route> =>
     withParameters(route, { accountId, ...parameters })
@@ -99,11 +101,18 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     calendar: calendarSource(session),
     files: filesSource(session),
 
-    mailState: async (signal) => (await get('mail-state', {}, signal)).state,
+    async mailState(signal) {
+      const answer = await get('mail-state', {}, signal)
+      foldersNow = answer.folders
+      return answer.state
+    },
     async mailboxes(signal) {
-      folders = (await get('mailboxes', {}, signal)).items
+      const answer = await get('mailboxes', {}, signal)
+      folders = answer.items
+      foldersRead = answer.state
       return folders
     },
+    foldersChanged: () => foldersRead === undefined || foldersRead !== foldersNow,
     async page(wanted, signal) {
       const page = await get('messages', pageParameters(wanted, folders), signal)
       return { ...page, items: page.items.map((item) => normalizeMessageWithThread(item, folders)) }

@@ -121,6 +121,8 @@ interface ReadingMembers {
   /** A text that changes whenever the account's mail changes. */
   mailState?(signal?: AbortSignal): Promise<string>
   mailboxes(signal?: AbortSignal): Promise<MailFolder[]>
+  /** Whether the folders, or what they hold, are others by now than `mailboxes` gave, as `mailState` has told last. */
+  foldersChanged?(): boolean
   page(query: MailQuery, signal?: AbortSignal): Promise<MailPage>
   /** All mail, newest first. */
   tagPage?(position: number, queryState?: string, signal?: AbortSignal): Promise<MailPage>

@@ -50,6 +50,8 @@ interface CalendarState {
   calendarsError: string
   /** Rises when there is something new: what is shown is read again. */
   refreshes: number
+  /** Rises when events were changed here, which concerns nothing else. */
+  changes: number
   /** Rises when subscribed calendars, too, are to be asked again. */
   rounds: number
   /** What is to be said of subscribed calendars, by account. */
@@ -103,6 +105,7 @@ export class Calendar extends Store<CalendarState> {
         calendarsReady: false,
         calendarsError: '',
         refreshes: 0,
+        changes: 0,
         rounds: 0,
         feedNotices: {},
         resets: 0,
@@ -285,8 +288,7 @@ export class Calendar extends Store<CalendarState> {
   saved(notice: string, moved?: EventMoveDraft): void {
     this.together(() => {
       this.close()
-      this.set({ moved })
-      this.refresh()
+      this.set({ moved, changes: this.state.changes + 1 })
     })
     this.workspace.notices.notify(notice, 'nav')
   }

@@ -6,6 +6,8 @@ interface Watched {
   state(signal: AbortSignal): Promise<string>
   /** Brings it up to date. False when that has to be done again. */
   look(signal: AbortSignal): Promise<boolean>
+  /** Whether something was changed here since this was asked last, which explains why the state is another one. */
+  isOwn(): boolean
   /** Told when the server has not answered for a while, with the moment since when, and null when it does again. */
   lost?(since: number | null): void
 }
@@ -19,7 +21,7 @@ const LOST_AFTER = 3
  * Asks now and then, and when the user or the network comes back, whether something changed on the server, and only then
  * for what is shown. `check` asks at once.
  */
-export function lookAgain({ surroundings, state, look, lost }: Watched): { check(): void; end(): void } {
+export function lookAgain({ surroundings, state, look, isOwn, lost }: Watched): { check(): void; end(): void } {
   const ended = new AbortController()
   let known: string | undefined
   let last: string | undefined
@@ -36,11 +38,11 @@ export function lookAgain({ surroundings, state, look, lost }: Watched): { check
       const now = await state(ended.signal)
       if (failures >= LOST_AFTER) lost?.(null)
       failures = 0
-      // Some servers tell of something new a moment before their lists have it, so each change is looked at twice.
-      const isSecond = last === now
+      // Some servers tell of something new a moment before their lists have it, so what others change is looked at twice.
+      const isSettled = isOwn() || last === now
       last = now
       // A change that could not be taken yet is one for the next check.
-      if (known !== now) known = (await look(ended.signal)) && isSecond ? now : undefined
+      if (known !== now) known = (await look(ended.signal)) && isSettled ? now : undefined
     } catch {
       // The next check asks again.
       if (failures === 0) failingSince = Date.now()

@@ -5,7 +5,7 @@ import { foundObject } from '../../jmap/answers.ts'
 import { CALENDARS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
-import { fromAnswer } from '../../jmap/joint-reads.ts'
+import { fromAnswer, underWay } from '../../jmap/joint-reads.ts'
 import type { WriteWords, Written } from '../../jmap/object-write.ts'
 import { type ReadArea, readCall } from '../../jmap/read-call.ts'
 import { same } from '../events/event-changes.ts'
@@ -54,6 +54,7 @@ export function memberIds(event: JsonObject | undefined): string[] {
 /** What all services share that change the events, tasks and calendars of an account. */
 export class CalendarActions {
   readonly calendars: CalendarsJmap
+  #listed: ReturnType<CalendarsJmap['calendars']> | undefined
 
   /** Refuses an account whose calendars may not be changed, unless it is (at first) only looked at. */
   constructor(connection: JmapConnection, accountId: unknown, { looking = false } = {}) {
@@ -114,6 +115,11 @@ export class CalendarActions {
     return list.filter(object)
   }
 
+  /** Reads what the next question for `rights` needs to know, in one request with what is read next. */
+  expectRights(): void {
+    this.#listed = underWay(this.calendars.calendars())
+  }
+
   /** Refuses a change of an event that somebody else organizes, or in a calendar that does not allow it. */
   async rights(event: JsonObject | undefined, desiredIds = memberIds(event), deleting = false): Promise<void> {
     if (event && !deleting && isElsewhere(event))
@@ -122,7 +128,9 @@ export class CalendarActions {
         'EVENT_ORIGIN',
         'This event is organized elsewhere or its origin could not be verified. Its shared details cannot be edited here.',
       )
-    const { items } = await this.calendars.calendars()
+    const listed = this.#listed ?? this.calendars.calendars()
+    this.#listed = undefined
+    const { items } = await listed
     const memberships = new Set([...memberIds(event), ...desiredIds])
     const calendars = [...memberships].map((id) => items.find((calendar) => calendar.id === id)?.myRights)
     const owners = participantsOf(event ?? {}).filter(({ roles }) => trueKeys(roles).includes('owner'))

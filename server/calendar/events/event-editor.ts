@@ -103,6 +103,7 @@ export class EventEditor {
     if (!isCalendarId(selectionId) || !isCalendarId(uid) || !isScope || (recurrenceId && !isLocalTime(recurrenceId)))
       throw new Failure(400, 'INVALID_EVENT', 'Choose an event to edit.')
     const { calendars } = this.#actions
+    this.#actions.expectRights()
     const { state, list } = await calendars.readEvents([selectionId])
     const row = list.find(({ id }) => id === selectionId)
     if (!row) throw eventGone()
@@ -146,8 +147,8 @@ export class EventEditor {
       if (action.scope !== 'series') throw eventChanged()
       eventFields(action)
     }
-    const id = action.id ?? (await this.#idOf(action.uid))
-    const snapshot = await this.#actions.snapshot(...(id === undefined ? [] : [id]))
+    this.#actions.expectRights()
+    const { id, snapshot } = await this.#stored(action)
     const base = snapshot.list.find((event) => event.id === id)
     if (base && base.uid !== action.uid) throw eventChanged()
     if (base?.['@type'] === 'Task') throw isTask()
@@ -160,6 +161,13 @@ export class EventEditor {
     const change = isNew && areGuestsStored(action.attendees, base) ? { ...action, attendees: undefined } : action
     if (change.scope === 'occurrence') return this.#changeDate(change, base, snapshot)
     return change.kind === 'delete' ? this.#delete(change, base, snapshot) : this.#change(change, base, snapshot)
+  }
+
+  /** A new event may be there already, from a first try whose answer was lost. */
+  async #stored({ id: known, uid }: Change): Promise<{ id: string | undefined; snapshot: Snapshot }> {
+    if (known !== undefined) return { id: known, snapshot: await this.#actions.snapshot(known) }
+    const [snapshot, id] = await Promise.all([this.#actions.snapshot(), this.#idOf(uid)])
+    return id === undefined ? { id, snapshot } : { id, snapshot: await this.#actions.snapshot(id) }
   }
 
   async #idOf(uid: string): Promise<string | undefined> {

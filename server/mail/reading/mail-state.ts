@@ -23,7 +23,7 @@ const watches = perSignIn(() => new Map<string, Watch>())
  * mail before their sorted lists have it, and say nothing when they do; so for some minutes the newest mail counts too.
  * IMAP servers sort what they count, and would have to be asked about each folder.
  */
-export async function mailState(connection: JmapConnection, accountId: unknown, now: number): Promise<string> {
+export async function mailState(connection: JmapConnection, accountId: unknown, now: number) {
   const mail = new ReadOnlyJmap(connection, accountId)
   const seen = watches(connection.session)
   const before = seen.get(mail.account.id) ?? { states: '', changed: 0, newest: [] }
@@ -44,5 +44,5 @@ export async function mailState(connection: JmapConnection, accountId: unknown, 
     newest: list ? foundIds(list, UNAVAILABLE) : before.newest,
   }
   seen.set(mail.account.id, watch)
-  return JSON.stringify([states, watch.newest])
+  return { state: JSON.stringify([states, watch.newest]), folders: folders.state }
 }

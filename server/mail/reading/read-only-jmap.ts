@@ -219,7 +219,11 @@ export class ReadOnlyJmap {
   async conversation(id: string, position = 0, state?: string | null): Promise<ConversationPage> {
     if (!isId(id) || !whole(position, 0, LONGEST_LIST))
       throw new Failure(400, 'INVALID_THREAD', 'Invalid conversation.')
-    const answer = await this.call('Thread/get', { ids: [id] })
+    const found = this.call('Thread/get', { ids: [id] })
+    // Most conversations fit on a page, and come in the same request.
+    const all = fromAnswer(found, '/list/*/emailIds', CONVERSATION_PAGE)
+    const early = position === 0 ? this.call('Email/get', { ids: all, properties: SUMMARY_PROPERTIES }) : undefined
+    const answer = await found
     const thread = foundObject(answer, id)
     if (!thread) throw new Failure(404, 'THREAD_GONE', 'This conversation is no longer available.')
     if (!isIdList(thread.emailIds) || typeof answer.state !== 'string')
@@ -233,8 +237,9 @@ export class ReadOnlyJmap {
     // Servers list a conversation oldest first.
     const ids = [...new Set(thread.emailIds)].reverse()
     const page = ids.slice(position, position + Math.min(this.connection.session.batchSize, CONVERSATION_PAGE))
-    const emails = await this.call('Email/get', { ids: page, properties: SUMMARY_PROPERTIES })
-    const list = foundObjects<MessageSummary>(emails, 'Invalid conversation messages.')
+    const isWhole = page.length === ids.length
+    const emails = (isWhole && early) || this.call('Email/get', { ids: page, properties: SUMMARY_PROPERTIES })
+    const list = foundObjects<MessageSummary>(await emails, 'Invalid conversation messages.')
     if (list.some((message) => message.threadId !== id || !page.includes(message.id)))
       throw invalidAnswer('Invalid conversation messages.')
     return {

@@ -9,7 +9,7 @@ import { ReadOnlyJmap } from './read-only-jmap.ts'
 import { oneClickUnsubscribe, UNSUBSCRIBE_HEADERS } from './unsubscribe.ts'
 
 export const readingRoutes: Route[] = [
-  read('api/mailboxes', [], (exchange) => mail(exchange).mailboxes()),
+  read('api/mailboxes', [], (exchange) => mail(exchange).folders()),
   read('api/quota', [], (exchange) => mail(exchange).quota()),
   read('api/writing-options', [], (exchange) => mail(exchange).writingOptions()),
   read('api/messages', [], (exchange) => {
@@ -40,9 +40,7 @@ export const readingRoutes: Route[] = [
     const { query } = exchange
     return mail(exchange).inlineImage(given(query, 'id'), given(query, 'partId'))
   }),
-  read('api/mail-state', [], async ({ mailServer, query, app }) => ({
-    state: await mailState(mailServer, query.get('accountId'), app.now()),
-  })),
+  read('api/mail-state', [], ({ mailServer, query, app }) => mailState(mailServer, query.get('accountId'), app.now())),
   read('api/mail-notifications', [], (exchange) => notifications(exchange).updates(exchange.query.get('state'))),
   read('api/push/latest', [], (exchange) => notifications(exchange).latest(exchange.app.now())),
   write('api/unsubscribe', [originCheck, csrf('Reconnect before unsubscribing.'), body(8192)], async (exchange) => {

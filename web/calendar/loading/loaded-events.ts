@@ -54,12 +54,13 @@ export class LoadedEvents extends Store<LoadedState> {
         return undefined
       },
     )
-    let refreshes = calendar.state.refreshes
+    const count = () => calendar.state.refreshes + calendar.state.changes
+    let known = count()
     this.effect(
-      () => [calendar.state.refreshes],
+      () => [count()],
       () => {
-        if (calendar.state.refreshes !== refreshes) this.refresh()
-        refreshes = calendar.state.refreshes
+        if (count() !== known) this.refresh()
+        known = count()
         return undefined
       },
     )

@@ -117,13 +117,20 @@ async function sendWaiting(core: StoreCore): Promise<void> {
   // What is asked for in the same moment goes together.
   await Promise.resolve()
   if (core.waiting.length === 0) return
+  let counted = false
   while (core.waiting.length > 0) {
     const changes = core.waiting.splice(0, countTogether(core.waiting))
     const known = knownMessages(core)
     const sent = changes.flatMap((change) => requestFor(core, change, known.get(change.message.id)))
     for (const together of Map.groupBy(sent, ({ request }) => request.member).values()) await send(core, together)
+    counted ||= sent.some(({ request }) => isCounted(request))
   }
-  await refreshMailboxes(core)
+  if (counted) await refreshMailboxes(core)
+}
+
+/** Folders tell how many messages they hold, and how many unread. */
+function isCounted({ member, action }: ChangeRequest): boolean {
+  return member === 'membership' || ('keyword' in action && action.keyword === '$seen')
 }
 
 /** How many of the first can be sent together: a second change of the same message waits for the first one's answer. */
@@ -155,6 +162,7 @@ function requestFor(core: StoreCore, change: WaitingChange, known?: MailMessage)
 async function send(core: StoreCore, sent: SentChange[]): Promise<void> {
   const requests = sent.map(({ request }) => request)
   const answers = await answersTo(core.source, requests, core.page.clock)
+  core.changedHere = true
   const finishAll = () => {
     for (const { change, message, request } of sent) {
       const answer = answers.get(message.id)

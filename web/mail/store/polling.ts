@@ -13,6 +13,11 @@ export function pollMailState(core: StoreCore): void {
         surroundings: core.page,
         state,
         look: (signal) => refreshList(core, signal),
+        isOwn: () => {
+          const { changedHere } = core
+          core.changedHere = false
+          return changedHere
+        },
         lost: (lostSince) => core.set({ lostSince }),
       })
       core.checkMail = check
@@ -30,6 +35,6 @@ async function refreshList(core: StoreCore, signal: AbortSignal): Promise<boolea
   if (!(await core.list.look(signal))) return false
   // Nor was it known what can be written in an account that had failed.
   if (errors() < before) core.workspace.account.refreshWritingOptions().catch(() => {})
-  refreshMailboxes(core)
+  if (core.source.foldersChanged?.() ?? true) refreshMailboxes(core)
   return true
 }
