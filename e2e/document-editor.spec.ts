@@ -164,6 +164,7 @@ test('an editor that is silent, talks nonsense or wants to close takes nothing a
   expect(opened).toHaveLength(1)
   await text(page).fill('Dear Jonas')
   await expect(editor(page).getByText('Waiting for the editor')).toBeVisible()
+  expect(await frame.evaluate(() => document.fullscreenEnabled)).toBe(true)
   await page.clock.runFor(30_000)
   await expect(editor(page).getByText('The editor has not reported ready.')).toBeVisible()
   await frame.evaluate(() => {

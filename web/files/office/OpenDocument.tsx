@@ -26,6 +26,9 @@ const COPYING = {
 }
 const COPY_UNCONFIRMED = 45_000
 
+/** Slides are shown on the whole screen, and text is copied with the editor's own buttons. */
+const EXPECTED = ['fullscreen', 'clipboard-read', 'clipboard-write']
+
 interface OpenDocumentProps {
   launch: OfficeLaunch
   name: string
@@ -106,6 +109,7 @@ export function OpenDocument({ launch, name, label, frameName, onClose }: OpenDo
           name={frameName}
           title={`Document: ${name}`}
           referrerPolicy="no-referrer"
+          allow={EXPECTED.map((feature) => `${feature} ${origin}`).join('; ')}
           sandbox="allow-scripts allow-same-origin allow-forms allow-downloads allow-modals allow-popups"
         />
         {isClosing && (
