@@ -231,6 +231,20 @@ test.each([
   if (changed) expect(held('Letter.odt')).toBe(changed)
 })
 
+test.each([
+  ['used up its hour', 'upload', 429],
+  ['was away', 'api', 503],
+] as const)('a last text that came while the mail server %s arrives with the next sign-in', async (_, at, status) => {
+  const editor = await open('Letter.odt')
+  await editor.lock('LOCK', 'L')
+  mail.faults.add({ at, effect: 'status', status })
+  expect((await editor.put('last text', 'L')).status).toBeGreaterThan(400)
+  await editor.lock('UNLOCK', 'L')
+  await owner.post('api/logout', {})
+  await owner.signIn(ann.login, ann.password)
+  await expect.poll(() => held('Letter.odt'), { timeout: 5000 }).toBe('last text')
+})
+
 test('another person who opens the document gets what was still on its way', async () => {
   const editor = await open('Letter.odt')
   await editor.lock('LOCK', 'L')

@@ -11,7 +11,7 @@ import type { SignInSession } from '../session-types.ts'
 import { isLanguageTag, officeActionUrl } from './discovery/action-url.ts'
 import { type OfficeDiscovery, selectOfficeAction } from './discovery/office-discovery.ts'
 import type { OfficeActionName } from './discovery/parse-discovery.ts'
-import { type OfficeDocument, readDocument } from './documents.ts'
+import { documentType, type OfficeDocument, readDocument } from './documents.ts'
 import type { OfficeGrants } from './grants/office-grants.ts'
 import type { LateSaves } from './saving/late-saves.ts'
 
@@ -68,7 +68,8 @@ export class Launcher {
     await this.#current(files, request)
     const actions = await discovery.get()
     if (writable) await late.deliver({ ...files.address, nodeId: id })
-    const { item, revision } = await this.#current(files, request)
+    const document = await this.#current(files, request)
+    const { item, revision } = document
     const chosen = selectOfficeAction(actions, item.name, action, CAPABILITIES)
     if (!chosen)
       throw new Failure(
@@ -77,7 +78,8 @@ export class Launcher {
         'The configured editor does not support this document action.',
       )
     const relativeWritable = writable && (await mayAddTo(files, item.parentId))
-    const access = grants.issue({ session, accountId, nodeId: id, revision, writable, relativeWritable })
+    const place = { nodeId: id, parentId: item.parentId, mediaType: documentType(document) }
+    const access = grants.issue({ session, accountId, ...place, revision, writable, relativeWritable })
     try {
       const wopiSrc = new URL(access.fileId, settings.publicBaseUrl).href
       const url = officeActionUrl(chosen.urlTemplate, { language, wopiSrc })

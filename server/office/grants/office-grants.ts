@@ -20,6 +20,9 @@ export interface OfficeGrant {
   session: SignInSession
   accountId: string
   nodeId: string
+  /** Its folder and type when it was opened, for what is saved while nobody can ask. */
+  parentId: string | null
+  mediaType: string
   /** The contents that the editor knows. It moves on with what editors save here, and with nothing else. */
   revision: string
   writable: boolean
@@ -46,7 +49,7 @@ export interface OfficeAccess {
   expires: number
 }
 
-type NewGrant = Pick<OfficeGrant, 'session' | 'accountId' | 'nodeId' | 'revision' | 'writable' | 'relativeWritable'>
+type NewGrant = Omit<OfficeGrant, 'fileId' | 'ends' | 'sent' | 'saves'>
 
 /** The documents that are open in editors, and who opened them. It all ends with the process; tokens are not kept. */
 export class OfficeGrants {

@@ -128,7 +128,7 @@ export class SaveAs {
             lastModified: 0,
             ...(replacement && { replacement }),
           })
-          await copyBody(stages, id, body)
+          await copyBody(this.#staging, stages.scope, id, body)
           isStaged = true
         }
         return await published(stages, id, async () => grants.assertActive(grant))
@@ -144,9 +144,12 @@ export class SaveAs {
 
   async #opened(files: FilesJmap, grant: OfficeGrant, node: FileNode, reuseKey: string): Promise<CopiedDocument> {
     const { session, accountId, relativeWritable, ends } = grant
-    const { item } = await readDocument(files, node.id)
+    const document = await readDocument(files, node.id)
+    const { item } = document
     const revision = contentRevision(node)
-    const opened = { session, accountId, nodeId: node.id, revision, writable: item.replaceable, relativeWritable }
+    const { parentId } = item
+    const place = { nodeId: node.id, parentId, mediaType: documentType(document) }
+    const opened = { session, accountId, ...place, revision, writable: item.replaceable, relativeWritable }
     return { name: item.name, version: revision, access: this.#documents.grants.issue(opened, { ends, reuseKey }) }
   }
 }

@@ -16,11 +16,15 @@ const LONGEST_PAUSE = 2 * 60 * 60_000
 /** Longer than a timer can wait is no pause. */
 const DAY = 24 * 60 * 60_000
 
-interface LateSave {
+/** What an editor has saved of a document, as it lies here. */
+export interface StoredSave {
   session: SignInSession
   address: FileAddress
   scope: Scope
   stageId: string
+}
+
+interface LateSave extends StoredSave {
   pause: number
   timer?: NodeJS.Timeout
 }
@@ -42,7 +46,7 @@ export class LateSaves {
   }
 
   /** Keeps a save that failed for a while only. */
-  async add(save: Omit<LateSave, 'pause'>, { retryAfter = 0 }: Partial<Failure> = {}): Promise<void> {
+  async add(save: StoredSave, { retryAfter = 0 }: Partial<Failure> = {}): Promise<void> {
     const earlier = this.#waiting.get(keyOf(save.address))
     if (earlier?.stageId === save.stageId) this.#forget(earlier)
     else await this.drop(save.address)
@@ -67,7 +71,11 @@ export class LateSaves {
       for (const { id: stageId, phase, replacement } of this.#stored(scope)) {
         if (!replacement || phase === 'saved') continue
         const address = { serverUrl: server.sessionUrl, accountId, nodeId: replacement.id }
-        if (!this.#waiting.has(keyOf(address))) this.#schedule({ session, address, scope, stageId, pause: 1000 })
+        const waiting = this.#waiting.get(keyOf(address))
+        // One of somebody who has signed out since would wait for yet another sign-in.
+        if (waiting && this.#documents.grants.successor(waiting.session)) continue
+        if (waiting) this.#forget(waiting)
+        this.#schedule({ session, address, scope, stageId, pause: 1000 })
       }
     }
   }

@@ -5,16 +5,10 @@ import type { FileStaging } from '../../files/staging/file-staging.ts'
 import { FileStagingService } from '../../files/staging/file-staging-service.ts'
 import { contentHash } from '../../files/writing/content-hash.ts'
 import { Failure } from '../../jmap/failure.ts'
-import {
-  checkLock,
-  checkWritable,
-  documentType,
-  fileChanged,
-  type OfficeDocument,
-  type OfficeDocuments,
-} from '../documents.ts'
+import type { Scope } from '../../vault/scope-files.ts'
+import { checkLock, checkWritable, fileChanged, type OfficeDocuments } from '../documents.ts'
 import { addressOf, type OfficeGrant } from '../grants/office-grants.ts'
-import { isPassing, type LateSaves } from './late-saves.ts'
+import { isPassing, type LateSaves, type StoredSave } from './late-saves.ts'
 import type { OfficeBody } from './office-body.ts'
 
 interface SavedDocument {
@@ -62,7 +56,14 @@ export class DocumentSaves {
     { lock, isOvertaken, isSecond = false }: { lock?: string; isOvertaken: boolean; isSecond?: boolean },
   ): Promise<SavedDocument> {
     const { grants } = this.#documents
-    const now = await this.#documents.current(files, grant, { write: true, allowChanged: true })
+    const reading = this.#documents.current(files, grant, { write: true, allowChanged: true })
+    const now = await reading.catch(async (error: unknown) => {
+      // The editor may be closed before the mail server is back.
+      const isHeld = lock !== undefined && grants.lockOf(grant)?.value === lock
+      if (isHeld && !isOvertaken && isPassing(error))
+        await this.#late.add(await this.#stage(files, grant, body), error as Failure)
+      throw error
+    })
     const check = () => checkLock(grants.lockOf(grant), lock, now.item.size)
     check()
     if (now.item.size === body.size && (await contentHash(files, now.node)) === body.hash) {
@@ -72,8 +73,9 @@ export class DocumentSaves {
     }
     if (isOvertaken || now.revision !== grant.revision) throw fileChanged(grants.lockOf(grant))
 
+    const late = await this.#stage(files, grant, body)
+    const { stageId } = late
     const stages = new FileStagingService(files, this.#staging)
-    const stageId = await this.#stage(stages, now, body)
     grants.noteSent(grant, { size: body.size, sha256: body.hash })
     let saved: FileNode | undefined
     try {
@@ -87,8 +89,6 @@ export class DocumentSaves {
         },
       })
     } catch (error) {
-      const { session } = grant
-      const late = { session, address: addressOf(grant), scope: stages.scope, stageId }
       if (isPassing(error)) await this.#late.add(late, error as Failure)
       else await stages.discard(stageId)
       const { code } = error as Failure
@@ -107,41 +107,40 @@ export class DocumentSaves {
     return { version }
   }
 
-  /** Stores the contents where they outlast a restart. Those of earlier tries are over: what became of them is known. */
-  async #stage(stages: FileStagingService, now: OfficeDocument, body: OfficeBody): Promise<string> {
-    const { node, revision } = now
-    for (const { id, replacement } of stages.list()) {
-      if (replacement?.id !== node.id) continue
-      const { item: staged, chunks } = stages.evidence(id)
+  /**
+   * Stores the contents where they outlast a restart, without the mail server, which may be away. Those of earlier tries
+   * are over: what became of them is known.
+   */
+  async #stage(files: FilesJmap, grant: OfficeGrant, body: OfficeBody): Promise<StoredSave> {
+    const { session, nodeId, revision, parentId, mediaType } = grant
+    const { scope } = new FileStagingService(files, this.#staging)
+    const save = { session, address: addressOf(grant), scope }
+    for (const { id, replacement } of this.#staging.list(scope)) {
+      if (replacement?.id !== nodeId) continue
+      const { item: staged, chunks } = this.#staging.evidence(scope, id)
       const isOpen = staged.complete && staged.phase !== 'saved' && staged.phase !== 'rejected'
       const isSame = isOpen && replacement.revision === revision && staged.size === body.size
-      if (isSame && JSON.stringify(chunks) === JSON.stringify(body.chunks)) return id
-      await this.#staging.discard(stages.scope, id, [])
+      if (isSame && JSON.stringify(chunks) === JSON.stringify(body.chunks)) return { ...save, stageId: id }
+      await this.#staging.discard(scope, id, [])
     }
-    const id = crypto.randomUUID()
-    await stages.create(id, {
-      // The file keeps the name that it has, which need not be one that could be given.
-      name: 'Document',
-      parentId: now.item.parentId,
-      mediaType: documentType(now),
-      size: body.size,
-      lastModified: 0,
-      replacement: { id: node.id, revision },
-    })
-    await copyBody(stages, id, body)
-    return id
+    const stageId = crypto.randomUUID()
+    // The file keeps the name that it has, which need not be one that could be given.
+    const file = { name: 'Document', parentId, mediaType, size: body.size, lastModified: 0 }
+    await this.#staging.create(scope, stageId, { ...file, replacement: { id: nodeId, revision } })
+    await copyBody(this.#staging, scope, stageId, body)
+    return { ...save, stageId }
   }
 }
 
-export async function copyBody(stages: FileStagingService, id: string, body: OfficeBody): Promise<void> {
+export async function copyBody(staging: FileStaging, scope: Scope, id: string, body: OfficeBody): Promise<void> {
   try {
     let offset = 0
     for await (const chunk of body.read()) {
-      await stages.append(id, offset, async () => chunk)
+      await staging.append(scope, id, offset, chunk)
       offset += chunk.length
     }
   } catch (error) {
-    await stages.discard(id).catch(() => {})
+    await staging.discard(scope, id).catch(() => {})
     throw error
   }
 }
