@@ -39,7 +39,8 @@ export function FileHeader() {
       {selecting && <SelectionBar />}
       <ClipboardBar />
       {libraryError && <p role="status">{libraryError}</p>}
-      {!selecting && (view.collection === 'folder' ? <FolderPath /> : <CollectionNote />)}
+      {!selecting && <FolderPath />}
+      {!selecting && view.collection !== 'folder' && <CollectionNote />}
     </header>
   )
 }
@@ -111,26 +112,31 @@ function Order() {
   )
 }
 
-/** Each part leads back to its folder. At the top the heading says enough. */
+/** Each part leads back to its place. At the top the heading says enough. */
 function FolderPath() {
   const files = useFiles()
-  const path = useStore(files, (state) => state.path)
+  const { view, path } = useStore(files, (state) => state)
   const nameOf = useFolderText()
-  if (path.length === 0) return null
+  const collection = COLLECTIONS.find(({ id }) => id === view.collection)!
+  const places =
+    collection.id === 'folder'
+      ? path.map((folder) => ({ id: folder.id, name: nameOf(folder), show: () => files.showFolder(folder.id) }))
+      : [{ ...collection, show: () => files.showCollection(collection.id) }]
+  if (places.length === 0) return null
   return (
     <nav aria-label="Folder path" className="file-path">
       <button type="button" onClick={() => files.showFolder(null)}>
         All files
       </button>
-      {path.map((folder, index) => (
+      {places.map(({ id, name, show }, index) => (
         <button
-          key={folder.id}
+          key={id}
           type="button"
-          title={nameOf(folder)}
-          aria-current={index === path.length - 1 ? 'page' : undefined}
-          onClick={() => files.showFolder(folder.id)}
+          title={name}
+          aria-current={index === places.length - 1 ? 'page' : undefined}
+          onClick={show}
         >
-          {nameOf(folder)}
+          {name}
         </button>
       ))}
     </nav>
