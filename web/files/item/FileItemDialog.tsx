@@ -102,7 +102,7 @@ export function FileItemDialog(props: ItemChange & FilePlace & { onClose(): void
             aria-busy={busy}
             disabled={busy || (!open && (!isReady || outdated))}
           >
-            {busy ? 'Saving...' : open ? 'Retry same action' : verb}
+            {busy ? (outdated ? 'Loading...' : 'Saving...') : open ? 'Retry same action' : verb}
           </button>
         </>
       }
