@@ -21,13 +21,15 @@ export function FolderUploadPlansDialog({ accountId, page, onClose }: FilePlace 
   const list = useLatestRequest<FolderUploadView[]>('Folder uploads could not load.')
   const clearing = useTask()
   const [asked, setAsked] = useState<FolderUploadView>()
+  const [notice, setNotice] = useState('')
   const load = () => list.run((signal) => source.folders!.list(accountId, signal))
   const loadOnce = useEffectEvent(load)
   useEffect(() => void loadOnce(), [])
 
-  const clear = ({ id, plan, progress }: FolderUploadView) => {
+  const clear = async ({ id, plan, progress }: FolderUploadView) => {
     setAsked(undefined)
-    clearing.run(async () => {
+    setNotice('')
+    const isCleared = await clearing.run(async () => {
       const folders = source.folders!
       let { revision } = await folders.get(accountId, id)
       // Files on their way are given up first.
@@ -37,6 +39,7 @@ export function FolderUploadPlansDialog({ accountId, page, onClose }: FilePlace 
       await folders.discard(accountId, id, revision)
       await load()
     }, 'This upload could not be cleared.')
+    if (isCleared) setNotice('Upload record cleared. Saved files and folders are kept.')
   }
   const uploads = list.answer ?? []
   return (
@@ -78,6 +81,7 @@ export function FolderUploadPlansDialog({ accountId, page, onClose }: FilePlace 
           </button>
         </Confirmation>
       )}
+      <StatusLine>{notice}</StatusLine>
       {list.error && <Alert onRetry={list.retry}>{list.error}</Alert>}
       {clearing.error && <Alert>{clearing.error}</Alert>}
     </Dialog>

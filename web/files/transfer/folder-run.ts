@@ -11,6 +11,9 @@ import { isSkipped } from './transfer-row.ts'
 import { endsUploads, type SaveFile } from './upload-run.ts'
 import { sendWhole } from './whole-bytes.ts'
 
+const PAUSED = 'Paused. Confirmed files and folders are kept.'
+const PAUSED_KEPT = 'Paused. Saved items and confirmed chunks are kept.'
+
 export interface FolderRun {
   source: FilesSource
   accountId: string
@@ -71,7 +74,7 @@ export async function uploadFolder(run: FolderRun, rows: FolderRow[], telling: R
     telling,
   )
   if (after.every((row) => row.status === 'done' || isSkipped(row))) tell('Folder upload complete.')
-  else tell(stop.aborted && folders ? 'Paused. Saved items and confirmed chunks are kept.' : '')
+  else tell(stop.aborted ? (folders ? PAUSED_KEPT : PAUSED) : '')
 }
 
 /** What is wrong with the upload as a whole, or that another page is busy with it. */
