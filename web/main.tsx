@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import { createRoot } from 'react-dom/client'
+import { askEarly } from './api/early-answers.ts'
 import { AppRoot } from './app/AppRoot.tsx'
 import { ViewErrorBoundary } from './app/ViewErrorBoundary.tsx'
 import { isDesktopShell } from './lib/desktop-shell.ts'
@@ -39,8 +40,10 @@ takeSectionFromUrl()
 const [Review] = Object.entries(REVIEWS).flatMap(([name, screen]) => (addressParameter(name) === null ? [] : [screen]))
 if (Review) show(<Review />)
 // Nobody can sign in over an open network; there is mail to look at all the same.
-else if (isSecurePage()) show(<AppRoot />)
-else {
+else if (isSecurePage()) {
+  askEarly()
+  show(<AppRoot />)
+} else {
   import('./mail/sample/sample-source.ts').then(({ createSampleSource }) =>
     show(<AppRoot sample={createSampleSource()} />),
   )

@@ -3,6 +3,7 @@ import type { ErrorReply } from '../../shared/session.ts'
 import { besidePage } from '../lib/page-address.ts'
 import { hearPageVersion } from '../lib/page-version.ts'
 import { type HealthNotice, reportConnectionHealth } from './connection-health.ts'
+import { earlyAnswer } from './early-answers.ts'
 
 /** A failed call of the local API. The message is for the user. */
 export class ApiError extends Error {
@@ -78,7 +79,8 @@ export async function apiGetJson<Route extends keyof Answers>(
   path: ApiPath<Route>,
   options?: ApiRequest,
 ): Promise<Answers[Route]> {
-  const reply = await apiRequest(path, options)
+  const early = options?.method ? undefined : earlyAnswer(path)
+  const reply = (early && (await early)) ?? (await apiRequest(path, options))
   // The page is served alone when it gets itself back in place of an answer.
   if (!isJson(reply))
     throw new ApiError(503, 'NOT_CONFIGURED', 'Account connections are not configured on this preview.')

@@ -3,7 +3,6 @@ import type { MailSource } from '../api/source.ts'
 import { WorkspaceShell } from '../shell/WorkspaceShell.tsx'
 import { lazyPart } from '../ui/LazyPart.tsx'
 import { useHeldWork } from '../ui/use-held-work.ts'
-import { ConnectionDialog } from './ConnectionDialog.tsx'
 import { isExpired } from './connection-state.ts'
 import { Connections, useConnections } from './connections.ts'
 import { IdleWarningDialog } from './IdleWarningDialog.tsx'
@@ -13,6 +12,11 @@ import { showNotice } from './notifications/show-notice.ts'
 import { UpdateNotice } from './UpdateNotice.tsx'
 import { useIdleSignOut } from './use-idle-sign-out.ts'
 import './app-root.css'
+
+const ConnectionDialog = lazyPart(
+  () => import('./ConnectionDialog.tsx').then((part) => part.ConnectionDialog),
+  'Opening Tavro…',
+)
 
 const AccountSettingsPanel = lazyPart(
   () => import('./AccountSettingsPanel.tsx').then((part) => part.AccountSettingsPanel),

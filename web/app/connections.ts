@@ -3,6 +3,7 @@ import type { Answers, Requests } from '../../shared/answers.ts'
 import type { PublicSession, SignInRequest } from '../../shared/session.ts'
 import { concerns, connectionHealthKey, type HealthNotice } from '../api/connection-health.ts'
 import { connectionKey } from '../api/draft-scope.ts'
+import { forgetEarly } from '../api/early-answers.ts'
 import { ApiError, apiGetJson, apiPostJson, connectionApi } from '../api/request.ts'
 import { forgetInTabDrafts } from '../compose/in-tab-drafts.ts'
 import { readStored, store } from '../lib/browser-storage.ts'
@@ -224,6 +225,7 @@ export class Connections {
         throw new Error(NOT_SIGNED_OUT)
       })
       forgetNavigationMemory(session.serverId, session.username)
+      forgetEarly()
       forgetUnsentText(session)
       const { startupMailbox } = this.#state
       if (startupMailbox && sameMailboxIdentity(startupMailbox, session)) this.chooseStartupMailbox(null)
@@ -237,6 +239,7 @@ export class Connections {
     const sessions = everySession(this.#state)
     if (!sessions.length) return
     if (manual && !(await finishWork())) return
+    forgetEarly()
     const minutes = manual ? 0 : readIdleMinutes()
     for (const { serverId, username } of sessions) {
       forgetNavigationMemory(serverId, username)

@@ -1,0 +1,56 @@
+import { readStoredList, store } from '../lib/browser-storage.ts'
+import { besidePage } from '../lib/page-address.ts'
+
+const KEY = 'tavro:first-requests'
+/** What is seen first, but can only be asked for once it is known who is signed in. */
+const ROUTES = ['mailboxes', 'messages']
+/** Older answers are no longer how things are. */
+const FRESH_FOR = 10_000
+
+const answers = new Map<string, Promise<Response | undefined>>()
+const asked = new Map<string, string>()
+
+/**
+ * Asks again for what the page showed first the last time, while it still learns who is signed in. The server refuses
+ * what belongs to another sign-in by now.
+ */
+export function askEarly(): void {
+  for (const path of readStoredList(KEY)) {
+    if (typeof path !== 'string' || !ROUTES.includes(routeOf(path))) continue
+    const request = fetch(besidePage(`api/${path}`), { credentials: 'same-origin', cache: 'no-store' })
+    answers.set(
+      path,
+      request.then(
+        (reply) => (reply.ok ? reply : undefined),
+        () => undefined,
+      ),
+    )
+  }
+  setTimeout(() => answers.clear(), FRESH_FOR)
+}
+
+/** The answer that is on its way already, once. */
+export function earlyAnswer(path: string): Promise<Response | undefined> | undefined {
+  remember(path)
+  const answer = answers.get(path)
+  answers.delete(path)
+  return answer
+}
+
+/** After signing out nothing tells any more what somebody looked at. */
+export function forgetEarly(): void {
+  answers.clear()
+  asked.clear()
+  store(KEY, null)
+}
+
+function remember(path: string): void {
+  const route = routeOf(path)
+  if (!ROUTES.includes(route) || asked.has(route)) return
+  asked.set(route, path)
+  store(KEY, JSON.stringify([...asked.values()]))
+}
+
+function routeOf(path: string): string {
+  return path.split('?', 1)[0] ?? ''
+}
