@@ -3,6 +3,7 @@ import { hasControls } from '../../../shared/plain-text.ts'
 import { foundIds } from '../../jmap/answers.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
+import { underWay } from '../../jmap/joint-reads.ts'
 import { isRevision } from '../../jmap/revision.ts'
 import { contentRevision, type FileNode, fileKind, fileRevision, sameName } from '../file-node.ts'
 import type { FileTree } from '../file-tree.ts'
@@ -71,7 +72,7 @@ export async function findByName(
 ): Promise<ReadFiles & { node?: FileNode }> {
   const forms = [...new Set([name.normalize(), name.normalize('NFD')])]
   const place = parentId === null ? { isTopLevel: true } : { parentId }
-  const before = files.get([])
+  const before = underWay(files.get([]))
   const found = await Promise.all(
     forms.map((form) => files.call('FileNode/query', { filter: { ...place, name: form }, limit: 2 })),
   )

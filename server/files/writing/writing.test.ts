@@ -177,6 +177,13 @@ describe('an answer that is lost', () => {
   })
 })
 
+test('a mail server that fails while a name is looked up ends one upload, and not the server', async () => {
+  await start([])
+  server.faults.add({ at: 'FileNode/query', effect: 'status', status: 503 })
+  // An error that nobody waits for would also fail this run.
+  await expect(upload('new', { name: 'new.txt', parentId: null })).rejects.toMatchObject({ status: 502 })
+})
+
 test('200 files move in three requests, each with an outcome of its own', async () => {
   const names = Array.from({ length: 200 }, (_, index) => `${index}.txt`)
   await start([
