@@ -1,3 +1,4 @@
+import { TestClient } from '../mailserver/client.ts'
 import type { SeedAccount } from '../mailserver/seed.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { type Cyrus, startCyrus, testsCyrus } from './cyrus.ts'
@@ -16,6 +17,10 @@ export interface Backend {
   deliver(login: string, source: string): Promise<void>
   /** Deletes the message with that subject from the Inbox for good, as another program of the user's might. */
   remove(login: string, subject: string): Promise<void>
+  /** Moves one out of the Inbox, as another program might. */
+  move(login: string, subject: string, folder: string): Promise<void>
+  /** The paths of a user's folders. */
+  folders(login: string): Promise<string[]>
   /** What a folder holds, oldest first. */
   messagesIn(login: string, folder: string): Promise<Buffer[]>
   /** How many letters have left. */
@@ -75,7 +80,12 @@ async function imapProvider(accounts: SeedAccount[]): Promise<Backend> {
 }
 
 async function developmentServer(accounts: SeedAccount[]): Promise<DevelopmentBackend> {
-  const mail = await startMailServer({ accounts, rateLimits: false })
+  const mail = await startMailServer({ accounts, rateLimits: false, metadata: true })
+  const messageOf = (login: string, subject: string) =>
+    mail
+      .account(login)
+      .messages.inOrder()
+      .find(({ source }) => source.includes(`Subject: ${subject}\r\n`))!
   return {
     mail,
     entry: testServer(`${mail.url}/jmap/session`),
@@ -84,10 +94,19 @@ async function developmentServer(accounts: SeedAccount[]): Promise<DevelopmentBa
       mail.deliver(login, source)
     },
     async remove(login, subject) {
-      const { messages } = mail.account(login)
-      const message = messages.inOrder().find(({ source }) => source.includes(`Subject: ${subject}\r\n`))
-      messages.remove(message!)
+      mail.account(login).messages.remove(messageOf(login, subject))
     },
+    async move(login, subject, folder) {
+      const account = mail.account(login)
+      const change = { mailboxIds: { [account.mailboxAt(folder).id]: true } }
+      const elsewhere = new TestClient(mail, login, account.password)
+      await elsewhere.call('Email/set', { update: { [messageOf(login, subject).id]: change } })
+    },
+    folders: async (login) =>
+      mail
+        .account(login)
+        .mailboxes.all()
+        .map(({ name }) => name),
     async messagesIn(login, folder) {
       const account = mail.account(login)
       return account.messages.inOrder(account.mailboxAt(folder).id).map(({ source }) => source)
@@ -99,15 +118,18 @@ async function developmentServer(accounts: SeedAccount[]): Promise<DevelopmentBa
 function throughImap({
   imapPort: port,
   messagesIn,
-}: Cyrus | Dovecot): Pick<Backend, 'deliver' | 'remove' | 'messagesIn'> {
-  async function elsewhere(login: string, work: (client: ImapClient) => Promise<void>): Promise<void> {
+}: Cyrus | Dovecot): Pick<Backend, 'deliver' | 'remove' | 'move' | 'folders' | 'messagesIn'> {
+  async function elsewhere<T>(login: string, work: (client: ImapClient) => Promise<T>): Promise<T> {
     const client = await ImapClient.connect(port, login, 'any')
-    await work(client)
+    const result = await work(client)
     await client.close()
+    return result
   }
   return {
     deliver: (login, source) => elsewhere(login, (client) => client.append('INBOX', [{ source: Buffer.from(source) }])),
     remove: (login, subject) => elsewhere(login, (client) => client.remove('INBOX', subject)),
+    move: (login, subject, folder) => elsewhere(login, (client) => client.move('INBOX', subject, folder)),
+    folders: (login) => elsewhere(login, (client) => client.folders()),
     messagesIn: async (login, folder) => (await messagesIn(login, folder)).map(({ source }) => source),
   }
 }

@@ -247,11 +247,9 @@ test('while a message can be taken back the page can be used, and it leaves befo
   expect((await folder(server, JONAS, 'Inbox')).map(({ subject }) => subject).sort()).toEqual(['First', 'Second'])
 })
 
-test('a message to nobody who exists stays a draft, says whom it did not reach, and leaves once that is mended', async ({
-  page,
-  server,
-  composer,
-}) => {
+test('a message to nobody who exists stays a draft, says whom it did not reach, and leaves once that is mended', {
+  tag: '@dovecot',
+}, async ({ page, server, composer }) => {
   await write(page, composer)
   await composer.getByLabel('Recipient').fill('nobody@tavro.test')
   await composer.getByLabel('Undo send').selectOption('Off')
@@ -357,13 +355,14 @@ test('text that could not be saved outlives the sign-out of an idle device', asy
   await expect(composer.getByLabel('Message body')).toHaveValue(BODY)
 })
 
-test('what is thrown away can be had back, and a scheduled letter goes there only once it is canceled', async ({
-  page,
-  server,
-  composer,
-}) => {
-  const count = async (path: string) => (await folder(server, MIRA, path)).length
-  const counts = async () => [await count('Drafts'), await count('Deleted Items')]
+/** How many messages lie in Mira's Drafts and in her Trash. */
+async function drafts(server: Backend): Promise<number[]> {
+  const folders = await Promise.all(['Drafts', 'Deleted Items'].map((path) => folder(server, MIRA, path)))
+  return folders.map(({ length }) => length)
+}
+
+test('a draft that is thrown away can be had back', { tag: '@dovecot' }, async ({ page, server, composer }) => {
+  const counts = () => drafts(server)
   await write(page, composer)
   await composer.getByRole('button', { name: 'Move draft to Trash' }).click()
   await expect(composer).toBeHidden()
@@ -381,20 +380,20 @@ test('what is thrown away can be had back, and a scheduled letter goes there onl
   await expect(page.getByRole('button', { name: 'Edit draft' })).toBeHidden()
   await page.getByRole('button', { name: 'Put back into Drafts' }).click()
   await expect.poll(counts).toEqual([1, 0])
+})
 
-  await page.getByRole('button', { name: 'Drafts' }).click()
-  await row.click()
-  await page.getByRole('button', { name: 'Edit draft' }).click()
+test('a scheduled letter goes to Trash only once it is canceled', async ({ page, server, composer }) => {
+  await write(page, composer)
   const inTwoHours = new Date(Date.now() + 2 * HOUR).toLocaleString('sv')
   await composer.getByLabel('Delivery', { exact: true }).selectOption('Send later')
   await composer.getByLabel('Send at').fill(inTwoHours.slice(0, 16).replace(' ', 'T'))
   await composer.getByRole('button', { name: 'Schedule send' }).click()
   await expect(composer).toBeHidden()
   await page.getByRole('button', { name: 'Sent Items' }).click()
-  await row.click()
+  await page.locator('.message-row').filter({ hasText: 'Saturday' }).click()
   await page.getByRole('toolbar', { name: 'Message' }).getByRole('button', { name: 'Move to Trash' }).click()
   await expect(page.getByRole('button', { name: 'Cancel delivery' })).toBeVisible()
   await page.getByRole('button', { name: 'Cancel delivery' }).click()
   await expect(page.getByText('Delivery canceled. The message is back in Drafts.')).toBeVisible()
-  expect(await counts()).toEqual([1, 0])
+  expect(await drafts(server)).toEqual([1, 0])
 })

@@ -1,35 +1,29 @@
-import { type BrowserContext, expect, type Page, test } from '@playwright/test'
+import { type BrowserContext, expect, type Page } from '@playwright/test'
 import { TestClient } from '../mailserver/client.ts'
-import { type MailServer, startMailServer } from '../mailserver/server.ts'
-import { letter, letters, signIn } from './page.ts'
-import { startTavro, type Tavro, testServer } from './tavro.ts'
+import { type Backend, type DevelopmentBackend, startBackend } from './backend.ts'
+import { letter, letters, signIn, test } from './page.ts'
+import { startTavro, type Tavro } from './tavro.ts'
 
 const ANN = 'ann@tavro.test'
 const BEN = 'ben@tavro.test'
 
-let mail: MailServer
+let server: Backend
 let tavro: Tavro
-let ann: TestClient
 
-test.beforeEach(async () => {
+test.beforeEach(async ({ backend }) => {
   const full = { ...letters(1)[0]!, mailboxes: ['Travel'] }
   const mailboxes = [{ path: 'Travel/Lisbon' }, { path: 'Empty' }]
   const messages = [...letters(12), full]
-  mail = await startMailServer({
-    accounts: [
-      { login: ANN, password: 'tavro', displayName: 'Ann', mailboxes, messages },
-      { login: BEN, password: 'tavro', displayName: 'Ben' },
-    ],
-    metadata: true,
-    rateLimits: false,
-  })
-  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
-  ann = new TestClient(mail, ANN, 'tavro')
+  server = await startBackend(backend, [
+    { login: ANN, password: 'tavro', displayName: 'Ann', mailboxes, messages },
+    { login: BEN, password: 'tavro', displayName: 'Ben' },
+  ])
+  tavro = await startTavro([server.entry])
 })
 
 test.afterEach(async () => {
   await tavro.close()
-  await mail.close()
+  await server.close()
 })
 
 async function openPage(context: BrowserContext): Promise<Page> {
@@ -45,12 +39,7 @@ async function folderMenu(page: Page, folder: string, item: string): Promise<voi
   await page.getByRole('menuitem', { name: item, exact: true }).click()
 }
 
-async function folderNames(): Promise<string[]> {
-  const { list } = await ann.call<{ list: { name: string }[] }>('Mailbox/get')
-  return list.map(({ name }) => name)
-}
-
-test('only an empty folder is deleted, and no folder goes into itself', async ({ context }) => {
+test('only an empty folder is deleted, and no folder goes into itself', { tag: '@dovecot' }, async ({ context }) => {
   const page = await openPage(context)
   await folderMenu(page, 'Travel', 'Folder settings')
   await expect(page.getByText('Only empty folders without nested folders can be deleted.')).toBeVisible()
@@ -61,13 +50,15 @@ test('only an empty folder is deleted, and no folder goes into itself', async ({
   await page.getByRole('button', { name: 'Done' }).click()
 
   await folderMenu(page, 'Empty', 'Delete')
-  expect(await folderNames()).toContain('Empty')
+  expect(await server.folders(ANN)).toContain('Empty')
   await page.getByRole('button', { name: 'Delete folder' }).click()
   await expect(page.getByRole('button', { name: 'Empty', exact: true })).toBeHidden()
-  expect(await folderNames()).not.toContain('Empty')
+  expect(await server.folders(ANN)).not.toContain('Empty')
 })
 
-test('of two tabs that rename a folder, one succeeds and the other is told', async ({ context }) => {
+test('of two tabs that rename a folder, one succeeds and the other is told', { tag: '@dovecot' }, async ({
+  context,
+}) => {
   const one = await openPage(context)
   const other = await context.newPage()
   await other.goto(tavro.url)
@@ -81,13 +72,13 @@ test('of two tabs that rename a folder, one succeeds and the other is told', asy
   await one.getByRole('button', { name: 'Save changes' }).click()
   await expect(one.getByRole('dialog')).toBeHidden()
   // New mail brings the folders as they are now; the dialog still speaks of those that it was opened with.
-  mail.deliver(ANN, letter(99))
+  await server.deliver(ANN, letter(99))
   await other.evaluate(() => window.dispatchEvent(new Event('focus')))
   await expect(other.locator('.navitem', { hasText: 'Journeys' })).toBeVisible()
   await other.getByRole('button', { name: 'Save changes' }).click()
   await expect(other.getByRole('dialog').getByRole('alert')).toContainText('changed')
-  expect(await folderNames()).toContain('Journeys')
-  expect(await folderNames()).not.toContain('Trips')
+  expect(await server.folders(ANN)).toContain('Journeys')
+  expect(await server.folders(ANN)).not.toContain('Trips')
 })
 
 test('a shared folder gives what was granted, and a lost answer is settled by the same action', async ({ context }) => {
@@ -106,6 +97,7 @@ test('a shared folder gives what was granted, and a lost answer is settled by th
   page.on('request', (request) => {
     if (request.url().includes('api/mailbox-share?')) sent.push(request.postData())
   })
+  const { mail } = server as DevelopmentBackend
   mail.faults.add({ at: 'Mailbox/set', effect: 'apply-then-drop' })
   await save.click()
   await page.getByRole('button', { name: 'Retry same action' }).click()
@@ -115,7 +107,7 @@ test('a shared folder gives what was granted, and a lost answer is settled by th
 
   const ben = new TestClient(mail, BEN, 'tavro')
   const { list } = await ben.call<{ list: { name: string; myRights: Record<string, boolean> }[] }>('Mailbox/get', {
-    accountId: ann.accountId,
+    accountId: mail.account(ANN).id,
   })
   expect(list.map(({ name }) => name)).toEqual(['Travel'])
   const granted = Object.entries(list[0]!.myRights).flatMap(([right, may]) => (may ? [right] : []))
@@ -141,7 +133,9 @@ test('a tag that one browser syncs, names and applies is there in another', asyn
   await expect(other.locator('.row-subject')).toHaveText(['Letter 1'])
 })
 
-test('a search narrows by every option, and a saved one finds the same again', async ({ context }) => {
+test('a search narrows by every option, and a saved one finds the same again', { tag: '@dovecot' }, async ({
+  context,
+}) => {
   const page = await openPage(context)
   const other = await context.newPage()
   await other.goto(tavro.url)

@@ -64,11 +64,15 @@ export class ImapClient {
   }
 
   async mark(mailbox: string, subject: string, flag: string): Promise<void> {
+    await this.#command(`STORE ${await this.#numbersOf(mailbox, subject)} +FLAGS.SILENT (${flag})`)
+  }
+
+  async #numbersOf(mailbox: string, subject: string): Promise<string> {
     await this.#command(`SELECT ${quoted(mailbox)}`)
     const responses = await this.#command(`SEARCH SUBJECT ${quoted(subject)}`)
     const numbers = responses.find(({ text }) => text.startsWith('* SEARCH'))?.text.match(/\d+/g)
     if (!numbers) throw new Error(`IMAP: ${mailbox} has no message "${subject}"`)
-    await this.#command(`STORE ${numbers.join()} +FLAGS.SILENT (${flag})`)
+    return numbers.join()
   }
 
   async fetch(mailbox: string): Promise<ImapMessage[]> {
@@ -81,6 +85,16 @@ export class ImapClient {
         flags: /FLAGS \(([^)]*)\)/.exec(text)?.[1]?.split(' ').filter(Boolean) ?? [],
         source: literals[0]!,
       }))
+  }
+
+  /** Moves the messages with that subject. */
+  async move(mailbox: string, subject: string, target: string): Promise<void> {
+    await this.#command(`MOVE ${await this.#numbersOf(mailbox, subject)} ${quoted(target)}`)
+  }
+
+  async folders(): Promise<string[]> {
+    const responses = await this.#command('LIST "" "*"')
+    return responses.map(({ text }) => / "?([^"]+)"?$/.exec(text)![1]!)
   }
 
   async close(): Promise<void> {

@@ -13,14 +13,19 @@ let tavro: Tavro
 let rows: Locator
 let alert: Locator
 
+const mailboxes = [{ path: 'Archive', role: 'archive' }]
+
 /** Opens a mailbox; the development mail server allows a user 1,000 requests a minute. */
 async function openMailbox(page: Page, count: number, backend: BackendName = 'development'): Promise<void> {
-  const mailboxes = [{ path: 'Archive', role: 'archive' }]
   const account = { login: ANN, password: 'tavro', displayName: ANN, mailboxes, messages: letters(count) }
   if (backend === 'development') {
     mail = await startMailServer({ accounts: [account] })
-    server = { entry: testServer(`${mail.url}/jmap/session`), close: mail.close }
-  } else server = await startBackend(backend, [account])
+    await openPage(page, { entry: testServer(`${mail.url}/jmap/session`), close: mail.close })
+  } else await openPage(page, await startBackend(backend, [account]))
+}
+
+async function openPage(page: Page, backend: typeof server): Promise<void> {
+  server = backend
   tavro = await startTavro([server.entry])
   rows = page.locator('.message-row')
   alert = page.getByRole('alert')
@@ -48,25 +53,26 @@ async function stored(role: string): Promise<string[]> {
   return ids
 }
 
-test('of five archived messages, one of them moved elsewhere, four are archived and come back', async ({ page }) => {
-  await openMailbox(page, 8)
-  const [, , third] = await stored('inbox')
+test('of five archived messages, one of them moved elsewhere, four are archived and come back', {
+  tag: '@dovecot',
+}, async ({ page, backend }) => {
+  const messages = letters(8)
+  const own = await startBackend(backend, [{ login: ANN, password: 'tavro', displayName: ANN, mailboxes, messages }])
+  await openPage(page, own)
+  const stored = async (folder: string) => (await own.messagesIn(ANN, folder)).length
   for (let number = 1; number <= 5; number++) await check(page, `Letter ${number}`).check()
-  const elsewhere = new TestClient(mail, ANN, 'tavro')
-  const { list } = await elsewhere.call<{ list: { id: string; role: string }[] }>('Mailbox/get')
-  const trash = list.find(({ role }) => role === 'trash')!.id
-  await elsewhere.call('Email/set', { update: { [third!]: { mailboxIds: { [trash]: true } } } })
+  await own.move(ANN, 'Letter 3', 'Deleted Items')
 
   await page.getByRole('button', { name: 'Archive selected' }).click()
   await expect(alert).toContainText(
     '1 messages could not be confirmed. Folders or labels changed in another session. Refresh before trying again. Refresh before retrying; completed changes can be undone.',
   )
-  expect(await stored('archive')).toHaveLength(4)
+  expect(await stored('Archive')).toBe(4)
   await page.getByRole('button', { name: 'Dismiss action error' }).click()
   await expect(page.getByText('4 of 5 messages processed.')).toBeVisible()
   await page.getByRole('button', { name: 'Undo' }).click()
   await expect(page.getByText('Undone.')).toBeVisible()
-  expect([(await stored('archive')).length, (await stored('trash')).length]).toEqual([0, 1])
+  expect([await stored('Archive'), await stored('Deleted Items')]).toEqual([0, 1])
   const left = [1, 2, 4, 5, 6, 7, 8].map((number) => `Letter ${number}`)
   await expect(page.locator('.row-subject')).toHaveText(left, { timeout: 15_000 })
 })

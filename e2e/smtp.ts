@@ -16,7 +16,7 @@ interface SmtpListener {
   close(): Promise<void>
 }
 
-/** Takes every message that is sent to it, hands it on, and keeps it for the tests to read. */
+/** Takes every message that is sent to it, hands it on, and keeps it for the tests to read. Nobody is who has no mailbox. */
 export async function startSmtpListener(handOn?: HandOn): Promise<SmtpListener> {
   const received: ReceivedMessage[] = []
   const sockets = new Set<Socket>()
@@ -67,12 +67,18 @@ async function converse(socket: Socket, received: ReceivedMessage[], handOn?: Ha
         say('250 2.1.0 Ok')
         break
       case 'RCPT':
-        envelope.to.push(address)
-        say('250 2.1.5 Ok')
+        if (address.startsWith('nobody@')) say('550 5.1.1 No such user')
+        else {
+          envelope.to.push(address)
+          say('250 2.1.5 Ok')
+        }
         break
       case 'DATA':
-        lines = []
-        say('354 Go ahead')
+        if (envelope.to.length === 0) say('503 5.5.1 To whom?')
+        else {
+          lines = []
+          say('354 Go ahead')
+        }
         break
       case 'QUIT':
         say('221 2.0.0 Bye')

@@ -27,10 +27,12 @@ interface Lines {
 export class ImapMailbox implements MailboxConnection {
   readonly #lines: Lines
   readonly #asker: AbortSignal | undefined
+  readonly #isAside: boolean
 
-  private constructor(lines: Lines, asker?: AbortSignal) {
+  private constructor(lines: Lines, asker?: AbortSignal, isAside = false) {
     this.#lines = lines
     this.#asker = asker
+    this.#isAside = isAside
   }
 
   static at(endpoint: MailEndpoint, credentials: Credentials, lookup?: OutsideTransport['lookup']): ImapMailbox {
@@ -43,7 +45,11 @@ export class ImapMailbox implements MailboxConnection {
   }
 
   until(signal: AbortSignal): ImapMailbox {
-    return new ImapMailbox(this.#lines, signal)
+    return new ImapMailbox(this.#lines, signal, this.#isAside)
+  }
+
+  aside(): ImapMailbox {
+    return new ImapMailbox(this.#lines, this.#asker, true)
   }
 
   verify() {
@@ -114,14 +120,14 @@ export class ImapMailbox implements MailboxConnection {
   }
 
   #quick<T>(work: (session: ImapSession) => Promise<T>): Promise<T> {
-    return this.#lines.quick.run(work, { asker: this.#asker })
+    return this.#isAside ? this.#apart(work) : this.#lines.quick.run(work, { asker: this.#asker })
   }
 
   #find(node: SearchNode, work: (session: ImapSession) => Promise<number[]>): Promise<number[]> {
     return readsMessages(node) ? this.#apart(work, { timeout: LONG_TIMEOUT, endsWithAsker: true }) : this.#quick(work)
   }
 
-  async #apart<T>(work: (session: ImapSession) => Promise<T>, unit: Unit): Promise<T> {
+  async #apart<T>(work: (session: ImapSession) => Promise<T>, unit: Unit = {}): Promise<T> {
     const line = this.#freeLine()
     const { quick } = this.#lines
     const asked = { ...unit, asker: this.#asker }

@@ -1,4 +1,12 @@
-import type { FetchMessageObject, ImapAttribute, ImapFlow, ImapResponse, ListResponse, StatusObject } from 'imapflow'
+import type {
+  FetchMessageObject,
+  ImapAttribute,
+  ImapFlow,
+  ImapResponse,
+  ListResponse,
+  MailboxObject,
+  StatusObject,
+} from 'imapflow'
 import { countRange, encodePath, expandRange, getStatusCode, packMessageRange } from 'imapflow/lib/tools.js'
 import { BridgeError } from '../bridge-error.ts'
 import type {
@@ -34,6 +42,8 @@ interface Executor {
     attributes: ImapAttribute[],
     options?: { untagged: Untagged },
   ) => Promise<{ response: ImapResponse; next: () => void }>
+  /** What was listed, by path. */
+  folders: Map<string, object>
 }
 
 /** One signed-in IMAP connection. Its methods are called one after the other, each of them whole. */
@@ -63,8 +73,7 @@ export class ImapSession {
 
   /** Opens the folder anew, so that all it tells is of this moment. */
   async select(path: string): Promise<FolderSelection> {
-    const { uidValidity, uidNext, exists, permanentFlags, highestModseq, readOnly } =
-      await this.#client.mailboxOpen(path)
+    const { uidValidity, uidNext, exists, permanentFlags, highestModseq, readOnly } = await this.#enter(path)
     return {
       uidValidity: Number(uidValidity),
       uidNext,
@@ -207,23 +216,30 @@ export class ImapSession {
     }
   }
 
+  #enter(path: string, options?: { readOnly: boolean }): Promise<MailboxObject> {
+    const { folders } = this.#client
+    // Else the library would ask for the folder's attributes first, at each new folder of each connection.
+    if (!folders.has(path)) folders.set(path, {})
+    return this.#client.mailboxOpen(path, options)
+  }
+
   async #open(path: string): Promise<void> {
     const { mailbox } = this.#client
-    if (!mailbox || mailbox.path !== path) await this.#client.mailboxOpen(path)
+    if (!mailbox || mailbox.path !== path) await this.#enter(path)
   }
 
   /** The same, with all that has come in until now. */
   async #openNow(path: string): Promise<void> {
     const { mailbox } = this.#client
     if (mailbox && mailbox.path === path) await this.#command('NOOP')
-    else await this.#client.mailboxOpen(path)
+    else await this.#enter(path)
   }
 
   /** Closing a folder deletes what any program has marked for it, unless it was opened only to be read. */
   async #leave(path: string): Promise<void> {
     const { mailbox } = this.#client
     if (!mailbox || mailbox.path !== path) return
-    await this.#client.mailboxOpen(path, { readOnly: true })
+    await this.#enter(path, { readOnly: true })
     await this.#client.mailboxClose()
   }
 

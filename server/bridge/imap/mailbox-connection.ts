@@ -10,6 +10,8 @@ export interface MailboxConnection {
   readonly capabilities: ReadonlySet<string>
   /** The same mailbox for somebody who may leave: what is only read then ends, what is written is finished. */
   until: (signal: AbortSignal) => MailboxConnection
+  /** The same mailbox for who reads in many folders: several at once, and without holding up anybody else. */
+  aside: () => MailboxConnection
   /** Connects and signs in. */
   verify: () => Promise<void>
   /** All folders with their counters, as they stand now. */

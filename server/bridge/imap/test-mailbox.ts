@@ -68,6 +68,10 @@ export class TestMailbox implements MailboxConnection {
     return this
   }
 
+  aside() {
+    return this
+  }
+
   verify() {
     return this.#do('verify', () => {})
   }

@@ -8,16 +8,15 @@ import { emailId } from '../ids.ts'
 import type { MailboxConnection } from '../imap/mailbox-connection.ts'
 import type { SearchNode } from '../imap/search-node.ts'
 import { attachmentChoice, attachmentTerms } from './attachment-search.ts'
+import { inFolders } from './in-folders.ts'
 import { type MailFilter, mailFilter } from './mail-filter.ts'
 import { datedMatches, type Field, readMessages, sortedMatches } from './matches.ts'
-import { type Matches, MessageList } from './message-list.ts'
+import { type Match, type Matches, MessageList } from './message-list.ts'
 
 const MOST_RESULTS = 1000
 /** Messages in all the lists that are kept. */
 const MOST_KEPT = 2_000_000
 const DAY = 86_400_000
-/** Folders that are looked through at once, where the server has to read the messages. */
-const AT_ONCE = 3
 
 const lists = perSignIn<ShortMemory<MessageList>, Account>(
   () => new ShortMemory({ most: MOST_KEPT, weigh: ({ found }) => found + 1000 }),
@@ -38,7 +37,7 @@ export async function queryEmails(args: JsonObject, call: Call): Promise<JsonObj
   const queryState = digest(['query', args.filter ?? null, isAscending, collapses, coordinates])
 
   const kept = lists(account)
-  const list = kept.get(queryState) ?? (await search(call, { filter, folders, isAscending, collapses }))
+  const list = kept.get(queryState) ?? (await search(account, mailbox, { filter, folders, isAscending, collapses }))
   kept.set(queryState, list)
   const limit = whole(args.limit) ? Math.min(args.limit, MOST_RESULTS) : MOST_RESULTS
   const position = await positionIn(list, args.position, mailbox)
@@ -90,30 +89,43 @@ interface Search {
   collapses: boolean
 }
 
-async function search(call: Call, { filter, folders, isAscending, collapses }: Search): Promise<MessageList> {
-  const { account, mailbox } = call
+async function search(
+  account: Account,
+  mailbox: MailboxConnection,
+  { filter, folders, isAscending, collapses }: Search,
+): Promise<MessageList> {
   const found: Matches[] = []
-  const waiting = folders.entries()
-  const lookThrough = async () => {
-    for (const [index, folder] of waiting) {
-      const { path } = folder
-      const uidValidity = folder.status!.uidValidity ?? (await mailbox.select(path)).uidValidity
-      const field: Field = {
-        path,
-        uidValidity,
-        term: { and: [...filter.terms, ...days(filter), ...attachmentTerms(account, filter.hasAttachment)] },
-        except: await outside(mailbox, path, filter),
-        choose: attachmentChoice(account, { path, uidValidity }, filter.hasAttachment),
-        isAscending,
-        hasThreads: collapses,
-      }
-      found[index] = account.mailbox.capabilities.has('SORT')
-        ? await sortedMatches(mailbox, field, folders.length === 1)
-        : await datedMatches(mailbox, field)
+  await inFolders(mailbox, folders, async (mailbox, { path, status }, index) => {
+    const uidValidity = status!.uidValidity ?? (await mailbox.select(path)).uidValidity
+    const field: Field = {
+      path,
+      uidValidity,
+      term: { and: [...filter.terms, ...days(filter), ...attachmentTerms(account, filter.hasAttachment)] },
+      except: await outside(mailbox, path, filter),
+      choose: attachmentChoice(account, { path, uidValidity }, filter.hasAttachment),
+      isAscending,
+      hasThreads: collapses,
     }
-  }
-  await Promise.all(Array.from({ length: AT_ONCE }, lookThrough))
+    const isAlone = folders.length === 1
+    const matches = account.mailbox.capabilities.has('SORT')
+      ? await sortedMatches(mailbox, field, isAlone)
+      : await datedMatches(mailbox, field)
+    // The first of each folder have to be compared anyway, and now it is open.
+    found[index] = isAlone ? matches : await begun(matches, mailbox)
+  })
   return new MessageList(found, isAscending)
+}
+
+async function begun(matches: Matches, mailbox: MailboxConnection): Promise<Matches> {
+  let first: Match[] | undefined = await matches.next(mailbox)
+  return {
+    ...matches,
+    async next(mailbox) {
+      const next = first ?? (await matches.next(mailbox))
+      first = undefined
+      return next
+    },
+  }
 }
 
 /** IMAP counts whole days, and in a time zone of its own: so the server is asked for some more. */

@@ -3,6 +3,7 @@ import type { ListedFolder, Listing } from '../folders/folders.ts'
 import { emailId, type Place } from '../ids.ts'
 import type { FetchedMessage, FetchRequest, MailboxConnection } from '../imap/mailbox-connection.ts'
 import { placeNow } from '../message-memory.ts'
+import { inFolders } from './in-folders.ts'
 
 /** Where a message lies by now, with its folder. */
 export interface LocatedMessage extends Place {
@@ -24,7 +25,7 @@ export function relocate({ account }: Call, listing: Listing, place: Place): Loc
   return { ...place, path: folder.path, folder }
 }
 
-/** Reads messages, one folder after the other, and gives those that exist by their ids. */
+/** Reads messages and gives those that exist by their ids. */
 export async function readRows(
   call: Call,
   places: readonly Place[],
@@ -39,13 +40,14 @@ export async function readRows(
     if (row && holds(row, request)) rows.set(emailId(place), row)
     else missing.push(place)
   }
-  for (const group of Map.groupBy(missing, ({ path }) => path).values()) {
-    for (const [uid, row] of await fetchByUid(call.mailbox, group, request)) {
+  const groups = [...Map.groupBy(missing, ({ path }) => path).values()]
+  await inFolders(call.mailbox, groups, async (mailbox, group) => {
+    for (const [uid, row] of await fetchByUid(mailbox, group, request)) {
       const id = emailId({ ...group[0]!, uid })
       rows.set(id, row)
       before.set(id, { ...before.get(id), ...row })
     }
-  }
+  })
   return rows
 }
 

@@ -6,6 +6,7 @@ import { previewText } from '../../mime/preview.ts'
 import type { Account } from '../account.ts'
 import type { Call } from '../call.ts'
 import { emailId, type Place } from '../ids.ts'
+import { inFolders } from './in-folders.ts'
 import { fetchByUid } from './message-rows.ts'
 import type { PartContent } from './part-contents.ts'
 
@@ -42,7 +43,8 @@ export async function readPreviews({ account, mailbox }: Call, messages: readonl
   }
   for (const maxLength of PORTIONS) {
     const empty: typeof open = []
-    for (const group of Map.groupBy(open, ({ place, text }) => `${text.partId} ${place.path}`).values()) {
+    const groups = [...Map.groupBy(open, ({ place, text }) => `${text.partId} ${place.path}`).values()]
+    await inFolders(mailbox, groups, async (mailbox, group) => {
       const key = group[0]!.text.partId!
       const places = group.map(({ place }) => place)
       const rows = await fetchByUid(mailbox, places, { parts: [{ key, maxLength }] })
@@ -52,7 +54,7 @@ export async function readPreviews({ account, mailbox }: Call, messages: readonl
         if (preview === '' && sent.length === maxLength && maxLength !== PORTIONS.at(-1)) empty.push(message)
         else keep(message, preview)
       }
-    }
+    })
     open = empty
   }
   return found
