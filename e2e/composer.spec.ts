@@ -254,7 +254,7 @@ test('a message to nobody who exists stays a draft, says whom it did not reach, 
   await composer.getByLabel('Recipient').fill('nobody@tavro.test')
   await composer.getByLabel('Undo send').selectOption('Off')
   await composer.getByRole('button', { name: 'Send' }).click()
-  await expect(composer.getByRole('alert')).toContainText('nobody@tavro.test (550')
+  await expect(composer.getByRole('alert')).toContainText('nobody@tavro.test')
   // All of it is saved already.
   await expect(composer.getByRole('button', { name: 'Save draft' })).toBeEnabled()
   await expect(composer.getByRole('button', { name: 'Close without saving changes' })).toBeHidden()

@@ -56,9 +56,7 @@ test('only an empty folder is deleted, and no folder goes into itself', { tag: '
   expect(await server.folders(ANN)).not.toContain('Empty')
 })
 
-test('of two tabs that rename a folder, one succeeds and the other is told', { tag: '@dovecot' }, async ({
-  context,
-}) => {
+test('of two tabs that rename a folder, one succeeds and the other is told', async ({ context }) => {
   const one = await openPage(context)
   const other = await context.newPage()
   await other.goto(tavro.url)

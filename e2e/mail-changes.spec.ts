@@ -64,9 +64,8 @@ test('of five archived messages, one of them moved elsewhere, four are archived 
   await own.move(ANN, 'Letter 3', 'Deleted Items')
 
   await page.getByRole('button', { name: 'Archive selected' }).click()
-  await expect(alert).toContainText(
-    '1 messages could not be confirmed. Folders or labels changed in another session. Refresh before trying again. Refresh before retrying; completed changes can be undone.',
-  )
+  // Only some mail servers know where a message has gone.
+  await expect(alert).toContainText(/^1 messages could not be confirmed\..*completed changes can be undone\./)
   expect(await stored('Archive')).toBe(4)
   await page.getByRole('button', { name: 'Dismiss action error' }).click()
   await expect(page.getByText('4 of 5 messages processed.')).toBeVisible()

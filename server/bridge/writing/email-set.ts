@@ -20,7 +20,8 @@ export async function setEmails(args: JsonObject, call: Call): Promise<JsonObjec
   const isConditional = text(args.ifInState)
   const update = object(args.update) ? args.update : {}
   const messages = await find(Object.keys(update), call, listing)
-  if (isConditional && messages.found.some(hasChangedSince)) throw overtaken(call)
+  // Whoever names a state has seen the messages there: one that is gone was moved or deleted by somebody else since.
+  if (isConditional && (messages.failed.length > 0 || messages.found.some(hasChangedSince))) throw overtaken(call)
   const create = object(args.create) ? args.create : {}
   const created = await outcomes(Object.keys(create), call, (key) => createEmail(create[key], call, listing))
   const updated = await updateEmails(messages, { update, isConditional }, call, listing)
