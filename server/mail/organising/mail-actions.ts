@@ -7,7 +7,7 @@ import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { batches, isId } from '../../jmap/ids.ts'
-import { fromAnswer } from '../../jmap/joint-reads.ts'
+import { fromAnswer, underWay } from '../../jmap/joint-reads.ts'
 import { mostObjects } from '../../jmap/limits.ts'
 import { updateObjects, type WriteWords } from '../../jmap/object-write.ts'
 import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
@@ -168,7 +168,7 @@ export class MailActions {
     const emails = this.#mail.call('Email/get', { ids, properties: MESSAGE_PROPERTIES })
     const named = [...new Set(changes.flatMap(({ folderIds }) => folderIds))]
     const usual = () => fromAnswer(this.#mail.call('Mailbox/query', { limit: USUAL_FOLDERS }), '/ids')
-    const first = this.#folders(named.length > 0 ? named : usual())
+    const first = underWay(this.#folders(named.length > 0 ? named : usual()))
 
     const answer = await emails
     const messages = new Map(foundObjects<EmailAnswer>(answer, 'Invalid message data.').map(dated))

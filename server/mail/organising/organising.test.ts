@@ -94,6 +94,13 @@ describe('flags and tags of a message', () => {
     expect(keywords()).toEqual(['$draft', 'a/b~c'])
   })
 
+  test('a busy server that answers no question ends the request alone', async () => {
+    const { id } = letter()
+    mail.faults.add({ at: 'Email/get', effect: 'status', status: 429 })
+    // An error that nobody waits for would end the whole server, and fails this run.
+    await expect(new MailActions(service, accountId).flag(star(id))).rejects.toMatchObject({ status: 429 })
+  })
+
   test.each<[string, Fault, { status: number; code: string }, boolean]>([
     ['a lost answer', { at: 'Email/set', effect: 'apply-then-drop' }, { status: 409, code: 'ACTION_UNCERTAIN' }, true],
     ['a lost request', { at: 'Email/set', effect: 'drop' }, { status: 409, code: 'ACTION_UNCERTAIN' }, false],
