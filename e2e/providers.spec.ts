@@ -54,6 +54,12 @@ test.describe('with a mail provider of one’s own', () => {
     await page.getByLabel('Email address').fill('ada@firm.org')
     await expect(page.getByLabel('Incoming mail server (IMAP)')).toHaveValue('imap.firm.org')
     await expect(page.getByRole('button', { name: 'Connect mailbox' })).toBeDisabled()
+
+    await page.getByLabel('Email address').fill('ada@outlook.com')
+    await page.getByRole('button', { name: 'Find them for me' }).click()
+    await expect(servers(page)).toContainText('cannot be connected here')
+    await page.getByLabel('Email address').fill('ada@firm.com')
+    await expect(page.getByRole('button', { name: 'Find my mail settings' })).toBeEnabled()
   })
 
   test('an address at a known provider leads to its own entry, which tells which password it needs', async ({

@@ -57,7 +57,13 @@ export class AccountPool {
   }
 
   release(server: ServerEntry, credentials: Credentials): void {
-    this.#drop(keyOf(server, credentials))
+    const key = keyOf(server, credentials)
+    this.#drop(key)
+    // Who signs out in the middle of the proof is not kept after it.
+    this.#proofs.get(key)?.then(
+      () => this.#drop(key),
+      () => {},
+    )
   }
 
   close(): void {

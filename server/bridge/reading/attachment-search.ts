@@ -7,7 +7,9 @@ import type { SearchNode } from '../imap/search-node.ts'
 import type { Field } from './matches.ts'
 
 const MOST_FOLDERS = 300
-const PORTION = 500
+/** Messages that can be read while others wait. */
+const FEW = 500
+const PORTION = 4000
 
 /** Which messages have attachments, by folder: a search that was given up goes on from there. */
 const answers = perSignIn<ShortMemory<Map<number, boolean>>, Account>(() => new ShortMemory({ most: MOST_FOLDERS }))
@@ -30,8 +32,9 @@ export function attachmentChoice(
   folders.set(key, known)
   return async (mailbox, uids) => {
     const unknown = uids.filter((uid) => !known.has(uid))
+    const way = unknown.length > FEW ? mailbox.aside() : mailbox
     for (const portion of batches(unknown, PORTION))
-      for (const { uid, bodyStructure } of await mailbox.fetch(path, portion, { bodyStructure: true }))
+      for (const { uid, bodyStructure } of await way.fetch(path, portion, { bodyStructure: true }))
         known.set(uid, holdsFile(bodyStructure))
     return new Set(uids.filter((uid) => known.get(uid) === wanted))
   }

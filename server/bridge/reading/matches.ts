@@ -7,6 +7,8 @@ const HOUR = 3_600_000
 const DAY = 24 * HOUR
 /** Messages that are read at once: more would hold up everybody else for too long. */
 const PORTION = 250
+/** The same where nothing was found for a while. */
+const LARGEST_PORTION = 4000
 /** So few that reading all their dates is quicker than to look for the right days. */
 const FEW = 1000
 /** Longer ago than there is mail. */
@@ -36,12 +38,12 @@ export async function sortedMatches(mailbox: MailboxConnection, field: Field, is
     found: uids.length,
     isChosen: field.choose !== undefined,
     async next(mailbox) {
-      while (start < uids.length) {
-        const portion = uids.slice(start, start + PORTION)
+      for (let size = PORTION; start < uids.length; size = Math.min(2 * size, LARGEST_PORTION)) {
+        const portion = uids.slice(start, start + size)
         const chosen = await choose(mailbox, field, portion)
         const messages =
           isAlone && !hasThreads ? chosen.map((uid) => ({ uid })) : await readMessages(mailbox, field, chosen)
-        start += PORTION
+        start += size
         const byUid = new Map(messages.map((message) => [message.uid, message]))
         const found = chosen.flatMap((uid) => byUid.get(uid) ?? [])
         if (found.length > 0) return found.map((message) => matchOf(message, field))

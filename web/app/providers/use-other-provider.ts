@@ -54,8 +54,10 @@ export function useOtherProvider(email: string, { privateHosts, onPreset, onBrid
   const lookup = useRef(new AbortController())
   if (form.domain !== domain) {
     lookup.current.abort()
-    // Who corrects a letter of the address must not type the servers again.
-    setForm(form.typed ? { ...form, domain } : formFor(domain, privateHosts))
+    // Who corrects a letter of the address must not type the servers again. What was found belonged to the other one.
+    const phase: Phase =
+      form.phase.name === 'review' ? { name: 'review', origin: 'manual', label: domain } : { name: 'ask' }
+    setForm(form.typed ? { ...form, domain, phase, guide: 'other' } : formFor(domain, privateHosts))
   }
   const change = (changes: Partial<Form>) => setForm((before) => ({ ...before, ...changes }))
 

@@ -1,0 +1,69 @@
+import { once } from 'node:events'
+import { mkdtempSync, readFileSync } from 'node:fs'
+import { type AddressInfo, createServer, type Server } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { createServer as createTlsServer } from 'node:tls'
+import { expect, onTestFinished, test } from 'vitest'
+import { makeCertificate } from './dovecot.ts'
+import { Client, startTavro } from './tavro.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'tavro-provider-'))
+const cert = makeCertificate(folder)
+const key = readFileSync(`${folder}/key.pem`)
+
+/** A server for anybody's mail provider, whose host name leads to these addresses. */
+async function signingIn(server: Server, addresses: string[], allowPrivateHosts: boolean) {
+  server.listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  const development = { allowPrivateHosts, allowAnyPort: true, caFile: `${folder}/certificate.pem` }
+  const tavro = await startTavro([], {
+    settings: { mailProviders: { other: { enabled: true, development } } },
+    providerLookup: async () => addresses.map((address) => ({ address, family: 4 })),
+  })
+  onTestFinished(async () => {
+    await tavro.close()
+    server.close()
+  })
+  const provider = (host: string) => ({ imap: { host, port }, smtp: { host, port } })
+  return async (host = 'mail.firm.com') => {
+    const [serverId, username, password] = ['other', 'ada@firm.com', 'secret']
+    const attempt = { serverId, username, password, provider: provider(host) }
+    return (await new Client(tavro.url).post('api/login', attempt)).body.code
+  }
+}
+
+test('a host that leads into the own network beside the internet is never connected to', async () => {
+  let connections = 0
+  const server = createServer((socket) => {
+    connections++
+    socket.destroy()
+  })
+  const signIn = await signingIn(server, ['9.9.9.9', '127.0.0.1'], false)
+  expect(await signIn()).toBe('PROVIDER_UNREACHABLE')
+  expect(connections).toBe(0)
+  // However many names somebody thinks of.
+  expect([await signIn('a.firm.com'), await signIn('b.firm.com')]).not.toContain('SIGN_IN_LIMIT')
+  expect([await signIn('c.firm.com'), await signIn('d.firm.com'), await signIn('e.firm.com')].at(-1)).toBe(
+    'SIGN_IN_LIMIT',
+  )
+})
+
+test('a server with the certificate of another one is told no password', async () => {
+  const heard: string[] = []
+  const server = createTlsServer({ key, cert }, (socket) => {
+    socket
+      .on('error', () => {})
+      .on('data', (data) => {
+        heard.push(String(data))
+        socket.write(`${String(data).split(' ', 1)[0]} NO [AUTHENTICATIONFAILED] No\r\n`)
+      })
+    socket.write('* OK [CAPABILITY IMAP4rev1] Hello\r\n')
+  })
+  const signIn = await signingIn(server, ['127.0.0.1'], true)
+  expect(await signIn()).toBe('PROVIDER_UNREACHABLE')
+  expect(heard).toEqual([])
+  expect(await signIn('localhost')).toBe('AUTH_REQUIRED')
+  expect(heard.join()).toContain('secret')
+})
