@@ -25,6 +25,8 @@ import {
 import type { DownloadLink, FetchedFile, LiveSource, MailFolder, MailQuery, PreparedExport } from './source.ts'
 import { uploadWithProgress } from './upload.ts'
 
+/** Rows of each page after the first. */
+const LATER_PAGE = 100
 const UNSUBSCRIBE_TIMEOUT = 20_000
 /** The server knows how large a letter is, and gives up in time. */
 const LETTER_TIMEOUT = transferTimeout(2 * ATTACHMENT_LIMIT, 60_000)
@@ -114,7 +116,9 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     },
     foldersChanged: () => foldersRead === undefined || foldersRead !== foldersNow,
     async page(wanted, signal) {
-      const page = await get('messages', pageParameters(wanted, folders), signal)
+      // Whoever scrolls sees none of it grow, and wants to get far.
+      const limit = wanted.position ? LATER_PAGE : undefined
+      const page = await get('messages', { ...pageParameters(wanted, folders), limit }, signal)
       return { ...page, items: page.items.map((item) => normalizeMessageWithThread(item, folders)) }
     },
     async tagPage(position, queryState, signal) {

@@ -12,6 +12,8 @@ export interface MessageListOptions {
   /** A `MessageFilter`; anything else is refused. */
   filter?: string
   position?: number
+  /** How many rows are wanted; the usual page without it. */
+  limit?: number | undefined
   /** Oldest first. */
   reverse?: boolean
   /** What the page before has answered. */
@@ -22,6 +24,7 @@ export interface MessageListOptions {
 }
 
 export const LONGEST_LIST = 10_000_000
+export const LONGEST_PAGE = 100
 
 const FILTERS: Record<string, JsonObject[]> = {
   all: [],
@@ -33,7 +36,8 @@ const FILTERS: Record<string, JsonObject[]> = {
 /** The filter of a message list, and whether its page folds into conversations: searches never do. */
 export function messageQuery(options: MessageListOptions): { filter: JsonObject | null; grouped: boolean } {
   const { mailboxId, query = '', search, filter = 'all', position = 0, excludeMailboxId, collapse = false } = options
-  if (!whole(position, 0, LONGEST_LIST) || query.length > 500 || !Object.hasOwn(FILTERS, filter))
+  const isPage = options.limit === undefined || whole(options.limit, 1, LONGEST_PAGE)
+  if (!isPage || !whole(position, 0, LONGEST_LIST) || query.length > 500 || !Object.hasOwn(FILTERS, filter))
     throw invalidQuery('Invalid message query.')
   if (excludeMailboxId !== undefined && !isId(excludeMailboxId)) throw invalidQuery('Invalid excluded folder.')
 

@@ -22,6 +22,7 @@ import { downloadBlob } from '../../jmap/download-blob.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
 import { fromAnswer, underWay } from '../../jmap/joint-reads.ts'
+import { mostObjects } from '../../jmap/limits.ts'
 import { nextPosition, refreshRequired, sameList, wholeList } from '../../jmap/paged-read.ts'
 import { type ByteLimits, REQUEST_TIMEOUT, THREAD_MEMBER_LIMIT } from '../../jmap/protocol.ts'
 import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
@@ -169,25 +170,28 @@ export class ReadOnlyJmap {
   }
 
   async #messagePage(
-    { position = 0, reverse = false, mailboxId, excludeMailboxId, ...options }: MessageListOptions,
+    { position = 0, limit, reverse = false, mailboxId, excludeMailboxId, ...options }: MessageListOptions,
     { filter, grouped }: ReturnType<typeof messageQuery>,
   ): Promise<MessagePage> {
-    const { batchSize } = this.connection.session
+    const { server, session } = this.connection
+    // From an IMAP server each row is read by itself.
+    const isLonger = limit !== undefined && server.kind !== 'imap'
+    const most = isLonger ? Math.min(limit, mostObjects(this.connection)) : session.batchSize
     const query = this.call('Email/query', {
       filter,
       position,
-      limit: batchSize,
+      limit: most,
       sort: [{ property: 'receivedAt', isAscending: reverse }],
       calculateTotal: true,
       collapseThreads: grouped,
     })
-    const emails = this.call('Email/get', { ids: fromAnswer(query, '/ids', batchSize), properties: SUMMARY_PROPERTIES })
+    const emails = this.call('Email/get', { ids: fromAnswer(query, '/ids', most), properties: SUMMARY_PROPERTIES })
     const found = grouped ? underWay(this.#conversations(emails)) : undefined
 
     const answer = await query
     const { queryState } = answer
     // A page is never more than was asked for.
-    const ids = foundIds(answer, 'Invalid message list.').slice(0, batchSize)
+    const ids = foundIds(answer, 'Invalid message list.').slice(0, most)
     if (typeof queryState !== 'string') throw invalidAnswer('Invalid message list.')
     sameList({ position, state: options.queryState }, queryState, 'Mail changed while loading. Refresh this view.')
 

@@ -20,6 +20,7 @@ export const readingRoutes: Route[] = [
       search: query.get('search'),
       filter: query.get('filter') ?? 'all',
       position: position(query),
+      limit: query.has('limit') ? Number(query.get('limit')) : undefined,
       reverse: query.get('reverse') === 'true',
       queryState: query.get('queryState'),
       excludeMailboxId: query.get('excludeMailboxId') || undefined,
