@@ -22,6 +22,6 @@ export function identityAllows(identity: Identity, address: unknown): address is
   return domainOf(address) === domainOf(identity.email ?? '')
 }
 
-function domainOf(address: string): string {
+export function domainOf(address: string): string {
   return address.slice(address.lastIndexOf('@') + 1).toLowerCase()
 }

@@ -55,6 +55,10 @@ export function isAbsent(value: unknown): value is undefined {
   return value === undefined
 }
 
+export function isString(value: unknown): value is string {
+  return typeof value === 'string'
+}
+
 export function isBoolean(value: unknown): value is boolean {
   return typeof value === 'boolean'
 }

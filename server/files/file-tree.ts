@@ -1,12 +1,12 @@
 import { FILE_RIGHTS, type FileItem, type FileRight, type FolderName } from '../../shared/files.ts'
 import { object, whole } from '../../shared/json.ts'
 import type { FileAccount } from '../../shared/session.ts'
+import { shortText } from '../jmap/answers.ts'
 import { Failure } from '../jmap/failure.ts'
 import { isId } from '../jmap/ids.ts'
 import { type FileNode, fileKind, fileRevision, isOlderForm, mediaTypeOf } from './file-node.ts'
 
 const DEEPEST = 256
-const LONGEST_TEXT = 1000
 
 /** What the connection allows beside the rights to each file. */
 export interface FileAbilities {
@@ -70,12 +70,12 @@ export class FileTree {
     return {
       id: node.id,
       parentId: this.placeOf(node),
-      name: shortened(node.name) || 'Unnamed item',
+      name: shortText(node.name) || 'Unnamed item',
       kind,
       size,
       mediaType: mediaTypeOf(node).slice(0, 200),
-      created: shortened(node.created, 50),
-      modified: shortened(node.modified, 50),
+      created: shortText(node.created, 50),
+      modified: shortText(node.modified, 50),
       role,
       rights,
       shareable: isChangeable && object(node.myRights) && rights.mayShare && Object.hasOwn(node, 'shareWith'),
@@ -110,9 +110,5 @@ export class FileTree {
 }
 
 export function folderName({ id, name }: FileNode): FolderName {
-  return { id, name: shortened(name) || 'Unnamed folder' }
-}
-
-function shortened(value: unknown, longest = LONGEST_TEXT): string {
-  return typeof value === 'string' ? value.slice(0, longest) : ''
+  return { id, name: shortText(name) || 'Unnamed folder' }
 }

@@ -1,6 +1,8 @@
 import { type JsonObject, object, text } from '../../shared/json.ts'
 import { Failure } from './failure.ts'
 
+const LONGEST_TEXT = 1000
+
 export function invalidAnswer(message: string): Failure {
   return new Failure(502, 'INVALID_RESPONSE', message)
 }
@@ -40,4 +42,9 @@ export function outcomeOf(
 ): { value: unknown } | undefined {
   const objects = answer[outcome]
   return object(objects) && Object.hasOwn(objects, id) ? { value: objects[id] } : undefined
+}
+
+/** Text that the page can show, empty where there is none: a mail server may hold any length. */
+export function shortText(value: unknown, longest = LONGEST_TEXT): string {
+  return typeof value === 'string' ? value.slice(0, longest) : ''
 }

@@ -1,6 +1,6 @@
 import type { StagedFile, UploadStage } from '../../shared/file-uploads.ts'
 import { text, whole } from '../../shared/json.ts'
-import { isBoolean, nullable, oneOf, optional, record } from '../../shared/record.ts'
+import { isBoolean, isString, nullable, oneOf, optional, record } from '../../shared/record.ts'
 import type { PublicSession } from '../../shared/session.ts'
 import { isUuid } from '../../shared/uuid.ts'
 import { withParameters } from './request.ts'
@@ -11,22 +11,20 @@ export type StagedUploads = ReturnType<typeof stagedUploads>
 
 const LARGEST_CHUNK = 4_194_304
 
-const isText = (value: unknown): value is string => typeof value === 'string'
-const isCount = (value: unknown): value is number => whole(value)
 const isStage = record<Omit<UploadStage, 'result' | 'error'>>({
   id: (value): value is string => isUuid(value) && value === value.toLowerCase(),
-  name: isText,
-  mediaType: isText,
-  parentId: nullable(isText),
+  name: isString,
+  mediaType: isString,
+  parentId: nullable(isString),
   replacement: optional(
     record<NonNullable<StagedFile['replacement']>>({
       id: (value): value is string => text(value),
-      revision: (value): value is string => isText(value) && /^[0-9a-f]{64}$/.test(value),
+      revision: (value): value is string => isString(value) && /^[0-9a-f]{64}$/.test(value),
     }),
   ),
-  size: isCount,
-  received: isCount,
-  lastModified: isCount,
+  size: whole,
+  received: whole,
+  lastModified: whole,
   chunkSize: (value): value is number => whole(value, 1, LARGEST_CHUNK),
   expires: (value): value is number => Number.isFinite(value),
   complete: isBoolean,

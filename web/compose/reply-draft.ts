@@ -1,5 +1,5 @@
 import type { SenderIdentity, WritingOptions } from '../../shared/mail.ts'
-import { validAddress, wildcardIdentity } from '../../shared/mail-address.ts'
+import { domainOf, validAddress, wildcardIdentity } from '../../shared/mail-address.ts'
 import type { MailMessage } from '../api/message.ts'
 import { sanitizeToFragment } from '../safe-html/html-sanitizer.ts'
 import { htmlText } from '../safe-html/html-text.ts'
@@ -174,10 +174,6 @@ function cut(text: string, length: number): string {
 
 function comparable(address: string): string {
   return address.trim().toLowerCase()
-}
-
-function domainOf(address: string): string {
-  return address.slice(address.lastIndexOf('@') + 1).toLowerCase()
 }
 
 function joined(addresses: string[]): string {

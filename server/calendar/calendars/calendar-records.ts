@@ -1,29 +1,24 @@
 import type { CalendarItem, EventDetail, EventSummary, TaskSummary } from '../../../shared/calendar.ts'
 import { type JsonObject, object, text, trueKeys, whole } from '../../../shared/json.ts'
 import type { ServerEntry } from '../../config-types.ts'
+import { shortText } from '../../jmap/answers.ts'
 import { eventAttachments } from '../events/calendar-links.ts'
 import { reminderSummary } from '../reminders/calendar-alerts.ts'
 
 const COLOR = /^(#[0-9a-f]{3}|#[0-9a-f]{6}|[a-z]{1,30})$/i
-const LONGEST_TEXT = 1000
 const LONGEST_DESCRIPTION = 50_000
 const MOST_LOCATIONS = 50
 const MOST_PARTICIPANTS = 100
-
-/** Text that the page can show; the mail server may hold any length. */
-export function cut(value: unknown, longest = LONGEST_TEXT): string {
-  return typeof value === 'string' ? value.slice(0, longest) : ''
-}
 
 export function calendarItem(calendar: JsonObject): CalendarItem {
   const { id, name, description, color, timeZone, sortOrder } = calendar
   const rights = trueKeys(calendar.myRights)
   return {
     id: String(id),
-    name: cut(name),
-    description: cut(description, 5000),
+    name: shortText(name),
+    description: shortText(description, 5000),
     color: typeof color === 'string' && COLOR.test(color) ? color : null,
-    timeZone: cut(timeZone, 200) || null,
+    timeZone: shortText(timeZone, 200) || null,
     isDefault: calendar.isDefault === true,
     isSubscribed: calendar.isSubscribed === true,
     isVisible: calendar.isVisible !== false,
@@ -68,17 +63,17 @@ export function eventSummary(event: JsonObject): EventSummary {
       placesOf(event)
         .find(({ name }) => name.trim())
         ?.name.trim() ?? '',
-    uid: cut(event.uid, 2048),
+    uid: shortText(event.uid, 2048),
     calendarIds: trueKeys(event.calendarIds),
-    title: cut(event.title) || (event.privacy === 'private' ? 'Busy' : 'Untitled event'),
-    start: cut(event.start, 40),
-    duration: cut(lengthOf(event), 100),
-    timeZone: typeof event.timeZone === 'string' ? cut(event.timeZone, 200) : null,
+    title: shortText(event.title) || (event.privacy === 'private' ? 'Busy' : 'Untitled event'),
+    start: shortText(event.start, 40),
+    duration: shortText(lengthOf(event), 100),
+    timeZone: typeof event.timeZone === 'string' ? shortText(event.timeZone, 200) : null,
     showWithoutTime: event.showWithoutTime === true,
-    status: cut(event.status, 40),
-    privacy: cut(event.privacy, 40),
-    recurrenceId: cut(event.recurrenceId, 40) || null,
-    baseEventId: cut(event.baseEventId, 2048) || null,
+    status: shortText(event.status, 40),
+    privacy: shortText(event.privacy, 40),
+    recurrenceId: shortText(event.recurrenceId, 40) || null,
+    baseEventId: shortText(event.baseEventId, 2048) || null,
     recurring: event.taskRecurrenceUnverified === true || isRecurring(event),
     isDraft: event.isDraft === true,
     isOrigin: event.isOrigin === true,
@@ -86,12 +81,12 @@ export function eventSummary(event: JsonObject): EventSummary {
 }
 
 export function taskSummary(task: JsonObject): TaskSummary {
-  const due = cut(task.due, 40)
+  const due = shortText(task.due, 40)
   return {
     ...eventSummary({ ...task, start: due || task.start, duration: 'PT0S' }),
-    title: cut(task.title) || 'Untitled task',
+    title: shortText(task.title) || 'Untitled task',
     due,
-    progress: cut(task.progress, 40) || 'needs-action',
+    progress: shortText(task.progress, 40) || 'needs-action',
     priority: whole(task.priority, 0, 9) ? task.priority : 0,
   }
 }
@@ -103,19 +98,19 @@ export function eventDetail(event: JsonObject, server: ServerEntry): EventDetail
     ...eventSummary(event),
     attachments: eventAttachments(event, server),
     reminderSummary: reminderSummary(event),
-    description: cut(description, LONGEST_DESCRIPTION),
-    descriptionContentType: cut(event.descriptionContentType, 100) || 'text/plain',
+    description: shortText(description, LONGEST_DESCRIPTION),
+    descriptionContentType: shortText(event.descriptionContentType, 100) || 'text/plain',
     descriptionTruncated: typeof description === 'string' && description.length > LONGEST_DESCRIPTION,
     locations: placesOf(event),
     participants: participants.slice(0, MOST_PARTICIPANTS).map((one) => ({
-      name: cut(one.name),
-      address: cut(addressOf(one)),
-      status: cut(one.participationStatus, 100),
+      name: shortText(one.name),
+      address: shortText(addressOf(one)),
+      status: shortText(one.participationStatus, 100),
       organizer: trueKeys(one.roles).some((role) => role === 'owner' || role === 'chair'),
     })),
     participantsTruncated: participants.length > MOST_PARTICIPANTS,
     locationsTruncated: objects(event.locations).length > MOST_LOCATIONS,
-    freeBusyStatus: cut(event.freeBusyStatus, 100),
+    freeBusyStatus: shortText(event.freeBusyStatus, 100),
   }
 }
 
@@ -126,7 +121,7 @@ function addressOf({ email, calendarAddress, sendTo }: JsonObject): unknown {
 function placesOf({ locations }: JsonObject): { name: string; description: string }[] {
   return objects(locations)
     .slice(0, MOST_LOCATIONS)
-    .map(({ name, description }) => ({ name: cut(name), description: cut(description, 5000) }))
+    .map(({ name, description }) => ({ name: shortText(name), description: shortText(description, 5000) }))
 }
 
 const objects = (map: unknown) => (object(map) ? Object.values(map).filter(object) : [])

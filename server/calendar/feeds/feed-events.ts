@@ -3,8 +3,8 @@ import sanitizeHtml from 'sanitize-html'
 import type { FeedEvent, FeedExpansion, FeedRange } from '../../../shared/calendar-feeds.ts'
 import { overridesOf } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
+import { shortText } from '../../jmap/answers.ts'
 import { Failure } from '../../jmap/failure.ts'
-import { cut } from '../calendars/calendar-records.ts'
 import { fromIcalendar } from '../conversion/from-icalendar.ts'
 import { type ICalendar, isAboutKnown, isEventOrTask, parseIcalendar, valueIn } from '../conversion/icalendar-text.ts'
 import { isLocalTime, isZone } from '../local-time.ts'
@@ -115,7 +115,7 @@ function feedEvent(entry: JsonObject, { object: date, start, end, recurrenceId }
     id: hash('sha256', JSON.stringify(identity)),
     uid: String(entry.uid),
     recurrenceId: recurring ? recurrenceId : null,
-    title: cut(date.title, LONGEST_NAME) || 'Untitled event',
+    title: shortText(date.title, LONGEST_NAME) || 'Untitled event',
     start: String(date.start),
     duration: text(date.duration) ? date.duration : 'PT0S',
     timeZone: text(date.timeZone) ? date.timeZone : null,
@@ -124,9 +124,9 @@ function feedEvent(entry: JsonObject, { object: date, start, end, recurrenceId }
     utcEnd: new Date(end).toISOString(),
     description: descriptionOf(date),
     descriptionContentType: 'text/plain',
-    location: cut(
+    location: shortText(
       places
-        .map(({ name }) => cut(name, LONGEST_NAME))
+        .map(({ name }) => shortText(name, LONGEST_NAME))
         .filter((name) => name !== '')
         .join(', '),
       LONGEST_PLACES,
@@ -139,7 +139,7 @@ function feedEvent(entry: JsonObject, { object: date, start, end, recurrenceId }
 const ENTITIES: Record<string, string> = { '&amp;': '&', '&lt;': '<', '&gt;': '>', '&quot;': '"' }
 
 function descriptionOf({ description, descriptionContentType }: JsonObject): string {
-  const given = cut(description, LONGEST_DESCRIPTION)
+  const given = shortText(description, LONGEST_DESCRIPTION)
   if (descriptionContentType !== 'text/html') return given
   const plain = sanitizeHtml(given, { allowedTags: [], allowedAttributes: {} })
   return plain.replace(/&(amp|lt|gt|quot);/g, (entity) => ENTITIES[entity]!)

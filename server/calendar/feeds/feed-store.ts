@@ -73,7 +73,6 @@ const isNormal = (value: unknown): value is string => {
     return false
   }
 }
-const isTime = (value: unknown): value is number => whole(value)
 const isValidator = nullable((value): value is string => line(value, LONGEST_VALIDATOR))
 const isCacheForm = exactRecord<FeedCache>({
   version: (value): value is 1 => value === 1,
@@ -84,8 +83,8 @@ const isCacheForm = exactRecord<FeedCache>({
   text: nullable((value): value is string => typeof value === 'string' && isFeedText(value)),
   etag: isValidator,
   modified: isValidator,
-  attemptedAt: isTime,
-  succeededAt: isTime,
+  attemptedAt: whole,
+  succeededAt: whole,
   error: nullable(isFeedFailure),
 })
 

@@ -2,11 +2,11 @@ import { setImmediate as othersTurn } from 'node:timers/promises'
 import type { MailCalendarItem, MailCalendarMatch, MailCalendarPreview } from '../../../shared/calendar-mail.ts'
 import { overrideAt } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, object } from '../../../shared/json.ts'
-import { foundObject } from '../../jmap/answers.ts'
+import { foundObject, shortText } from '../../jmap/answers.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { fromAnswer } from '../../jmap/joint-reads.ts'
 import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
-import { cut, eventSummary, participantsOf } from '../calendars/calendar-records.ts'
+import { eventSummary, participantsOf } from '../calendars/calendar-records.ts'
 import { CalendarsJmap } from '../calendars/calendars.ts'
 import { eventFingerprint } from '../events/event-changes.ts'
 import { localTime } from '../local-time.ts'
@@ -48,7 +48,7 @@ export async function calendarMailPreview(
     const canAdd = isFree && isWholeEvent(entry, entries, calendars.legacy)
     return { ...shownEntry(entry), canAdd, match, reason }
   })
-  const name = parts.length > 1 ? 'Calendar invitations' : cut(parts[0]?.name) || 'Calendar invitation'
+  const name = parts.length > 1 ? 'Calendar invitations' : shortText(parts[0]?.name) || 'Calendar invitation'
   return { name, items: await Promise.all(items) }
 }
 
@@ -59,15 +59,15 @@ function shownEntry(entry: JsonObject): Omit<MailCalendarItem, 'canAdd' | 'match
     event: eventSummary({ ...entry, id: '' }),
     method: methodOf(entry),
     organizer: organizerOf(entry),
-    description: cut(entry.description, 20_000),
+    description: shortText(entry.description, 20_000),
     descriptionContentType: entry.descriptionContentType === 'text/html' ? 'text/html' : 'text/plain',
-    locations: places.map((place) => (object(place) ? cut(place.name) : '')).filter(Boolean),
+    locations: places.map((place) => (object(place) ? shortText(place.name) : '')).filter(Boolean),
     participants: participantsOf(entry)
       .slice(0, MOST_PARTICIPANTS)
       .map(({ name, calendarAddress: address, participationStatus }) => ({
-        name: cut(name),
+        name: shortText(name),
         address: calendarAddress(address),
-        status: cut(participationStatus, 40),
+        status: shortText(participationStatus, 40),
       })),
     task: entry['@type'] === 'Task',
   }

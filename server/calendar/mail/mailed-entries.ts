@@ -3,6 +3,7 @@ import type { MailCalendarSelection } from '../../../shared/calendar-mail.ts'
 import { overridesOf } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
 import { exactRecord } from '../../../shared/record.ts'
+import { shortText } from '../../jmap/answers.ts'
 import { CALENDAR_PARSE, CALENDARS } from '../../jmap/capabilities.ts'
 import { downloadBlob } from '../../jmap/download-blob.ts'
 import { Failure } from '../../jmap/failure.ts'
@@ -10,7 +11,6 @@ import { callMethod } from '../../jmap/method-call.ts'
 import { canonicalJson, isRevision } from '../../jmap/revision.ts'
 import { type CalendarPart, calendarParts } from '../../mail/reading/calendar-parts.ts'
 import type { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
-import { cut } from '../calendars/calendar-records.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
 import { hasDoubtfulTimes, withFileTimes } from '../conversion/file-times.ts'
 import { readCalendar } from '../conversion/read-calendar.ts'
@@ -133,7 +133,7 @@ export async function selectedEntry(
 
 /** What the sender wants done with an entry (RFC 5546). */
 export function methodOf({ method }: JsonObject): string {
-  return cut(method, 40).toLowerCase() || 'publish'
+  return shortText(method, 40).toLowerCase() || 'publish'
 }
 
 /** Whether an entry is one date of a series that the mail server did not recognise as such. */

@@ -1,5 +1,6 @@
 import type { ContactSummary } from '../../../shared/contacts.ts'
 import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
+import { shortText } from '../../jmap/answers.ts'
 import { entriesOf } from './card-rows.ts'
 
 export const SUMMARY_PROPERTIES = [
@@ -14,7 +15,6 @@ export const SUMMARY_PROPERTIES = [
   'keywords',
 ]
 
-const LONGEST_TEXT = 1000
 const MOST_ENTRIES = 50
 const MOST_ORGANIZATIONS = 20
 /** Where an e-mail address without a preference stands. */
@@ -50,10 +50,6 @@ export function contactSummary(card: JsonObject): ContactSummary {
       .map(([, { name }]) => shortText(name))
       .filter((name) => name !== ''),
   }
-}
-
-export function shortText(value: unknown, longest = LONGEST_TEXT): string {
-  return typeof value === 'string' ? value.slice(0, longest) : ''
 }
 
 function displayName(name: unknown): string {

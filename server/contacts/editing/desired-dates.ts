@@ -5,20 +5,19 @@ import {
   type ContactAnniversary,
 } from '../../../shared/contact-dates.ts'
 import { type JsonObject, object } from '../../../shared/json.ts'
-import { record } from '../../../shared/record.ts'
+import { isString, record } from '../../../shared/record.ts'
 import { type CardRow, entryOf, invalidDetails, isRowList, mapOf } from '../cards/card-rows.ts'
 
 const SHOWN = ['dateType', 'year', 'month', 'day', 'utc'] as const
 
-const isText = (value: unknown): value is string => typeof value === 'string'
 const isDateRow = record<ContactAnniversary>({
-  id: isText,
-  kind: isText,
-  dateType: (value): value is ContactAnniversary['dateType'] => isText(value),
-  year: isText,
-  month: isText,
-  day: isText,
-  utc: isText,
+  id: isString,
+  kind: isString,
+  dateType: (value): value is ContactAnniversary['dateType'] => isString(value),
+  year: isString,
+  month: isString,
+  day: isString,
+  utc: isString,
 })
 
 /** The dates of a card after an edit. What the editor does not show of them stays. */

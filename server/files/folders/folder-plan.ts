@@ -1,7 +1,7 @@
 import { type FolderPlan, type FolderPlanEntry, MOST_FOLDER_ENTRIES } from '../../../shared/folder-uploads.ts'
 import { whole } from '../../../shared/json.ts'
 import { hasControls } from '../../../shared/plain-text.ts'
-import { listOf, nullable, record, variants } from '../../../shared/record.ts'
+import { isString, listOf, nullable, record, variants } from '../../../shared/record.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
 import { isUploadId } from '../upload-name.ts'
@@ -9,14 +9,13 @@ import { isUploadId } from '../upload-name.ts'
 const DEEPEST = 32
 const LONGEST_NAME = 255
 
-const isText = (value: unknown): value is string => typeof value === 'string'
 const place = { id: isUploadId, path: isPath }
 const isPlan = record<FolderPlan>({
   parentId: nullable(isId),
   entries: listOf(
     variants<FolderPlanEntry>({
       folder: place,
-      file: { ...place, size: whole, mediaType: isText, lastModified: whole },
+      file: { ...place, size: whole, mediaType: isString, lastModified: whole },
     }),
     MOST_FOLDER_ENTRIES,
   ),
