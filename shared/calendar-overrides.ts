@@ -1,4 +1,5 @@
 import { type JsonObject, object } from './json.ts'
+import { unescapePointer } from './json-pointer.ts'
 
 /**
  * The exceptions of a series (RFC 8984): for each date a patch, whose keys are JSON pointers into the series and whose
@@ -67,7 +68,7 @@ export function rootOf(pointer: string): string {
 }
 
 function stepsOf(pointer: string): string[] {
-  return pointer.split('/').map((step) => step.replaceAll('~1', '/').replaceAll('~0', '~'))
+  return pointer.split('/').map(unescapePointer)
 }
 
 function setMember(parent: JsonObject, name: string, value: unknown): void {

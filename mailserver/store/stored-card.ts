@@ -1,6 +1,6 @@
 import { invalidProperties } from '../../server/jmap-host/errors.ts'
-import { unescapePointer } from '../../server/jmap-host/references.ts'
 import { type JsonObject, object } from '../../shared/json.ts'
+import { unescapePointer } from '../../shared/json-pointer.ts'
 
 const texts = ['@type', 'version', 'created', 'kind', 'language', 'prodId', 'uid', 'updated']
 const maps = [

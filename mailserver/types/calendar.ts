@@ -1,7 +1,7 @@
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
 import { pointerPatched } from '../../server/jmap-host/pointer-patch.ts'
-import { unescapePointer } from '../../server/jmap-host/references.ts'
 import { type JsonObject, object } from '../../shared/json.ts'
+import { unescapePointer } from '../../shared/json-pointer.ts'
 import { isZone } from '../calendar/stored-event.ts'
 import { changesOf } from '../protocol/changes.ts'
 import { accountOf, type Context, type DataType } from '../protocol/context.ts'

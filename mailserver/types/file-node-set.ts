@@ -1,7 +1,7 @@
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
-import { unescapePointer } from '../../server/jmap-host/references.ts'
 import { FILE_RIGHTS, type FileRight } from '../../shared/files.ts'
 import type { JsonObject } from '../../shared/json.ts'
+import { unescapePointer } from '../../shared/json-pointer.ts'
 import type { Context } from '../protocol/context.ts'
 import { setObjects } from '../protocol/set.ts'
 import type { Account } from '../store/account.ts'

@@ -1,6 +1,6 @@
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
-import { unescapePointer } from '../../server/jmap-host/references.ts'
 import { type JsonObject, object } from '../../shared/json.ts'
+import { unescapePointer } from '../../shared/json-pointer.ts'
 import { type Context, metadataExtension } from '../protocol/context.ts'
 import { setObjects } from '../protocol/set.ts'
 import { may, visibleMailboxes } from '../store/access.ts'

@@ -1,5 +1,5 @@
-import { unescapePointer } from '../../server/jmap-host/references.ts'
 import type { JsonObject } from '../../shared/json.ts'
+import { unescapePointer } from '../../shared/json-pointer.ts'
 import { changesSince } from '../protocol/changes.ts'
 import { accountOf, type Context, type DataType, metadataExtension } from '../protocol/context.ts'
 import { getObjects } from '../protocol/get.ts'

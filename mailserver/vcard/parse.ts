@@ -1,5 +1,5 @@
-import { unescapePointer } from '../../server/jmap-host/references.ts'
 import { type JsonObject, object } from '../../shared/json.ts'
+import { pointer, unescapePointer } from '../../shared/json-pointer.ts'
 import { components, nameKinds, ownAddressKinds, usedAddressParts } from './components.ts'
 import { dateOf, timeOf, zoneOf } from './dates.ts'
 import { firstVcard, parts, unescaped, type VcardLine } from './lines.ts'
@@ -156,7 +156,7 @@ class CardReader {
     const types = line.parameters.get('type') ?? []
     line.parameters.delete('type')
     this.#mark('relatedTo', text, { relation: Object.fromEntries(types.map((type) => [type.toLowerCase(), true])) })
-    this.#keepParameters(line, `relatedTo/${text.replaceAll('~', '~0').replaceAll('/', '~1')}`)
+    this.#keepParameters(line, `relatedTo/${pointer(text)}`)
   }
 
   #addPronouns(line: VcardLine, text: string) {

@@ -1,4 +1,5 @@
 import { type JsonObject, object } from '../../shared/json.ts'
+import { pointer } from '../../shared/json-pointer.ts'
 import type { VcardLine } from './lines.ts'
 
 const altIdOf = ({ parameters }: VcardLine) => (parameters.get('altid') ?? parameters.get('alt-id'))?.[0]
@@ -39,7 +40,7 @@ function commonLanguage(lines: readonly VcardLine[]): string | undefined {
 export function differences(original: JsonObject, translated: JsonObject, above = ''): [string, unknown][] {
   return Object.entries(translated).flatMap(([name, value]): [string, unknown][] => {
     const before = original[name]
-    const path = above + name.replaceAll('~', '~0').replaceAll('/', '~1')
+    const path = above + pointer(name)
     if (object(value) && object(before)) return differences(before, value, `${path}/`)
     return JSON.stringify(value) === JSON.stringify(before) ? [] : [[path, value]]
   })

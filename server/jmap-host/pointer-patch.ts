@@ -1,6 +1,6 @@
 import { type JsonObject, object } from '../../shared/json.ts'
+import { unescapePointer } from '../../shared/json-pointer.ts'
 import { invalidProperties } from './errors.ts'
-import { unescapePointer } from './references.ts'
 
 /** An object after a patch whose keys are JSON pointers of any depth; null removes what a pointer names. */
 export function pointerPatched(before: JsonObject, patch: JsonObject): JsonObject {

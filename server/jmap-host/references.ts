@@ -1,4 +1,5 @@
 import { type JsonObject, object } from '../../shared/json.ts'
+import { unescapePointer } from '../../shared/json-pointer.ts'
 import { MethodError } from './errors.ts'
 
 /** A method call, or the answer to one. */
@@ -43,8 +44,4 @@ function evaluate(value: unknown, [step, ...rest]: string[]): unknown {
   const key = unescapePointer(step)
   if (Array.isArray(value)) return /^\d+$/.test(key) ? evaluate(value[Number(key)], rest) : undefined
   return object(value) && Object.hasOwn(value, key) ? evaluate(value[key], rest) : undefined
-}
-
-export function unescapePointer(step: string): string {
-  return step.replaceAll('~1', '/').replaceAll('~0', '~')
 }

@@ -1,5 +1,6 @@
 import { applyOverride, overridesOf } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, object, text, trueKeys } from '../../../shared/json.ts'
+import { pointer } from '../../../shared/json-pointer.ts'
 import { ruleStarts } from '../../../shared/recurrence.ts'
 import { canonicalJson } from '../../jmap/revision.ts'
 import { escaped } from '../../lib/content-line.ts'
@@ -397,9 +398,9 @@ function missing(meant: JsonObject, read: JsonObject, path = ''): [pointer: stri
   const names = new Set([...Object.keys(meant), ...Object.keys(read)])
   return [...names].flatMap((name): [string, unknown][] => {
     const [one, other] = [meant[name], read[name]]
-    const pointer = `${path}${name.replaceAll('~', '~0').replaceAll('/', '~1')}`
+    const place = path + pointer(name)
     if (canonicalJson(one ?? null) === canonicalJson(other ?? null)) return []
-    return object(one) && object(other) ? missing(one, other, `${pointer}/`) : [[pointer, one ?? null]]
+    return object(one) && object(other) ? missing(one, other, `${place}/`) : [[place, one ?? null]]
   })
 }
 

@@ -1,5 +1,6 @@
 import { mergeOverride, type OverridePatch, overrideAt, overridesOf } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, object, text, trueKeys, whole } from '../../../shared/json.ts'
+import { pointer } from '../../../shared/json-pointer.ts'
 import { type Check, exactRecord, isAnything, oneOf, optional } from '../../../shared/record.ts'
 import type { AlertActionResult, AlertOptions } from '../../../shared/reminders.ts'
 import { isUuid } from '../../../shared/uuid.ts'
@@ -202,8 +203,8 @@ function alertChange(
 
 /** Whether an exception says anything of a reminder. */
 function touches(patch: OverridePatch, alertId: string): boolean {
-  const pointer = `alerts/${alertId.replaceAll('~', '~0').replaceAll('/', '~1')}`
-  const isNamed = Object.keys(patch).some((name) => name === pointer || name.startsWith(`${pointer}/`))
+  const path = `alerts/${pointer(alertId)}`
+  const isNamed = Object.keys(patch).some((name) => name === path || name.startsWith(`${path}/`))
   return isNamed || (object(patch.alerts) && Object.hasOwn(patch.alerts, alertId))
 }
 

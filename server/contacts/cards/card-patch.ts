@@ -1,28 +1,12 @@
 import { type JsonObject, object } from '../../../shared/json.ts'
-import { pointer } from '../../jmap/patches.ts'
+import { pointer } from '../../../shared/json-pointer.ts'
+import { COLLECTIONS } from './card-members.ts'
 import { canonicalJson } from './fingerprint.ts'
 
 /** How far down a change is written singly: to the members of an entry, or to those of the name. Else a member is whole. */
 const DEPTHS = new Map([
   ['name', 1],
-  ...[
-    'organizations',
-    'nicknames',
-    'emails',
-    'phones',
-    'addresses',
-    'anniversaries',
-    'personalInfo',
-    'titles',
-    'onlineServices',
-    'calendars',
-    'schedulingAddresses',
-    'media',
-    'notes',
-    'links',
-    'cryptoKeys',
-    'directories',
-  ].map((name): [string, number] => [name, 2]),
+  ...[...COLLECTIONS, 'cryptoKeys', 'directories'].map((name): [string, number] => [name, 2]),
 ])
 
 /**

@@ -4,6 +4,7 @@ import { Failure } from '../../jmap/failure.ts'
 import { batches } from '../../jmap/ids.ts'
 import { fromAnswer } from '../../jmap/joint-reads.ts'
 import { mostObjects } from '../../jmap/limits.ts'
+import { COLLECTIONS, LINKS, SETS } from '../cards/card-members.ts'
 import type { ContactsJmap } from '../cards/contacts-jmap.ts'
 import { canonicalJson } from '../cards/fingerprint.ts'
 import { contactSnapshot } from '../cards/snapshot.ts'
@@ -17,28 +18,8 @@ const MOST_REFERENCES = 1000
 /** Most bytes of the media of one contact. */
 const MEDIA_LIMIT = 8_388_608
 const LINK_PROPERTIES = ['id', 'uid', 'kind', 'members', 'relatedTo', 'addressBookIds']
-const LINKS = ['members', 'relatedTo']
 /** Maps of which a card must hold exactly the keys that it was sent. */
-const MAPS = new Set([
-  'organizations',
-  'nicknames',
-  'emails',
-  'phones',
-  'addresses',
-  'anniversaries',
-  'personalInfo',
-  'onlineServices',
-  'calendars',
-  'schedulingAddresses',
-  'media',
-  'titles',
-  'notes',
-  'links',
-  'members',
-  'relatedTo',
-  'keywords',
-  'addressBookIds',
-])
+const MAPS = new Set([...COLLECTIONS, ...LINKS, ...SETS])
 
 interface CardsAtOnce {
   state: string

@@ -1,34 +1,12 @@
 import type { MergeChoices, MergeConflict } from '../../../shared/contact-merges.ts'
 import { type JsonObject, object, text, trueKeys } from '../../../shared/json.ts'
+import { pointer, unescapePointer } from '../../../shared/json-pointer.ts'
 import { byteLength } from '../../../shared/plain-text.ts'
 import { Failure } from '../../jmap/failure.ts'
-import { pointer } from '../../jmap/patches.ts'
+import { COLLECTIONS, FURTHER_COLLECTIONS, SETS } from '../cards/card-members.ts'
 import { contactFingerprint } from '../cards/fingerprint.ts'
 import { importMarker, rowContent, withImportMarker, withoutImportMarker } from '../transfer/preserved-rows.ts'
 
-/**
- * Maps of entries, of which every different one is kept. Organizations come first: titles point at them.
- * Stored merge histories are planned anew whenever they are read: nothing here may come out differently.
- */
-const COLLECTIONS = [
-  'organizations',
-  'nicknames',
-  'emails',
-  'phones',
-  'addresses',
-  'anniversaries',
-  'personalInfo',
-  'onlineServices',
-  'calendars',
-  'schedulingAddresses',
-  'media',
-  'titles',
-  'notes',
-  'links',
-]
-/** The same since the second rules: of two keys nobody wants to lose one. */
-const FURTHER_COLLECTIONS = ['cryptoKeys', 'directories', 'preferredLanguages']
-const SETS = ['addressBookIds', 'keywords']
 const IDENTITY = ['id', 'uid', 'created', 'updated']
 const OWN_RULE = new Set([...IDENTITY, ...COLLECTIONS, ...SETS, 'name', 'localizations'])
 const MOST_CARDS = 10
@@ -226,9 +204,9 @@ class Merge {
 
   #renamedPath(path: string, index: number): string {
     const [name = '', id, ...rest] = path.split('/')
-    const renames = this.#renames[index]![unescaped(name)]
-    if (id === undefined || !renames || !Object.hasOwn(renames, unescaped(id))) return path
-    return [name, pointer(renames[unescaped(id)]!), ...rest].join('/')
+    const renames = this.#renames[index]![unescapePointer(name)]
+    if (id === undefined || !renames || !Object.hasOwn(renames, unescapePointer(id))) return path
+    return [name, pointer(renames[unescapePointer(id)]!), ...rest].join('/')
   }
 
   #localizations(given: Offer[], names: JsonObject): JsonObject {
@@ -341,10 +319,6 @@ function isNamePath(path: string): boolean {
 
 function objectOf(value: unknown): JsonObject {
   return object(value) ? value : {}
-}
-
-function unescaped(step: string): string {
-  return step.replaceAll('~1', '/').replaceAll('~0', '~')
 }
 
 export function invalidMerge(message: string): Failure {

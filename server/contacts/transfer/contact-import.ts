@@ -13,6 +13,7 @@ import { isId } from '../../jmap/ids.ts'
 import { createObject, updateObject, type WriteWords } from '../../jmap/object-write.ts'
 import { memberPatch } from '../../jmap/patches.ts'
 import { isRevision } from '../../jmap/revision.ts'
+import { COLLECTIONS, FURTHER_COLLECTIONS, LINKS, SETS } from '../cards/card-members.ts'
 import { contactSummary, SUMMARY_PROPERTIES } from '../cards/contact-summary.ts'
 import { ContactsJmap, type StoredCard } from '../cards/contacts-jmap.ts'
 import { canonicalJson, contactFingerprint } from '../cards/fingerprint.ts'
@@ -27,39 +28,9 @@ const MOST_COPIES = 200
 const MOST_TRIES = 8
 /** What belongs to a card itself (RFC 9553); mail servers may refuse everything else. */
 const KNOWN = new Set([
-  '@type',
-  'version',
-  'created',
-  'kind',
-  'language',
-  'members',
-  'prodId',
-  'relatedTo',
-  'uid',
-  'updated',
-  'name',
-  'nicknames',
-  'organizations',
-  'speakToAs',
-  'titles',
-  'emails',
-  'onlineServices',
-  'phones',
-  'preferredLanguages',
-  'calendars',
-  'schedulingAddresses',
-  'addresses',
-  'cryptoKeys',
-  'directories',
-  'links',
-  'media',
-  'localizations',
-  'anniversaries',
-  'keywords',
-  'notes',
-  'personalInfo',
-  'vCard',
-  'addressBookIds',
+  ...['@type', 'version', 'created', 'kind', 'language', 'prodId', 'uid', 'updated'],
+  ...['name', 'speakToAs', 'localizations', 'vCard'],
+  ...[COLLECTIONS, FURTHER_COLLECTIONS, LINKS, SETS].flat(),
 ])
 
 const isImportAction = record<ContactImportAction>({
