@@ -131,6 +131,8 @@ describe.each(imapServers)('mail at $name', ({ start, isThere }) => {
       return list({ mailboxId })
     }
     const { state: position } = await get<{ state: string }>('api/mail-notifications')
+    // Nobody misses new mail because other mail has gone.
+    await other.remove('INBOX', 'Letter 99')
     const source = Buffer.from('From: Cleo <cleo@tavro.test>\r\nSubject: Brand new\r\n\r\n')
     expect(subjects(await changed(other.append('INBOX', [{ source }])))[0]).toBe('Brand new')
     expect(await get('api/mail-notifications', { state: position })).toMatchObject({
