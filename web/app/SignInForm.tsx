@@ -235,6 +235,7 @@ function Username({ server, value, onChange }: CredentialProps) {
     <Field label={server.appPassword ? 'Email address' : 'Email or username'}>
       <input
         ref={takeFocus}
+        type={server === OTHER || server === BRIDGE ? 'email' : 'text'}
         name="username"
         autoComplete="username"
         autoCapitalize="none"
