@@ -12,7 +12,7 @@ import { type AccessChange, changeAccessBelow, openedFor, without } from '../acc
 import { type FileNode, fileKind, fileRevision, isOlderForm } from '../file-node.ts'
 import { folderName } from '../file-tree.ts'
 import type { FilesJmap } from '../files-jmap.ts'
-import { editedItems } from '../turns/in-turn.ts'
+import { editedItems, inFolderTurn } from '../turns/in-turn.ts'
 import { Overtaken, uncertain } from '../writing/file-change.ts'
 
 const MOST_ROUNDS = 20
@@ -79,9 +79,7 @@ export class FileSharing {
   async save(action: unknown): Promise<ShareResult> {
     if (!isShareAction(action) || !Object.keys(action.rights ?? {}).every((right) => SHARE_RIGHTS.includes(right)))
       throw invalid('Choose a person and valid access permissions.')
-    const { turns, address } = this.#files
-    if (!turns) return this.#save(action)
-    return turns.withTreeMutation(address, async () => {
+    return inFolderTurn(this.#files, async () => {
       // Access can always be taken away, also from somebody who never closes a document.
       const isGiving = granted(action.rights ?? undefined).length > 0
       const edited = isGiving ? (await editedItems(this.#files)).get(action.id) : undefined

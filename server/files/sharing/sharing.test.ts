@@ -2,8 +2,10 @@ import { afterEach, describe, expect, test } from 'vitest'
 import type { SeedFile } from '../../../mailserver/seed.ts'
 import type { MailServer } from '../../../mailserver/server.ts'
 import type { ShareRights } from '../../../shared/sharing.ts'
+import { inspectFile } from '../browsing/chosen-files.ts'
 import { filePage } from '../browsing/file-page.ts'
 import { ANN, BOB, blobStatus, busyFilesOf, fileServer, filesOf, READ } from '../testing.ts'
+import { FileActions } from '../writing/file-actions.ts'
 import { FileSharing } from './file-sharing.ts'
 
 const DATE = new Date('2020-01-01T00:00:00Z')
@@ -121,6 +123,24 @@ test('sharing goes on while somebody else saves, and stops when the access has c
   const action = await shareAction('F', WRITE)
   held('F').shareWith.set(server.account('cleo@example.org').id, READ)
   await expect(sharing.save(action)).rejects.toMatchObject({ code: 'FILES_CHANGED' })
+})
+
+test('what moves into a folder while its access ends stays open to nobody', async () => {
+  const names = Array.from({ length: 10 }, (_, index) => `${index}`)
+  await start(['F', ...names].map((name) => ({ path: `${name}/in/a.txt`, content: 'x' })))
+  await share('F', WRITE)
+  const actions = new FileActions(await filesOf(server))
+  const moves = names.map(async (name) => {
+    const { id, revision } = (await inspectFile(await filesOf(server), held(name).id)).node
+    const action = { kind: 'update', operationId: crypto.randomUUID(), id, revision, name, parentId: held('F').id }
+    return actions.save(action)
+  })
+  await Promise.all([share('F', null), ...moves])
+  expect(
+    stored()
+      .nodes.all()
+      .filter(({ shareWith }) => shareWith.size > 0),
+  ).toEqual([])
 })
 
 test('people are found, but neither the owner nor who shares; what cannot be granted is told', async () => {

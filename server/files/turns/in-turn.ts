@@ -1,6 +1,7 @@
 import type { Failure } from '../../jmap/failure.ts'
 import { batches } from '../../jmap/ids.ts'
 import { mostObjects } from '../../jmap/limits.ts'
+import { inTurn } from '../../jmap/turns.ts'
 import type { FilesJmap } from '../files-jmap.ts'
 import type { FileChange } from '../writing/file-change.ts'
 import { lockMismatch } from './document-locks.ts'
@@ -15,19 +16,28 @@ export async function inFileTurn<T>(
   work: (refusal: Refusal) => Promise<T>,
 ): Promise<T> {
   const { turns, address } = files
-  if (!turns) return work(() => undefined)
   const refusal: Refusal = (change) => {
-    const lock = 'id' in change ? turns.locks.find({ ...address, nodeId: change.id }) : undefined
+    const lock = 'id' in change ? turns?.locks.find({ ...address, nodeId: change.id }) : undefined
     return lock && lockMismatch(lock)
   }
-  if (!changes.some(changesFolders)) {
-    const ids = changes.flatMap((change) => ('id' in change ? change.id : []))
-    return turns.withNodes(address, ids, () => work(refusal))
-  }
-  return turns.withTreeMutation(address, async () => {
-    const edited = await editedItems(files)
-    return work((change) => refusal(change) ?? (changesFolders(change) ? edited.get(change.id) : undefined))
-  })
+  if (changes.some(changesFolders))
+    return inFolderTurn(files, async () => {
+      const edited = await editedItems(files)
+      return work((change) => refusal(change) ?? (changesFolders(change) ? edited.get(change.id) : undefined))
+    })
+  const ids = changes.flatMap((change) => ('id' in change ? change.id : []))
+  return turns ? turns.withNodes(address, ids, () => work(refusal)) : work(refusal)
+}
+
+/**
+ * Runs a change of an account's folders, or of who may use them, after all others: a file that moves into a folder while
+ * somebody loses access to that must not stay open to him.
+ */
+export function inFolderTurn<T>({ turns, address }: FilesJmap, work: () => Promise<T>): Promise<T> {
+  const { serverUrl, accountId } = address
+  return inTurn(JSON.stringify(['folders', serverUrl, accountId]), 1, () =>
+    turns ? turns.withTreeMutation(address, work) : work(),
+  )
 }
 
 function changesFolders(change: FileChange): change is Extract<FileChange, { kind: 'update' | 'delete' }> {
