@@ -6,6 +6,7 @@ import { Permissions } from './permissions.ts'
 import type { AppWindow, MenuItem, Platform, Question } from './platform.ts'
 import { externalUrl, sameOrigin } from './policy.ts'
 import { CAPABILITY, type DesktopRuntime, type DesktopRuntimeOptions, ORIGIN, startDesktop } from './runtime/runtime.ts'
+import { readSettings } from './runtime/settings-file.ts'
 import type { ReleaseSource } from './updates/release.ts'
 import { updatePolicy } from './updates/update-policy.ts'
 import { Updater } from './updates/updater.ts'
@@ -22,19 +23,21 @@ export interface DesktopAppOptions {
   /** Of an installed copy; absent when it runs from its sources. */
   packageType?: string
   releases?: ReleaseSource
+  /** Puts a package in the place of this one; fails when the user or the system refuses. */
+  install(path: string): Promise<void>
   env?: Record<string, string | undefined>
   fetcher?: DesktopRuntimeOptions['fetcher']
   bridgeConnect?: DesktopRuntimeOptions['bridgeConnect']
 }
 
-/** How the application ended: with a package to install, and whether it is to start again after that. */
+/** How the application ended, and whether somebody wants it again. */
 export interface Ending {
   status: number
-  update?: string
   restart: boolean
 }
 
 const PREFERENCES = 'desktop-preferences.json'
+const TOUCH_TIMEOUT = 5000
 const SETUP = `${ORIGIN}/desktop/setup`
 
 /** The application around the page: its window, its place beside the clock, and its end. */
@@ -47,19 +50,20 @@ export class DesktopApp {
   #permissions?: Permissions
   #updater?: Updater
   #closeToTray = true
-  #hasTray = false
+  #isFullScreen = false
   #downloads = 0
   /** The user wants to end it: closing the window then really closes it. */
   #quitting = false
   #closing = false
   #restart = false
   #linkAsked = false
-  /** Somebody opened the application while it was ending. */
-  #wantedAgain = false
+  /** It is to be seen: it was not started in the tray, or somebody has opened it since. */
+  #isWanted: boolean
 
   constructor(options: DesktopAppOptions) {
     this.#options = options
     this.#platform = options.platform
+    this.#isWanted = !options.hidden
   }
 
   /** Runs until the application ends. */
@@ -74,23 +78,39 @@ export class DesktopApp {
 
   /** Somebody opens the application, which is there already. */
   open(): void {
-    if (this.#closing) this.#wantedAgain = true
+    // Whoever opens it while it ends gets it afterwards.
+    if (this.#closing) this.#restart = true
     else this.showWindow()
   }
 
-  showWindow = (): void => this.#window?.show()
+  showWindow = (): void => {
+    this.#isWanted = true
+    this.#window?.show()
+  }
 
   /** Ends it, after the page was asked. */
   async quit(): Promise<void> {
-    if (this.#closing || !this.#window) return this.#close()
-    if (this.#downloads > 0 && !(await this.#mayStopDownloads())) return
+    if (this.#closing || !this.#window) return this.end()
+    if (this.#downloads > 0 && !(await this.#mayStopDownloads())) return this.#stay()
     this.#quitting = true
-    // A question that nobody sees would hold it up for ever; the page asks only where there is something to lose.
-    this.#window.close()
+    // The page asks only where there is something to lose.
+    this.#window?.close()
+  }
+
+  /** Ends it without a question: nobody is there to answer. What the server is still writing gets done. */
+  async end(status = 0): Promise<void> {
+    if (this.#closing) return
+    this.#closing = true
+    this.#updater?.stop()
+    await this.#runtime?.close()
+    await this.#platform.close()
+    // The system asks for a password then, so only when the user has ended it.
+    if (this.#quitting && this.#updater?.ready) await this.#install(this.#updater.ready)
+    this.#end.resolve({ status, restart: this.#restart })
   }
 
   async #start(): Promise<void> {
-    const { directory, staticDir, fetcher, bridgeConnect, hidden } = this.#options
+    const { directory, staticDir, fetcher, bridgeConnect } = this.#options
     const platform = this.#platform
     await mkdir(directory, { recursive: true, mode: 0o700 })
     this.#closeToTray = await readCloseToTray(directory)
@@ -114,9 +134,11 @@ export class DesktopApp {
     this.#permissions = await Permissions.open(directory, ORIGIN, platform)
     this.#window = await this.#openWindow(runtime)
     this.#updater = this.#makeUpdater()
-    await this.#showMenus()
-    await this.#window.load(runtime.configured ? `${ORIGIN}/?connect=1` : SETUP)
-    if (!hidden) this.#window.show()
+    this.#showMenus()
+    if (!(await platform.hasTray())) console.error('Tray unavailable: there is no place for its icon.')
+    if (platform.name === 'darwin') touchMailServer(directory, fetcher).catch(() => {})
+    await this.#window?.load(runtime.configured ? `${ORIGIN}/?connect=1` : SETUP)
+    if (this.#isWanted) this.#window?.show()
   }
 
   /** The key to the saved sign-ins. When it cannot be had, the user decides how to go on. */
@@ -156,6 +178,7 @@ export class DesktopApp {
     return platform.openWindow(options, {
       closing: () => this.#windowClosing(),
       closed: () => this.#windowClosed(),
+      quit: () => void this.quit(),
       link: (url) => this.#openOutside(url),
       leaving: () => this.#mayLeave(),
       permission: (request) => this.#permissions!.request(request),
@@ -170,30 +193,41 @@ export class DesktopApp {
           message: 'The download was interrupted. Try downloading it again.',
           buttons: ['OK'],
         }),
-      fullScreen: () => this.#markFullScreen(),
+      fullScreen: (on) => {
+        this.#isFullScreen = on
+        this.#markFullScreen()
+      },
       loaded: () => this.#markFullScreen(),
     })
   }
 
-  #windowClosing(): void {
-    if (this.#quitting || this.#closing || !this.#hasTray || !this.#closeToTray) return void this.quit()
-    this.#window?.hide()
+  async #windowClosing(): Promise<void> {
+    const staysInTray = !this.#quitting && this.#closeToTray && (await this.#platform.hasTray())
+    if (staysInTray) this.#window?.hide()
+    else await this.quit()
   }
 
   #windowClosed(): void {
     this.#window = undefined
-    this.#updater?.stop()
-    this.#close()
+    this.end()
   }
 
-  /** What the server is still writing gets done first. */
-  async #close(status = 0): Promise<void> {
-    if (this.#closing) return
-    this.#closing = true
-    await this.#runtime?.close()
-    await this.#platform.close()
-    const update = status === 0 ? this.#updater?.ready : undefined
-    this.#end.resolve({ status, update, restart: this.#restart || this.#wantedAgain })
+  /** The user wants to go on after all. */
+  #stay(): void {
+    this.#quitting = false
+    this.#restart = false
+  }
+
+  async #install(path: string): Promise<void> {
+    try {
+      await this.#options.install(path)
+    } catch (error) {
+      console.error(`The update was not installed: ${(error as Error).message}`)
+      const detail = `You still have version ${this.#options.version}. Tavro will offer the update again.`
+      const message = 'The update was not installed.'
+      await this.#platform.ask({ kind: 'error', title: 'Updates', message, detail, buttons: ['OK'] }).catch(() => {})
+      await this.#platform.close()
+    }
   }
 
   async #failed(error: unknown): Promise<void> {
@@ -203,7 +237,7 @@ export class DesktopApp {
     const isTold =
       error instanceof LockedVault || (!this.#options.hidden && (await this.#platform.ask(question).catch(() => false)))
     if (!isTold) console.error(`Desktop startup failed: ${message}`)
-    await this.#close(1)
+    await this.end(1)
   }
 
   async #mayLeave(): Promise<boolean> {
@@ -216,10 +250,8 @@ export class DesktopApp {
       chosen: 0,
       escape: 0,
     })
-    if (button === 1) return true
-    this.#quitting = false
-    this.#restart = false
-    return false
+    if (button !== 1) this.#stay()
+    return button === 1
   }
 
   async #mayStopDownloads(): Promise<boolean> {
@@ -263,9 +295,9 @@ export class DesktopApp {
       escape: 0,
     })
     if (button !== 1) return
+    this.#window?.resetPermissions()
     try {
       await this.#permissions!.reset()
-      this.#window?.resetPermissions()
       this.#window?.run("window.dispatchEvent(new Event('tavro-notification-preferences'))")
     } catch {
       const message = 'Permissions could not be reset. Try again.'
@@ -275,13 +307,13 @@ export class DesktopApp {
 
   async #setCloseToTray(value: boolean): Promise<void> {
     this.#closeToTray = value
-    await this.#showMenus()
+    this.#showMenus()
     await writeWhole(join(this.#options.directory, PREFERENCES), JSON.stringify({ closeToTray: value })).catch(
       ({ message }) => console.error(`Preferences could not be saved: ${message}`),
     )
   }
 
-  async #showMenus(): Promise<void> {
+  #showMenus(): void {
     const separator: MenuItem = { kind: 'separator' }
     const quit: MenuItem = { kind: 'action', label: 'Quit Tavro', shortcut: 'Ctrl+Q', run: () => void this.quit() }
     const closeToTray: MenuItem = {
@@ -300,7 +332,7 @@ export class DesktopApp {
         items: [...roles('reload', 'resetZoom', 'zoomIn', 'zoomOut'), separator, ...roles('fullScreen')],
       },
     ])
-    this.#hasTray = await this.#platform.showTray({
+    this.#platform.showTray({
       tooltip: 'Tavro',
       menu: [open, separator, ...actions, separator, closeToTray, separator, quit],
       onClick: () => void this.#toggleWindow(),
@@ -328,7 +360,7 @@ export class DesktopApp {
     return {
       state: async () => ({ maximized: (await this.#window?.isMaximized()) ?? false }),
       act: async (action) => {
-        if (action === 'close') this.#windowClosing()
+        if (action === 'close') await this.#windowClosing()
         else if (action === 'minimize' || action === 'maximize') this.#window?.act(action)
       },
     }
@@ -337,7 +369,8 @@ export class DesktopApp {
   /** Only where the page draws the frame does it need to know. */
   #markFullScreen(): void {
     if (this.#platform.name !== 'win32') return
-    this.#window?.run('window.dispatchEvent(new Event("tavro-desktop-layout"))')
+    const mark = `document.documentElement.toggleAttribute('data-desktop-full-screen', ${this.#isFullScreen})`
+    this.#window?.run(`${mark}; window.dispatchEvent(new Event('tavro-desktop-layout'))`)
   }
 
   #makeUpdater(): Updater {
@@ -360,6 +393,13 @@ export class DesktopApp {
 
 function roles(...names: Extract<MenuItem, { kind: 'role' }>['role'][]): MenuItem[] {
   return names.map((role) => ({ kind: 'role', role }))
+}
+
+/** macOS asks whether an application may use the local network when it first does: better now than during a sign-in. */
+async function touchMailServer(directory: string, fetcher: DesktopAppOptions['fetcher'] = fetch): Promise<void> {
+  const { server } = await readSettings(directory)
+  const signal = AbortSignal.timeout(TOUCH_TIMEOUT)
+  if (server) await fetcher(server.sessionUrl, { method: 'HEAD', redirect: 'manual', signal })
 }
 
 async function readCloseToTray(directory: string): Promise<boolean> {

@@ -1,10 +1,10 @@
 // The desktop application: node desktop/main.ts [--user-data-dir=PROFILE] [--background]
-import { execFileSync, spawn } from 'node:child_process'
+import { execFile, spawn } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { isAbsolute, join, resolve } from 'node:path'
-import { parseArgs } from 'node:util'
-import { DesktopApp } from './app.ts'
+import { parseArgs, promisify } from 'node:util'
+import { DesktopApp, type DesktopAppOptions } from './app.ts'
 import type { Platform } from './platform.ts'
 import { QtPlatform } from './qt/qt-platform.ts'
 import { keyStoreOver, systemSecrets } from './qt/secret-service.ts'
@@ -26,11 +26,15 @@ const installed = readJson<{ packageType: string; releases?: ReleaseSource }>(jo
 const { version } = readJson<{ version: string }>(join(root, 'package.json'))!
 
 mkdirSync(directory, { recursive: true, mode: 0o700 })
-const instance = await onlyInstance(resolve(directory), () => app?.open())
-const app = instance && new DesktopApp(await options())
-if (app) await end(await app.run())
+const app = new DesktopApp(await options())
+const instance = await onlyInstance(resolve(directory), () => app.open())
+if (instance) {
+  // So the system ends a session.
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => app.end())
+  await end(await app.run())
+}
 
-async function options() {
+async function options(): Promise<DesktopAppOptions> {
   return {
     platform: new QtPlatform({
       name,
@@ -44,28 +48,18 @@ async function options() {
     hidden: values.background,
     packageType: installed?.packageType,
     releases: installed?.releases,
+    // With the system's own question for the password.
+    install: async (path) => void (await promisify(execFile)('pkexec', ['dpkg', '--install', path])),
   }
 }
 
-async function end({ status, update, restart }: Awaited<ReturnType<DesktopApp['run']>>): Promise<void> {
+async function end({ status, restart }: Awaited<ReturnType<DesktopApp['run']>>): Promise<void> {
   await new Promise((closed) => instance!.close(closed))
-  const isInstalled = update === undefined || install(update)
-  if (restart || !isInstalled) {
-    const again = spawn(process.execPath, process.argv.slice(1), { detached: true, stdio: 'ignore' })
-    again.unref()
+  if (restart) {
+    const args = process.argv.slice(1).filter((arg) => arg !== '--background')
+    spawn(process.execPath, args, { detached: true, stdio: 'ignore' }).unref()
   }
   process.exit(status)
-}
-
-/** With the system's own question for the password. False when it was refused or failed: what is there stays. */
-function install(path: string): boolean {
-  try {
-    execFileSync('pkexec', ['dpkg', '--install', path], { stdio: 'inherit' })
-    return true
-  } catch (error) {
-    console.error(`The update was not installed: ${(error as Error).message}`)
-    return false
-  }
 }
 
 function defaultProfile(): string {

@@ -8,8 +8,9 @@ export interface Platform {
   ask(question: Question): Promise<Answer>
   /** In the system's browser. */
   openLink(url: string): void
-  /** Shows or changes the icon beside the clock; false where there is no place for one. */
-  showTray(tray: Tray): Promise<boolean>
+  /** Shows or changes the icon beside the clock, as soon as there is a place for one. */
+  showTray(tray: Tray): void
+  hasTray(): Promise<boolean>
   /** The menu of the application, with the shortcuts in it. */
   setMenu(menus: Menu[]): void
   /** Ends the program that draws the window. */
@@ -41,6 +42,8 @@ export interface WindowEvents {
   /** The user wants to close it. */
   closing(): void
   closed(): void
+  /** The system wants the application to end. */
+  quit(): void
   /** A page wants to open or to lead to an address elsewhere. */
   link(url: string): void
   /** The page asks not to be left. True leaves it all the same. */

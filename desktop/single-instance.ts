@@ -9,16 +9,20 @@ import { join } from 'node:path'
  */
 export async function onlyInstance(directory: string, opened: () => void): Promise<Server | undefined> {
   const address = process.platform === 'win32' ? `\\\\.\\pipe\\${directory}\\tavro` : join(directory, 'instance')
-  if (await isAnswered(address)) return undefined
-  // What a crash has left behind.
-  if (process.platform !== 'win32') await rm(address, { force: true })
   const server = createServer((socket) => {
     socket.on('error', () => {})
     socket.end()
     opened()
   })
-  server.listen(address)
-  await once(server, 'listening')
+  const listen = () => once(server.listen(address), 'listening')
+  try {
+    await listen()
+  } catch {
+    if (await isAnswered(address)) return undefined
+    // A crash has left it behind.
+    await rm(address, { force: true })
+    await listen()
+  }
   return server.unref()
 }
 

@@ -15,13 +15,13 @@ export class LockedVault extends Error {}
 
 /** The key of the vault, which the system's key store locks; nothing where there is no safe one. */
 export async function vaultKey(directory: string, keyStore: KeyStore): Promise<Buffer | undefined> {
-  if (!(await keyStore.available())) return undefined
   const path = join(directory, FILE)
   const encrypted = await readIfThere(path)
-  if (encrypted === undefined) return newKey(directory, path, keyStore)
-  const text = await keyStore.decrypt(encrypted).catch(() => {
-    throw new LockedVault('The system key store could not unlock your saved sign-in.')
-  })
+  const isAvailable = await keyStore.available()
+  if (encrypted === undefined) return isAvailable ? newKey(directory, path, keyStore) : undefined
+  // One that is not there now may be there again after the next try.
+  const text = isAvailable && (await keyStore.decrypt(encrypted).catch(() => undefined))
+  if (!text) throw new LockedVault('The system key store could not unlock your saved sign-in.')
   const key = Buffer.from(text, 'base64')
   if (key.length !== KEY_LENGTH) throw new LockedVault('The saved sign-in key is invalid.')
   return key

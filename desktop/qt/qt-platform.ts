@@ -90,7 +90,8 @@ export class QtPlatform implements Platform {
     const id = this.#next()
     const answer = this.#answerTo(id)
     this.#send({ do: 'ask', with: { id, question } })
-    return (await answer) as Answer
+    // Nobody answers when the program has ended.
+    return ((await answer) as Answer | undefined) ?? { button: question.escape ?? 0, checked: false }
   }
 
   openLink(url: string): void {
@@ -102,9 +103,13 @@ export class QtPlatform implements Platform {
     this.#do('menu', { items: items.filter(({ kind }) => kind !== 'separator') })
   }
 
-  async showTray(tray: Tray): Promise<boolean> {
+  showTray(tray: Tray): void {
     this.#tray = tray
-    return (await this.#do('tray', { tooltip: tray.tooltip, items: this.#items('tray', tray.menu) })) === true
+    this.#do('tray', { tooltip: tray.tooltip, items: this.#items('tray', tray.menu) })
+  }
+
+  async hasTray(): Promise<boolean> {
+    return (await this.#do('hasTray')) === true
   }
 
   close(): Promise<void> {
@@ -113,11 +118,13 @@ export class QtPlatform implements Platform {
 
   async #start(switches: string[]): Promise<void> {
     const { icon, packages, env = process.env } = this.#options
-    const program = spawn('python3', [join(import.meta.dirname, 'shell.py')], {
+    // The system's own, not one that the user has put before it: the package was made for that.
+    const program = spawn(packages ? '/usr/bin/python3' : 'python3', [join(import.meta.dirname, 'shell.py')], {
       stdio: ['pipe', 'pipe', 'inherit'],
       env: {
         ...env,
         ...(packages && { PYTHONPATH: packages }),
+        PYTHONDONTWRITEBYTECODE: '1',
         TAVRO_ICON: icon,
         QTWEBENGINE_CHROMIUM_FLAGS: [env.QTWEBENGINE_CHROMIUM_FLAGS ?? '', ...SWITCHES, ...switches.map(quoted)].join(
           ' ',
@@ -125,6 +132,8 @@ export class QtPlatform implements Platform {
       },
     })
     this.#program = program
+    // It can end before it has read everything.
+    program.stdin!.on('error', () => {})
     const ready = Promise.withResolvers<void>()
     program.once('error', ready.reject)
     program.once('exit', () => {
@@ -145,12 +154,18 @@ export class QtPlatform implements Platform {
     if (!program || program.exitCode !== null) return
     program.stdin!.end()
     await once(program, 'exit')
+    this.#forget()
+  }
+
+  #forget(): void {
+    for (const answer of this.#waiting.values()) answer(undefined)
+    this.#waiting.clear()
   }
 
   /** Without its window the application is over. */
   #lost(): void {
     this.#program = undefined
-    for (const answer of this.#waiting.values()) answer(undefined)
+    this.#forget()
     this.#events?.closed()
   }
 
@@ -188,6 +203,7 @@ export class QtPlatform implements Platform {
         return events?.fullScreen(on)
       case 'closing':
       case 'closed':
+      case 'quit':
       case 'leaving':
       case 'downloadFailed':
       case 'loaded':
@@ -206,7 +222,8 @@ export class QtPlatform implements Platform {
     })
   }
 
-  #do(name: string, values: object = {}): Promise<unknown> {
+  async #do(name: string, values: object = {}): Promise<unknown> {
+    if (!this.#program) return undefined
     const id = this.#next()
     const answer = this.#answerTo(id)
     this.#send({ do: name, ask: id, with: values })

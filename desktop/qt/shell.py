@@ -9,8 +9,8 @@ import os
 import sys
 
 import shiboken6
-from PySide6.QtCore import QEventLoop, QSocketNotifier, QUrl, Qt
-from PySide6.QtGui import QAction, QDesktopServices, QIcon, QKeySequence
+from PySide6.QtCore import QEvent, QEventLoop, QSocketNotifier, QTimer, QUrl, Qt
+from PySide6.QtGui import QAction, QColor, QDesktopServices, QIcon, QKeySequence
 from PySide6.QtPrintSupport import QPrintDialog, QPrinter
 from PySide6.QtWebEngineCore import (
     QWebEngineDownloadRequest,
@@ -24,6 +24,8 @@ from PySide6.QtWebEngineCore import (
 from PySide6.QtWebEngineWidgets import QWebEngineView
 from PySide6.QtWidgets import QApplication, QCheckBox, QFileDialog, QMainWindow, QMenu, QMessageBox, QSystemTrayIcon
 
+from surroundings import Notifications, show_progress
+
 ICONS = {
     "question": QMessageBox.Icon.Question,
     "information": QMessageBox.Icon.Information,
@@ -35,8 +37,11 @@ PERMISSIONS = {
     QWebEnginePermission.PermissionType.Geolocation: "geolocation",
 }
 
+# Milliseconds: a page that fails again and again must not keep the computer busy.
+AFTER_CRASH = 1000
+
 ROLES = {
-    "reload": ("Reload", "Ctrl+R", lambda window: window.page.triggerAction(QWebEnginePage.WebAction.Reload)),
+    "reload": ("Reload", "Ctrl+R", lambda window: window.reload()),
     "resetZoom": ("Actual Size", "Ctrl+0", lambda window: window.view.setZoomFactor(1)),
     "zoomIn": ("Zoom In", "Ctrl++", lambda window: window.zoom(1.1)),
     "zoomOut": ("Zoom Out", "Ctrl+-", lambda window: window.zoom(1 / 1.1)),
@@ -52,11 +57,16 @@ class Line:
         self.waiting = {}
         self.asked = 0
         self.rest = b""
-        self.notifier = QSocketNotifier(0, QSocketNotifier.Type.Read)
+        # The browser for links inherits what looks like the terminal, and many write there or read from it.
+        self.incoming = os.dup(0)
+        self.outgoing = os.fdopen(os.dup(1), "w")
+        os.dup2(os.open(os.devnull, os.O_RDONLY), 0)
+        os.dup2(2, 1)
+        self.notifier = QSocketNotifier(self.incoming, QSocketNotifier.Type.Read)
         self.notifier.activated.connect(self.read)
 
     def read(self):
-        data = os.read(0, 65536)
+        data = os.read(self.incoming, 65536)
         if not data:
             QApplication.exit(0)
             return
@@ -69,8 +79,8 @@ class Line:
                 self.handle(message)
 
     def tell(self, **message):
-        sys.stdout.write(json.dumps(message) + "\n")
-        sys.stdout.flush()
+        self.outgoing.write(json.dumps(message) + "\n")
+        self.outgoing.flush()
 
     def ask(self, event, answered, **values):
         self.asked += 1
@@ -126,7 +136,7 @@ class Window(QMainWindow):
         self.line = line
         self.origin = options["origin"]
         self.downloads = set()
-        self.notification = None
+        self.notifications = Notifications(tray)
         self.setWindowTitle("Tavro")
         self.resize(1360, 940)
         self.setMinimumSize(360, 560)
@@ -150,14 +160,15 @@ class Window(QMainWindow):
         settings.setAttribute(QWebEngineSettings.WebAttribute.AllowRunningInsecureContent, False)
         settings.setAttribute(QWebEngineSettings.WebAttribute.FullScreenSupportEnabled, True)
         settings.setAttribute(QWebEngineSettings.WebAttribute.NavigateOnDropEnabled, False)
-        self.page.setBackgroundColor(Qt.GlobalColor.black)
+        self.page.setBackgroundColor(QColor("#0a1a2a"))
         self.page.newWindowRequested.connect(lambda request: line.tell(event="link", url=request.requestedUrl().toString()))
         self.page.permissionRequested.connect(self.permission)
         self.page.fileSystemAccessRequested.connect(self.folder)
-        self.page.fullScreenRequested.connect(lambda request: request.accept())
+        self.page.fullScreenRequested.connect(self.full_screen_requested)
         self.page.printRequested.connect(self.print)
         self.page.windowCloseRequested.connect(self.closed)
         self.page.loadFinished.connect(lambda _: line.tell(event="loaded"))
+        self.page.renderProcessTerminated.connect(lambda *_: QTimer.singleShot(AFTER_CRASH, self.page, self.reload))
         for name in options["granted"]:
             self.permission_named(name).grant()
 
@@ -188,14 +199,11 @@ class Window(QMainWindow):
             request.reject()
 
     def notify(self, notification):
-        self.notification = notification
         notification.show()
-        self.line.tell(event="notification", title=notification.title())
-        tray.showMessage(notification.title(), notification.message(), application_icon())
+        self.notifications.show(notification)
 
-    def notification_clicked(self):
-        if self.notification:
-            self.notification.click()
+    def reload(self):
+        self.page.triggerAction(QWebEnginePage.WebAction.Reload)
 
     def download(self, download):
         if download.page() is not self.page or not self.line.wait("download", url=download.url().toString()):
@@ -209,15 +217,23 @@ class Window(QMainWindow):
         download.setDownloadDirectory(os.path.dirname(path))
         download.setDownloadFileName(os.path.basename(path))
         self.downloads.add(download)
+        download.receivedBytesChanged.connect(self.show_downloads)
         download.isFinishedChanged.connect(lambda: self.download_ended(download))
         download.accept()
         self.line.tell(event="downloads", running=len(self.downloads))
+        self.show_downloads()
 
     def download_ended(self, download):
         self.downloads.discard(download)
         self.line.tell(event="downloads", running=len(self.downloads))
+        self.show_downloads()
         if download.state() == QWebEngineDownloadRequest.DownloadState.DownloadInterrupted:
             self.line.tell(event="downloadFailed")
+
+    def show_downloads(self):
+        received = sum(download.receivedBytes() for download in self.downloads)
+        total = sum(download.totalBytes() for download in self.downloads)
+        show_progress(received / total if total > 0 else 0, len(self.downloads) > 0)
 
     def print(self):
         printer = QPrinter()
@@ -227,6 +243,11 @@ class Window(QMainWindow):
 
     def zoom(self, factor):
         self.view.setZoomFactor(self.view.zoomFactor() * factor)
+
+    def full_screen_requested(self, request):
+        request.accept()
+        if request.toggleOn() != self.isFullScreen():
+            self.toggle_full_screen()
 
     def toggle_full_screen(self):
         self.setWindowState(self.windowState() ^ Qt.WindowState.WindowFullScreen)
@@ -251,6 +272,15 @@ class Window(QMainWindow):
         self.activateWindow()
 
 
+class Application(QApplication):
+    def event(self, event):
+        # From the Dock, or at the end of the session.
+        if event.type() == QEvent.Type.Quit and shell.window:
+            shell.line.tell(event="quit")
+            return True
+        return super().event(event)
+
+
 class Shell:
     def __init__(self):
         self.line = Line(self.handle)
@@ -264,7 +294,6 @@ class Shell:
 
     def do_open(self, **options):
         self.window = Window(self.line, options)
-        tray.messageClicked.connect(self.window.notification_clicked)
 
     def do_load(self, url):
         self.window.page.load(QUrl(url))
@@ -336,8 +365,6 @@ class Shell:
         self.window.addActions(self.actions)
 
     def do_tray(self, tooltip, items):
-        if not QSystemTrayIcon.isSystemTrayAvailable():
-            return False
         menu = QMenu()
         for item in items:
             if item["kind"] == "separator":
@@ -347,8 +374,11 @@ class Shell:
         tray.setToolTip(tooltip)
         tray.setContextMenu(menu)
         self.menu = menu
+        # Also where there is no place for it yet: at the start of a session the panel comes later.
         tray.show()
-        return True
+
+    def do_hasTray(self):
+        return QSystemTrayIcon.isSystemTrayAvailable()
 
     def action(self, item, parent):
         if item["kind"] == "role":
@@ -376,10 +406,11 @@ def application_icon():
     return QIcon(os.environ["TAVRO_ICON"])
 
 
-app = QApplication(sys.argv)
+app = Application(sys.argv)
 app.setApplicationName("Tavro")
 app.setDesktopFileName("tavro")
 app.setWindowIcon(application_icon())
+app.styleHints().setColorScheme(Qt.ColorScheme.Dark)
 app.setQuitOnLastWindowClosed(False)
 tray = QSystemTrayIcon(application_icon())
 shell = Shell()

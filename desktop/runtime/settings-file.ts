@@ -1,3 +1,4 @@
+import { rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { object } from '../../shared/json.ts'
 import { readIfThere, writeWhole } from '../files.ts'
@@ -12,11 +13,23 @@ export interface Settings {
   provider?: string
 }
 
-/** Never what the user did not type: each entry is made anew from its address. */
+const FILE = 'settings.json'
+
+/** Those that cannot be read are put aside: sign-ins wait until their server is named again. */
 export async function readSettings(directory: string): Promise<Settings> {
-  const text = await readIfThere(join(directory, 'settings.json'))
+  const path = join(directory, FILE)
+  const text = await readIfThere(path)
   if (text === undefined) return { servers: [] }
-  const saved: unknown = JSON.parse(text)
+  try {
+    return settingsIn(JSON.parse(text))
+  } catch {
+    await rename(path, `${path}.damaged`)
+    return { servers: [] }
+  }
+}
+
+/** Never what the user did not type: each entry is made anew from its address. */
+function settingsIn(saved: unknown): Settings {
   if (!object(saved) || !Array.isArray(saved.servers)) throw new Error('The saved settings cannot be read.')
   const servers = saved.servers.map((server) => connection(object(server) ? server.sessionUrl : server))
   const { server, provider } = saved
@@ -28,5 +41,5 @@ export async function readSettings(directory: string): Promise<Settings> {
 }
 
 export function writeSettings(directory: string, settings: Settings): Promise<void> {
-  return writeWhole(join(directory, 'settings.json'), JSON.stringify(settings))
+  return writeWhole(join(directory, FILE), JSON.stringify(settings))
 }

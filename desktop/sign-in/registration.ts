@@ -28,7 +28,7 @@ export interface DesktopRegistration extends Discovery {
 export function desktopCallback(origin: string): string {
   const url = URL.parse(origin)
   const isListener = url?.origin === origin && url.protocol === 'http:' && url.hostname === '127.0.0.1'
-  if (!isListener || Number(url.port) < 1024) throw new Error('The desktop sign-in listener is unavailable.')
+  if (!isListener || Number(url.port) < 1024) throw refused('The desktop sign-in listener is unavailable.')
   return `${origin}/desktop/oauth/callback`
 }
 
