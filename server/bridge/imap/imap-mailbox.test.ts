@@ -84,6 +84,15 @@ test('a search without an answer has found nothing, and one that is refused has 
   await expect(mailbox.search('INBOX', all)).rejects.toMatchObject({ kind: 'rejected' })
 })
 
+test('a provider that allows a single connection is not taken for one that refuses the password', async () => {
+  const script: Record<string, string[]> = { 'UID SEARCH': ['* SEARCH 2'] }
+  const { mailbox, commands } = await mailboxAt(script)
+  script.LOGIN = ['NO [AUTHENTICATIONFAILED] Login failed']
+  const search = () => mailbox.search('INBOX', { field: 'text', value: 'x' })
+  expect([await search(), await search()]).toEqual([[2], [2]])
+  expect(commands.filter((command) => command.startsWith('LOGIN'))).toHaveLength(2)
+})
+
 test('ranges are read in their order, unless they name more messages than there can be', async () => {
   const ranges = (range: string) => ({ 'UID SEARCH': [`* ESEARCH (TAG "x") UID ALL ${range}`] })
   const { mailbox, commands } = await mailboxAt(ranges('7,9:11'), 'IMAP4rev1 ESEARCH')

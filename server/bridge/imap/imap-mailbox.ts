@@ -10,6 +10,8 @@ import { type Credentials, signInToImap } from './sign-in.ts'
 
 /** Providers count the connections of a mailbox, and other programs have theirs. */
 const MOST_APART = 3
+/** Milliseconds before one more is tried, after the provider has refused it. */
+const PAUSE = 60_000
 /** Milliseconds for what takes long, beside the time for its bytes. */
 const LONG_TIMEOUT = 120_000
 /** Bytes that are read without anybody having to wait for them. */
@@ -21,6 +23,8 @@ interface Lines {
   quick: ImapLine
   apart: ImapLine[]
   open: () => ImapLine
+  /** Until when there are enough of them. */
+  enoughUntil: number
 }
 
 /** A mailbox at an IMAP server. */
@@ -37,7 +41,7 @@ export class ImapMailbox implements MailboxConnection {
 
   static at(endpoint: MailEndpoint, credentials: Credentials, lookup?: OutsideTransport['lookup']): ImapMailbox {
     const open = () => new ImapLine((end) => signInToImap(endpoint, credentials, end, lookup))
-    return new ImapMailbox({ quick: open(), apart: [], open })
+    return new ImapMailbox({ quick: open(), apart: [], open, enoughUntil: 0 })
   }
 
   get capabilities(): ReadonlySet<string> {
@@ -128,26 +132,31 @@ export class ImapMailbox implements MailboxConnection {
   }
 
   async #apart<T>(work: (session: ImapSession) => Promise<T>, unit: Unit = {}): Promise<T> {
+    const lines = this.#lines
     const line = this.#freeLine()
-    const { quick } = this.#lines
     const asked = { ...unit, asker: this.#asker }
     const isOpen = await line
       .run(async () => true, { asker: this.#asker })
       .catch((error: unknown) => {
-        if (error instanceof BridgeError && error.kind === 'busy') return false
+        // Some call the password wrong when there are too many connections. The first one would know.
+        if (error instanceof BridgeError && (error.kind === 'busy' || error.kind === 'auth')) return false
         throw error
       })
+    if (!isOpen && line.waiting === 0) {
+      lines.apart = lines.apart.filter((each) => each !== line)
+      lines.enoughUntil = Date.now() + PAUSE
+    }
     // Where the provider allows no further connection, others have to wait after all.
-    return (isOpen ? line : quick).run(work, asked)
+    return (isOpen ? line : lines.quick).run(work, asked)
   }
 
   #freeLine(): ImapLine {
-    const { quick, apart, open } = this.#lines
+    const { quick, apart, open, enoughUntil } = this.#lines
     if (quick.isClosed) return quick
     const free = apart.find(({ waiting }) => waiting === 0)
     if (free) return free
-    if (apart.length < MOST_APART) return apart[apart.push(open()) - 1]!
-    return apart.reduce((best, line) => (line.waiting < best.waiting ? line : best))
+    if (apart.length < MOST_APART && Date.now() >= enoughUntil) return apart[apart.push(open()) - 1]!
+    return apart.reduce((best, line) => (line.waiting < best.waiting ? line : best), apart[0] ?? quick)
   }
 }
 

@@ -29,16 +29,16 @@ export async function changedEmails({ sinceState, maxChanges }: JsonObject, call
   const reached = new Map<string, FolderStatus>()
   for (const { path, status } of open(now)) {
     const old = before.folders.get(path)?.status
-    const id = (uid: number) => emailId({ path, uidValidity: old!.uidValidity!, uid })
     const arrived = old && (await arrivals(call, path, old, status!))
-    if (arrived) {
-      const isMoved = (uid: number) => wasMoved(account, id(uid))
-      created.push(...arrived.uids.filter((uid) => !isMoved(uid)).map(id))
-      updated.push(...arrived.uids.filter(isMoved).map(id))
-      reached.set(path, arrived.status)
+    if (!arrived) {
+      isAllTold = false
+      continue
     }
-    const changed = isAllTold && arrived && (await markedMessages(call, path, arrived.status, status!))
-    if (changed) updated.push(...changed.filter((uid) => uid < old.uidNext!).map(id))
+    const ids = (uids: number[]) => uids.map((uid) => emailId({ path, uidValidity: old.uidValidity!, uid }))
+    for (const id of ids(arrived.uids)) (wasMoved(account, id) ? updated : created).push(id)
+    reached.set(path, arrived.status)
+    const marked = isAllTold ? await markedMessages(call, path, arrived.status, status!) : undefined
+    if (marked) updated.push(...ids(marked.filter((uid) => uid < old.uidNext!)))
     else isAllTold = false
   }
   const most = whole(maxChanges, 1) ? maxChanges : MOST_CHANGES
