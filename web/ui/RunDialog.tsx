@@ -8,13 +8,15 @@ import { ProgressLine } from './ProgressLine.tsx'
 import type { ReviewedRun } from './use-reviewed-run.ts'
 import './run-dialog.css'
 
+type ShownRun = Pick<ReviewedRun<ReviewedRow>, 'busy' | 'begun' | 'pausing' | 'progress' | 'error' | 'status' | 'stop'>
+
 interface RunDialogProps {
   area?: string
   title: string
   /** Names the close button: "Close calendar import". */
   closeLabel: string
   className?: string
-  run: ReviewedRun<ReviewedRow>
+  run: ShownRun
   /** The button that ends what runs: "Stop after current entry". */
   stop: string
   /** Told until the present row has ended. */
@@ -28,7 +30,14 @@ interface RunDialogProps {
   /** The browser asks before the page is left; it always does while rows are written, or something would be lost. */
   holdsWork?: boolean
   /** Given where writing can take hours: the dialog can be put aside then. */
-  besides?: { isAside: boolean; show: string; set(isAside: boolean): void }
+  besides?: {
+    isAside: boolean
+    /** It goes on by itself later. */
+    isWaiting?: boolean
+    /** The button that brings the dialog back: "Show import". */
+    show: string
+    set(isAside: boolean): void
+  }
   onClose(): void
   /** The buttons that go on: the main one last. */
   actions: ReactNode
@@ -40,7 +49,7 @@ export function RunDialog(props: RunDialogProps) {
   const { className = '', run, stop, stopping, close = 'Done', progressLabel, loss, besides } = props
   const { busy, begun, pausing, progress, error, status } = run
   const [asking, setAsking] = useState(false)
-  const setAside = busy && begun ? besides?.set : undefined
+  const setAside = (busy && begun) || besides?.isWaiting ? besides?.set : undefined
   const leave = () => {
     if (setAside) setAside(true)
     else if (loss) setAsking(true)
@@ -77,11 +86,12 @@ export function RunDialog(props: RunDialogProps) {
                   Continue in background
                 </button>
               )}
-              {busy ? (
+              {busy && (
                 <button type="button" disabled={pausing} onClick={run.stop}>
                   {stop}
                 </button>
-              ) : (
+              )}
+              {!busy && !setAside && (
                 <button type="button" onClick={leave}>
                   {close}
                 </button>

@@ -4,14 +4,10 @@ import type { LiveSource, MailImportMembers } from '../../api/source.ts'
 import { pageClock } from '../../lib/clock.ts'
 import type { TaskState } from '../../lib/task.ts'
 import { useStore } from '../../lib/use-store.ts'
-import { Alert } from '../../ui/Alert.tsx'
-import { AsideBar } from '../../ui/AsideBar.tsx'
-import { Confirmation } from '../../ui/Confirmation.tsx'
-import { Dialog } from '../../ui/Dialog.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { FileButton } from '../../ui/FileButton.tsx'
 import { NamedOptions } from '../../ui/NamedOptions.tsx'
-import { ProgressLine } from '../../ui/ProgressLine.tsx'
+import { RunDialog } from '../../ui/RunDialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { accountSources } from '../../workspace/account.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
@@ -60,166 +56,128 @@ function ImportScreen({ store, sources, onSource, isAside, onAside, onClose }: I
   const state = useStore(store, (now) => now)
   const task = useStore(store.task, (now) => now)
   const [recovering, setRecovering] = useState<ImportReceipt>()
-  const { options, rows, waiting, unread, backups, restoring, preparing, notice, resumesAt } = state
+  const { options, rows, waiting, unread, backups, restoring, preparing, resumesAt } = state
   const { busy, error } = task
-  const [leaving, setLeaving] = useState(false)
-  const isUnderWay = (busy && task.target !== 'options') || resumesAt !== undefined
-  const isUnfinished = isUnderWay || waiting.length > 0 || store.reviewed().length > 0
-  if (leaving && !isUnfinished) setLeaving(false)
-  const close = () => {
-    if (isUnderWay) onAside(true)
-    else if (isUnfinished) setLeaving(true)
-    else onClose()
-  }
+  const isRunning = busy && task.target !== 'options'
+  const isWaiting = resumesAt !== undefined
+  const isUnfinished = waiting.length > 0 || store.reviewed().length > 0
   const holdsFiles = rows.length > 0 || waiting.length > 0 || unread !== undefined
   const isReviewed = rows.some(({ receipt }) => receipt)
 
   return (
-    <>
-      <Dialog
-        title="Import mail"
-        closeLabel="Close import"
-        className="transfer-dialog"
-        holdsWork={isUnfinished}
-        isAside={isAside}
-        onClose={close}
-        footer={
-          <>
-            {leaving && (
-              <Confirmation
-                label="Unfinished import"
-                question="Some of the chosen messages are not imported yet. Close all the same?"
-              >
-                <button type="button" onClick={() => setLeaving(false)}>
-                  Keep the files
-                </button>
-                <button type="button" className="danger" onClick={onClose}>
-                  Close import
-                </button>
-              </Confirmation>
-            )}
-            <ImportFooter store={store} state={state} onClose={close} />
-          </>
-        }
-      >
-        <p>Bring your original messages and attachments into Tavro.</p>
-        <Field label="Mailbox">
-          <select
-            aria-label="Import mailbox"
-            value={store.source.draftScope}
-            disabled={busy || preparing || holdsFiles || backups.length > 0 || sources.length < 2}
-            onChange={(event) => onSource(event.target.value)}
-          >
-            {sources.map((source) => (
-              <option key={source.draftScope} value={source.draftScope}>
-                {accountText(source)}
-              </option>
-            ))}
-          </select>
-        </Field>
-        {!options && !error && <StatusLine busy>Loading import history...</StatusLine>}
-        {options && !options.enabled && (
-          <p className="note">
-            Importing is disabled for this connection. You can still check previous import results.
-          </p>
-        )}
-        {options?.enabled && (
-          <ImportChoices store={store} state={state} disabled={busy || preparing || holdsFiles || backups.length > 0} />
-        )}
-        {options?.enabled && !unread && <FilePicker store={store} state={state} disabled={busy || preparing} />}
-        {unread && <MboxSettings store={store} files={unread} format={state.format} disabled={busy} />}
-        {options?.enabled && (
-          <p className="note">
-            Review first, then import. Identical emails already in this mailbox are skipped without changing their
-            folders or read status.
-          </p>
-        )}
-        {backups.length > 0 && (
-          <section className="transfer-part" aria-label="Backup organization">
-            <h3>Folder and label information found</h3>
-            <Field label="Restore mode">
-              <select
-                aria-label="Backup restore mode"
-                value={restoring ? 'restore' : 'messages'}
-                disabled={busy || preparing || rows.some(({ file, receipt }) => file.backup && receipt)}
-                onChange={(event) =>
-                  store.set({ restoring: event.target.value === 'restore', destinations: undefined })
-                }
-              >
-                <option value="restore">Restore saved organization</option>
-                <option value="messages">Import messages only, using the choices above</option>
-              </select>
-            </Field>
-            {restoring ? (
-              <BackupFolderMapping
-                backups={backups}
-                owner={store.source}
-                locked={busy || isReviewed}
-                onReady={(destinations) => store.set({ destinations })}
-                onWorking={(working) => store.set({ preparing: working })}
-                onChanged={() => {
-                  store.changed()
-                  void store.reload()
-                }}
-              />
-            ) : (
-              <p className="note">
-                Saved folders, flags and received dates will not be applied. Messages use the destination and choices
-                above.
-              </p>
-            )}
-          </section>
-        )}
-        <ImportQueue store={store} rows={rows} folders={options?.folders ?? []} busy={busy} onReview={setRecovering} />
-        {waiting.length > 0 && !state.importsAll && (
-          <p className="note">
-            {waiting.length.toLocaleString()} more {waiting.length === 1 ? 'message waits' : 'messages wait'}. Review
-            the first ones, then import all: each of the others is reviewed just before it comes in.
-          </p>
-        )}
-        {resumesAt !== undefined && (
-          <p role="status" className="transfer-wait">
-            The mail server takes no more for now. Tavro goes on by itself at {timeOf(resumesAt)}, as long as this
-            window stays open.{!state.importsAll && ' Import what is ready meanwhile.'}
-          </p>
-        )}
-        {error && <Alert>{error}</Alert>}
-        <StatusLine>{notice}</StatusLine>
-        {options && (
-          <ImportHistory store={store} items={options.items} rows={rows} busy={busy} onReview={setRecovering} />
-        )}
-        {recovering && (
-          <ImportRecoveryDialog
-            api={store.source.mailImport!}
-            receipt={recovering}
-            onResolved={(receipt) => {
-              store.take(receipt)
-              setRecovering(undefined)
-              store.changed()
-              store.set({
-                notice:
-                  receipt.phase === 'present'
-                    ? 'The selected message matches the original file. The import is resolved; no email was changed.'
-                    : 'Import status was already updated.',
-              })
-            }}
-            onClose={() => setRecovering(undefined)}
-          />
-        )}
-      </Dialog>
-      {isAside && (
-        <AsideBar
-          holdsWork={isUnfinished}
-          label="Mail import"
-          status={
-            busy ? importStatus(task) : resumesAt ? `The import goes on at ${timeOf(resumesAt)}.` : error || notice
-          }
-          progress={task.progress}
-          show="Show import"
-          onShow={() => onAside(false)}
+    <RunDialog
+      title="Import mail"
+      closeLabel="Close import"
+      className="transfer-dialog"
+      run={{ ...task, busy: isRunning, begun: true, status: importStatus(state, task), stop: store.task.pause }}
+      stop="Pause"
+      stopping={task.target === 'import' ? 'Pausing after the current message finishes.' : 'Pausing...'}
+      progressLabel="Mail import"
+      loss={isUnfinished ? LOSS : undefined}
+      holdsWork={isWaiting}
+      besides={{ isAside, isWaiting, show: 'Show import', set: onAside }}
+      onClose={onClose}
+      actions={!isRunning && <ImportButtons store={store} state={state} />}
+    >
+      <p>Bring your original messages and attachments into Tavro.</p>
+      <Field label="Mailbox">
+        <select
+          aria-label="Import mailbox"
+          value={store.source.draftScope}
+          disabled={busy || preparing || holdsFiles || backups.length > 0 || sources.length < 2}
+          onChange={(event) => onSource(event.target.value)}
+        >
+          {sources.map((source) => (
+            <option key={source.draftScope} value={source.draftScope}>
+              {accountText(source)}
+            </option>
+          ))}
+        </select>
+      </Field>
+      {!options && !error && <StatusLine busy>Loading import history...</StatusLine>}
+      {options && !options.enabled && (
+        <p className="note">Importing is disabled for this connection. You can still check previous import results.</p>
+      )}
+      {options?.enabled && (
+        <ImportChoices store={store} state={state} disabled={busy || preparing || holdsFiles || backups.length > 0} />
+      )}
+      {options?.enabled && !unread && <FilePicker store={store} state={state} disabled={busy || preparing} />}
+      {unread && <MboxSettings store={store} files={unread} format={state.format} disabled={busy} />}
+      {options?.enabled && (
+        <p className="note">
+          Review first, then import. Identical emails already in this mailbox are skipped without changing their folders
+          or read status.
+        </p>
+      )}
+      {backups.length > 0 && (
+        <section className="transfer-part" aria-label="Backup organization">
+          <h3>Folder and label information found</h3>
+          <Field label="Restore mode">
+            <select
+              aria-label="Backup restore mode"
+              value={restoring ? 'restore' : 'messages'}
+              disabled={busy || preparing || rows.some(({ file, receipt }) => file.backup && receipt)}
+              onChange={(event) => store.set({ restoring: event.target.value === 'restore', destinations: undefined })}
+            >
+              <option value="restore">Restore saved organization</option>
+              <option value="messages">Import messages only, using the choices above</option>
+            </select>
+          </Field>
+          {restoring ? (
+            <BackupFolderMapping
+              backups={backups}
+              owner={store.source}
+              locked={busy || isReviewed}
+              onReady={(destinations) => store.set({ destinations })}
+              onWorking={(working) => store.set({ preparing: working })}
+              onChanged={() => {
+                store.changed()
+                void store.reload()
+              }}
+            />
+          ) : (
+            <p className="note">
+              Saved folders, flags and received dates will not be applied. Messages use the destination and choices
+              above.
+            </p>
+          )}
+        </section>
+      )}
+      <ImportQueue store={store} rows={rows} folders={options?.folders ?? []} busy={busy} onReview={setRecovering} />
+      {waiting.length > 0 && !state.importsAll && (
+        <p className="note">
+          {waiting.length.toLocaleString()} more {waiting.length === 1 ? 'message waits' : 'messages wait'}. Review the
+          first ones, then import all: each of the others is reviewed just before it comes in.
+        </p>
+      )}
+      {resumesAt !== undefined && (
+        <p role="status" className="transfer-wait">
+          The mail server takes no more for now. Tavro goes on by itself at {timeOf(resumesAt)}, as long as this window
+          stays open.{!state.importsAll && ' Import what is ready meanwhile.'}
+        </p>
+      )}
+      {options && (
+        <ImportHistory store={store} items={options.items} rows={rows} busy={busy} onReview={setRecovering} />
+      )}
+      {recovering && (
+        <ImportRecoveryDialog
+          api={store.source.mailImport!}
+          receipt={recovering}
+          onResolved={(receipt) => {
+            store.take(receipt)
+            setRecovering(undefined)
+            store.changed()
+            store.set({
+              notice:
+                receipt.phase === 'present'
+                  ? 'The selected message matches the original file. The import is resolved; no email was changed.'
+                  : 'Import status was already updated.',
+            })
+          }}
+          onClose={() => setRecovering(undefined)}
         />
       )}
-    </>
+    </RunDialog>
   )
 }
 
@@ -328,28 +286,19 @@ function MboxSettings({ store, files, format, disabled }: MboxSettingsProps) {
   )
 }
 
-function ImportFooter({ store, state, onClose }: PartProps & { onClose(): void }) {
-  const task = useStore(store.task, (now) => now)
-  const { busy, target, pausing, progress } = task
+const LOSS = {
+  label: 'Unfinished import',
+  question: 'Some of the chosen messages are not imported yet. Close all the same?',
+  keep: 'Keep the files',
+  leave: 'Close import',
+}
+
+/** What can be done next, while nothing runs. */
+function ImportButtons({ store, state }: PartProps) {
   const { options, rows, waiting, unread, backups, restoring, destinations, preparing } = state
-  if (busy && target !== 'options')
-    return (
-      <>
-        <ProgressLine status={importStatus(task)} progress={progress} label="Import progress" />
-        <button type="button" onClick={onClose}>
-          Continue in background
-        </button>
-        <button type="button" disabled={pausing} onClick={store.task.pause}>
-          Pause
-        </button>
-      </>
-    )
   if (unread)
     return (
       <>
-        <span role="status" className="aside">
-          {unread.length} selected for reading
-        </span>
         <button type="button" onClick={() => store.set({ unread: undefined, notice: '' })}>
           Cancel selection
         </button>
@@ -368,13 +317,11 @@ function ImportFooter({ store, state, onClose }: PartProps & { onClose(): void }
   const all = state.importsAll || (waiting.length > 0 && hasReviewed) ? store.remaining() : 0
   return (
     <>
-      <span role="status" className="aside">
-        {rows.length} {rows.length === 1 ? 'file' : 'files'} selected
-        {waiting.length > 0 && `, ${waiting.length.toLocaleString()} waiting`}
-      </span>
-      <button type="button" onClick={onClose}>
-        Done
-      </button>
+      {state.resumesAt !== undefined && (
+        <button type="button" onClick={() => store.set({ resumesAt: undefined })}>
+          Stop waiting
+        </button>
+      )}
       {hasExpired && (
         <button type="button" disabled={isBlocked} onClick={() => void store.review('expired')}>
           Refresh reviews
@@ -404,20 +351,22 @@ function ImportFooter({ store, state, onClose }: PartProps & { onClose(): void }
   )
 }
 
-function importStatus({ target, pausing, progress }: TaskState): string {
-  return pausing ? pauseStatus(target) : jobStatus(target, progress)
+function importStatus({ rows, waiting, unread, notice, resumesAt }: ImportState, task: TaskState): string {
+  if (task.busy) return jobStatus(task)
+  if (resumesAt !== undefined) return `Goes on at ${timeOf(resumesAt)}.`
+  if (notice) return notice
+  if (unread) return `${unread.length} selected for reading`
+  const more = waiting.length > 0 ? `, ${waiting.length.toLocaleString()} waiting` : ''
+  return `${rows.length} ${rows.length === 1 ? 'file' : 'files'} selected${more}`
 }
 
-function jobStatus(job: string, progress?: { done: number; total: number }): string {
-  if (job === 'import') return 'Importing one message at a time'
-  if (job === 'review') return 'Preparing your review'
-  if (job !== 'scan') return 'Updating import history'
+function jobStatus({ target, progress }: TaskState): string {
+  if (target === 'options') return ''
+  if (target === 'import') return 'Importing one message at a time'
+  if (target === 'review') return 'Preparing your review'
+  if (target !== 'scan') return 'Updating import history'
   if (!progress) return 'Reading archive contents'
   return `Reading ${formatImportSize(progress.done)} of ${formatImportSize(progress.total)}`
-}
-
-function pauseStatus(job: string): string {
-  return job === 'import' ? 'Pausing after the current message finishes.' : 'Pausing...'
 }
 
 function accountText({ accountName, username }: LiveSource): string {
