@@ -1,4 +1,5 @@
 const ADDRESS = /^[^\s<>@,;"\\]+@[^\s<>@,;"\\]+\.[^\s<>@,;"\\]+$/
+const USABLE_ADDRESS = /^[^\s<>@,;]+@[^\s<>@,;]+$/
 const LONGEST_ADDRESS = 320
 const WILDCARD = '*@'
 
@@ -8,6 +9,11 @@ interface Identity {
 
 export function validAddress(value: unknown): value is string {
   return typeof value === 'string' && value.length <= LONGEST_ADDRESS && ADDRESS.test(value)
+}
+
+/** Whether mail can be written to an address that somebody else has noted: also to one of this house, without a dot. */
+export function usableAddress(address: string): boolean {
+  return USABLE_ADDRESS.test(address)
 }
 
 /** Whether a sender stands for all addresses of a domain. */

@@ -16,6 +16,10 @@ export interface ExportTicket {
  */
 export type ImportPhase = 'prepared' | 'pending' | 'imported' | 'present' | 'rejected'
 
+export function isSettled(phase?: ImportPhase): boolean {
+  return phase === 'imported' || phase === 'present' || phase === 'rejected'
+}
+
 /** Where a message from a backup goes, and the marks that it had. */
 export interface ImportOrganization {
   mailboxIds: string[]

@@ -26,3 +26,8 @@ export function plainLine(value: unknown, bytes: number): value is string {
 export function readOneWay(text: string): string {
   return text.replace(/[\u202a-\u202e\u2066-\u2069]/g, '_')
 }
+
+/** The text in one line, without what nobody sees or what turns the reading direction. */
+export function visibleLine(text: string): string {
+  return text.replace(/[\p{Cc}\u202a-\u202e\u2066-\u2069]/gu, ' ')
+}

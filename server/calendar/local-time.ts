@@ -1,6 +1,7 @@
 import { text } from '../../shared/json.ts'
 
-const FORM = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d$/
+/** How a local time is written; the day may not exist. */
+export const LOCAL_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d$/
 const LONGEST_ZONE = 100
 
 /**
@@ -8,7 +9,8 @@ const LONGEST_ZONE = 100
  * that exist. `Temporal` alone would take more: a leap second, a zone behind the time, a fraction.
  */
 export function localTime(value: unknown): Temporal.PlainDateTime {
-  if (typeof value === 'string' && FORM.test(value) && !value.endsWith('60')) return Temporal.PlainDateTime.from(value)
+  if (typeof value === 'string' && LOCAL_TIME.test(value) && !value.endsWith('60'))
+    return Temporal.PlainDateTime.from(value)
   throw new RangeError('Not a local time.')
 }
 

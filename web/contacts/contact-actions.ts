@@ -1,6 +1,6 @@
 import type { ContactSummary } from '../../shared/contacts.ts'
+import { usableAddress } from '../../shared/mail-address.ts'
 import type { Action } from '../ui/action.ts'
-import { isAddress } from '../workspace/recipients/suggestions.ts'
 import type { Contacts } from './contacts-store.ts'
 
 type ContactActionId = 'write' | 'edit' | 'share' | 'export' | 'mail' | 'events'
@@ -14,7 +14,7 @@ export function contactActions(
 ): Record<ContactActionId, Action<ContactActionId>> {
   const { id, kind } = contact
   const { write, openMessage, openEvent } = contacts.workspace.handOvers.state
-  const address = contact.emails.find((email) => isAddress(email.address))?.address
+  const address = contact.emails.find((email) => usableAddress(email.address))?.address
   return {
     write: {
       id: 'write',

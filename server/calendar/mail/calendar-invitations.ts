@@ -17,6 +17,7 @@ import { CalendarActions, eventChanged, memberIds, type Snapshot } from '../cale
 import { isCalendarId } from '../calendars/calendars.ts'
 import { differences, eventFingerprint } from '../events/event-changes.ts'
 import { withoutMembers } from '../events/stored-copies.ts'
+import { LOCAL_TIME } from '../local-time.ts'
 import { dateOfSeries } from '../recurrence/series-dates.ts'
 import { calendarAddress } from './calendar-address.ts'
 
@@ -33,7 +34,6 @@ const isAction = exactRecord<InvitationAction>({
   participantId: isCalendarId,
   status: oneOf('accepted', 'tentative', 'declined'),
 })
-const LOCAL_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d$/
 /** What the mail server writes itself. */
 const OF_SERVER = ['@type', 'iCalendar', 'updated', 'sequence']
 

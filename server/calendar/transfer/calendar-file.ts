@@ -3,7 +3,7 @@ import { type JsonObject, object, text } from '../../../shared/json.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { stringifyIcalendar } from '../conversion/icalendar-text.ts'
 import { toIcalendar } from '../conversion/to-icalendar.ts'
-import { isLocalTime } from '../local-time.ts'
+import { isLocalTime, LOCAL_TIME } from '../local-time.ts'
 import { checkTree, unfit } from './calendar-tree.ts'
 import { checkRecurrenceRules } from './recurrence-check.ts'
 
@@ -14,7 +14,6 @@ const MOST_EXCEPTIONS = 1000
 const LONGEST_UID = 2048
 /** What belongs to the place of an entry on one mail server. */
 const LOCAL_MEMBERS = ['id', 'baseEventId', 'calendarIds', 'method', 'utcStart', 'utcEnd']
-const TIME_FORM = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d$/
 
 export type CalendarFileFormat = 'ics' | 'json'
 
@@ -59,7 +58,7 @@ export function standardEntry(source: JsonObject): JsonObject {
   if (!object(recurrenceOverrides) || Object.keys(recurrenceOverrides).length > MOST_EXCEPTIONS)
     throw unfit('This event has too many recurrence exceptions to export.')
   const overrides = Object.entries(recurrenceOverrides).map(([date, patch]) => {
-    if (!TIME_FORM.test(date) || !object(patch)) throw unfit('A recurrence exception is invalid.')
+    if (!LOCAL_TIME.test(date) || !object(patch)) throw unfit('A recurrence exception is invalid.')
     if (!isLocalTime(date)) throw unfit('A recurrence exception date is invalid.')
     return [date, standardPatch(single, date, patch)]
   })

@@ -1,12 +1,11 @@
 import { object, whole } from '../../../shared/json.ts'
 import { type Check, listOf, oneOf } from '../../../shared/record.ts'
-import { isLocalTime } from '../local-time.ts'
+import { isLocalTime, LOCAL_TIME } from '../local-time.ts'
 import { unfit } from './calendar-tree.ts'
 
 const MOST_RULES = 16
 const isFrequency = oneOf('yearly', 'monthly', 'weekly', 'daily', 'hourly', 'minutely', 'secondly')
 const isWeekday = oneOf('mo', 'tu', 'we', 'th', 'fr', 'sa', 'su')
-const TIME_FORM = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d$/
 
 /** Which numbers select dates; the last column tells those that count from both ends and have no zeroth. */
 const SELECTORS: [member: string, least: number, most: number, hasZero: boolean][] = [
@@ -37,7 +36,7 @@ function checkRule(rule: unknown): void {
   if ([count, interval].some((number) => number !== undefined && !whole(number, 1)))
     throw unfit('A recurrence count or interval is invalid.')
   if (until !== undefined) {
-    if (!TIME_FORM.test(String(until)) || count !== undefined) throw unfit('A recurrence end is invalid.')
+    if (!LOCAL_TIME.test(String(until)) || count !== undefined) throw unfit('A recurrence end is invalid.')
     if (!isLocalTime(until)) throw unfit('A recurrence end date is invalid.')
   }
   if (firstDayOfWeek !== undefined && !isWeekday(firstDayOfWeek)) throw unfit('The recurrence week start is invalid.')

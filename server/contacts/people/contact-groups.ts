@@ -1,12 +1,12 @@
 import { hash } from 'node:crypto'
 import type { GroupMembersPage, GroupRecipients } from '../../../shared/contacts.ts'
 import { type JsonObject, trueKeys, whole } from '../../../shared/json.ts'
+import { usableAddress } from '../../../shared/mail-address.ts'
 import { foundObjects } from '../../jmap/answers.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { batches, isId } from '../../jmap/ids.ts'
 import { contactSummary } from '../cards/contact-summary.ts'
 import { ContactsJmap, type StoredCard } from '../cards/contacts-jmap.ts'
-import { usableAddress } from './contact-addresses.ts'
 
 const PROPERTIES = ['id', 'uid', 'kind', 'name', 'members', 'addressBookIds', 'emails', 'phones', 'organizations']
 const PAGE = 25

@@ -1,5 +1,6 @@
 import type { ContactCardDetail, ContactSummary } from '../../../shared/contacts.ts'
 import type { JsonObject } from '../../../shared/json.ts'
+import { usableAddress } from '../../../shared/mail-address.ts'
 import { foundObjects, shortText } from '../../jmap/answers.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
@@ -8,7 +9,6 @@ import { entriesOf } from '../cards/card-rows.ts'
 import { contactSummary, SUMMARY_PROPERTIES } from '../cards/contact-summary.ts'
 import type { ContactsJmap } from '../cards/contacts-jmap.ts'
 import { listFilter } from '../lists/contact-list.ts'
-import { usableAddress } from './contact-addresses.ts'
 
 const DETAIL_PROPERTIES = ['id', 'titles', 'notes', 'keywords', 'organizations', 'anniversaries', 'name', 'addresses']
 

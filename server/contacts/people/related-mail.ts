@@ -1,5 +1,6 @@
 import type { ContactSummary, RelatedMailPage } from '../../../shared/contacts.ts'
 import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
+import { usableAddress } from '../../../shared/mail-address.ts'
 import { foundObjects, inOrder, invalidAnswer, isIdList } from '../../jmap/answers.ts'
 import { MAIL } from '../../jmap/capabilities.ts'
 import { Failure } from '../../jmap/failure.ts'
@@ -7,7 +8,6 @@ import { fromAnswer } from '../../jmap/joint-reads.ts'
 import { type ReadArea, readCall } from '../../jmap/read-call.ts'
 import { revisionOf } from '../../jmap/revision.ts'
 import type { ContactsJmap } from '../cards/contacts-jmap.ts'
-import { usableAddress } from './contact-addresses.ts'
 import { contact } from './one-contact.ts'
 
 const LONGEST_LIST = 10_000_000

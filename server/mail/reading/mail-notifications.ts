@@ -1,6 +1,7 @@
 import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
 import type { Mailbox } from '../../../shared/mail.ts'
 import type { LatestMailSummary, MailNotificationBatch, NewMailItem } from '../../../shared/notifications.ts'
+import { visibleLine } from '../../../shared/plain-text.ts'
 import { foundIds, foundObjects, invalidAnswer } from '../../jmap/answers.ts'
 import { changesSince, isState } from '../../jmap/changes.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
@@ -12,7 +13,6 @@ const MOST_CHANGES = 100
 const RECENT = 15 * 60_000
 const NOT_ANNOUNCED = ['$seen', '$draft', '$junk']
 /** Control characters, and those that turn the reading direction. */
-const UNSAFE = /[\p{Cc}\u202a-\u202e\u2066-\u2069]/gu
 const INVALID_SUMMARIES = 'The server returned invalid mail summaries.'
 
 /** Tells which new mail came in. It keeps nothing: the caller holds its position, a JMAP Email state. */
@@ -92,5 +92,5 @@ function newMailItem({ id, from, subject, receivedAt }: JsonObject): NewMailItem
 }
 
 function shown(value: unknown): string {
-  return typeof value === 'string' ? value.replace(UNSAFE, ' ').slice(0, LONGEST_TEXT) : ''
+  return typeof value === 'string' ? visibleLine(value).slice(0, LONGEST_TEXT) : ''
 }

@@ -1,5 +1,6 @@
 import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
 import type { RuleModel, RuleSetDetail, RuleSetItem, RuleSetList } from '../../../shared/mail-rules.ts'
+import { visibleLine } from '../../../shared/plain-text.ts'
 import { isBoolean, listOf, record } from '../../../shared/record.ts'
 import type { ServerEntry } from '../../config-types.ts'
 import { SIEVE } from '../../jmap/capabilities.ts'
@@ -25,7 +26,6 @@ const LONGEST_COMPLAINT = 1200
 const SIEVE_TYPE = 'application/sieve'
 /** The automatic replies are kept as a script of this name, in any letter case. */
 const RESERVED = 'vacation'
-const UNFIT_TO_SHOW = /[\p{Cc}\u202a-\u202e\u2066-\u2069]/gu
 
 const ITEM_PROPERTIES = ['id', 'name', 'blobId', 'isActive']
 const isItem = record<RuleSetItem>({
@@ -243,5 +243,5 @@ function withoutMark(source: unknown): unknown {
 function complaint(error: unknown): string {
   const description = object(error) && error.description
   if (typeof description !== 'string') return 'The server rejected the script.'
-  return description.replace(UNFIT_TO_SHOW, ' ').slice(0, LONGEST_COMPLAINT)
+  return visibleLine(description).slice(0, LONGEST_COMPLAINT)
 }

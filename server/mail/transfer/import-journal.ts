@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { type JsonObject, object } from '../../../shared/json.ts'
 import { backupKeyword, distinct, MOST_KEYWORDS } from '../../../shared/mail-backup.ts'
 import type { ImportPhase, ImportReceipt } from '../../../shared/mail-transfer.ts'
+import { isSettled } from '../../../shared/mail-transfer.ts'
 import { isUuid } from '../../../shared/uuid.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
@@ -220,9 +221,7 @@ export function importReceipt({ plan, sinceState: _, ...attempt }: ImportAttempt
   return { ...attempt, ...shown }
 }
 
-export function isOver({ phase }: Pick<ImportAttempt, 'phase'>): boolean {
-  return phase === 'imported' || phase === 'present' || phase === 'rejected'
-}
+const isOver = ({ phase }: Pick<ImportAttempt, 'phase'>) => isSettled(phase)
 
 export function uncertain(): Failure {
   return new Failure(

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { AvailabilityResult, BusyPeriod } from '../../../shared/calendar.ts'
+import { usableAddress } from '../../../shared/mail-address.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { useTask } from '../../ui/use-task.ts'
 import { availabilityWindow } from './availability-window.ts'
@@ -12,8 +13,6 @@ interface AvailabilityPanelProps extends Pick<EditingPlace, 'source' | 'account'
 }
 
 type Result = AvailabilityResult & { error?: string }
-
-const ADDRESS = /^[^\s<>@,;]+@[^\s<>@,;]+$/
 
 const AVAILABILITY_REASON_LABELS: Record<NonNullable<AvailabilityResult['reason']>, string> = {
   notShared: 'Not shared with you',
@@ -37,7 +36,7 @@ export function AvailabilityPanel({ source, account, fields, zone }: Availabilit
 
   const look = async (email: string, signal: AbortSignal): Promise<Result> => {
     if (window.error !== undefined) return unknown(window.error)
-    if (!ADDRESS.test(email)) return unknown('Enter a valid email address')
+    if (!usableAddress(email)) return unknown('Enter a valid email address')
     const { utcStart, utcEnd } = window
     try {
       return await source.availability(account, { email, utcStart, utcEnd }, signal)

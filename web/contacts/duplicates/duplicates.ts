@@ -1,5 +1,5 @@
 import type { ContactSummary } from '../../../shared/contacts.ts'
-import { isAddress } from '../../workspace/recipients/suggestions.ts'
+import { usableAddress } from '../../../shared/mail-address.ts'
 
 const REASONS = ['email', 'phone', 'name'] as const
 
@@ -44,7 +44,7 @@ function matchKeys({ kind, name, emails, phones }: ContactSummary): Omit<Duplica
     reason,
     value,
   })
-  const addresses = emails.map(({ address }) => normalized(address)).filter(isAddress)
+  const addresses = emails.map(({ address }) => normalized(address)).filter(usableAddress)
   const numbers = phones.flatMap(({ number }) => normalizedPhone(number.trim()) ?? [])
   const named = normalized(name)
   return [

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useMemo, useRef } from 'react'
+import { useMemo, useRef } from 'react'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { CLASS } from '../../ui/class-names.ts'
@@ -6,6 +6,7 @@ import { EmptyState } from '../../ui/EmptyState.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { LoadMore } from '../../ui/LoadMore.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useFocusAtRow } from '../../ui/use-focus-at-row.ts'
 import { useFocusBeside } from '../../ui/use-focus-beside.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
 import { workspaceScope } from '../../workspace/account.ts'
@@ -69,7 +70,7 @@ function ContactRows() {
     loadMore: list.more,
   })
   useFocusBeside(scroller)
-  useKeyboardAtRow(scroller)
+  useFocusAtRow(scroller, open?.id)
   const heading = (index: number) => headingOf(rows[index]!, view.sort)
   const picked = useMemo(() => selection && new Set(selection.map(({ id }) => id)), [selection])
   const failure = error || booksError
@@ -120,19 +121,6 @@ function ContactRows() {
       )}
     </div>
   )
-}
-
-/** When a contact closes or is deleted, the keyboard goes on in the list: at its row as long as that is there. */
-function useKeyboardAtRow(list: RefObject<HTMLElement | null>): void {
-  const openId = useStore(useContacts(), ({ open }) => open?.id)
-  const last = useRef(openId)
-  useEffect(() => {
-    const closed = last.current
-    last.current = openId
-    if (openId || !closed || document.activeElement !== document.body) return
-    const row = list.current?.querySelector<HTMLElement>(`[data-scroll-id="${CSS.escape(closed)}"]`)
-    ;(row ?? list.current?.querySelector<HTMLElement>('.contact-row'))?.focus({ preventScroll: true })
-  }, [openId, list])
 }
 
 function ListFooter() {

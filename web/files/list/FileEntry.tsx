@@ -28,7 +28,6 @@ export const FileEntry = memo(function FileEntry({ item, selected, selecting, fu
     <li className={selected ? 'selected' : undefined}>
       <button
         type="button"
-        id={`file-row-${item.id}`}
         className="file-row"
         data-scroll-id={item.id}
         aria-pressed={selected}

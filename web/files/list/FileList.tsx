@@ -1,9 +1,10 @@
-import { type KeyboardEvent, type RefObject, useEffect, useMemo, useRef } from 'react'
+import { type KeyboardEvent, useMemo, useRef } from 'react'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { EmptyState } from '../../ui/EmptyState.tsx'
 import { LoadMore } from '../../ui/LoadMore.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useFocusAtRow } from '../../ui/use-focus-at-row.ts'
 import { useFocusBeside } from '../../ui/use-focus-beside.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
 import { workspaceScope } from '../../workspace/account.ts'
@@ -30,7 +31,7 @@ export function FileList() {
     loadMore: list.more,
   })
   useFocusBeside(scroller)
-  useKeyboardAtRow(scroller)
+  useFocusAtRow(scroller, open?.id)
   const picked = useMemo(() => new Set(selection.map(({ id }) => id)), [selection])
   const starred = useMemo(() => new Set(favorites), [favorites])
   return (
@@ -140,17 +141,4 @@ function Nothing({ view: { query, collection } }: { view: FilesView }) {
       <p>{text}</p>
     </EmptyState>
   )
-}
-
-/** When details close, or their item is deleted, the keyboard goes on in the list. */
-function useKeyboardAtRow(list: RefObject<HTMLElement | null>): void {
-  const openId = useStore(useFiles(), ({ open }) => open?.id)
-  const last = useRef(openId)
-  useEffect(() => {
-    const closed = last.current
-    last.current = openId
-    if (openId || !closed || document.activeElement !== document.body) return
-    const row = document.getElementById(`file-row-${closed}`)
-    ;(row ?? list.current?.querySelector<HTMLElement>('.file-row'))?.focus({ preventScroll: true })
-  }, [openId, list])
 }

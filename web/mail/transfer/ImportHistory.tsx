@@ -1,7 +1,8 @@
 import { useState } from 'react'
 import type { ImportReceipt } from '../../../shared/mail-transfer.ts'
+import { isSettled } from '../../../shared/mail-transfer.ts'
 import { PendingButtons } from './ImportQueue.tsx'
-import { formatImportSize, type ImportRow, isTerminal, stateLabel } from './import-row.ts'
+import { formatImportSize, type ImportRow, stateLabel } from './import-row.ts'
 import type { ImportStore } from './import-store.ts'
 
 const PAGE = 20
@@ -27,7 +28,7 @@ export function ImportHistory({ store, items, rows, busy, onReview }: ImportHist
         <button
           type="button"
           className="link"
-          disabled={busy || !earlier.some(({ phase }) => isTerminal(phase))}
+          disabled={busy || !earlier.some(({ phase }) => isSettled(phase))}
           onClick={() => void store.clearCompleted(earlier)}
         >
           Clear completed

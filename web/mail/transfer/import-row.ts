@@ -1,4 +1,4 @@
-import type { ImportPhase, ImportReceipt, ImportUpload } from '../../../shared/mail-transfer.ts'
+import type { ImportReceipt, ImportUpload } from '../../../shared/mail-transfer.ts'
 import { randomId } from '../../lib/random-id.ts'
 import type { ImportMessageFile } from './message-files.ts'
 
@@ -58,10 +58,6 @@ export function importRow(file: ImportMessageFile, uploadBytes: number): ImportR
 
 export function isImportable({ issue, name, size }: ImportMessageFile, uploadBytes: number): boolean {
   return !issue && /\.eml$/i.test(name) && size >= 1 && size <= uploadBytes
-}
-
-export function isTerminal(phase?: ImportPhase): boolean {
-  return phase === 'imported' || phase === 'present' || phase === 'rejected'
 }
 
 /** A review whose file the server no longer holds. */

@@ -1,5 +1,6 @@
 import { BACKUP_MESSAGE_LIMIT, type MailBackup } from '../../../shared/mail-backup.ts'
 import type { ImportOptions, ImportReceipt, ImportReviewAction } from '../../../shared/mail-transfer.ts'
+import { isSettled } from '../../../shared/mail-transfer.ts'
 import { endOfLimit } from '../../api/after-limit.ts'
 import { ApiError, isSignInOver } from '../../api/request.ts'
 import type { LiveSource, MailImportMembers } from '../../api/source.ts'
@@ -7,15 +8,7 @@ import type { Clock } from '../../lib/clock.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { Store } from '../../lib/store.ts'
 import { Task } from '../../lib/task.ts'
-import {
-  type ImportRow,
-  importRow,
-  isImportable,
-  isTerminal,
-  needsUpload,
-  type RowState,
-  withReceipt,
-} from './import-row.ts'
+import { type ImportRow, importRow, isImportable, needsUpload, type RowState, withReceipt } from './import-row.ts'
 import { type MboxFormat, readMboxMessages } from './mbox-messages.ts'
 import { type ImportMessageFile, type ImportScan, isMbox, looseMessageFile } from './message-files.ts'
 import { type Destinations, restoreAction, type SelectedBackup } from './saved-folders.ts'
@@ -272,7 +265,7 @@ export class ImportStore extends Store<ImportState> {
   clearCompleted = (items: readonly ImportReceipt[]): Promise<boolean> =>
     this.#run('history', async (stop) => {
       for (const item of items)
-        if (isTerminal(item.phase) && !stop.aborted) await this.#api.forget(item).catch(unlessGone)
+        if (isSettled(item.phase) && !stop.aborted) await this.#api.forget(item).catch(unlessGone)
       await this.#history()
     })
 
@@ -323,7 +316,7 @@ export class ImportStore extends Store<ImportState> {
     const isReviewed = row.receipt && !needsUpload(row, Date.now())
     if (!isReviewed && !(await this.#review(row, stop))) return false
     const receipt = this.#row(row.key)?.receipt
-    const isReady = receipt && !isTerminal(receipt.phase) && !this.#row(row.key)?.needsReview
+    const isReady = receipt && !isSettled(receipt.phase) && !this.#row(row.key)?.needsReview
     return !isReady || (!stop.aborted && this.#import(receipt))
   }
 
@@ -515,7 +508,7 @@ export class ImportStore extends Store<ImportState> {
       // An earlier import of the same bytes can stand in the way, and is told in its place.
       this.#update(isMeant, { receipt: done })
       this.take(done)
-      if (isTerminal(done.phase)) for (const { uploadId } of uploads) void this.#api.release(uploadId).catch(() => {})
+      if (isSettled(done.phase)) for (const { uploadId } of uploads) void this.#api.release(uploadId).catch(() => {})
       if (done.phase !== 'pending') return true
       this.set({ notice: 'An import is unconfirmed. Check its status before continuing.' })
       return false
@@ -527,7 +520,7 @@ export class ImportStore extends Store<ImportState> {
       const known = this.state.options?.items.find(({ id }) => id === receipt.id)
       const now = known && isRead ? await this.#settled(known) : known
       if (now) this.take(now)
-      if (isTerminal(now?.phase)) return true
+      if (isSettled(now?.phase)) return true
       // Asked for again, an import that was sent only tells how it stands.
       if (this.state.importsAll && now?.phase !== 'pending') this.set({ resumesAt: this.#endOf(error) })
       // What one message meets need not stop the others, as long as it is known that it was not sent.

@@ -1,5 +1,6 @@
 import { distanceFrom } from '../../../shared/contact-search.ts'
 import type { ContactSummary, GroupRecipients } from '../../../shared/contacts.ts'
+import { usableAddress } from '../../../shared/mail-address.ts'
 
 /** The address that is being typed at the end of a field. */
 interface RecipientQuery {
@@ -14,7 +15,6 @@ export type RecipientSuggestion =
 type Named = Pick<ContactSummary, 'id' | 'kind' | 'name' | 'emails'>
 
 const MOST_SHOWN = 8
-const ADDRESS = /^[^\s<>@,;]+@[^\s<>@,;]+$/
 
 /** Nothing unless the caret is at the end, behind two letters or more. */
 export function trailingRecipientQuery(text: string, caret: number): RecipientQuery | undefined {
@@ -41,7 +41,7 @@ export function addressesInField(text: string): Set<string> {
   const { separators } = scan(text)
   const pieces = [...separators, text.length].map((end, index) => text.slice((separators[index - 1] ?? -1) + 1, end))
   const addresses = pieces.map((piece) => /<([^<>]*)>\s*$/.exec(piece)?.[1] ?? piece.trim())
-  return new Set(addresses.filter(isAddress).map((address) => address.toLowerCase()))
+  return new Set(addresses.filter(usableAddress).map((address) => address.toLowerCase()))
 }
 
 /** What the contacts offer for a field that has these addresses. A group stands before its own address. */
@@ -55,7 +55,7 @@ export function recipientSuggestions(contacts: Named[], present: string, withGro
     if (/[\r\n]/.test(name)) continue
     for (const { address } of emails) {
       const key = `email:${address.toLowerCase()}`
-      if (isAddress(address) && !found.has(key) && !taken.has(address.toLowerCase()))
+      if (usableAddress(address) && !found.has(key) && !taken.has(address.toLowerCase()))
         found.set(key, { kind: 'email', key, name, email: address })
     }
   }
@@ -67,7 +67,7 @@ export function newGroupRecipients(recipients: GroupRecipients['recipients'], pr
   const taken = addressesInField(present)
   return recipients.filter(({ email }) => {
     const address = email.toLowerCase()
-    if (!isAddress(email) || taken.has(address)) return false
+    if (!usableAddress(email) || taken.has(address)) return false
     taken.add(address)
     return true
   })
@@ -93,8 +93,4 @@ function scan(text: string): { separators: number[]; open: boolean } {
     else if (!bracketed && (character === ',' || character === ';')) separators.push(index)
   }
   return { separators, open: quoted || bracketed }
-}
-
-export function isAddress(text: string): boolean {
-  return ADDRESS.test(text)
 }
