@@ -1,11 +1,11 @@
 import { useId } from 'react'
-import { Alert } from './Alert.tsx'
-import { Dialog } from './Dialog.tsx'
-import { CheckField, Field } from './Field.tsx'
-import { Form } from './Form.tsx'
-import { LeaveQuestion } from './LeaveQuestion.tsx'
-import { useForm } from './use-form.ts'
-import { useTask } from './use-task.ts'
+import { Alert } from '../Alert.tsx'
+import { Dialog } from '../Dialog.tsx'
+import { CheckField, Field } from '../Field.tsx'
+import { Form } from '../Form.tsx'
+import { LeaveQuestion } from '../LeaveQuestion.tsx'
+import { useForm } from '../use-form.ts'
+import { useTask } from '../use-task.ts'
 
 /** A dialog with a form as every other is made. Nothing is saved under the name "Inbox". */
 export function GalleryDialog({ onClose }: { onClose(): void }) {

@@ -1,0 +1,2 @@
+/** What the address asks for. */
+export const parameters = new URLSearchParams(location.search)
