@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import type { ComponentType, ReactNode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { askEarly } from './api/early-answers.ts'
 import { AppRoot } from './app/AppRoot.tsx'
@@ -14,23 +14,9 @@ import { takeSectionFromUrl } from './workspace/taken-section.ts'
 
 /** What the address can ask for in place of the mail: the page in other looks, over samples. The first one counts. */
 const REVIEWS = {
-  concept: lazyPart(
-    () => import('./studies/ConceptStudy.tsx').then((part) => part.default),
-    'Opening new directions...',
-    {
-      seldom: true,
-    },
-  ),
-  'theme-lab': lazyPart(() => import('./studies/ThemeLab.tsx').then((part) => part.default), 'Opening theme studies…', {
-    seldom: true,
-  }),
-  'brand-study': lazyPart(
-    () => import('./studies/BrandStudy.tsx').then((part) => part.default),
-    'Opening brand study…',
-    {
-      seldom: true,
-    },
-  ),
+  concept: review(() => import('./studies/ConceptStudy.tsx'), 'Opening new directions...'),
+  'theme-lab': review(() => import('./studies/ThemeLab.tsx'), 'Opening theme studies…'),
+  'brand-study': review(() => import('./studies/BrandStudy.tsx'), 'Opening brand study…'),
 }
 
 enableBackdropClose()
@@ -50,6 +36,10 @@ else if (isSecurePage()) {
 }
 // It also has the page that is shown while Tavro cannot be reached. Nothing on this page waits for it.
 window.addEventListener('load', () => ensureNotificationWorker().catch(() => {}))
+
+function review(load: () => Promise<{ default: ComponentType }>, waiting: string): ComponentType {
+  return lazyPart(() => load().then((part) => part.default), waiting, { seldom: true })
+}
 
 function show(page: ReactNode): void {
   createRoot(document.getElementById('root')!).render(<ViewErrorBoundary>{page}</ViewErrorBoundary>)

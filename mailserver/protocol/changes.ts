@@ -14,7 +14,6 @@ export function changesSince(account: Account, type: string, args: JsonObject, n
   return changes
 }
 
-/** The changes method of a type. */
 export function changesOf(type: string, find = accountOf): Method {
   return (args, context) => {
     const account = find(args, context)

@@ -11,7 +11,7 @@ import { JmapConnection } from '../jmap/connection.ts'
 import { Failure } from '../jmap/failure.ts'
 import type { Fetcher } from '../jmap/protocol.ts'
 import type { SignInSession } from '../session-types.ts'
-import { addressOf, type OfficeGrant, type OfficeGrants } from './grants/office-grants.ts'
+import { addressOf, type OfficeGrant, type OfficeGrants } from './office-grants.ts'
 import { type OfficeBody, withOfficeBody } from './saving/office-body.ts'
 
 /** A document as it is now. */

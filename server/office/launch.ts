@@ -12,7 +12,7 @@ import { isLanguageTag, officeActionUrl } from './discovery/action-url.ts'
 import { type OfficeDiscovery, selectOfficeAction } from './discovery/office-discovery.ts'
 import type { OfficeActionName } from './discovery/parse-discovery.ts'
 import { documentType, type OfficeDocument, readDocument } from './documents.ts'
-import type { OfficeGrants } from './grants/office-grants.ts'
+import type { OfficeGrants } from './office-grants.ts'
 import type { LateSaves } from './saving/late-saves.ts'
 
 /** What an editor may want of this server. */

@@ -5,7 +5,7 @@ import { openBlob } from '../jmap/blobs.ts'
 import { Failure } from '../jmap/failure.ts'
 import { isId } from '../jmap/ids.ts'
 import { checkWritable, type OfficeDocuments } from './documents.ts'
-import { addressOf } from './grants/office-grants.ts'
+import { addressOf } from './office-grants.ts'
 import { declaredLength } from './saving/office-body.ts'
 
 const MOST_EXPECTED = 2_147_483_647

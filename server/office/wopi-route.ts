@@ -5,8 +5,8 @@ import { cutOffStalled, disconnectSignal, endUnread, json } from '../http/reply.
 import { reportFault } from '../http/report-fault.ts'
 import type { Exchange, PublicRoute } from '../http/route.ts'
 import { Failure } from '../jmap/failure.ts'
-import { isToken } from './grants/office-grants.ts'
 import { LOCK_OPERATIONS, type LockOperation, type OfficeFiles } from './office-files.ts'
+import { isToken } from './office-grants.ts'
 import type { SaveAs } from './save-as/save-as.ts'
 import type { DocumentSaves } from './saving/save-document.ts'
 

@@ -7,7 +7,7 @@ import { contentHash } from '../../files/writing/content-hash.ts'
 import { Failure } from '../../jmap/failure.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import { checkLock, checkWritable, fileChanged, type OfficeDocuments } from '../documents.ts'
-import { addressOf, type OfficeGrant } from '../grants/office-grants.ts'
+import { addressOf, type OfficeGrant } from '../office-grants.ts'
 import { isPassing, type LateSaves, type StoredSave } from './late-saves.ts'
 import type { OfficeBody } from './office-body.ts'
 

@@ -1,11 +1,11 @@
 import { createHmac, randomBytes } from 'node:crypto'
-import type { Sessions } from '../../accounts/sessions.ts'
-import type { FileAddress, OfficeLock } from '../../files/turns/document-locks.ts'
-import type { FileTurns } from '../../files/turns/file-turns.ts'
-import { isSameUser } from '../../http/same-user.ts'
-import { Failure } from '../../jmap/failure.ts'
-import { revisionOf } from '../../jmap/revision.ts'
-import type { SignInSession } from '../../session-types.ts'
+import type { Sessions } from '../accounts/sessions.ts'
+import type { FileAddress, OfficeLock } from '../files/turns/document-locks.ts'
+import type { FileTurns } from '../files/turns/file-turns.ts'
+import { isSameUser } from '../http/same-user.ts'
+import { Failure } from '../jmap/failure.ts'
+import { revisionOf } from '../jmap/revision.ts'
+import type { SignInSession } from '../session-types.ts'
 
 const GRANT_TTL = 8 * 60 * 60_000
 /** Editors save when the last person has closed the document, some ten seconds later. */
