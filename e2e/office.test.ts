@@ -254,6 +254,19 @@ test('another person who opens the document gets what was still on its way', asy
   expect((await (await open('Letter.odt')).get()).bytes.toString()).toBe('over the quota')
 })
 
+test('a colleague who has uploads left opens the document with what its last writer could not save', async () => {
+  const other = new Client(tavro.url)
+  await other.signIn(ben.login, ben.password)
+  const plan = async () => listed(owner, accountId, 'Plan.odt', (await listed(owner, accountId, 'Shared')).id)
+  const editor = await launch(other, accountId, await plan())
+  await editor.lock('LOCK', 'L')
+  mail.faults.add({ at: 'upload', effect: 'status', status: 429, times: 2 })
+  expect((await editor.put('by Ben', 'L')).status).toBe(429)
+  await editor.lock('UNLOCK', 'L')
+  expect((await (await launch(owner, accountId, await plan())).get()).bytes.toString()).toBe('by Ben')
+  await expect.poll(() => readdirSync(join(directory, 'office-staging'))).toEqual([])
+})
+
 test('a document keeps its contents for its editor, and its place for everybody', async () => {
   const editor = await open('Letter.odt')
   await editor.lock('LOCK', 'L')

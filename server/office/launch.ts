@@ -67,7 +67,7 @@ export class Launcher {
     const writable = action === 'edit'
     await this.#current(files, request)
     const actions = await discovery.get()
-    if (writable) await late.deliver({ ...files.address, nodeId: id })
+    if (writable) await late.deliver(files, id)
     const document = await this.#current(files, request)
     const { item, revision } = document
     const chosen = selectOfficeAction(actions, item.name, action, CAPABILITIES)

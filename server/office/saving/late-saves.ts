@@ -1,8 +1,11 @@
+import { Readable } from 'node:stream'
 import type { UploadStage } from '../../../shared/file-uploads.ts'
 import type { FilesJmap } from '../../files/files-jmap.ts'
 import type { FileStaging } from '../../files/staging/file-staging.ts'
 import { FileStagingService } from '../../files/staging/file-staging-service.ts'
 import { type FileAddress, keyOf, OfficeConflict } from '../../files/turns/document-locks.ts'
+import { FileWriter } from '../../files/writing/file-writer.ts'
+import { uploadFile } from '../../files/writing/uploads.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
 import { Failure } from '../../jmap/failure.ts'
 import type { SignInSession } from '../../session-types.ts'
@@ -81,15 +84,21 @@ export class LateSaves {
   }
 
   /** Before somebody opens a document, it gets what it still lacks: or else two would work on different ones. */
-  async deliver(address: FileAddress): Promise<void> {
+  async deliver(files: FilesJmap, nodeId: string): Promise<void> {
+    const address = { ...files.address, nodeId }
+    const { turns } = this.#documents.grants
     const late = this.#waiting.get(keyOf(address))
-    if (!late || this.#documents.grants.turns.locks.find(address)) return
+    if (!late || turns.locks.find(address)) return
     await this.#try(late)
-    if (this.#waiting.has(keyOf(address)))
+    if (this.#waiting.get(keyOf(address)) !== late) return
+    try {
+      await turns.withNodes(address, [nodeId], () => this.#bring(files, late))
+    } catch {
       throw new OfficeConflict(
         'OFFICE_SAVE_PENDING',
         'An earlier document save needs recovery before different changes can be saved.',
       )
+    }
   }
 
   close(): void {
@@ -137,6 +146,17 @@ export class LateSaves {
       await stages.rename(stageId, (await planOfficeRelative(files, document, wish)).name)
       await stages.publish(stageId)
     }
+  }
+
+  /** Whoever opens the document may have uploads left where its last writer has none. */
+  async #bring(files: FilesJmap, { address, scope, stageId }: LateSave): Promise<void> {
+    const { file, saving } = this.#staging.find(scope, stageId)
+    if (saving || !file.replacement) throw new Error('Only its writer can find out what became of this.')
+    const bytes = Readable.from(this.#staging.read(scope, stageId))
+    const content = await uploadFile(files, { ...file, content: bytes }).finally(() => bytes.destroy())
+    const { name, parentId, replacement } = file
+    await new FileWriter(files).save({ kind: 'replace', ...replacement, name, parentId, content })
+    await this.drop(address)
   }
 
   /** A disk that fails now keeps nobody from signing in. */
