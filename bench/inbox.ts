@@ -184,7 +184,11 @@ async function movement(page: Page, mail: GreatMailServer): Promise<number> {
     await page.evaluate(() => {
       const list = document.querySelector('.mail-list')!
       const { left, top, height } = list.getBoundingClientRect()
-      const row = document.elementFromPoint(left + 100, top + height / 2)!.closest('.message-row')!
+      // One of them may be the name of a day.
+      const [row] = [0, 50].flatMap((below) => {
+        return document.elementFromPoint(left + 100, top + height / 2 + below)?.closest('.message-row') ?? []
+      })
+      if (!row) throw new Error('No row in view')
       const began = row.getBoundingClientRect().top
       const watch = { most: 0 }
       Object.assign(window, { watch })

@@ -3,15 +3,24 @@ import { isSecurePage } from '../lib/page-address.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { BrandLockup } from '../ui/BrandLockup.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
+import { lazyPart } from '../ui/LazyPart.tsx'
 import { Modal } from '../ui/Modal.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
-import { AccountTransfer } from './AccountTransfer.tsx'
-import { ConnectionView } from './ConnectionView.tsx'
 import type { ConnectionState } from './connection-state.ts'
 import { type Connections, useConnections } from './connections.ts'
 import { SavedConnections } from './SavedConnections.tsx'
 import { SignInForm } from './SignInForm.tsx'
 import './connection-dialog.css'
+
+const AccountTransfer = lazyPart(
+  () => import('./AccountTransfer.tsx').then((part) => part.AccountTransfer),
+  'Opening settings...',
+)
+
+const ConnectionView = lazyPart(
+  () => import('./ConnectionView.tsx').then((part) => part.ConnectionView),
+  'Opening settings...',
+)
 
 /** Signs in, adds a mailbox, or shows those that are there. With nobody signed in it is the whole page. */
 export function ConnectionDialog({ connections }: { connections: Connections }) {
