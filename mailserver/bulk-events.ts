@@ -1,6 +1,6 @@
 import type { JsonObject } from '../shared/json.ts'
 
-const timeZone = 'Europe/Berlin'
+const TIME_ZONE = 'Europe/Berlin'
 
 /**
  * Events for a great calendar, always the same: every fortieth repeats on each working day around `week`, a Monday; of
@@ -15,7 +15,7 @@ export function* bulkEvents({ count, week }: { count: number; week: string }): G
       uid: `${index}@bulk.example.org`,
       title: `Event ${index}`,
       duration: 'PT30M',
-      timeZone,
+      timeZone: TIME_ZONE,
     }
     const repeats = index % 40 === 0 && index < 1600
     const day =
@@ -43,7 +43,7 @@ export function weeklyEvents(count: number, now: Date): JsonObject[] {
       .add({ days: index % 7, minutes: Math.floor(index / 7) * 10 })
       .toString({ smallestUnit: 'second' }),
     duration: 'PT45M',
-    timeZone,
+    timeZone: TIME_ZONE,
     recurrenceRule: { frequency: 'weekly', count: 16 },
   }))
 }

@@ -1,12 +1,12 @@
 import { dateHeader } from '../server/mime/write-headers.ts'
 import type { SeedMessage, Threading } from './seed.ts'
 
-const given = 'Ada Ben Cleo Dario Emma Femi Greta Hugo Ines Jonas Kim Lena Malik Nora Omar Petra Quinn Rosa Sami Tilda'
-const family = 'Abel Brandt Costa Dahl Evers Fischer Garcia Haas Ivanov Jensen Kaya Lund Moreau Novak Olsen Park'
-const nouns = 'budget boat report offer garden meeting invoice ticket house train photo recipe contract concert bicycle'
-const words = `the a we you they it will can has was with for about before after ${nouns} sent read paid moved fixed`
+const GIVEN = 'Ada Ben Cleo Dario Emma Femi Greta Hugo Ines Jonas Kim Lena Malik Nora Omar Petra Quinn Rosa Sami Tilda'
+const FAMILY = 'Abel Brandt Costa Dahl Evers Fischer Garcia Haas Ivanov Jensen Kaya Lund Moreau Novak Olsen Park'
+const NOUNS = 'budget boat report offer garden meeting invoice ticket house train photo recipe contract concert bicycle'
+const WORDS = `the a we you they it will can has was with for about before after ${NOUNS} sent read paid moved fixed`
 const lists = new Map<string, string[]>()
-const minute = 60_000
+const MINUTE = 60_000
 
 interface BulkOptions {
   count: number
@@ -19,15 +19,15 @@ interface BulkOptions {
 
 /** Mail for a great mailbox, oldest first, always the same. A message's text is made only when it is read. */
 export function* bulkMessages({ count, until, mailbox = 'Inbox', every = 7 }: BulkOptions): Generator<SeedMessage> {
-  const start = until.getTime() - (count - 1) * every * minute
+  const start = until.getTime() - (count - 1) * every * MINUTE
   const mailboxes = [mailbox]
   for (let index = 0; index < count; index++) {
-    yield new BulkMessage(index, new Date(start + index * every * minute), mailboxes)
+    yield new BulkMessage(index, new Date(start + index * every * MINUTE), mailboxes)
   }
 }
 
 /** Every eight messages make three conversations, of one, two and five messages, that run side by side. */
-const conversations = [0, 1, 2, 2, 1, 2, 2, 2]
+const CONVERSATIONS = [0, 1, 2, 2, 1, 2, 2, 2]
 
 class BulkMessage implements SeedMessage {
   readonly mailboxes: string[]
@@ -47,11 +47,11 @@ class BulkMessage implements SeedMessage {
 
   get #first(): number {
     const place = this.#index % 8
-    return this.#index - place + conversations.indexOf(conversations[place]!)
+    return this.#index - place + CONVERSATIONS.indexOf(CONVERSATIONS[place]!)
   }
 
   get #subject(): string {
-    return `${pick(nouns, this.#first)} and ${pick(nouns, this.#first + 1)} ${this.#first}`
+    return `${pick(NOUNS, this.#first)} and ${pick(NOUNS, this.#first + 1)} ${this.#first}`
   }
 
   get threading(): Threading {
@@ -61,7 +61,7 @@ class BulkMessage implements SeedMessage {
   get source(): Buffer {
     const first = this.#first
     const isReply = first !== this.#index
-    const name = `${pick(given, this.#index)} ${pick(family, this.#index)}`
+    const name = `${pick(GIVEN, this.#index)} ${pick(FAMILY, this.#index)}`
     const lines = [
       `From: ${name} <${name.toLowerCase().replace(' ', '.')}@example.org>`,
       'To: me@example.org',
@@ -80,7 +80,7 @@ class BulkMessage implements SeedMessage {
 
 /** Some bodies for all messages: to write each anew would cost more than to read it. */
 const texts = Array.from({ length: 61 }, (_, length) =>
-  Array.from({ length: 12 + length }, (_, at) => pick(words, length + at * at))
+  Array.from({ length: 12 + length }, (_, at) => pick(WORDS, length + at * at))
     .join(' ')
     .replace(/(.{60,70}) /g, '$1\r\n'),
 )

@@ -1,12 +1,12 @@
 import type { JsonObject } from '../shared/json.ts'
 import type { Switches } from './faults.ts'
-import { type DataType, type Method, metadataExtension } from './protocol/context.ts'
-import { limits } from './protocol/limits.ts'
-import { sieveExtensions } from './sieve/extensions.ts'
+import { type DataType, METADATA_EXTENSION, type Method } from './protocol/context.ts'
+import { LIMITS } from './protocol/limits.ts'
+import { SIEVE_EXTENSIONS } from './sieve/extensions.ts'
 import type { Account } from './store/account.ts'
 import { addressBook } from './types/address-book.ts'
 import { availability } from './types/availability.ts'
-import { blob, blobLimits, digests } from './types/blob.ts'
+import { BLOB_LIMITS, blob, DIGESTS } from './types/blob.ts'
 import { calendar } from './types/calendar.ts'
 import { calendarEvent } from './types/calendar-event.ts'
 import { contactCard } from './types/contact-card.ts'
@@ -23,7 +23,7 @@ import { pushSubscription } from './types/push-subscription.ts'
 import { quota } from './types/quota.ts'
 import { searchSnippet } from './types/search-snippet.ts'
 import { shareNotification } from './types/share-notification.ts'
-import { sieveLimits, sieveScript } from './types/sieve-script.ts'
+import { SIEVE_LIMITS, sieveScript } from './types/sieve-script.ts'
 import { thread } from './types/thread.ts'
 import { vacationResponse } from './types/vacation-response.ts'
 
@@ -41,7 +41,7 @@ const urn = (name: string) => `urn:ietf:params:jmap:${name}`
 const capabilities: Record<string, Capability> = {
   [urn('core')]: {
     types: [core, pushSubscription],
-    session: { ...limits, collationAlgorithms: ['i;ascii-numeric', 'i;ascii-casemap', 'i;unicode-casemap'] },
+    session: { ...LIMITS, collationAlgorithms: ['i;ascii-numeric', 'i;ascii-casemap', 'i;unicode-casemap'] },
   },
   [urn('mail')]: {
     types: [mailbox, email, thread, searchSnippet],
@@ -107,9 +107,9 @@ const capabilities: Record<string, Capability> = {
     types: [sieveScript],
     session: { implementation: 'Stalwart v1.0.0' },
     account: () => ({
-      ...sieveLimits,
+      ...SIEVE_LIMITS,
       maxNumberRedirects: 1,
-      sieveExtensions,
+      sieveExtensions: SIEVE_EXTENSIONS,
       notificationMethods: ['mailto'],
       externalLists: null,
     }),
@@ -134,12 +134,12 @@ const capabilities: Record<string, Capability> = {
     types: [blob],
     session: {},
     account: () => ({
-      ...blobLimits,
+      ...BLOB_LIMITS,
       supportedTypeNames: ['Email', 'Thread', 'SieveScript'],
-      supportedDigestAlgorithms: Object.keys(digests),
+      supportedDigestAlgorithms: Object.keys(DIGESTS),
     }),
   },
-  [metadataExtension]: {
+  [METADATA_EXTENSION]: {
     types: [],
     session: {},
     account: () => ({ dataTypes: { Mailbox: { supportsPrivate: true, supportsVendorNamespaces: true } } }),
@@ -154,7 +154,7 @@ export class Offer {
 
   constructor(withMetadata: boolean, switches: Switches) {
     this.#switches = switches
-    this.#capabilities = Object.entries(capabilities).filter(([name]) => withMetadata || name !== metadataExtension)
+    this.#capabilities = Object.entries(capabilities).filter(([name]) => withMetadata || name !== METADATA_EXTENSION)
   }
 
   names(): Set<string> {

@@ -3,7 +3,7 @@ import type { MailServer } from './server.ts'
 
 export type MethodCall = [name: string, args: JsonObject, callId: string]
 
-const capabilities = [
+const CAPABILITIES = [
   'core',
   'mail',
   'submission',
@@ -20,7 +20,7 @@ export class TestClient {
   readonly headers: Record<string, string>
   readonly accountId: string
   readonly #url: string
-  using = capabilities
+  using = CAPABILITIES
 
   constructor(server: MailServer, login: string, password: string) {
     this.#url = server.url

@@ -6,9 +6,9 @@ import { json, type Reply, readBody, redirect, reply } from './http.ts'
 import type { Account } from './store/account.ts'
 import type { Store } from './store/store.ts'
 
-const minute = 60_000
-const day = 24 * 60 * minute
-const scopes = [
+const MINUTE = 60_000
+const DAY = 24 * 60 * MINUTE
+const SCOPES = [
   'openid',
   'offline_access',
   ...['mail', 'contacts', 'calendars'].map((name) => `urn:ietf:params:oauth:scope:${name}`),
@@ -52,7 +52,7 @@ export class OAuth {
         return open({
           resource: this.url,
           authorization_servers: [this.url],
-          scopes_supported: scopes,
+          scopes_supported: SCOPES,
           bearer_methods_supported: ['header'],
         })
       case 'POST /auth/register':
@@ -81,7 +81,7 @@ export class OAuth {
       authorization_endpoint: `${this.url}/login`,
       token_endpoint: `${this.url}/auth/token`,
       registration_endpoint: `${this.url}/auth/register`,
-      scopes_supported: scopes,
+      scopes_supported: SCOPES,
       response_types_supported: ['code'],
       grant_types_supported: ['authorization_code', 'refresh_token'],
       token_endpoint_auth_methods_supported: ['none', 'client_secret_post', 'client_secret_basic'],
@@ -126,8 +126,8 @@ export class OAuth {
       clientId: query.get('client_id')!,
       redirectUri: query.get('redirect_uri')!,
       challenge: query.get('code_challenge'),
-      scope: query.get('scope') ?? scopes.join(' '),
-      expiresAt: this.#store.clock.now() + 10 * minute,
+      scope: query.get('scope') ?? SCOPES.join(' '),
+      expiresAt: this.#store.clock.now() + 10 * MINUTE,
     })
     return this.#back(query, { code })
   }
@@ -167,13 +167,13 @@ export class OAuth {
     if (!grant || refreshTokens === 'refused') return refused('invalid_grant')
     if (grant.clientId !== parameters.get('client_id')) return refused('invalid_client')
     if (refreshTokens === 'rotated') this.#refreshTokens.delete(text)
-    const endsSoon = grant.expiresAt - this.#store.clock.now() <= 4 * day
+    const endsSoon = grant.expiresAt - this.#store.clock.now() <= 4 * DAY
     return this.#issue(grant, refreshTokens === 'rotated' || endsSoon ? this.#refreshToken(grant) : undefined)
   }
 
   #refreshToken({ user, clientId, scope }: Grant): string {
     const token = secret()
-    this.#refreshTokens.set(token, { user, clientId, scope, expiresAt: this.#store.clock.now() + 30 * day })
+    this.#refreshTokens.set(token, { user, clientId, scope, expiresAt: this.#store.clock.now() + 30 * DAY })
     return token
   }
 
@@ -213,20 +213,20 @@ function parsed(body: string): unknown {
   }
 }
 
-const loopback = ['127.0.0.1', '[::1]']
+const LOOPBACK = ['127.0.0.1', '[::1]']
 
 /** Where a browser may be sent back to: a secure page, this machine by number, or an application's own scheme. */
 function isRedirectUri(uri: unknown): uri is string {
   if (typeof uri !== 'string' || !URL.canParse(uri) || uri.includes('#')) return false
   const { protocol, hostname } = new URL(uri)
-  if (protocol === 'http:') return loopback.includes(hostname)
+  if (protocol === 'http:') return LOOPBACK.includes(hostname)
   return protocol === 'https:' || /^[a-z][a-z0-9-]*(\.[a-z0-9-]+)+:$/.test(protocol)
 }
 
 /** On the own machine an application may listen at another port each time. */
 function sameRedirect(registered: string, given: string): boolean {
   if (registered === given) return true
-  if (!isRedirectUri(given) || !loopback.includes(new URL(registered).hostname)) return false
+  if (!isRedirectUri(given) || !LOOPBACK.includes(new URL(registered).hostname)) return false
   const withoutPort = (uri: string) => Object.assign(new URL(uri), { port: '' }).href
   return new URL(registered).protocol === 'http:' && withoutPort(registered) === withoutPort(given)
 }

@@ -1,6 +1,6 @@
 import type { Clock } from './store/clock.ts'
 
-const minute = 60_000
+const MINUTE = 60_000
 
 /** Counts in each minute or hour of the clock what somebody does, in requests or in octets. */
 export class RateLimit {
@@ -10,7 +10,7 @@ export class RateLimit {
   readonly #counts = new Map<string, number>()
   #current = 0
 
-  constructor(clock: Clock, most: number, period = minute) {
+  constructor(clock: Clock, most: number, period = MINUTE) {
     this.#clock = clock
     this.#most = most
     this.#period = period

@@ -7,8 +7,8 @@ import { Offer } from './capabilities.ts'
 import type { Fault, Faults, Place, Switches } from './faults.ts'
 import { json, type Reply, readBody, redirect, reply } from './http.ts'
 import { OAuth } from './oauth.ts'
-import { isOpenTo, metadataExtension } from './protocol/context.ts'
-import { limits } from './protocol/limits.ts'
+import { isOpenTo, METADATA_EXTENSION } from './protocol/context.ts'
+import { LIMITS } from './protocol/limits.ts'
 import { answer, type JmapRequest, parseRequest } from './protocol/request.ts'
 import { eventSubscription, tellEvents } from './push/event-source.ts'
 import { RateLimit } from './rate-limit.ts'
@@ -27,7 +27,7 @@ export interface SeenRequest {
 }
 
 /** Tests look at the last requests; a server that runs for days keeps no more. */
-const mostSeen = 10_000
+const MOST_SEEN = 10_000
 
 /** Every road of the server, from the request to the reply. */
 export class Service {
@@ -55,7 +55,7 @@ export class Service {
 
   /** The real server, which lacks the metadata extension, keeps less of a calendar than it should. */
   get #isStandard(): boolean {
-    return this.#offer.names().has(metadataExtension)
+    return this.#offer.names().has(METADATA_EXTENSION)
   }
 
   listensAt(url: string): void {
@@ -109,7 +109,7 @@ export class Service {
 
   #note(request: SeenRequest): void {
     this.seen.push(request)
-    if (this.seen.length > mostSeen) this.seen.shift()
+    if (this.seen.length > MOST_SEEN) this.seen.shift()
   }
 
   /** A user's requests beyond a few at once are refused, not queued. */
@@ -142,7 +142,7 @@ export class Service {
         }))
       }
       case 'POST upload': {
-        const bytes = await readBody(request, limits.maxSizeUpload, 'maxSizeUpload')
+        const bytes = await readBody(request, LIMITS.maxSizeUpload, 'maxSizeUpload')
         const type = request.headers['content-type'] ?? 'application/octet-stream'
         return await this.#at(user, 'upload', () => this.#upload(user, accountId, bytes, type))
       }
@@ -154,7 +154,7 @@ export class Service {
 
   async #dav(request: IncomingMessage, url: URL, user: Account): Promise<Reply> {
     const { method = '', headers } = request
-    const body = await readBody(request, limits.maxSizeUpload, 'maxSizeUpload')
+    const body = await readBody(request, LIMITS.maxSizeUpload, 'maxSizeUpload')
     return await this.#at(user, 'dav', () => {
       const answered = this.#calDav.answer(user, { method, url, headers, body })
       if (!answered) throw notFound()
@@ -166,7 +166,7 @@ export class Service {
     if (!/^application\/json\b/i.test(request.headers['content-type'] ?? '')) {
       throw requestError('notJSON', 'The content type is not application/json.')
     }
-    const body = await readBody(request, limits.maxSizeRequest, 'maxSizeRequest')
+    const body = await readBody(request, LIMITS.maxSizeRequest, 'maxSizeRequest')
     const parsed = parseRequest(body.toString(), this.#offer.names())
     const places = parsed.methodCalls.map(([method, args]) => ({ at: method as Place, args }))
     for (const { at, args } of places) this.#note({ login: user.login, at, args })

@@ -2,10 +2,10 @@ import { RequestError } from '../server/jmap-host/errors.ts'
 import type { Account } from './store/account.ts'
 import type { Store } from './store/store.ts'
 
-const realm = 'Stalwart Server'
-const challenges = [
-  `Bearer realm="${realm}", resource_metadata="/.well-known/oauth-protected-resource"`,
-  `Basic realm="${realm}"`,
+const REALM = 'Stalwart Server'
+const CHALLENGES = [
+  `Bearer realm="${REALM}", resource_metadata="/.well-known/oauth-protected-resource"`,
+  `Basic realm="${REALM}"`,
 ]
 
 export const unauthorized = () =>
@@ -17,7 +17,7 @@ export const unauthorized = () =>
       title: 'Unauthorized',
       detail: 'You have to authenticate first to access this resource.',
     },
-    { 'www-authenticate': challenges },
+    { 'www-authenticate': CHALLENGES },
   )
 
 export const tooManyRequests = (secondsLeft = 60) =>

@@ -13,10 +13,10 @@ export interface DavRequest {
 }
 
 /** Files of events need an extension (RFC 8607) that the real server lacks: a switch turns it on. */
-const managedToken = 'calendar-managed-attachments'
-const offered =
+const MANAGED_TOKEN = 'calendar-managed-attachments'
+const OFFERED =
   '1, 2, 3, access-control, extended-mkcol, calendar-access, calendar-auto-schedule, calendar-no-timezone, addressbook'
-const namespaces = 'xmlns:D="DAV:" xmlns:A="urn:ietf:params:xml:ns:caldav"'
+const NAMESPACES = 'xmlns:D="DAV:" xmlns:A="urn:ietf:params:xml:ns:caldav"'
 
 /** The calendars of an account over CalDAV, as far as event files need them. */
 export class CalDav {
@@ -37,7 +37,7 @@ export class CalDav {
     const owner = this.#store.byLogin(login)
     if (kind !== 'cal' || !owner) return undefined
     if (method === 'OPTIONS')
-      return reply(200, '', { dav: this.#takesFiles() ? `${offered}, ${managedToken}` : offered })
+      return reply(200, '', { dav: this.#takesFiles() ? `${OFFERED}, ${MANAGED_TOKEN}` : OFFERED })
     const open = owner.calendars.calendarsFor(user)
     if (method === 'PROPFIND') return listed(owner, open)
     const calendar = open.find((one) => pathName(owner, one) === collection)
@@ -95,7 +95,7 @@ function multistatus(responses: { href: string; properties: string }[]): Reply {
       `<D:response><D:href>${escaped(href)}</D:href><D:propstat><D:prop>${properties}</D:prop>` +
       '<D:status>HTTP/1.1 200 OK</D:status></D:propstat></D:response>',
   )
-  const body = `<?xml version="1.0" encoding="UTF-8"?><D:multistatus ${namespaces}>${parts.join('')}</D:multistatus>`
+  const body = `<?xml version="1.0" encoding="UTF-8"?><D:multistatus ${NAMESPACES}>${parts.join('')}</D:multistatus>`
   return reply(207, body, { 'content-type': 'application/xml; charset=utf-8' })
 }
 
@@ -119,7 +119,7 @@ function listed(owner: Account, calendars: Calendar[]): Reply {
 /** A search by uid also finds those that only hold the text. */
 function found(owner: Account, calendar: Calendar, query: string): Reply {
   const [, wanted = ''] = /text-match[^>]*>([^<]*)</.exec(query) ?? []
-  const text = wanted.replace(/&(amp|lt|gt|quot|apos);/g, (_, name: string) => entities[name]!)
+  const text = wanted.replace(/&(amp|lt|gt|quot|apos);/g, (_, name: string) => ENTITIES[name]!)
   const events = owner.calendars.events.all().filter(({ calendarIds, content }) => {
     return calendarIds.has(calendar.id) && content['@type'] === 'Event' && String(content.uid).includes(text)
   })
@@ -131,4 +131,4 @@ function found(owner: Account, calendar: Calendar, query: string): Reply {
   )
 }
 
-const entities: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }
+const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }

@@ -65,7 +65,7 @@ function logo(id: string): Entity {
       `Content-ID: <${id}>`,
       'Content-Transfer-Encoding: base64',
     ],
-    body: `${blueDot}\r\n`,
+    body: `${BLUE_DOT}\r\n`,
   }
 }
-const blueDot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPj/HwADBwIAMCbHYQAAAABJRU5ErkJggg=='
+const BLUE_DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPj/HwADBwIAMCbHYQAAAABJRU5ErkJggg=='

@@ -4,9 +4,9 @@ import { ruleStarts } from '../../shared/recurrence.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
 
 /** A series has no more dates than these, however long it goes on. */
-const mostDates = 3000
+const MOST_DATES = 3000
 /** Nobody looks further ahead here; a yearly series would go on for thousands of years. */
-const lastDate = '2399-12-31T23:59:59'
+const LAST_DATE = '2399-12-31T23:59:59'
 
 /** One date of an event, or the only one. */
 export interface Occurrence {
@@ -82,7 +82,7 @@ function seriesDates(content: JsonObject, series: Occurrence, standard: boolean)
 function startsOf(rule: unknown, start: string, standard: boolean): string[] {
   if (!object(rule)) return [start]
   try {
-    const window = { to: lastDate, limit: mostDates }
+    const window = { to: LAST_DATE, limit: MOST_DATES }
     const fits = standard || ruleStarts(rule, start, { ...window, limit: 1, excluding: true }).length > 0
     return fits ? ruleStarts(rule, start, window) : []
   } catch {

@@ -4,13 +4,13 @@ import { accountOf, type Context } from '../protocol/context.ts'
 import { readBlob } from '../store/read-blob.ts'
 import { readIcalendar } from './read-icalendar.ts'
 
-const mostFiles = 10
+const MOST_FILES = 10
 
 /** CalendarEvent/parse: what calendar files hold. */
 export function parseCalendarFiles(args: JsonObject, context: Context): JsonObject {
   const account = accountOf(args, context)
   const blobIds = (args.blobIds as string[] | undefined) ?? []
-  if (blobIds.length > mostFiles) throw new MethodError('requestTooLarge', 'Too many files.')
+  if (blobIds.length > MOST_FILES) throw new MethodError('requestTooLarge', 'Too many files.')
   const parsed: JsonObject = {}
   const notParsable: string[] = []
   for (const id of blobIds) {

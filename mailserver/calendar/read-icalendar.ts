@@ -16,7 +16,7 @@ export function readIcalendar(text: string): JsonObject[] | undefined {
   const [name, properties, components] = firstCalendar(text) ?? []
   if (name !== 'vcalendar') return undefined
   const told = properties?.find((property) => property[0] === 'method')?.[3]
-  const method = methods.includes(String(told).toLowerCase()) ? told : undefined
+  const method = METHODS.includes(String(told).toLowerCase()) ? told : undefined
   const entries = ['vevent', 'vtodo'].flatMap(
     (kind) => components?.filter(([inner]) => inner === kind).map(entryOf) ?? [],
   )
@@ -27,7 +27,7 @@ export function readIcalendar(text: string): JsonObject[] | undefined {
 }
 
 /** Others are passed over. */
-const methods = ['publish', 'request', 'reply', 'add', 'cancel', 'refresh', 'counter', 'declinecounter']
+const METHODS = ['publish', 'request', 'reply', 'add', 'cancel', 'refresh', 'counter', 'declinecounter']
 
 function firstCalendar(text: string): Component | undefined {
   try {
@@ -95,23 +95,23 @@ function fileForm(name: string, converted: JsonObject, properties: Row[]): JsonO
   return Object.keys(parts).length > 0 ? { ...parts, name } : undefined
 }
 
-const texts: Record<string, string> = { uid: 'uid', color: 'color', description: 'description' }
-const numbers: Record<string, string> = {
+const TEXTS: Record<string, string> = { uid: 'uid', color: 'color', description: 'description' }
+const NUMBERS: Record<string, string> = {
   sequence: 'sequence',
   priority: 'priority',
   'percent-complete': 'percentComplete',
 }
-const instants: Record<string, string> = { created: 'created', dtstamp: 'updated' }
-const privacies: Record<string, string> = { PUBLIC: 'public', PRIVATE: 'private', CONFIDENTIAL: 'secret' }
+const INSTANTS: Record<string, string> = { created: 'created', dtstamp: 'updated' }
+const PRIVACIES: Record<string, string> = { PUBLIC: 'public', PRIVATE: 'private', CONFIDENTIAL: 'secret' }
 
 /** Puts one property into the entry; false when it has no place there. */
 function readProperty(reading: Reading, row: Row): boolean {
   const { entry, isTask } = reading
   const [name, parameters, type, value] = row
   if (value === '') return false
-  if (texts[name]) return put(entry, texts[name], String(value))
-  if (numbers[name]) return put(entry, numbers[name], Number(value))
-  if (instants[name]) return put(entry, instants[name], String(value))
+  if (TEXTS[name]) return put(entry, TEXTS[name], String(value))
+  if (NUMBERS[name]) return put(entry, NUMBERS[name], Number(value))
+  if (INSTANTS[name]) return put(entry, INSTANTS[name], String(value))
   switch (name) {
     case 'summary':
       if (parameters.language) entry.locale = parameters.language
@@ -131,7 +131,7 @@ function readProperty(reading: Reading, row: Row): boolean {
     case 'recurrence-id':
       return readDateId(reading, row)
     case 'class':
-      return put(entry, 'privacy', privacies[String(value)] ?? 'private')
+      return put(entry, 'privacy', PRIVACIES[String(value)] ?? 'private')
     case 'status':
       return put(entry, isTask ? 'progress' : 'status', String(value).toLowerCase())
     case 'transp':
@@ -150,7 +150,7 @@ function readProperty(reading: Reading, row: Row): boolean {
       entry.organizerCalendarAddress = value
       return readParticipant(entry, row, { owner: true })
     case 'attendee':
-      return readParticipant(entry, row, roles[parameters.role ?? ''])
+      return readParticipant(entry, row, ROLES[parameters.role ?? ''])
     default:
       return false
   }
@@ -239,7 +239,7 @@ function readDateId({ entry, converted }: Reading, row: Row): boolean {
   return put(entry, 'recurrenceId', isDay ? clock(value) : inEntryZone(entry, zone, clock(value)))
 }
 
-const ruleNames: Record<string, string> = {
+const RULE_NAMES: Record<string, string> = {
   wkst: 'firstDayOfWeek',
   bymonthday: 'byMonthDay',
   byyearday: 'byYearDay',
@@ -259,20 +259,20 @@ function ruleOf(parts: JsonObject, entry: JsonObject): JsonObject {
         return [name, inEntryZone(entry, String(value).endsWith('Z') ? 'UTC' : undefined, clock(value))]
       if (name === 'bymonth') return ['byMonth', list(value).map(String)]
       if (name === 'byday') return ['byDay', list(value).map(weekdayOf)]
-      if (name === 'wkst') return [ruleNames[name], weekdays[Number(value) - 1]]
-      return ruleNames[name] ? [ruleNames[name], list(value)] : [name, value]
+      if (name === 'wkst') return [RULE_NAMES[name], WEEKDAYS[Number(value) - 1]]
+      return RULE_NAMES[name] ? [RULE_NAMES[name], list(value)] : [name, value]
     }),
   )
 }
 
-const weekdays = ['su', 'mo', 'tu', 'we', 'th', 'fr', 'sa']
+const WEEKDAYS = ['su', 'mo', 'tu', 'we', 'th', 'fr', 'sa']
 
 function weekdayOf(text: string): JsonObject {
   const [, nth, day] = /^([+-]?\d*)(\w\w)$/.exec(text) ?? []
   return { day: day?.toLowerCase(), ...(nth && { nthOfPeriod: Number(nth) }) }
 }
 
-const roles: Record<string, JsonObject> = {
+const ROLES: Record<string, JsonObject> = {
   CHAIR: { chair: true },
   'REQ-PARTICIPANT': { required: true },
   'OPT-PARTICIPANT': { optional: true },

@@ -16,7 +16,7 @@ interface Answer {
   sequence?: number
 }
 
-const mostRecipients = 100
+const MOST_RECIPIENTS = 100
 
 const loginOf = (address: unknown) =>
   String(address)
@@ -84,7 +84,7 @@ export class Scheduling {
     if (guests.some((address) => !/^mailto:[^@\s]+@[^@\s]+$/i.test(address))) {
       throw new SetError('noSupportedScheduleMethods', 'A guest cannot be reached by mail.')
     }
-    if (guests.length > mostRecipients) throw invalidProperties('Too many guests.', 'participants')
+    if (guests.length > MOST_RECIPIENTS) throw invalidProperties('Too many guests.', 'participants')
     return guests.map(loginOf)
   }
 

@@ -3,7 +3,7 @@ import { applyOverride, overridesOf, rootOf } from '../../shared/calendar-overri
 import { type JsonObject, object, trueKeys } from '../../shared/json.ts'
 
 /** What an event or a task can have; the server refuses any other member. */
-export const eventMembers = [
+export const EVENT_MEMBERS = [
   '@type',
   'uid',
   'relatedTo',
@@ -44,17 +44,17 @@ export const eventMembers = [
   'iCalendar',
 ]
 
-const largest = 524_288
+const LARGEST = 524_288
 
 /**
  * An event as the server gives it back. It keeps iCalendar, which has no place for some of what JSCalendar can say;
  * `standard` servers keep the object itself.
  */
 export function storedEvent(given: JsonObject, now: string, standard: boolean): JsonObject {
-  const known = standard ? [...eventMembers, 'useDefaultAlerts', 'progressUpdated'] : eventMembers
+  const known = standard ? [...EVENT_MEMBERS, 'useDefaultAlerts', 'progressUpdated'] : EVENT_MEMBERS
   const unknown = Object.keys(given).find((name) => !known.includes(name))
   if (unknown !== undefined) throw invalidProperties('This property cannot be kept.', unknown)
-  if (Buffer.byteLength(JSON.stringify(given)) > largest) throw invalidProperties('The event is too large.')
+  if (Buffer.byteLength(JSON.stringify(given)) > LARGEST) throw invalidProperties('The event is too large.')
   const event = standard ? storedMembers(given) : withKeptTimes(storedMembers(given))
   const overrides = Object.entries(overridesOf(event)).map(([date, patch]) => [
     date,

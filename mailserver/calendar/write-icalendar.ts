@@ -78,7 +78,7 @@ function timeLine(name: string, time: unknown, { timeZone, showWithoutTime }: Js
   return `${name}${timeZone ? `;TZID=${timeZone}` : ''}:${compact(String(time))}`
 }
 
-const ruleParts: Record<string, string> = {
+const RULE_PARTS: Record<string, string> = {
   frequency: 'FREQ',
   interval: 'INTERVAL',
   count: 'COUNT',
@@ -97,8 +97,8 @@ const ruleParts: Record<string, string> = {
 
 export function ruleText(rule: JsonObject): string {
   return Object.entries(rule)
-    .filter(([name]) => Object.hasOwn(ruleParts, name))
-    .map(([name, value]) => `${ruleParts[name]}=${name === 'until' ? compact(String(value)) : valueText(value)}`)
+    .filter(([name]) => Object.hasOwn(RULE_PARTS, name))
+    .map(([name, value]) => `${RULE_PARTS[name]}=${name === 'until' ? compact(String(value)) : valueText(value)}`)
     .join(';')
 }
 

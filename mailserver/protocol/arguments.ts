@@ -1,7 +1,7 @@
 import { MethodError, requestError } from '../../server/jmap-host/errors.ts'
 import { type JsonObject, object, whole } from '../../shared/json.ts'
 import { decodeId } from '../store/ids.ts'
-import { statePattern } from '../store/journal.ts'
+import { STATE_PATTERN } from '../store/journal.ts'
 
 type Check = (value: unknown) => boolean
 
@@ -9,7 +9,7 @@ const text: Check = (value) => typeof value === 'string'
 const truth: Check = (value) => typeof value === 'boolean'
 const texts: Check = (value) => Array.isArray(value) && value.every(text)
 const count: Check = (value) => whole(value)
-const state: Check = (value) => typeof value === 'string' && statePattern.test(value)
+const state: Check = (value) => typeof value === 'string' && STATE_PATTERN.test(value)
 const record: Check = object
 const orNull =
   (check: Check): Check =>
@@ -48,8 +48,8 @@ const known: Record<string, Check> = {
 }
 
 /** Times are in UTC, or local ones without a zone where the type has those. */
-const timeForm = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d+)?Z?$/
-const time: Check = (value) => typeof value === 'string' && timeForm.test(value)
+const TIME_FORM = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d+)?Z?$/
+const time: Check = (value) => typeof value === 'string' && TIME_FORM.test(value)
 
 const id: Check = (value) => typeof value === 'string' && (value.startsWith('#') || decodeId(value) !== undefined)
 const ids: Check = (value) => Array.isArray(value) && value.every(id)

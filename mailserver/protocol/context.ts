@@ -4,7 +4,7 @@ import type { Switches } from '../faults.ts'
 import type { Account } from '../store/account.ts'
 import { Store } from '../store/store.ts'
 
-export const metadataExtension = 'urn:ietf:params:jmap:metadata'
+export const METADATA_EXTENSION = 'urn:ietf:params:jmap:metadata'
 
 /** What a method call knows beside its arguments. */
 export interface Context {

@@ -2,7 +2,7 @@ import { MethodError } from '../../server/jmap-host/errors.ts'
 import type { JsonObject } from '../../shared/json.ts'
 import type { Context } from './context.ts'
 import { knownId } from './creation-ids.ts'
-import { limits } from './limits.ts'
+import { LIMITS } from './limits.ts'
 
 interface Source<Item extends { id: string }> {
   find: (id: string) => Item | undefined
@@ -23,7 +23,7 @@ export function getObjects<Item extends { id: string }>(
 ) {
   const ids = args.ids as string[] | null | undefined
   const items = ids ? [] : source.all()
-  if ((ids ?? items).length > limits.maxObjectsInGet) throw new MethodError('requestTooLarge', 'Too many ids.')
+  if ((ids ?? items).length > LIMITS.maxObjectsInGet) throw new MethodError('requestTooLarge', 'Too many ids.')
   const list: JsonObject[] = []
   const notFound: string[] = []
   const properties = new Set(['id', ...((args.properties as string[] | null | undefined) ?? source.defaults)])

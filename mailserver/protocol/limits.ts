@@ -1,4 +1,4 @@
-export const limits = {
+export const LIMITS = {
   maxSizeUpload: 50_000_000,
   maxConcurrentUpload: 4,
   maxSizeRequest: 10_000_000,

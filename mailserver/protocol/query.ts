@@ -3,7 +3,7 @@ import type { JsonObject } from '../../shared/json.ts'
 import type { Account } from '../store/account.ts'
 import { changesSince } from './changes.ts'
 
-const mostResults = 5000
+const MOST_RESULTS = 5000
 
 interface PageArguments {
   anchor?: string | null
@@ -17,12 +17,12 @@ interface PageArguments {
 export function page(args: JsonObject, ids: readonly string[]) {
   const { limit, calculateTotal } = args as PageArguments
   const start = startOf(args, ids)
-  const most = Math.min(limit || mostResults, mostResults)
+  const most = Math.min(limit || MOST_RESULTS, MOST_RESULTS)
   return {
     position: start < ids.length ? start : 0,
     ids: ids.slice(start, start + most),
     ...(calculateTotal ? { total: ids.length } : {}),
-    ...((limit ?? mostResults) < ids.length ? { limit: limit ?? mostResults } : {}),
+    ...((limit ?? MOST_RESULTS) < ids.length ? { limit: limit ?? MOST_RESULTS } : {}),
   }
 }
 

@@ -3,10 +3,10 @@ import { type Invocation, resolveReferences } from '../../server/jmap-host/refer
 import { type JsonObject, object } from '../../shared/json.ts'
 import { checkArguments } from './arguments.ts'
 import type { Context, Method } from './context.ts'
-import { limits } from './limits.ts'
+import { LIMITS } from './limits.ts'
 
 /** Only these arguments can point into an earlier answer. */
-const referable = ['ids', 'properties', 'destroy', 'emailIds']
+const REFERABLE = ['ids', 'properties', 'destroy', 'emailIds']
 
 export interface JmapRequest {
   using: string[]
@@ -24,7 +24,7 @@ export function parseRequest(body: string, capabilities: ReadonlySet<string>): J
   }
   const unknown = using.find((name) => !capabilities.has(name))
   if (unknown !== undefined) throw requestError('notRequest', `Unknown capability ${unknown}.`)
-  if (methodCalls.length > limits.maxCallsInRequest) throw limitError('maxCallsInRequest')
+  if (methodCalls.length > LIMITS.maxCallsInRequest) throw limitError('maxCallsInRequest')
   for (const call of methodCalls) {
     if (!isInvocation(call)) throw requestError('notRequest', 'A method call is a name, its arguments and an id.')
     checkArguments(call[1], true)
@@ -59,7 +59,7 @@ export function answer(
   try {
     const method = methods.get(name)
     if (!method) throw new MethodError('unknownMethod', `Unknown method ${name}.`)
-    const args = resolveReferences(given, earlier, (argument) => referable.includes(argument))
+    const args = resolveReferences(given, earlier, (argument) => REFERABLE.includes(argument))
     checkArguments(args)
     const result: Invocation = [name, method(args, { ...context, follow }), callId]
     return [result, ...following.flatMap(([next, nextArgs]) => answer([next, nextArgs, callId], methods, context, []))]

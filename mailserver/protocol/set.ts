@@ -3,7 +3,7 @@ import { type JsonObject, object } from '../../shared/json.ts'
 import type { Account } from '../store/account.ts'
 import type { Context } from './context.ts'
 import { creationOrder, keysIn, knownId, replaceCreationIds, unknownKey } from './creation-ids.ts'
-import { limits } from './limits.ts'
+import { LIMITS } from './limits.ts'
 
 interface Writer {
   type: string
@@ -26,7 +26,7 @@ export function setObjects(args: JsonObject, context: Context, account: Account,
   const destroy = ((args.destroy ?? []) as string[]).map((id) => knownId(id, createdIds))
   const oldState = account.journal.state(writer.type)
   if (!writer.ignoresState) checkState(args.ifInState, oldState)
-  if (Object.keys(create).length + Object.keys(update).length + destroy.length > limits.maxObjectsInSet) {
+  if (Object.keys(create).length + Object.keys(update).length + destroy.length > LIMITS.maxObjectsInSet) {
     throw new MethodError('requestTooLarge', 'Too many objects.')
   }
   const order = writer.ignoresKeys ? Object.keys(create) : creationOrder(create, createdIds)

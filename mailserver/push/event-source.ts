@@ -3,13 +3,13 @@ import { requestError } from '../../server/jmap-host/errors.ts'
 import { remindersOf } from '../calendar/reminders.ts'
 import type { Account } from '../store/account.ts'
 import type { Store } from '../store/store.ts'
-import { announcedTypes, watchStates } from './state-changes.ts'
+import { ANNOUNCED_TYPES, watchStates } from './state-changes.ts'
 
 /** The one type that has no state: a reminder is told when it is due. */
-const alertType = 'CalendarAlert'
-const silentTypes = ['VacationResponse', 'Quota', 'Principal', 'CalendarEventNotification', 'ParticipantIdentity']
-const shortestPing = 30
-const lookEvery = 250
+const ALERT_TYPE = 'CalendarAlert'
+const SILENT_TYPES = ['VacationResponse', 'Quota', 'Principal', 'CalendarEventNotification', 'ParticipantIdentity']
+const SHORTEST_PING = 30
+const LOOK_EVERY = 250
 
 interface EventSubscription {
   types: string[]
@@ -19,13 +19,13 @@ interface EventSubscription {
 }
 
 export function eventSubscription(query: URLSearchParams): EventSubscription {
-  const all = [...announcedTypes, ...silentTypes, alertType]
+  const all = [...ANNOUNCED_TYPES, ...SILENT_TYPES, ALERT_TYPE]
   const types = (query.get('types') ?? '*').split(',').flatMap((type) => (type === '*' ? all : type))
   const unknown = types.find((type) => !all.includes(type))
   if (unknown !== undefined) throw requestError('notRequest', `Unknown type ${unknown}.`)
   const ping = Number(query.get('ping') ?? 0)
   const closesAfterState = query.get('closeafter') === 'state'
-  return { types, closesAfterState, ping: ping > 0 ? Math.max(ping, shortestPing) * 1000 : 0 }
+  return { types, closesAfterState, ping: ping > 0 ? Math.max(ping, SHORTEST_PING) * 1000 : 0 }
 }
 
 /**
@@ -51,7 +51,7 @@ export function tellEvents(
     heard = now
   }
   const timers = [
-    ...(types.includes(alertType) ? [setInterval(look, lookEvery)] : []),
+    ...(types.includes(ALERT_TYPE) ? [setInterval(look, LOOK_EVERY)] : []),
     ...(ping > 0 ? [setInterval(() => send('ping', { interval: ping }), ping)] : []),
   ]
   response.once('close', () => {
@@ -66,7 +66,7 @@ function dueAlerts(user: Account, after: number, now: number, standard: boolean)
     remindersOf(event, standard)
       .filter(({ at }) => at > after && at <= now)
       .map(({ recurrenceId, alertId }) => ({
-        '@type': alertType,
+        '@type': ALERT_TYPE,
         accountId: user.id,
         calendarEventId: event.id,
         uid: event.content.uid,

@@ -2,7 +2,7 @@ import type { JsonObject } from '../../shared/json.ts'
 import type { Account } from '../store/account.ts'
 
 /** The types whose changes are told; the others have to be asked for. */
-export const announcedTypes = [
+export const ANNOUNCED_TYPES = [
   'Email',
   'EmailDelivery',
   'Mailbox',
@@ -18,8 +18,8 @@ export const announcedTypes = [
   'ShareNotification',
 ]
 /** New mail changes them all, and is told whole to whoever wants to know of one. */
-const ofDelivery = ['Email', 'EmailDelivery', 'Mailbox', 'Thread']
-const pause = 1000
+const OF_DELIVERY = ['Email', 'EmailDelivery', 'Mailbox', 'Thread']
+const PAUSE = 1000
 
 export interface StateChange extends JsonObject {
   '@type': 'StateChange'
@@ -35,15 +35,15 @@ export function watchStates(
   types: readonly string[] | null,
   tell: (change: StateChange) => void,
 ): () => void {
-  const told = new Map(announcedTypes.map((type) => [type, journal.state(type)]))
+  const told = new Map(ANNOUNCED_TYPES.map((type) => [type, journal.state(type)]))
   const isWanted = (type: string) => !types || types.includes(type)
   let timer: NodeJS.Timeout | undefined
   const look = () => {
-    const changed = announcedTypes.filter((type) => journal.state(type) !== told.get(type))
+    const changed = ANNOUNCED_TYPES.filter((type) => journal.state(type) !== told.get(type))
     for (const type of changed) told.set(type, journal.state(type))
-    const isDelivery = changed.includes('EmailDelivery') && ofDelivery.some(isWanted)
-    const wanted = changed.filter((type) => isWanted(type) || (isDelivery && ofDelivery.includes(type)))
-    timer = wanted.length > 0 ? setTimeout(look, pause).unref() : undefined
+    const isDelivery = changed.includes('EmailDelivery') && OF_DELIVERY.some(isWanted)
+    const wanted = changed.filter((type) => isWanted(type) || (isDelivery && OF_DELIVERY.includes(type)))
+    timer = wanted.length > 0 ? setTimeout(look, PAUSE).unref() : undefined
     if (wanted.length === 0) return
     const states = Object.fromEntries(wanted.map((type) => [type, journal.state(type)]))
     tell({ '@type': 'StateChange', changed: { [id]: states } })

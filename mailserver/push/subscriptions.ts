@@ -5,9 +5,9 @@ import type { Clock } from '../store/clock.ts'
 import { encodeId } from '../store/ids.ts'
 import { type StateChange, watchStates } from './state-changes.ts'
 
-const minute = 60_000
+const MINUTE = 60_000
 /** A verification takes its way through the network, as the answer to the client does. */
-const way = 20
+const WAY = 20
 
 export interface PushSubscription {
   id: string
@@ -55,12 +55,12 @@ export class PushSubscriptions {
   add(given: Omit<PushSubscription, 'id' | 'verificationCode'>): PushSubscription {
     const subscription = { ...given, id: encodeId(this.#next++), verificationCode: null }
     this.#items.set(subscription.id, subscription)
-    if (this.#clock.now() < this.#verifiedAt + minute) return subscription
+    if (this.#clock.now() < this.#verifiedAt + MINUTE) return subscription
     this.#verifiedAt = this.#clock.now()
     const verificationCode = randomUUID()
     this.#codes.set(subscription.id, verificationCode)
     const body = { '@type': 'PushVerification', pushSubscriptionId: subscription.id, verificationCode }
-    setTimeout(() => void post(subscription.url, body), way).unref()
+    setTimeout(() => void post(subscription.url, body), WAY).unref()
     return subscription
   }
 
@@ -90,7 +90,7 @@ export class PushSubscriptions {
   /** A refused change is posted again after a minute; the subscription stays, whatever the answer was. */
   async #tell(subscription: PushSubscription, change: StateChange): Promise<void> {
     if (!this.get(subscription.id) || (await post(subscription.url, change))) return
-    setTimeout(() => void this.#tell(subscription, change), minute).unref()
+    setTimeout(() => void this.#tell(subscription, change), MINUTE).unref()
   }
 }
 

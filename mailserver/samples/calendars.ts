@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../shared/json.ts'
 import type { SeedCalendar } from '../seed.ts'
-import { calendarRights } from '../store/calendars.ts'
+import { CALENDAR_RIGHTS } from '../store/calendars.ts'
 import { allRights } from '../store/sharing.ts'
 import { astrid, beatrix, freya, jonas, lotte, mira, type Person, pete, ruben, samira, tomasz, yuki } from './people.ts'
 
@@ -166,7 +166,7 @@ function family(days: Days): SeedCalendar {
   return {
     name: 'Family',
     color: '#c2573a',
-    shareWith: { [astrid.address]: { ...allRights(calendarRights), mayShare: false, mayDelete: false } },
+    shareWith: { [astrid.address]: { ...allRights(CALENDAR_RIGHTS), mayShare: false, mayDelete: false } },
     events: [
       event('swimming', 'Swimming', days.at(-40, '17:30'), 'PT1H', {
         ...weekly('we'),

@@ -12,7 +12,7 @@ import type { Arrival, Surroundings } from './scope.ts'
 import { isAnswered, replySource } from './vacation-reply.ts'
 
 /** A message that went through more servers goes in a circle: it stays where it is. */
-const mostHops = 20
+const MOST_HOPS = 20
 
 /** What scripts of an account did lately, each with the time until which it is remembered. */
 const memories = new WeakMap<Account, Map<string, number>>()
@@ -47,7 +47,7 @@ export function deliver(store: Store, account: Account, source: Buffer, sender?:
 function actionsOf(store: Store, account: Account, blobId: string, arrival: Arrival): Action[] {
   const stays: Action[] = [{ kind: 'file', place: { role: 'inbox' }, flags: [] }]
   const hops = headerValues(arrival.parsed.root.headers, 'Received')
-  if (hops.length > mostHops) return stays
+  if (hops.length > MOST_HOPS) return stays
   try {
     const script = store.blobs.find(blobId)!.blob.origin.source.toString()
     return runScript(parseScript(script), arrival, surroundings(store, account))

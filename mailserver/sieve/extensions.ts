@@ -1,16 +1,16 @@
 /** Extensions that are carried out here as on the real server. */
-const carriedOut = (
+const CARRIED_OUT = (
   'body comparator-i;ascii-casemap comparator-i;ascii-numeric comparator-i;octet copy date duplicate envelope ereject ' +
   'fileinto ihave imap4flags mailbox mailboxid regex reject relational special-use subaddress vacation ' +
   'vacation-seconds variables'
 ).split(' ')
 
 /** Those that only the real server carries out. */
-export const notCarriedOut = (
+export const NOT_CARRIED_OUT = (
   'comparator-elbonia convert editheader enclose encoded-character enotify envelope-deliverby envelope-dsn ' +
   'environment extlists extracttext fcc foreverypart imapsieve include index mboxmetadata mime redirect-deliverby ' +
   'redirect-dsn replace servermetadata spamtest spamtestplus virustest'
 ).split(' ')
 
 /** What the session says that scripts may require. */
-export const sieveExtensions = [...carriedOut, ...notCarriedOut].sort()
+export const SIEVE_EXTENSIONS = [...CARRIED_OUT, ...NOT_CARRIED_OUT].sort()

@@ -76,7 +76,7 @@ export const tagsWithValue = (
 ).split(' ')
 
 /** Tags that only an extension brings. */
-export const tagNeeds: Record<string, string> = {
+export const TAG_NEEDS: Record<string, string> = {
   copy: 'copy',
   create: 'mailbox',
   flags: 'imap4flags',

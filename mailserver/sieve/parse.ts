@@ -1,4 +1,4 @@
-import { commands, type Form, tagNeeds, tagsWithValue, tests } from './grammar.ts'
+import { commands, type Form, TAG_NEEDS, tagsWithValue, tests } from './grammar.ts'
 
 /** Texts, of which a single one is a list too, or a number. */
 export type Value = readonly string[] | number
@@ -23,8 +23,8 @@ interface Token {
   at: number
 }
 
-const blank = /(?:\s+|#[^\n]*|\/\*[\s\S]*?\*\/)*/y
-const kinds: [Token['kind'], RegExp][] = [
+const BLANK = /(?:\s+|#[^\n]*|\/\*[\s\S]*?\*\/)*/y
+const KINDS: [Token['kind'], RegExp][] = [
   ['text', /text:[ \t]*(?:#[^\n]*)?\r?\n((?:[\s\S]*?\r?\n)??)\.(?:\r?\n|$)/iy],
   ['text', /"((?:\\[\s\S]|[^"\\])*)"/y],
   ['number', /(\d+[kmg]?)\b/iy],
@@ -32,7 +32,7 @@ const kinds: [Token['kind'], RegExp][] = [
   ['word', /([a-z_]\w*)/iy],
   ['mark', /([[\](){},;])/y],
 ]
-const units: Record<string, number> = { k: 2 ** 10, m: 2 ** 20, g: 2 ** 30 }
+const UNITS: Record<string, number> = { k: 2 ** 10, m: 2 ** 20, g: 2 ** 30 }
 
 /** Reads a script (RFC 5228). What is wrong with it is thrown as a SyntaxError that says where. */
 export function parseScript(source: string): Script {
@@ -58,11 +58,11 @@ class Parser {
   }
 
   #read(from: number): Token {
-    blank.lastIndex = from
-    blank.exec(this.#source)
-    const at = blank.lastIndex
+    BLANK.lastIndex = from
+    BLANK.exec(this.#source)
+    const at = BLANK.lastIndex
     if (at >= this.#source.length) return { kind: 'end', text: '', at }
-    for (const [kind, form] of kinds) {
+    for (const [kind, form] of KINDS) {
       form.lastIndex = at
       const match = form.exec(this.#source)
       if (!match) continue
@@ -135,7 +135,7 @@ class Parser {
   #tag(): [string, Value | true] {
     const { text, at } = this.#take()
     const name = text.toLowerCase()
-    this.#require(Object.hasOwn(tagNeeds, name) ? tagNeeds[name] : undefined, at)
+    this.#require(Object.hasOwn(TAG_NEEDS, name) ? TAG_NEEDS[name] : undefined, at)
     return [name, tagsWithValue.includes(name) ? this.#value() : true]
   }
 
@@ -151,7 +151,7 @@ class Parser {
 
   #value(): Value {
     const token = this.#take()
-    if (token.kind === 'number') return Number.parseInt(token.text, 10) * (units[token.text.at(-1)!.toLowerCase()] ?? 1)
+    if (token.kind === 'number') return Number.parseInt(token.text, 10) * (UNITS[token.text.at(-1)!.toLowerCase()] ?? 1)
     if (token.kind === 'text') return [token.text]
     if (token.text !== '[') throw this.#wrong('Expected a value', token.at)
     const texts: string[] = []

@@ -1,4 +1,4 @@
-import { notCarriedOut, sieveExtensions } from './extensions.ts'
+import { NOT_CARRIED_OUT, SIEVE_EXTENSIONS } from './extensions.ts'
 import type { Node, Script } from './parse.ts'
 import { type Arrival, flagsIn, Scope, type Surroundings } from './scope.ts'
 import { holds } from './tests.ts'
@@ -32,13 +32,13 @@ export type Action =
   | { kind: 'reply'; reply: Reply }
 
 const inbox: Place = { role: 'inbox' }
-const day = 24 * 60 * 60
+const DAY = 24 * 60 * 60
 
 /** What a script wants done with a message. */
 export function runScript(script: Script, arrival: Arrival, around: Surroundings): Action[] {
-  const unknown = [...script.required].find((name) => !sieveExtensions.includes(name))
+  const unknown = [...script.required].find((name) => !SIEVE_EXTENSIONS.includes(name))
   if (unknown !== undefined) return [{ kind: 'file', place: inbox, flags: [] }]
-  const missing = [...script.required].find((name) => notCarriedOut.includes(name))
+  const missing = [...script.required].find((name) => NOT_CARRIED_OUT.includes(name))
   if (missing !== undefined) throw new Error(`The development mail server does not carry out "${missing}" in scripts.`)
   return new Run(new Scope(arrival, around, script.required.has('variables'))).actions(script.commands)
 }
@@ -151,7 +151,7 @@ class Run {
       subject,
       from,
       addresses: [arrival.to, ...this.#scope.texts(tags.get('addresses'))],
-      seconds: Number(tags.get('seconds') ?? Number(tags.get('days') ?? 30) * day),
+      seconds: Number(tags.get('seconds') ?? Number(tags.get('days') ?? 30) * DAY),
       handle: optional('handle') ?? JSON.stringify([subject, from, text]),
     }
   }

@@ -2,12 +2,12 @@ import { asLocalDate, asText } from '../../server/mime/headers.ts'
 import { asAddresses, content, contentText } from '../store/parsed-message.ts'
 import { htmlToText } from '../store/preview.ts'
 import { datePart } from './date-parts.ts'
-import { sieveExtensions } from './extensions.ts'
+import { SIEVE_EXTENSIONS } from './extensions.ts'
 import { matched } from './match.ts'
 import type { Node } from './parse.ts'
 import type { Scope } from './scope.ts'
 
-const day = 24 * 60 * 60
+const DAY = 24 * 60 * 60
 
 type Tester = (test: Node, scope: Scope) => boolean
 
@@ -56,13 +56,13 @@ const testers: Record<string, Tester> = {
   duplicate: ({ tags }, scope) => {
     const name = tags.has('header') ? scope.text(tags.get('header')) : 'Message-ID'
     const id = tags.has('uniqueid') ? scope.text(tags.get('uniqueid')) : (headers(scope, [name])[0] ?? '').trim()
-    return scope.around.isRepeated(`${scope.text(tags.get('handle'))}\n${id}`, Number(tags.get('seconds') ?? 7 * day))
+    return scope.around.isRepeated(`${scope.text(tags.get('handle'))}\n${id}`, Number(tags.get('seconds') ?? 7 * DAY))
   },
   mailboxexists: ({ args }, scope) => scope.texts(args[0]).every(scope.around.hasMailbox),
   mailboxidexists: ({ args }, scope) => scope.texts(args[0]).every(scope.around.hasMailboxId),
   specialuse_exists: ({ args }, scope) =>
     scope.texts(args.at(-1)).every((use) => scope.around.hasRole(use.replace(/^\\/, '').toLowerCase())),
-  ihave: ({ args }, scope) => scope.texts(args[0]).every((name) => sieveExtensions.includes(name)),
+  ihave: ({ args }, scope) => scope.texts(args[0]).every((name) => SIEVE_EXTENSIONS.includes(name)),
 }
 
 export function holds(test: Node, scope: Scope): boolean {

@@ -1,11 +1,11 @@
-import { type Account, type Mailbox, type MailboxRight, type MailboxRights, mailboxRights } from './account.ts'
+import { type Account, MAILBOX_RIGHTS, type Mailbox, type MailboxRight, type MailboxRights } from './account.ts'
 import type { Message } from './messages.ts'
 import { allRights } from './sharing.ts'
 
 export function rightsOf(account: Account, mailbox: Mailbox, user: Account): MailboxRights {
   return account === user
-    ? allRights(mailboxRights)
-    : (mailbox.shareWith.get(user.id) ?? allRights(mailboxRights, false))
+    ? allRights(MAILBOX_RIGHTS)
+    : (mailbox.shareWith.get(user.id) ?? allRights(MAILBOX_RIGHTS, false))
 }
 
 export function may(account: Account, mailbox: Mailbox, user: Account, right: MailboxRight): boolean {

@@ -22,7 +22,7 @@ export interface Mailbox {
   privateMetadata: Map<string, Map<string, unknown>>
 }
 
-export const mailboxRights = [
+export const MAILBOX_RIGHTS = [
   'mayReadItems',
   'mayAddItems',
   'mayRemoveItems',
@@ -34,7 +34,7 @@ export const mailboxRights = [
   'mayDelete',
   'mayShare',
 ] as const
-export type MailboxRight = (typeof mailboxRights)[number]
+export type MailboxRight = (typeof MAILBOX_RIGHTS)[number]
 export type MailboxRights = Rights<MailboxRight>
 
 export interface Identity {
@@ -87,7 +87,7 @@ export interface Vacation {
 export const noVacation: Vacation = { fromDate: null, toDate: null, subject: null, textBody: null, htmlBody: null }
 
 /** The folders of a new account: the first ids of every account name the same roles. */
-const firstMailboxes = [
+const FIRST_MAILBOXES = [
   ['Inbox', 'inbox'],
   ['Deleted Items', 'trash'],
   ['Junk Mail', 'junk'],
@@ -127,7 +127,7 @@ export class Account {
     this.contacts = new Contacts(this.journal, this, seed.addressBooks ?? [])
     this.calendars = new Calendars(this.journal, this, seed.calendars ?? [])
     this.files = new Files(this.journal, blobs, id, seed.files ?? [])
-    for (const [name, role] of firstMailboxes) this.addMailbox(name, null, role)
+    for (const [name, role] of FIRST_MAILBOXES) this.addMailbox(name, null, role)
     for (const { path, role } of seed.mailboxes ?? []) this.mailboxAt(path, role)
     for (const message of seed.messages ?? []) {
       const mailboxIds = message.mailboxes.map((path) => this.mailboxAt(path).id)

@@ -18,11 +18,11 @@ export interface Blob {
   upload?: { userId: string; expiresAt: number }
 }
 
-const idLength = 7
+const ID_LENGTH = 7
 
 /** Whether a text can be the id of a blob at all; for others the real server has another error. */
 export function isBlobId(text: string): boolean {
-  return text.length >= idLength && decodeId(text.slice(0, idLength)) !== undefined && /^[a-z792013]+$/.test(text)
+  return text.length >= ID_LENGTH && decodeId(text.slice(0, ID_LENGTH)) !== undefined && /^[a-z792013]+$/.test(text)
 }
 
 /** The blob of a part has the id of the message's blob with two letters behind. */
@@ -37,7 +37,7 @@ export class Blobs {
   #next = 0
 
   add(blob: Omit<Blob, 'id'>): Blob {
-    const id = encodeId(this.#next++).padStart(idLength, 'a')
+    const id = encodeId(this.#next++).padStart(ID_LENGTH, 'a')
     const added = { ...blob, id }
     this.#blobs.set(id, added)
     if (added.upload) this.#uploads.add(added)
@@ -52,8 +52,8 @@ export class Blobs {
 
   /** The blob, and for a part of a message the way to it: a number for each message that it lies in. */
   find(id: string): { blob: Blob; path: number[] } | undefined {
-    const blob = this.#blobs.get(id.slice(0, idLength))
-    const steps = id.slice(idLength).match(/.{1,2}/g) ?? []
+    const blob = this.#blobs.get(id.slice(0, ID_LENGTH))
+    const steps = id.slice(ID_LENGTH).match(/.{1,2}/g) ?? []
     return blob && { blob, path: steps.map((step) => decodeId(step) ?? -1) }
   }
 

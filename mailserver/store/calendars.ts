@@ -6,7 +6,7 @@ import { Collection } from './collection.ts'
 import type { Journal } from './journal.ts'
 import { allRights, type Rights, type Shares } from './sharing.ts'
 
-export const calendarRights = [
+export const CALENDAR_RIGHTS = [
   'mayReadFreeBusy',
   'mayReadItems',
   'mayWriteAll',
@@ -16,7 +16,7 @@ export const calendarRights = [
   'mayDelete',
   'mayShare',
 ] as const
-export type CalendarRight = (typeof calendarRights)[number]
+export type CalendarRight = (typeof CALENDAR_RIGHTS)[number]
 
 /** How one user sees a calendar; a sharee's changes of it are nobody else's. */
 export interface CalendarView {
@@ -68,7 +68,7 @@ export interface EventNotice {
 }
 
 /** When what an account begins with was last changed. */
-const seedTime = '2026-01-01T00:00:00Z'
+const SEED_TIME = '2026-01-01T00:00:00Z'
 
 export const newCalendar: CalendarView = {
   name: '',
@@ -107,7 +107,7 @@ export class Calendars {
       const name = `Stalwart Calendar (${owner.login})`
       const calendar = this.addCalendar({ ...newCalendar, name, isSubscribed: true, ...view })
       for (const event of events) {
-        const content = storedEvent(event, seedTime, true)
+        const content = storedEvent(event, SEED_TIME, true)
         const isOrigin = [undefined, `mailto:${owner.login}`].includes(
           content.organizerCalendarAddress as string | undefined,
         )
@@ -137,8 +137,8 @@ export class Calendars {
   }
 
   rightsOf(calendar: Calendar, user: Account): Rights<CalendarRight> {
-    if (user.id === this.#ownerId) return allRights(calendarRights)
-    return calendar.shareWith.get(user.id) ?? allRights(calendarRights, false)
+    if (user.id === this.#ownerId) return allRights(CALENDAR_RIGHTS)
+    return calendar.shareWith.get(user.id) ?? allRights(CALENDAR_RIGHTS, false)
   }
 
   /** Of the rights to events only two count: to read them, and to change all. */

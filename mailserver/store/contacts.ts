@@ -6,8 +6,8 @@ import type { Journal } from './journal.ts'
 import { allRights, type Rights, type Shares } from './sharing.ts'
 import { storedCard } from './stored-card.ts'
 
-export const addressBookRights = ['mayRead', 'mayWrite', 'mayDelete', 'mayShare'] as const
-export type AddressBookRight = (typeof addressBookRights)[number]
+export const ADDRESS_BOOK_RIGHTS = ['mayRead', 'mayWrite', 'mayDelete', 'mayShare'] as const
+export type AddressBookRight = (typeof ADDRESS_BOOK_RIGHTS)[number]
 
 /** How one user sees an address book; a sharee's changes of it are nobody else's. */
 export interface BookView {
@@ -65,8 +65,8 @@ export class Contacts {
   }
 
   rightsOf(book: AddressBook, user: Account): Rights<AddressBookRight> {
-    if (user.id === this.#ownerId) return allRights(addressBookRights)
-    return book.shareWith.get(user.id) ?? allRights(addressBookRights, false)
+    if (user.id === this.#ownerId) return allRights(ADDRESS_BOOK_RIGHTS)
+    return book.shareWith.get(user.id) ?? allRights(ADDRESS_BOOK_RIGHTS, false)
   }
 
   /** Writing needs reading, and sharing needs both. */

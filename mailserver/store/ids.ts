@@ -1,11 +1,11 @@
-const digits = 'abcdefghijklmnopqrstuvwxyz792013'
+const DIGITS = 'abcdefghijklmnopqrstuvwxyz792013'
 
 /** The server's way to write a number as an id: short, lower-case, the first one "a". */
 export function encodeId(value: number): string {
   let text = ''
   let rest = value
   do {
-    text = digits[rest % 32] + text
+    text = DIGITS[rest % 32] + text
     rest = Math.floor(rest / 32)
   } while (rest > 0)
   return text
@@ -15,7 +15,7 @@ export function encodeId(value: number): string {
 export function decodeId(text: string): number | undefined {
   let value = 0
   for (const character of text) {
-    const digit = digits.indexOf(character)
+    const digit = DIGITS.indexOf(character)
     if (digit < 0) return undefined
     value = value * 32 + digit
   }

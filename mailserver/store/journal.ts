@@ -20,7 +20,7 @@ export interface Changes {
   countsOnly: boolean
 }
 
-export const statePattern = /^(n|[sr][a-z792013]+)$/
+export const STATE_PATTERN = /^(n|[sr][a-z792013]+)$/
 
 /** Every change of an account in order. Its length is the account's one change counter. */
 export class Journal {

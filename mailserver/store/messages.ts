@@ -13,10 +13,10 @@ interface NewMessage {
   receivedAt: number
 }
 
-const threadStep = 2 ** 32
-const mostOwnKeywords = 99
+const THREAD_STEP = 2 ** 32
+const MOST_OWN_KEYWORDS = 99
 /** What the real server makes of a time before 1970. */
-const strayTime = Date.UTC(32_538, 0, 1)
+const STRAY_TIME = Date.UTC(32_538, 0, 1)
 
 /** A stored message. Its bytes are parsed when somebody looks, and forgotten when memory is short. */
 export class Message {
@@ -35,9 +35,9 @@ export class Message {
   constructor(number: number, thread: number, blobId: string, from: NewMessage) {
     this.number = number
     this.blobId = blobId
-    this.id = encodeId(thread * threadStep + number)
+    this.id = encodeId(thread * THREAD_STEP + number)
     this.threadId = encodeId(thread)
-    this.receivedAt = from.receivedAt < 0 ? strayTime : Math.floor(from.receivedAt / 1000) * 1000
+    this.receivedAt = from.receivedAt < 0 ? STRAY_TIME : Math.floor(from.receivedAt / 1000) * 1000
     this.mailboxIds = new Set(from.mailboxIds)
     this.keywords = new Set(from.keywords)
     this.#origin = from.origin
@@ -67,14 +67,14 @@ export class Message {
   }
 
   moveTo(thread: number): void {
-    this.id = encodeId(thread * threadStep + this.number)
+    this.id = encodeId(thread * THREAD_STEP + this.number)
     this.threadId = encodeId(thread)
   }
 }
 
 /** The thread that a message id names; it can be read even when the message is gone. */
 export function threadOf(messageId: string): string {
-  return encodeId(Math.floor((decodeId(messageId) ?? 0) / threadStep))
+  return encodeId(Math.floor((decodeId(messageId) ?? 0) / THREAD_STEP))
 }
 
 const byArrival = (a: Message, b: Message) => a.receivedAt - b.receivedAt || a.number - b.number
@@ -183,7 +183,7 @@ export class Messages {
     return new Set(
       [...keywords].filter((keyword) => {
         if (keyword.startsWith('$') || this.#ownKeywords.has(keyword)) return true
-        return this.#ownKeywords.size < mostOwnKeywords && this.#ownKeywords.add(keyword)
+        return this.#ownKeywords.size < MOST_OWN_KEYWORDS && this.#ownKeywords.add(keyword)
       }),
     )
   }
@@ -242,9 +242,9 @@ export class Messages {
   }
 }
 
-const counted = ['$seen', '$draft']
+const COUNTED = ['$seen', '$draft']
 const changesCounts = (before: Set<string>, after: Set<string>) =>
-  counted.some((keyword) => before.has(keyword) !== after.has(keyword))
+  COUNTED.some((keyword) => before.has(keyword) !== after.has(keyword))
 
 function place(list: readonly Message[], message: Message): number {
   let low = 0

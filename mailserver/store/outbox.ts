@@ -20,8 +20,8 @@ interface Waiting {
 }
 
 /** Mail from one domain to one address, each hour. */
-const mostFromDomain = 25
-const hour = 3_600_000
+const MOST_FROM_DOMAIN = 25
+const HOUR = 3_600_000
 
 /** The queue of outgoing mail. What is for a user of this server goes to that user's Inbox. */
 export class Outbox {
@@ -32,7 +32,7 @@ export class Outbox {
 
   constructor(store: Store, hasLimits: boolean) {
     this.#store = store
-    this.#perRecipient = new RateLimit(store.clock, hasLimits ? mostFromDomain : Number.POSITIVE_INFINITY, hour)
+    this.#perRecipient = new RateLimit(store.clock, hasLimits ? MOST_FROM_DOMAIN : Number.POSITIVE_INFINITY, HOUR)
   }
 
   /** Who of an envelope cannot be written to, with the server's answer. The others count as written to. */

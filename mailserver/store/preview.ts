@@ -1,17 +1,17 @@
 import { contentText, type ParsedMessage } from './parsed-message.ts'
 
-const longest = 256
+const LONGEST = 256
 /** Characters of the body that are looked at. */
-const beginning = 65_536
-const entities: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: ' ' }
+const BEGINNING = 65_536
+const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: ' ' }
 
 /** What a message begins with, in its own lines and spaces. */
 export function previewOf({ textBody, htmlBody }: ParsedMessage): string {
   const part = [...textBody, ...htmlBody].find(({ type }) => type === 'text/plain' || type === 'text/html')
   if (!part) return ''
-  const text = contentText(part).text.slice(0, beginning)
+  const text = contentText(part).text.slice(0, BEGINNING)
   const words = part.type === 'text/html' ? htmlToText(text) : text
-  return words.length > longest ? `${words.slice(0, longest - 3)}...` : words
+  return words.length > LONGEST ? `${words.slice(0, LONGEST - 3)}...` : words
 }
 
 export function htmlToText(html: string): string {
@@ -24,7 +24,7 @@ export function htmlToText(html: string): string {
     .replace(/ ?\n ?/g, '\n')
     .trimStart()
     .replace(/&(?:#(\d+)|#x([0-9a-f]+)|([a-z]+));/gi, (whole, decimal, hex, name) => {
-      if (name) return entities[name.toLowerCase()] ?? whole
+      if (name) return ENTITIES[name.toLowerCase()] ?? whole
       const point = decimal ? Number(decimal) : Number.parseInt(hex, 16)
       return point <= 0x10ffff ? String.fromCodePoint(point) : whole
     })

@@ -15,7 +15,7 @@ export interface ShareNotice {
 }
 
 /** The real server names its administrator in place of who shares a mailbox. */
-const administrator = { principalId: 'a', name: 'Recovery admin account', email: 'admin' }
+const ADMINISTRATOR = { principalId: 'a', name: 'Recovery admin account', email: 'admin' }
 
 /** Tells everybody whose rights to an object differ now. `user` is who changed them. */
 export function noteShares<Right extends string>(
@@ -34,7 +34,7 @@ export function noteShares<Right extends string>(
       id: sharee.shareNotices.newId(),
       created: store.clock.now(),
       changedBy:
-        object.type === 'Mailbox' ? administrator : { principalId: user.id, name: user.displayName, email: user.login },
+        object.type === 'Mailbox' ? ADMINISTRATOR : { principalId: user.id, name: user.displayName, email: user.login },
       objectType: object.type,
       objectAccountId: object.accountId,
       objectId: object.id,

@@ -6,7 +6,7 @@ export type Rights<Right extends string> = Record<Right, boolean>
 /** Who may do what with a shared object, by account id. */
 export type Shares<Right extends string> = Map<string, Rights<Right>>
 
-const mostSharees = 10
+const MOST_SHAREES = 10
 
 export function allRights<Right extends string>(names: readonly Right[], value = true): Rights<Right> {
   return Object.fromEntries(names.map((name) => [name, value])) as Rights<Right>
@@ -34,7 +34,7 @@ export function patchedShares<Right extends string>(
     patched.set(sharee, right === undefined ? rights(value) : rights({ [right]: value ?? false }, shares.get(sharee)))
   }
   for (const [id, given] of patched) if (!Object.values(given).includes(true)) patched.delete(id)
-  if (patched.size > mostSharees) throw invalidProperties('Shared with too many.', 'shareWith')
+  if (patched.size > MOST_SHAREES) throw invalidProperties('Shared with too many.', 'shareWith')
   return patched
 }
 

@@ -2,8 +2,8 @@ import { invalidProperties } from '../../server/jmap-host/errors.ts'
 import { type JsonObject, object } from '../../shared/json.ts'
 import { unescapePointer } from '../../shared/json-pointer.ts'
 
-const texts = ['@type', 'version', 'created', 'kind', 'language', 'prodId', 'uid', 'updated']
-const maps = [
+const TEXTS = ['@type', 'version', 'created', 'kind', 'language', 'prodId', 'uid', 'updated']
+const MAPS = [
   'members',
   'relatedTo',
   'name',
@@ -29,24 +29,24 @@ const maps = [
   'personalInfo',
 ]
 /** The members that the server would have made itself elsewhere: here they stay as sent, null too. */
-const keptNull = ['created', 'updated', 'prodId']
+const KEPT_NULL = ['created', 'updated', 'prodId']
 
 /** What a card has when nothing is named; `vCard` comes only when asked for. */
-export const cardProperties = ['addressBookIds', ...texts, ...maps]
+export const CARD_PROPERTIES = ['addressBookIds', ...TEXTS, ...MAPS]
 
-const largest = 524_288
+const LARGEST = 524_288
 
 /**
  * A card as the server gives it back. It keeps vCards, and a vCard has no place for some of what JSContact can say;
  * members that it does not know are refused at the top and kept inside of entries.
  */
 export function storedCard(given: JsonObject): JsonObject {
-  const unknown = Object.keys(given).find((name) => name !== 'vCard' && !cardProperties.includes(name))
+  const unknown = Object.keys(given).find((name) => name !== 'vCard' && !CARD_PROPERTIES.includes(name))
   if (unknown !== undefined) throw invalidProperties('This property cannot be kept.', unknown)
   if (entriesOf(given.media).some(([, media]) => 'blobId' in media)) {
     throw invalidProperties('Pictures cannot be blobs.', 'media')
   }
-  if (sizeOf(given) > largest) throw invalidProperties('The card is too large.')
+  if (sizeOf(given) > LARGEST) throw invalidProperties('The card is too large.')
   const card = Object.fromEntries(Object.entries(given).filter(([name, value]) => isKept(name, value)))
   const isDerived = !object(card.name) || typeof card.name.full !== 'string'
   const name = storedName(object(card.name) ? card.name : {})
@@ -79,8 +79,8 @@ function stillThere(converted: JsonObject, card: JsonObject): JsonObject {
 }
 
 function isKept(name: string, value: unknown): boolean {
-  if (value === null) return keptNull.includes(name)
-  return texts.includes(name) ? typeof value === 'string' : object(value) && Object.keys(value).length > 0
+  if (value === null) return KEPT_NULL.includes(name)
+  return TEXTS.includes(name) ? typeof value === 'string' : object(value) && Object.keys(value).length > 0
 }
 
 function storedName({ defaultSeparator, ...name }: JsonObject): JsonObject {
@@ -194,13 +194,13 @@ function mapped(map: unknown, change: (entry: JsonObject) => JsonObject): JsonOb
   return entries.length > 0 ? Object.fromEntries(entries) : undefined
 }
 
-const time = /^(\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d)\.\d+Z$/
+const TIME = /^(\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d)\.\d+Z$/
 
 function wholeSeconds(value: JsonObject): JsonObject {
   return Object.fromEntries(
     Object.entries(value).map(([name, member]) => {
       if (object(member)) return [name, wholeSeconds(member)]
-      return [name, typeof member === 'string' ? member.replace(time, '$1Z') : member]
+      return [name, typeof member === 'string' ? member.replace(TIME, '$1Z') : member]
     }),
   )
 }

@@ -4,9 +4,9 @@ import type { Blob } from './blobs.ts'
 import type { Clock } from './clock.ts'
 import type { Store } from './store.ts'
 
-const hour = 3_600_000
-const mostFiles = 1000
-const mostOctets = 50_000_000
+const HOUR = 3_600_000
+const MOST_FILES = 1000
+const MOST_OCTETS = 50_000_000
 
 /** What a user may upload until the full hour. What was used in a letter meanwhile counts as well. */
 export class UploadLimits {
@@ -14,8 +14,8 @@ export class UploadLimits {
   readonly #octets: RateLimit
 
   constructor(clock: Clock, hasLimits: boolean) {
-    this.#files = new RateLimit(clock, hasLimits ? mostFiles : Number.POSITIVE_INFINITY, hour)
-    this.#octets = new RateLimit(clock, hasLimits ? mostOctets : Number.POSITIVE_INFINITY, hour)
+    this.#files = new RateLimit(clock, hasLimits ? MOST_FILES : Number.POSITIVE_INFINITY, HOUR)
+    this.#octets = new RateLimit(clock, hasLimits ? MOST_OCTETS : Number.POSITIVE_INFINITY, HOUR)
   }
 
   get secondsLeft(): number {
@@ -38,6 +38,6 @@ export function storeUpload(
   const now = clock.now()
   for (const blob of blobs.uploadsOf(user.id)) if (blob.upload!.expiresAt <= now) blobs.remove(blob.id)
   if (!uploads.allows(user, bytes.length)) return undefined
-  const upload = { userId: user.id, expiresAt: now + hour }
+  const upload = { userId: user.id, expiresAt: now + HOUR }
   return blobs.add({ accountId: account.id, type, origin: { source: bytes }, upload })
 }

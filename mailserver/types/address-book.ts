@@ -8,12 +8,12 @@ import { getObjects } from '../protocol/get.ts'
 import { page, queryChanges } from '../protocol/query.ts'
 import { setObjects } from '../protocol/set.ts'
 import type { Account } from '../store/account.ts'
-import { type AddressBook, type AddressBookRight, addressBookRights, type BookView } from '../store/contacts.ts'
+import { ADDRESS_BOOK_RIGHTS, type AddressBook, type AddressBookRight, type BookView } from '../store/contacts.ts'
 import { noteShares } from '../store/share-notices.ts'
 import { patchedShares } from '../store/sharing.ts'
 
-const defaults = ['name', 'description', 'sortOrder', 'isDefault', 'isSubscribed', 'myRights']
-const longestName = 255
+const DEFAULTS = ['name', 'description', 'sortOrder', 'isDefault', 'isSubscribed', 'myRights']
+const LONGEST_NAME = 255
 
 function propertyOf({ contacts }: Account, book: AddressBook, user: Account, property: string): unknown {
   const view = contacts.viewOf(book, user)
@@ -48,7 +48,7 @@ export const addressBook: DataType = {
       const answer = getObjects(args, context, {
         find: (id) => visible.find((book) => book.id === id),
         all: () => visible,
-        defaults,
+        defaults: DEFAULTS,
         value: (book, property) => propertyOf(account, book, context.user, property),
       })
       return { accountId: account.id, state: account.journal.state('AddressBook'), ...answer }
@@ -153,7 +153,7 @@ class BookWriter {
   }
 
   #checkedShares(before: AddressBook['shareWith'], steps: string[], value: unknown): AddressBook['shareWith'] {
-    const shares = patchedShares(before, steps, value, addressBookRights)
+    const shares = patchedShares(before, steps, value, ADDRESS_BOOK_RIGHTS)
     const stranger = [...shares.keys()].find((id) => !this.#context.store.account(id) || id === this.#account.id)
     if (stranger !== undefined) throw invalidProperties('No such account.', 'shareWith')
     return shares
@@ -166,7 +166,7 @@ function viewWith(view: BookView, [property, value]: [string, unknown]): BookVie
 }
 
 function fits(property: string, value: unknown): boolean {
-  const isText = typeof value === 'string' && Buffer.byteLength(value) <= longestName
+  const isText = typeof value === 'string' && Buffer.byteLength(value) <= LONGEST_NAME
   if (property === 'name') return isText && value !== ''
   if (property === 'description') return isText || value === null
   if (property === 'sortOrder') return Number.isSafeInteger(value) && (value as number) >= 0

@@ -8,10 +8,10 @@ import type { Account } from '../store/account.ts'
 import { readBlob } from '../store/read-blob.ts'
 import { storeUpload } from '../store/uploads.ts'
 
-export const blobLimits = { maxSizeBlobSet: 7_499_488, maxDataSources: 16 }
+export const BLOB_LIMITS = { maxSizeBlobSet: 7_499_488, maxDataSources: 16 }
 
 /** The names that clients use for digests, with those of the crypto module. */
-export const digests: Record<string, string> = { sha: 'sha1', 'sha-256': 'sha256', 'sha-512': 'sha512' }
+export const DIGESTS: Record<string, string> = { sha: 'sha1', 'sha-256': 'sha256', 'sha-512': 'sha512' }
 
 export const blob: DataType = {
   name: 'Blob',
@@ -41,7 +41,7 @@ export const blob: DataType = {
     lookup(args, context) {
       const account = accountOf(args, context)
       const types = Array.isArray(args.typeNames) ? args.typeNames : []
-      const unknown = types.find((type) => !lookedUp.includes(type))
+      const unknown = types.find((type) => !LOOKED_UP.includes(type))
       if (unknown !== undefined) throw new MethodError('unknownDataType', `Blobs are not looked up in ${unknown}.`)
       const ids = wantedIds(args.ids).map((id) => knownId(id, context.createdIds))
       const isOpen = (id: string) => readBlob(context.store, account, context.user, id) !== undefined
@@ -67,7 +67,7 @@ export const blob: DataType = {
 }
 
 /** Files are known here, but never found. */
-const lookedUp: unknown[] = ['Email', 'Thread', 'SieveScript', 'FileNode']
+const LOOKED_UP: unknown[] = ['Email', 'Thread', 'SieveScript', 'FileNode']
 
 function wantedIds(ids: unknown): string[] {
   if (!Array.isArray(ids)) throw new MethodError('invalidArguments', 'Missing ids.')
@@ -92,7 +92,7 @@ function described(bytes: Buffer, args: JsonObject): JsonObject {
     if (property === 'data:asText') return [[property, problem ? null : text]]
     if (property === 'data:asBase64') return [[property, part.toString('base64')]]
     if (property === 'data') return problem ? [['data:asBase64', part.toString('base64')]] : [['data:asText', text]]
-    const algorithm = digests[property.replace(/^digest:/, '')]
+    const algorithm = DIGESTS[property.replace(/^digest:/, '')]
     return algorithm ? [[property, createHash(algorithm).update(part).digest('base64')]] : []
   })
   return {
@@ -106,11 +106,11 @@ function described(bytes: Buffer, args: JsonObject): JsonObject {
 
 function upload(given: unknown, account: Account, context: Context) {
   const sources = object(given) && Array.isArray(given.data) ? given.data.filter(object) : []
-  if (!object(given) || sources.length === 0 || sources.length > blobLimits.maxDataSources) {
+  if (!object(given) || sources.length === 0 || sources.length > BLOB_LIMITS.maxDataSources) {
     throw invalidProperties('Data sources are needed.', 'data')
   }
   const bytes = Buffer.concat(sources.map((source) => bytesOf(source, account, context)))
-  if (bytes.length > blobLimits.maxSizeBlobSet) throw new SetError('tooLarge', 'The blob is too large.')
+  if (bytes.length > BLOB_LIMITS.maxSizeBlobSet) throw new SetError('tooLarge', 'The blob is too large.')
   return keep(bytes, typeof given.type === 'string' ? given.type : 'application/octet-stream', account, context)
 }
 

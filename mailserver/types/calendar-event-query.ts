@@ -19,7 +19,7 @@ interface Hit {
   to: number
 }
 
-const mostHits = 3000
+const MOST_HITS = 3000
 
 export function findEvents(account: Account, args: JsonObject, context: Context): Hit[] {
   const filter = object(args.filter) ? args.filter : {}
@@ -33,7 +33,7 @@ export function findEvents(account: Account, args: JsonObject, context: Context)
   const events = account.calendars.eventsFor(context.user)
   const fits = compileFilter(filter, conditions(zone))
   const hits = events.flatMap((event) => (expands ? dates : whole)(event, context.standard, zone)).filter(fits)
-  if (expands && hits.length > mostHits) throw new MethodError('invalidArguments', 'The range has too many dates.')
+  if (expands && hits.length > MOST_HITS) throw new MethodError('invalidArguments', 'The range has too many dates.')
   return sorted(hits, args.sort, comparisons)
 }
 

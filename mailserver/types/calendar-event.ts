@@ -3,7 +3,7 @@ import { type JsonObject, object } from '../../shared/json.ts'
 import { occurrenceId, readEventId } from '../calendar/occurrence-id.ts'
 import { type Occurrence, occurrencesOf, spanOf } from '../calendar/occurrences.ts'
 import { parseCalendarFiles } from '../calendar/parse-files.ts'
-import { eventMembers, shownEvent } from '../calendar/stored-event.ts'
+import { EVENT_MEMBERS, shownEvent } from '../calendar/stored-event.ts'
 import { ruleText } from '../calendar/write-icalendar.ts'
 import { changesOf } from '../protocol/changes.ts'
 import { accountOf, type Context, type DataType } from '../protocol/context.ts'
@@ -70,7 +70,7 @@ function defaultMembers({ standard, switches }: Context): string[] {
   const ownFlag = standard && !switches.hidesDefaultAlertFlag ? ['useDefaultAlerts'] : []
   const ofOccurrences = ['recurrenceId', 'recurrenceIdTimeZone']
   return [
-    ...eventMembers.filter((name) => name !== 'iCalendar'),
+    ...EVENT_MEMBERS.filter((name) => name !== 'iCalendar'),
     'calendarIds',
     'isDraft',
     'isOrigin',

@@ -11,18 +11,18 @@ import { page } from '../protocol/query.ts'
 import { setObjects } from '../protocol/set.ts'
 import type { Account } from '../store/account.ts'
 import {
+  CALENDAR_RIGHTS,
   type Calendar,
   type CalendarRight,
   type CalendarView,
-  calendarRights,
   newCalendar,
 } from '../store/calendars.ts'
 import { noteShares } from '../store/share-notices.ts'
 import { patchedShares } from '../store/sharing.ts'
 
-const defaults = ['name', 'description', 'color', 'timeZone', 'sortOrder', 'isDefault', 'isSubscribed', 'myRights']
-const longestName = 255
-const longestColor = 15
+const DEFAULTS = ['name', 'description', 'color', 'timeZone', 'sortOrder', 'isDefault', 'isSubscribed', 'myRights']
+const LONGEST_NAME = 255
+const LONGEST_COLOR = 15
 
 function propertyOf({ calendars }: Account, calendar: Calendar, user: Account, property: string): unknown {
   switch (property) {
@@ -50,7 +50,7 @@ export const calendar: DataType = {
       const answer = getObjects(args, context, {
         find: (id) => visible.find((one) => one.id === id),
         all: () => visible,
-        defaults,
+        defaults: DEFAULTS,
         value: (one, property) => propertyOf(account, one, context.user, property),
       })
       return { accountId: account.id, state: account.journal.state('Calendar'), ...answer }
@@ -151,7 +151,7 @@ class CalendarWriter {
   }
 
   #checkedShares(before: Calendar['shareWith'], steps: string[], value: unknown): Calendar['shareWith'] {
-    const shares = patchedShares(before, steps, value, calendarRights)
+    const shares = patchedShares(before, steps, value, CALENDAR_RIGHTS)
     const stranger = [...shares.keys()].find((id) => !this.#context.store.account(id) || id === this.#account.id)
     if (stranger !== undefined) throw invalidProperties('No such account.', 'shareWith')
     return shares
@@ -168,11 +168,11 @@ function changedView(before: CalendarView, patch: JsonObject): CalendarView {
 function fits(property: string, value: unknown): boolean {
   switch (property) {
     case 'name':
-      return typeof value === 'string' && value !== '' && Buffer.byteLength(value) <= longestName
+      return typeof value === 'string' && value !== '' && Buffer.byteLength(value) <= LONGEST_NAME
     case 'description':
       return value === null || typeof value === 'string'
     case 'color':
-      return value === null || (typeof value === 'string' && value.length <= longestColor)
+      return value === null || (typeof value === 'string' && value.length <= LONGEST_COLOR)
     case 'timeZone':
       return value === null || isZone(value)
     case 'sortOrder':

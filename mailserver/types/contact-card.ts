@@ -9,11 +9,11 @@ import { setObjects } from '../protocol/set.ts'
 import type { Account } from '../store/account.ts'
 import type { AddressBookRight, ContactCard } from '../store/contacts.ts'
 import { readBlob } from '../store/read-blob.ts'
-import { cardProperties, storedCard, withMovedLabels } from '../store/stored-card.ts'
+import { CARD_PROPERTIES, storedCard, withMovedLabels } from '../store/stored-card.ts'
 import { parseVcard } from '../vcard/parse.ts'
 import { queryCards } from './contact-query.ts'
 
-const mostParsed = 10
+const MOST_PARSED = 10
 
 export const contactCard: DataType = {
   name: 'ContactCard',
@@ -27,7 +27,7 @@ export const contactCard: DataType = {
           return card && contacts.mayRead(card, context.user) ? card : undefined
         },
         all: () => contacts.cardsFor(context.user),
-        defaults: cardProperties,
+        defaults: CARD_PROPERTIES,
         value: propertyOf,
       })
       return { accountId: account.id, state: account.journal.state('ContactCard'), ...answer }
@@ -47,7 +47,7 @@ export const contactCard: DataType = {
     parse(args, context) {
       const account = accountOf(args, context)
       const blobIds = (args.blobIds ?? []) as string[]
-      if (blobIds.length > mostParsed) throw new MethodError('requestTooLarge', 'Too many blobs.')
+      if (blobIds.length > MOST_PARSED) throw new MethodError('requestTooLarge', 'Too many blobs.')
       const parsed: JsonObject = {}
       const notParsable: string[] = []
       const notFound: string[] = []

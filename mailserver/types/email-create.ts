@@ -8,7 +8,7 @@ import { isBlobId } from '../store/blobs.ts'
 import { namedHeaders } from './email-properties.ts'
 
 /** What a client's part may say beside its headers. */
-const partProperties = [...DEFAULT_BODY_PROPERTIES, 'subParts']
+const PART_PROPERTIES = [...DEFAULT_BODY_PROPERTIES, 'subParts']
 
 /** Writes the message that an Email object describes. */
 export class MessageWriter {
@@ -43,7 +43,7 @@ export class MessageWriter {
       if (value === null && (named || property.startsWith('header:'))) continue
       if (named) lines.push(headerLine(property, ...named, value))
       else if (property.startsWith('header:')) lines.push(...headerLines(property, value))
-      else if (!bodyProperties.includes(property)) throw invalidProperties('This property cannot be set.', property)
+      else if (!BODY_PROPERTIES.includes(property)) throw invalidProperties('This property cannot be set.', property)
     }
     const names = lines.map((line) => line.slice(0, line.indexOf(':')).toLowerCase())
     const ofBody = names.find((name) => name.startsWith('content-'))
@@ -109,7 +109,7 @@ export class MessageWriter {
 }
 
 const mayHave = (property: string) =>
-  partProperties.includes(property) ||
+  PART_PROPERTIES.includes(property) ||
   (property.startsWith('header:') && !/^header:content-transfer-encoding\b/i.test(property))
 
 /** Text that stands in the letter gets the line ends of mail, also when it came as a file. */
@@ -117,7 +117,7 @@ function withMailLines(bytes: Buffer): Buffer {
   return Buffer.from(bytes.toString('latin1').replace(/\r?\n/g, '\r\n'), 'latin1')
 }
 
-const bodyProperties = ['bodyStructure', 'bodyValues', 'textBody', 'htmlBody', 'attachments']
+const BODY_PROPERTIES = ['bodyStructure', 'bodyValues', 'textBody', 'htmlBody', 'attachments']
 const boundary = () => `part_${randomUUID()}`
 
 function headerLine(property: string, name: string, form: string, value: unknown): string {

@@ -40,10 +40,10 @@ const forms: Record<string, (raw: string) => unknown> = {
 }
 
 /** Headers that have a form of their own, and which; others may be read in any. */
-const addressHeaders = ['from', 'sender', 'reply-to', 'to', 'cc', 'bcc']
-const resentAddressHeaders = addressHeaders.map((name) => `resent-${name}`)
+const ADDRESS_HEADERS = ['from', 'sender', 'reply-to', 'to', 'cc', 'bcc']
+const resentAddressHeaders = ADDRESS_HEADERS.map((name) => `resent-${name}`)
 const formsOf = new Map<string, readonly string[]>([
-  ...[...addressHeaders, ...resentAddressHeaders].map(
+  ...[...ADDRESS_HEADERS, ...resentAddressHeaders].map(
     (name) => [name, ['asAddresses', 'asGroupedAddresses', 'asText']] as const,
   ),
   ...['message-id', 'in-reply-to', 'references', 'resent-message-id'].map((name) => [name, ['asMessageIds']] as const),
@@ -69,7 +69,7 @@ export const namedHeaders: Record<string, [header: string, form: string]> = {
   sentAt: ['Date', 'asDate'],
 }
 
-export const presentedDefaults = [
+export const PRESENTED_DEFAULTS = [
   ...Object.keys(namedHeaders),
   'hasAttachment',
   'preview',

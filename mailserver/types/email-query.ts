@@ -121,13 +121,13 @@ export function queryEmails(account: Account, { user, store }: Context, args: Js
   return kept.ids(account, user, query, () => find(account, user, args, missing))
 }
 
-const indexed = /"(?:text|from|to|cc|bcc|subject|body|before|after|sentBefore|sentAfter|minSize|maxSize)":/
+const INDEXED = /"(?:text|from|to|cc|bcc|subject|body|before|after|sentBefore|sentAfter|minSize|maxSize)":/
 
 /** Nearly all sorts and the searches for text, times and sizes go by an index; folders and keywords do not. */
 function usesIndex(sort: unknown, filter: unknown): boolean {
   const comparators = (sort as JsonObject[] | null | undefined) ?? []
   const byIndex = comparators.some(({ property }) => !String(property).endsWith('Keyword'))
-  return byIndex || indexed.test(JSON.stringify(filter ?? null))
+  return byIndex || INDEXED.test(JSON.stringify(filter ?? null))
 }
 
 function find(

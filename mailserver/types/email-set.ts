@@ -14,7 +14,7 @@ import { readBlob } from '../store/read-blob.ts'
 import { MessageWriter } from './email-create.ts'
 import { normalKeyword } from './email-query.ts'
 
-const timeForm = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d+)?Z$/
+const TIME_FORM = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d+)?Z$/
 
 export function setEmails(args: JsonObject, context: Context): JsonObject {
   const account = accountOf(args, context)
@@ -123,7 +123,7 @@ class Filer {
   }
 
   place({ mailboxIds, keywords, receivedAt }: JsonObject): Place {
-    if (receivedAt !== undefined && !timeForm.test(String(receivedAt))) {
+    if (receivedAt !== undefined && !TIME_FORM.test(String(receivedAt))) {
       throw invalidProperties('Not a time.', 'receivedAt')
     }
     const checked = this.#checkedMailboxes(truths(mailboxIds, 'mailboxIds'))

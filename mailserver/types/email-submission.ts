@@ -12,7 +12,7 @@ import type { Account, Envelope, EnvelopeAddress, Submission } from '../store/ac
 import type { Message } from '../store/messages.ts'
 import { asAddresses } from '../store/parsed-message.ts'
 
-const defaults = [
+const DEFAULTS = [
   'identityId',
   'emailId',
   'threadId',
@@ -23,9 +23,9 @@ const defaults = [
   'dsnBlobIds',
   'mdnBlobIds',
 ]
-const day = 24 * 60 * 60 * 1000
+const DAY = 24 * 60 * 60 * 1000
 /** Whatever the session promises. */
-const longestHold = 7 * day
+const LONGEST_HOLD = 7 * DAY
 /** Ends of addresses that exist only by a slip of the fingers: the server refuses the letter for one of them. */
 const NOWHERE = /\.(con|cmo|nte|ogr)$/i
 
@@ -37,7 +37,7 @@ export const emailSubmission: DataType = {
       const answer = getObjects(args, context, {
         find: (id) => account.submissions.get(id),
         all: () => recent(account, context),
-        defaults,
+        defaults: DEFAULTS,
         value: propertyOf,
       })
       return { accountId: account.id, state: account.journal.state('EmailSubmission'), ...answer }
@@ -92,7 +92,7 @@ const timeText = (time: number) => new Date(time).toISOString().replace(/\.\d+Z$
 
 /** Lists leave out what was sent days ago; it can still be read by its id. */
 function recent({ submissions }: Account, { store }: Context): Submission[] {
-  return submissions.all().filter(({ sendAt }) => sendAt > store.clock.now() - 3 * day)
+  return submissions.all().filter(({ sendAt }) => sendAt > store.clock.now() - 3 * DAY)
 }
 
 const conditions: Conditions<Submission> = {
@@ -205,7 +205,7 @@ function sendTime(parameters: EnvelopeAddress['parameters'], now: number): numbe
   const named = Object.entries(parameters ?? {}).map(([name, value]) => [name.toUpperCase(), value] as const)
   const { HOLDUNTIL, HOLDFOR } = Object.fromEntries(named)
   const time = HOLDUNTIL ? Date.parse(HOLDUNTIL) : HOLDFOR ? now + Number(HOLDFOR) * 1000 : now
-  if (!(time >= now && time <= now + longestHold)) throw new SetError('forbiddenMailFrom', 'No time to hold until.')
+  if (!(time >= now && time <= now + LONGEST_HOLD)) throw new SetError('forbiddenMailFrom', 'No time to hold until.')
   return time
 }
 

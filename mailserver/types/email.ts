@@ -11,13 +11,13 @@ import { mayReadMessage } from '../store/access.ts'
 import { type Message, threadOf } from '../store/messages.ts'
 import { parseMessage } from '../store/parsed-message.ts'
 import { readBlob } from '../store/read-blob.ts'
-import { presentedDefaults, presentedValue } from './email-properties.ts'
+import { PRESENTED_DEFAULTS, presentedValue } from './email-properties.ts'
 import { queryEmails } from './email-query.ts'
 import { copyEmails, importEmails, setEmails } from './email-set.ts'
 
-const storedDefaults = ['blobId', 'threadId', 'mailboxIds', 'keywords', 'size', 'receivedAt']
-const defaults = [...storedDefaults, ...presentedDefaults]
-const mostParsed = 10
+const STORED_DEFAULTS = ['blobId', 'threadId', 'mailboxIds', 'keywords', 'size', 'receivedAt']
+const DEFAULTS = [...STORED_DEFAULTS, ...PRESENTED_DEFAULTS]
+const MOST_PARSED = 10
 const truths = (names: Iterable<string>) => Object.fromEntries([...names].map((name) => [name, true]))
 
 /** Under an id from before threads joined, a message still names the thread that is gone. */
@@ -42,11 +42,11 @@ function storedValue(message: Message, property: string, id: string): unknown {
 
 /** What a blob says as a message. What only stored messages have is null. */
 function parsedEmail(blobId: string, source: Buffer, args: JsonObject): JsonObject {
-  const properties = (args.properties as string[] | null | undefined) ?? presentedDefaults
+  const properties = (args.properties as string[] | null | undefined) ?? PRESENTED_DEFAULTS
   const message = { parsed: parseMessage(source), blobId }
   const known: JsonObject = { blobId, size: source.length }
   const values = properties.map((property) => {
-    const ofStore = property === 'id' || storedDefaults.includes(property)
+    const ofStore = property === 'id' || STORED_DEFAULTS.includes(property)
     return [property, ofStore ? (known[property] ?? null) : presentedValue(message, property, args)]
   })
   return Object.fromEntries(values)
@@ -61,7 +61,7 @@ export const email: DataType = {
       const answer = getObjects(args, context, {
         find: (id) => [account.messages.get(id)].find((message) => message && isOpen(message)),
         all: () => account.messages.inOrder().filter(isOpen),
-        defaults,
+        defaults: DEFAULTS,
         value: (message, property, id) => storedValue(message, property, id) ?? presentedValue(message, property, args),
       })
       return { accountId: account.id, state: account.journal.state('Email'), ...answer }
@@ -74,7 +74,7 @@ export const email: DataType = {
       const account = accountOf(args, context)
       const blobIds = args.blobIds as string[] | undefined
       if (!blobIds) throw new MethodError('invalidArguments', 'Missing blobIds.')
-      if (blobIds.length > mostParsed) throw new MethodError('requestTooLarge', 'Too many blobs.')
+      if (blobIds.length > MOST_PARSED) throw new MethodError('requestTooLarge', 'Too many blobs.')
       const parsed = new Map<string, JsonObject>()
       const notFound: string[] = []
       const notParsable: string[] = []

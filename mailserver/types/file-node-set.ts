@@ -9,7 +9,7 @@ import { blankNode, type FileNode } from '../store/files.ts'
 import { readBlob } from '../store/read-blob.ts'
 import { noteShares } from '../store/share-notices.ts'
 import { patchedShares } from '../store/sharing.ts'
-import { forbiddenCharacters, forbiddenNodeNames, longestFileName, newerKinds } from './file-node-rules.ts'
+import { FORBIDDEN_CHARACTERS, FORBIDDEN_NODE_NAMES, LONGEST_FILE_NAME, NEWER_KINDS } from './file-node-rules.ts'
 
 export function setFileNodes(args: JsonObject, context: Context, account: Account): JsonObject {
   const writer = new NodeWriter(account, context, args)
@@ -167,7 +167,7 @@ class NodeWriter {
       case 'shareWith':
         return { ...draft, shareWith: this.#checkedShares(draft, steps, value) }
       case '@type': {
-        const kind = Object.entries(newerKinds).find(([, name]) => name === value)?.[0]
+        const kind = Object.entries(NEWER_KINDS).find(([, name]) => name === value)?.[0]
         if (!isNew || !this.#isNewer || !kind) throw unfit()
         return { ...draft, kind: kind as FileNode['kind'] }
       }
@@ -249,8 +249,8 @@ class NodeWriter {
 function checkedName(value: unknown): string {
   const name = typeof value === 'string' ? value : ''
   const isForbidden =
-    forbiddenNodeNames.includes(name.toUpperCase()) || [...forbiddenCharacters].some((one) => name.includes(one))
-  if (name === '' || isForbidden || Buffer.byteLength(name) > longestFileName) {
+    FORBIDDEN_NODE_NAMES.includes(name.toUpperCase()) || [...FORBIDDEN_CHARACTERS].some((one) => name.includes(one))
+  if (name === '' || isForbidden || Buffer.byteLength(name) > LONGEST_FILE_NAME) {
     throw invalidProperties('Not a fitting name.', 'name')
   }
   return name

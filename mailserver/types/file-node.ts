@@ -9,13 +9,13 @@ import { page, queryChanges } from '../protocol/query.ts'
 import { type Comparison, sorted } from '../protocol/sort.ts'
 import type { Account } from '../store/account.ts'
 import type { FileNode } from '../store/files.ts'
-import { forbiddenCharacters, forbiddenNodeNames, longestFileName, newerKinds } from './file-node-rules.ts'
+import { FORBIDDEN_CHARACTERS, FORBIDDEN_NODE_NAMES, LONGEST_FILE_NAME, NEWER_KINDS } from './file-node-rules.ts'
 import { setFileNodes } from './file-node-set.ts'
 
-const common = ['parentId', 'blobId', 'target', 'name', 'size', 'created', 'modified', 'accessed', 'changed']
-const more = ['executable', 'isSubscribed', 'myRights', 'shareWith', 'role']
-const olderDefaults = ['nodeType', 'type', ...common, ...more]
-const newerDefaults = ['@type', 'mediaType', ...common, ...more]
+const COMMON = ['parentId', 'blobId', 'target', 'name', 'size', 'created', 'modified', 'accessed', 'changed']
+const MORE = ['executable', 'isSubscribed', 'myRights', 'shareWith', 'role']
+const OLDER_DEFAULTS = ['nodeType', 'type', ...COMMON, ...MORE]
+const NEWER_DEFAULTS = ['@type', 'mediaType', ...COMMON, ...MORE]
 
 const moment = (time: number) => new Date(time).toISOString().replace(/\.\d+Z$/, 'Z')
 
@@ -40,7 +40,7 @@ function propertyOf(node: FileNode, property: string, account: Account, { user, 
     case 'type':
       return isNewer ? undefined : node.type
     case '@type':
-      return isNewer ? newerKinds[node.kind] : undefined
+      return isNewer ? NEWER_KINDS[node.kind] : undefined
     case 'mediaType':
       return isNewer ? node.type : undefined
     case 'myRights':
@@ -74,8 +74,8 @@ const newerSorts: Record<string, Comparison<FileNode>> = {
 export function fileNodeCapability(mayCreateTopLevelFileNode: boolean, isNewer: boolean): JsonObject {
   return {
     maxFileNodeDepth: null,
-    maxSizeFileNodeName: longestFileName,
-    forbiddenNameChars: forbiddenCharacters,
+    maxSizeFileNodeName: LONGEST_FILE_NAME,
+    forbiddenNameChars: FORBIDDEN_CHARACTERS,
     fileNodeQuerySortOptions: Object.keys(isNewer ? newerSorts : olderSorts),
     mayCreateTopLevelFileNode,
     caseInsensitiveNames: false,
@@ -83,8 +83,8 @@ export function fileNodeCapability(mayCreateTopLevelFileNode: boolean, isNewer: 
     webUrlTemplate: null,
     webWriteUrlTemplate: null,
     ...(isNewer
-      ? { supportedNodeTypes: Object.values(newerKinds), forbiddenNames: forbiddenNodeNames }
-      : { forbiddenNodeNames }),
+      ? { supportedNodeTypes: Object.values(NEWER_KINDS), forbiddenNames: FORBIDDEN_NODE_NAMES }
+      : { forbiddenNodeNames: FORBIDDEN_NODE_NAMES }),
   }
 }
 
@@ -149,7 +149,7 @@ export const fileNode: DataType = {
       const source = {
         find,
         all: () => files.nodes.all().filter(maySee),
-        defaults: newerFiles ? newerDefaults : olderDefaults,
+        defaults: newerFiles ? NEWER_DEFAULTS : OLDER_DEFAULTS,
         value: (node: FileNode, property: string) => propertyOf(node, property, account, context),
       }
       const { list, notFound } = getObjects(args, context, source)

@@ -6,11 +6,11 @@ import { getObjects } from '../protocol/get.ts'
 import { setObjects } from '../protocol/set.ts'
 import type { Identity } from '../store/account.ts'
 
-const defaults = ['name', 'email', 'replyTo', 'bcc', 'textSignature', 'htmlSignature', 'mayDelete']
+const DEFAULTS = ['name', 'email', 'replyTo', 'bcc', 'textSignature', 'htmlSignature', 'mayDelete']
 
 function propertyOf(identity: Identity, property: string): unknown {
   if (property === 'mayDelete') return true
-  return defaults.includes(property) || property === 'id' ? identity[property as keyof Identity] : undefined
+  return DEFAULTS.includes(property) || property === 'id' ? identity[property as keyof Identity] : undefined
 }
 
 export const identity: DataType = {
@@ -23,7 +23,7 @@ export const identity: DataType = {
       return {
         accountId: account.id,
         state: account.journal.state('Identity'),
-        ...getObjects(args, context, { find, all: () => identities.all(), defaults, value: propertyOf }),
+        ...getObjects(args, context, { find, all: () => identities.all(), defaults: DEFAULTS, value: propertyOf }),
       }
     },
     set: (args, context) => setIdentities(args, context),
@@ -31,8 +31,8 @@ export const identity: DataType = {
   },
 }
 
-const mostIdentities = 20
-const longestSignature = 2047
+const MOST_IDENTITIES = 20
+const LONGEST_SIGNATURE = 2047
 
 function setIdentities(args: JsonObject, context: Context): JsonObject {
   const account = ownAccountOf(args, context)
@@ -46,7 +46,7 @@ function setIdentities(args: JsonObject, context: Context): JsonObject {
     type: 'Identity',
     ignoresState: true,
     create: ({ email, ...given }) => {
-      if (identities.size >= mostIdentities) throw new SetError('overQuota', 'Too many identities.')
+      if (identities.size >= MOST_IDENTITIES) throw new SetError('overQuota', 'Too many identities.')
       if (email !== account.login) throw invalidProperties('Only an own address can be used.', 'email')
       const values = { name: '', replyTo: null, bcc: null, textSignature: '', htmlSignature: '', ...checked(given) }
       return { id: identities.add({ ...values, email, id: identities.newId() }).id }
@@ -75,5 +75,5 @@ function fits(property: string, value: unknown): boolean {
   if (property === 'replyTo' || property === 'bcc')
     return value === null || (Array.isArray(value) && value.every(object))
   const isSignature = property === 'textSignature' || property === 'htmlSignature'
-  return isSignature && typeof value === 'string' && Buffer.byteLength(value) <= longestSignature
+  return isSignature && typeof value === 'string' && Buffer.byteLength(value) <= LONGEST_SIGNATURE
 }

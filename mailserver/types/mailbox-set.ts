@@ -1,18 +1,18 @@
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
 import { type JsonObject, object } from '../../shared/json.ts'
 import { unescapePointer } from '../../shared/json-pointer.ts'
-import { type Context, metadataExtension } from '../protocol/context.ts'
+import { type Context, METADATA_EXTENSION } from '../protocol/context.ts'
 import { setObjects } from '../protocol/set.ts'
 import { may, visibleMailboxes } from '../store/access.ts'
-import { type Account, type Mailbox, type MailboxRight, mailboxRights } from '../store/account.ts'
+import { type Account, MAILBOX_RIGHTS, type Mailbox, type MailboxRight } from '../store/account.ts'
 import { noteShares } from '../store/share-notices.ts'
 import { patchedShares } from '../store/sharing.ts'
 
-const mostMailboxes = 250
-const deepest = 10
-const longestName = 255
-const fixedRoles = ['inbox', 'trash', 'junk']
-const roles = [...fixedRoles, 'drafts', 'sent', 'archive', 'important', 'memos', 'scheduled', 'snoozed', 'shared']
+const MOST_MAILBOXES = 250
+const DEEPEST = 10
+const LONGEST_NAME = 255
+const FIXED_ROLES = ['inbox', 'trash', 'junk']
+const ROLES = [...FIXED_ROLES, 'drafts', 'sent', 'archive', 'important', 'memos', 'scheduled', 'snoozed', 'shared']
 
 export function setMailboxes(args: JsonObject, context: Context, account: Account): JsonObject {
   const writer = new MailboxWriter(account, context, args.onDestroyRemoveEmails === true)
@@ -38,7 +38,7 @@ class MailboxWriter {
   create(given: JsonObject): Mailbox {
     const { mailboxes } = this.#account
     const { user } = this.#context
-    if (mailboxes.size >= mostMailboxes) throw new SetError('overQuota', 'Too many mailboxes.')
+    if (mailboxes.size >= MOST_MAILBOXES) throw new SetError('overQuota', 'Too many mailboxes.')
     const draft: Mailbox = {
       id: '',
       name: '',
@@ -84,7 +84,7 @@ class MailboxWriter {
     const { mailboxes, messages } = this.#account
     const mailbox = this.#find(id)
     this.#permit(mailbox, 'mayDelete')
-    if (fixedRoles.includes(mailbox.role ?? '')) throw new SetError('forbidden', 'This mailbox always exists.')
+    if (FIXED_ROLES.includes(mailbox.role ?? '')) throw new SetError('forbidden', 'This mailbox always exists.')
     if (mailboxes.all().some((other) => other.parentId === id)) {
       throw new SetError('mailboxHasChild', 'The mailbox has others in it.')
     }
@@ -161,18 +161,18 @@ class MailboxWriter {
     for (let id = value as string | null; id !== null; id = mailboxes.get(id)!.parentId) {
       if (typeof id !== 'string' || !mailboxes.get(id)) throw invalidProperties('No such parent.', 'parentId')
       if (id === draft.id) throw invalidProperties('A mailbox cannot lie in itself.', 'parentId')
-      if (++depth > deepest) throw invalidProperties('Too deep.', 'parentId')
+      if (++depth > DEEPEST) throw invalidProperties('Too deep.', 'parentId')
     }
     return value as string
   }
 
   #checkedRole(draft: Mailbox, value: unknown): string | null {
-    if (fixedRoles.includes(draft.role ?? '') && value !== draft.role) {
+    if (FIXED_ROLES.includes(draft.role ?? '') && value !== draft.role) {
       throw invalidProperties('This mailbox keeps its role.', 'role')
     }
     if (value === null) return null
     const taken = this.#account.mailboxes.all().some((other) => other.id !== draft.id && other.role === value)
-    if (typeof value !== 'string' || !roles.includes(value) || taken) {
+    if (typeof value !== 'string' || !ROLES.includes(value) || taken) {
       throw invalidProperties(taken ? 'The role is taken.' : 'Unknown role.', 'role')
     }
     return value
@@ -181,7 +181,7 @@ class MailboxWriter {
   #checkedShares(draft: Mailbox, steps: string[], value: unknown): Mailbox['shareWith'] {
     // Both rights are one on this server: who writes one writes the other.
     const path = steps[1] === 'maySetKeywords' ? [steps[0]!, 'maySetSeen'] : steps
-    const shares = patchedShares(draft.shareWith, path, value, mailboxRights)
+    const shares = patchedShares(draft.shareWith, path, value, MAILBOX_RIGHTS)
     for (const [id, rights] of shares) {
       if (!this.#context.store.account(id) || id === this.#account.id) {
         throw invalidProperties('No such account.', 'shareWith')
@@ -195,7 +195,7 @@ class MailboxWriter {
   /** Each user has metadata of the own, whole under one namespace. */
   #checkedMetadata(draft: Mailbox, steps: string[], value: unknown): Mailbox['privateMetadata'] {
     const [namespace, deeper] = steps
-    if (!this.#context.using.has(metadataExtension) || deeper !== undefined) throw unknown('privateMetadata')
+    if (!this.#context.using.has(METADATA_EXTENSION) || deeper !== undefined) throw unknown('privateMetadata')
     const { id } = this.#context.user
     const metadata = new Map(namespace === undefined ? [] : draft.privateMetadata.get(id))
     const given = namespace === undefined ? (value ?? {}) : { [namespace]: value }
@@ -218,6 +218,6 @@ function rightFor(property: string): MailboxRight | undefined {
 
 function checkedName(value: unknown): string {
   const name = typeof value === 'string' ? value.trim() : ''
-  if (name === '' || Buffer.byteLength(name) > longestName) throw invalidProperties('Not a fitting name.', 'name')
+  if (name === '' || Buffer.byteLength(name) > LONGEST_NAME) throw invalidProperties('Not a fitting name.', 'name')
   return name
 }

@@ -1,7 +1,7 @@
 import type { JsonObject } from '../../shared/json.ts'
 import { unescapePointer } from '../../shared/json-pointer.ts'
 import { changesSince } from '../protocol/changes.ts'
-import { accountOf, type Context, type DataType, metadataExtension } from '../protocol/context.ts'
+import { accountOf, type Context, type DataType, METADATA_EXTENSION } from '../protocol/context.ts'
 import { getObjects } from '../protocol/get.ts'
 import { page, queryChanges } from '../protocol/query.ts'
 import { rightsOf, visibleMailboxes } from '../store/access.ts'
@@ -10,8 +10,8 @@ import { mailboxCounts } from '../store/mailbox-counts.ts'
 import { queryMailboxes } from './mailbox-query.ts'
 import { setMailboxes } from './mailbox-set.ts'
 
-const counts = ['totalEmails', 'unreadEmails', 'totalThreads', 'unreadThreads'] as const
-const defaults = ['name', 'parentId', 'role', 'sortOrder', 'isSubscribed', ...counts, 'myRights']
+const COUNTS = ['totalEmails', 'unreadEmails', 'totalThreads', 'unreadThreads'] as const
+const DEFAULTS = ['name', 'parentId', 'role', 'sortOrder', 'isSubscribed', ...COUNTS, 'myRights']
 
 export const mailbox: DataType = {
   name: 'Mailbox',
@@ -27,7 +27,7 @@ export const mailbox: DataType = {
       const answer = getObjects({ ...args, properties }, context, {
         find: (id) => visible.get(id),
         all: () => [...visible.values()],
-        defaults,
+        defaults: DEFAULTS,
         value,
       })
       return { accountId: account.id, state: account.journal.state('Mailbox'), ...answer }
@@ -35,7 +35,7 @@ export const mailbox: DataType = {
     changes(args, context) {
       const account = accountOf(args, context)
       const { countsOnly, ...changes } = changesSince(account, 'Mailbox', args)
-      return { accountId: account.id, ...changes, ...(countsOnly ? { updatedProperties: [...counts] } : {}) }
+      return { accountId: account.id, ...changes, ...(countsOnly ? { updatedProperties: [...COUNTS] } : {}) }
     },
     set: (args, context) => setMailboxes(args, context, accountOf(args, context)),
     query(args, context) {
@@ -58,7 +58,7 @@ function metadataReader({ properties }: JsonObject, { user, using }: Context): (
   const isWanted = (namespace: string) =>
     paths.some((path) => path === 'privateMetadata' || unescapePointer(path.slice(path.indexOf('/') + 1)) === namespace)
   return ({ privateMetadata }) => {
-    if (!using.has(metadataExtension)) return undefined
+    if (!using.has(METADATA_EXTENSION)) return undefined
     return Object.fromEntries([...(privateMetadata.get(user.id) ?? [])].filter(([namespace]) => isWanted(namespace)))
   }
 }

@@ -5,7 +5,7 @@ import { getObjects } from '../protocol/get.ts'
 import { setObjects } from '../protocol/set.ts'
 import type { ParticipantIdentity } from '../store/calendars.ts'
 
-const defaults = ['name', 'calendarAddress', 'isDefault'] as const
+const DEFAULTS = ['name', 'calendarAddress', 'isDefault'] as const
 
 /** The addresses under which a user takes part in events. */
 export const participantIdentity: DataType = {
@@ -17,7 +17,7 @@ export const participantIdentity: DataType = {
       const answer = getObjects(args, context, {
         find: (wanted) => identities.get(wanted),
         all: () => identities.all(),
-        defaults,
+        defaults: DEFAULTS,
         value: (identity, property) => identity[property as keyof ParticipantIdentity],
       })
       return { accountId: id, ...answer }

@@ -7,7 +7,7 @@ import { page } from '../protocol/query.ts'
 import type { Account } from '../store/account.ts'
 import { wordsOf } from '../store/words.ts'
 
-const defaults = ['type', 'name', 'description', 'email']
+const DEFAULTS = ['type', 'name', 'description', 'email']
 
 /** Everybody on the server is a principal to everybody else. */
 function propertyOf(account: Account, property: string): unknown {
@@ -65,7 +65,7 @@ export const principal: DataType = {
       const answer = getObjects(args, context, {
         find: (wanted) => store.account(wanted),
         all: () => store.accounts(),
-        defaults,
+        defaults: DEFAULTS,
         value: propertyOf,
       })
       return { accountId: id, state: 'n', ...answer }

@@ -6,10 +6,10 @@ import { getObjects } from '../protocol/get.ts'
 import { filled, outcomes } from '../protocol/set.ts'
 import { type PushSubscription, PushSubscriptions } from '../push/subscriptions.ts'
 
-const longestUrl = 511
-const longestLife = 7 * 24 * 60 * 60 * 1000
-const mostSubscriptions = 15
-const defaults = ['deviceClientId', 'verificationCode', 'expires', 'types']
+const LONGEST_URL = 511
+const LONGEST_LIFE = 7 * 24 * 60 * 60 * 1000
+const MOST_SUBSCRIPTIONS = 15
+const DEFAULTS = ['deviceClientId', 'verificationCode', 'expires', 'types']
 
 /** It belongs to the user who asks, not to an account, and has no states. */
 export const pushSubscription: DataType = {
@@ -25,7 +25,7 @@ export const pushSubscription: DataType = {
       const answer = getObjects(args, context, {
         find: (id) => subscriptions.get(id),
         all: () => subscriptions.all(),
-        defaults,
+        defaults: DEFAULTS,
         value: (item, property) =>
           property === 'expires' ? timeText(item.expires) : item[property as keyof PushSubscription],
       })
@@ -46,7 +46,7 @@ function setSubscriptions(args: JsonObject, context: Context): JsonObject {
   const create = (args.create ?? {}) as Record<string, JsonObject>
   const update = (args.update ?? {}) as Record<string, JsonObject>
   const creates = outcomes(Object.keys(create), (key) => {
-    if (subscriptions.all().length >= mostSubscriptions) throw new SetError('overQuota', 'Too many subscriptions.')
+    if (subscriptions.all().length >= MOST_SUBSCRIPTIONS) throw new SetError('overQuota', 'Too many subscriptions.')
     const { id, expires } = subscriptions.add(checked(create[key]!, store.clock.now()))
     createdIds.set(key, id)
     return { id, expires: timeText(expires), keys: null }
@@ -86,7 +86,7 @@ function checked({ deviceClientId, url, types, expires, keys }: JsonObject, now:
 /** The real server wants HTTPS; here the client runs on the same machine without it. */
 function isReachable(value: string): boolean {
   const url = URL.parse(value)
-  if (!url || value.length > longestUrl) return false
+  if (!url || value.length > LONGEST_URL) return false
   const isHere = ['127.0.0.1', 'localhost', '[::1]'].includes(url.hostname)
   const isPrivate = /^(\[|10\.|127\.|169\.254\.|192\.168\.|172\.(1[6-9]|2\d|3[01])\.)/.test(url.hostname)
   return isHere ? /^https?:$/.test(url.protocol) : url.protocol === 'https:' && !isPrivate
@@ -99,7 +99,7 @@ function typesOf(value: unknown): string[] | null {
 }
 
 function endOf(value: unknown, now: number): number {
-  const latest = now + longestLife
+  const latest = now + LONGEST_LIFE
   if (value === undefined || value === null) return latest
   const time = Date.parse(String(value))
   if (Number.isNaN(time)) throw invalidProperties('Not a time.', 'expires')

@@ -19,7 +19,7 @@ function quotaOf(account: Account) {
   }
 }
 
-const defaults = ['resourceType', 'used', 'hardLimit', 'scope', 'name', 'types', 'warnLimit', 'softLimit']
+const DEFAULTS = ['resourceType', 'used', 'hardLimit', 'scope', 'name', 'types', 'warnLimit', 'softLimit']
 
 export const quota: DataType = {
   name: 'Quota',
@@ -29,7 +29,11 @@ export const quota: DataType = {
       const all = () => (account.quota === null ? [] : [quotaOf(account)])
       const find = (id: string) => all().find((item) => item.id === id)
       const value = (item: ReturnType<typeof quotaOf>, name: string) => item[name as keyof typeof item]
-      return { accountId: account.id, state: 'n', ...getObjects(args, context, { find, all, defaults, value }) }
+      return {
+        accountId: account.id,
+        state: 'n',
+        ...getObjects(args, context, { find, all, defaults: DEFAULTS, value }),
+      }
     },
     changes() {
       throw new MethodError('cannotCalculateChanges', 'Quotas keep no history.')

@@ -6,9 +6,9 @@ import { mayReadMessage } from '../store/access.ts'
 import { wordsOf } from '../store/words.ts'
 import { bodyText, headerText } from './email-query.ts'
 
-const mostSnippets = 100
-const shownBefore = 60
-const longest = 255
+const MOST_SNIPPETS = 100
+const SHOWN_BEFORE = 60
+const LONGEST = 255
 
 export const searchSnippet: DataType = {
   name: 'SearchSnippet',
@@ -17,7 +17,7 @@ export const searchSnippet: DataType = {
       const account = accountOf(args, context)
       const emailIds = args.emailIds as string[] | undefined
       if (!emailIds) throw new MethodError('invalidArguments', 'Missing emailIds.')
-      if (emailIds.length > mostSnippets) throw new MethodError('requestTooLarge', 'Too many ids.')
+      if (emailIds.length > MOST_SNIPPETS) throw new MethodError('requestTooLarge', 'Too many ids.')
       const inSubject = searchedWords(args.filter, ['text', 'subject'])
       const inBody = searchedWords(args.filter, ['text', 'body'])
       const list: JsonObject[] = []
@@ -49,9 +49,9 @@ function marked(text: string, words: ReadonlySet<string>): string | null {
   const isHit = (word: string) => [...wordsOf(word)].some((stem) => words.has(stem))
   const first = [...plain.matchAll(/[\p{L}\p{N}]+/gu)].find(([word]) => isHit(word))
   if (!first) return null
-  const start = first.index <= shownBefore ? 0 : plain.indexOf(' ', first.index - shownBefore) + 1
+  const start = first.index <= SHOWN_BEFORE ? 0 : plain.indexOf(' ', first.index - SHOWN_BEFORE) + 1
   return plain
-    .slice(start, start + longest)
+    .slice(start, start + LONGEST)
     .split(/([\p{L}\p{N}]+)/u)
     .map((piece, index) => (index % 2 === 1 && isHit(piece) ? `<mark>${piece}</mark>` : escapeHtml(piece)))
     .join('')

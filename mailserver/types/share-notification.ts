@@ -10,8 +10,8 @@ import type { Account } from '../store/account.ts'
 import { decodeId } from '../store/ids.ts'
 import type { ShareNotice } from '../store/share-notices.ts'
 
-const defaults = ['created', 'changedBy', 'objectType', 'objectAccountId', 'objectId', 'oldRights', 'newRights', 'name']
-const month = 30 * 24 * 60 * 60 * 1000
+const DEFAULTS = ['created', 'changedBy', 'objectType', 'objectAccountId', 'objectId', 'oldRights', 'newRights', 'name']
+const MONTH = 30 * 24 * 60 * 60 * 1000
 
 const conditions: Conditions<ShareNotice> = {
   after: (value: string) => (notice) => notice.created >= Date.parse(value),
@@ -26,7 +26,7 @@ function query(account: Account, { filter }: JsonObject, { store }: Context): st
     throw new MethodError('unsupportedFilter', 'Conditions cannot be joined.')
   }
   const fits = compileFilter(filter as JsonObject | null, conditions)
-  const recent = account.shareNotices.all().filter(({ created }) => created > store.clock.now() - month)
+  const recent = account.shareNotices.all().filter(({ created }) => created > store.clock.now() - MONTH)
   return recent
     .filter(fits)
     .reverse()
@@ -43,7 +43,7 @@ export const shareNotification: DataType = {
       const answer = getObjects({ ...args, ids: ids?.length === 0 ? null : ids }, context, {
         find: (id) => shareNotices.get(id),
         all: () => shareNotices.all(),
-        defaults,
+        defaults: DEFAULTS,
         value: (notice, property) => propertyOf(notice, property, args.properties),
       })
       // Not a state of the account: it names the newest of what was read.

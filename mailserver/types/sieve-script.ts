@@ -13,10 +13,10 @@ import { type Account, noVacation, type SieveScript } from '../store/account.ts'
 import { isBlobId } from '../store/blobs.ts'
 import { readBlob } from '../store/read-blob.ts'
 
-export const sieveLimits = { maxSizeScriptName: 512, maxSizeScript: 102_400, maxNumberScripts: 100 }
+export const SIEVE_LIMITS = { maxSizeScriptName: 512, maxSizeScript: 102_400, maxNumberScripts: 100 }
 
 /** The script behind the vacation response. Only that one changes it. */
-export const vacationScript = 'vacation'
+export const VACATION_SCRIPT = 'vacation'
 
 const conditions: Conditions<SieveScript> = {
   name: (value: string) => (script) => script.name.toLowerCase().includes(value.toLowerCase()),
@@ -72,7 +72,7 @@ function checkedScript(blobId: unknown, account: Account, { store, user }: Conte
   if (typeof blobId !== 'string' || !isBlobId(blobId)) throw invalidProperties('Not the id of a blob.', 'blobId')
   const source = readBlob(store, account, user, blobId)
   if (!source) throw new SetError('blobNotFound', 'No such blob.', { notFound: [blobId] })
-  if (source.length > sieveLimits.maxSizeScript) throw new SetError('tooLarge', 'The script is too large.')
+  if (source.length > SIEVE_LIMITS.maxSizeScript) throw new SetError('tooLarge', 'The script is too large.')
   try {
     parseScript(source.toString())
     return source
@@ -91,8 +91,8 @@ function setScripts(args: JsonObject, context: Context): JsonObject {
     return script
   }
   const checkName = (name: unknown, id: string | undefined): string => {
-    const isText = typeof name === 'string' && name !== '' && Buffer.byteLength(name) <= sieveLimits.maxSizeScriptName
-    if (!isText || name.toLowerCase() === vacationScript) throw invalidProperties('Not a fitting name.', 'name')
+    const isText = typeof name === 'string' && name !== '' && Buffer.byteLength(name) <= SIEVE_LIMITS.maxSizeScriptName
+    if (!isText || name.toLowerCase() === VACATION_SCRIPT) throw invalidProperties('Not a fitting name.', 'name')
     // The real server compares the name as it is with those that it keeps in lower case.
     const twin = sieveScripts.all().find((other) => other.id !== id && other.name.toLowerCase() === name)
     if (twin) throw new SetError('alreadyExists', 'The name is taken.', { existingId: twin.id })
@@ -102,14 +102,14 @@ function setScripts(args: JsonObject, context: Context): JsonObject {
     type: 'SieveScript',
     create: ({ name, blobId, isActive: _, ...others }) => {
       refuse(others)
-      if (sieveScripts.size >= sieveLimits.maxNumberScripts) throw new SetError('overQuota', 'Too many scripts.')
+      if (sieveScripts.size >= SIEVE_LIMITS.maxNumberScripts) throw new SetError('overQuota', 'Too many scripts.')
       const source = checkedScript(blobId, account, context)
       const script = account.saveScript({ name: checkName(name || randomUUID(), undefined), source })
       return { id: script.id, blobId: script.blobId }
     },
     update: (id, { name, blobId, isActive: _, ...others }) => {
       const script = find(id)
-      if (script.name === vacationScript) throw new SetError('forbidden', 'This is the vacation response.')
+      if (script.name === VACATION_SCRIPT) throw new SetError('forbidden', 'This is the vacation response.')
       refuse(others)
       const newName = name === undefined ? script.name : checkName(name, id)
       const source = blobId === undefined ? undefined : checkedScript(blobId, account, context)
@@ -120,7 +120,7 @@ function setScripts(args: JsonObject, context: Context): JsonObject {
       const script = find(id)
       if (script.isActive) throw new SetError('scriptIsActive', 'The script is in use.')
       sieveScripts.remove(id)
-      if (script.name === vacationScript) account.vacation = noVacation
+      if (script.name === VACATION_SCRIPT) account.vacation = noVacation
     },
   })
   if (answer.notCreated || answer.notUpdated || answer.notDestroyed) return answer

@@ -5,12 +5,12 @@ import { type DataType, ownAccountOf } from '../protocol/context.ts'
 import { getObjects } from '../protocol/get.ts'
 import { setObjects } from '../protocol/set.ts'
 import type { Account, Vacation } from '../store/account.ts'
-import { vacationScript } from './sieve-script.ts'
+import { VACATION_SCRIPT } from './sieve-script.ts'
 
-const timeForm = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d+)?Z$/
-const longest: Record<string, number> = { subject: 511, textBody: 2047, htmlBody: 2047 }
+const TIME_FORM = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d+)?Z$/
+const LONGEST: Record<string, number> = { subject: 511, textBody: 2047, htmlBody: 2047 }
 
-const scriptOf = (account: Account) => account.sieveScripts.all().find(({ name }) => name === vacationScript)
+const scriptOf = (account: Account) => account.sieveScripts.all().find(({ name }) => name === VACATION_SCRIPT)
 
 export const vacationResponse: DataType = {
   name: 'VacationResponse',
@@ -48,15 +48,15 @@ function update(id: string, { isEnabled, ...patch }: JsonObject, account: Accoun
   if (wrong) throw invalidProperties('The value cannot be set.', wrong[0])
   if (isEnabled !== undefined && typeof isEnabled !== 'boolean') throw invalidProperties('Not a truth.', 'isEnabled')
   account.vacation = { ...account.vacation, ...(patch as Partial<Vacation>) }
-  const script = account.saveScript({ name: vacationScript, source: sourceOf(account.vacation) }, scriptOf(account))
+  const script = account.saveScript({ name: VACATION_SCRIPT, source: sourceOf(account.vacation) }, scriptOf(account))
   if (isEnabled === true) account.activateScript(script.id)
   if (isEnabled === false && script.isActive) account.activateScript(undefined)
   return undefined
 }
 
 function fits(property: string, value: unknown): boolean {
-  if (property === 'fromDate' || property === 'toDate') return value === null || timeForm.test(String(value))
-  const most = longest[property]
+  if (property === 'fromDate' || property === 'toDate') return value === null || TIME_FORM.test(String(value))
+  const most = LONGEST[property]
   return most !== undefined && (value === null || (typeof value === 'string' && Buffer.byteLength(value) <= most))
 }
 

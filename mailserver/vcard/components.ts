@@ -2,10 +2,10 @@ import type { JsonObject } from '../../shared/json.ts'
 import { parts, unescaped, type VcardLine } from './lines.ts'
 
 /** What stands at each place of N. */
-export const nameKinds = ['surname', 'given', 'given2', 'title', 'credential', 'surname2', 'generation']
+export const NAME_KINDS = ['surname', 'given', 'given2', 'title', 'credential', 'surname2', 'generation']
 
 /** What stands at each place of ADR. */
-export const ownAddressKinds = [
+export const OWN_ADDRESS_KINDS = [
   'postOfficeBox',
   'apartment',
   'name',
@@ -25,16 +25,16 @@ export const ownAddressKinds = [
   'landmark',
   'direction',
 ]
-const firstOwnAddressPart = 7
+const FIRST_OWN_ADDRESS_PART = 7
 
 /** Newer vCards say the street twice: in parts, and whole for older programs. */
 export function usedAddressParts(values: string[][]): string[][] {
-  const hasOwn = values.slice(firstOwnAddressPart).some(isFilled)
+  const hasOwn = values.slice(FIRST_OWN_ADDRESS_PART).some(isFilled)
   return hasOwn ? values.map((value, place) => (place === 1 || place === 2 ? [] : value)) : values
 }
 
 /** Later places of N are repeated in earlier ones for older programs. */
-const repeatedIn: Record<number, number> = { 5: 0, 6: 4 }
+const REPEATED_IN: Record<number, number> = { 5: 0, 6: 4 }
 
 const isFilled = (values: string[]) => values.some((value) => value !== '')
 
@@ -56,7 +56,7 @@ export function components(
 
 function withoutRepeated(all: string[][]): string[][] {
   return all.map((values, place) => {
-    const later = Object.entries(repeatedIn).find(([, earlier]) => earlier === place)?.[0]
+    const later = Object.entries(REPEATED_IN).find(([, earlier]) => earlier === place)?.[0]
     const repeated = later === undefined ? [] : (all[Number(later)] ?? [])
     return values.filter((value) => value === '' || !repeated.includes(value))
   })

@@ -1,11 +1,11 @@
 import type { JsonObject } from '../../shared/json.ts'
 
-const form =
+const FORM =
   /^(\d{4}|--)(?:-?(\d\d)(?:-?(\d\d))?)?(?:T(\d\d):?(\d\d)(?::?(\d\d)(?:\.\d+)?)?(Z|[+-]\d\d(?::?\d\d)?)?)?$/i
 
 /** A point in time as JSContact writes it, or undefined when the text is none. */
 export function timeOf(text: string): string | undefined {
-  const [, year, month, day, hour, minute, second = '00', zone = 'Z'] = form.exec(text.trim()) ?? []
+  const [, year, month, day, hour, minute, second = '00', zone = 'Z'] = FORM.exec(text.trim()) ?? []
   if (hour === undefined || !month || !day) return undefined
   const offset = /^[+-]\d\d$/.test(zone) ? `${zone}:00` : zone.replace(/^([+-]\d\d)(\d\d)$/, '$1:$2')
   const time = new Date(`${year}-${month}-${day}T${hour}:${minute}:${second}${offset.toUpperCase()}`)
@@ -16,7 +16,7 @@ export function timeOf(text: string): string | undefined {
 export function dateOf(text: string): JsonObject | undefined {
   const utc = timeOf(text)
   if (utc !== undefined) return { '@type': 'Timestamp', utc }
-  const [whole, year, month, day] = form.exec(text.trim()) ?? []
+  const [whole, year, month, day] = FORM.exec(text.trim()) ?? []
   if (whole === undefined) return undefined
   return {
     '@type': 'PartialDate',

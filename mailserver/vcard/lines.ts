@@ -12,7 +12,7 @@ export interface VcardLine {
 }
 
 /** Types that vCard 2.1 writes without saying that they are types. */
-const bareTypes = [
+const BARE_TYPES = [
   'home',
   'work',
   'voice',
@@ -27,7 +27,7 @@ const bareTypes = [
   'isdn',
   'bbs',
 ]
-const transferEncodings: Record<string, string> = {
+const TRANSFER_ENCODINGS: Record<string, string> = {
   'quoted-printable': 'quoted-printable',
   b: 'base64',
   base64: 'base64',
@@ -69,11 +69,11 @@ function parseLine(line: string): VcardLine | undefined {
     const [, key, value] = /^([^=]+)=(.*)$/s.exec(parameter) ?? []
     const bare = parameter.toLowerCase()
     if (key !== undefined) add(key.toLowerCase(), valuesOf(utf8(value!), key.toLowerCase()))
-    else if (bareTypes.includes(bare)) add('type', [bare])
-    else if (bare in transferEncodings) add('encoding', [bare])
+    else if (BARE_TYPES.includes(bare)) add('type', [bare])
+    else if (bare in TRANSFER_ENCODINGS) add('encoding', [bare])
     else add(bare, [''])
   }
-  const encoding = transferEncodings[parameters.get('encoding')?.[0]?.toLowerCase() ?? '']
+  const encoding = TRANSFER_ENCODINGS[parameters.get('encoding')?.[0]?.toLowerCase() ?? '']
   const charset = parameters.get('charset')?.[0] ?? 'utf-8'
   parameters.delete('charset')
   const value = line.slice(head.length + 1)

@@ -1,6 +1,6 @@
 import { type JsonObject, object } from '../../shared/json.ts'
 import { pointer, unescapePointer } from '../../shared/json-pointer.ts'
-import { components, nameKinds, ownAddressKinds, usedAddressParts } from './components.ts'
+import { components, NAME_KINDS, OWN_ADDRESS_KINDS, usedAddressParts } from './components.ts'
 import { dateOf, timeOf, zoneOf } from './dates.ts'
 import { firstVcard, parts, unescaped, type VcardLine } from './lines.ts'
 import { differences, versions } from './translations.ts'
@@ -27,7 +27,7 @@ export function parseVcard(bytes: Buffer): JsonObject | undefined {
 }
 
 /** Properties with an entry of their own: the map, the member with the value, and what is always said. */
-const entries: Record<string, [map: string, member: string, fixed?: JsonObject]> = {
+const ENTRIES: Record<string, [map: string, member: string, fixed?: JsonObject]> = {
   email: ['emails', 'address'],
   tel: ['phones', 'number'],
   impp: ['onlineServices', 'uri'],
@@ -51,30 +51,30 @@ const entries: Record<string, [map: string, member: string, fixed?: JsonObject]>
   hobby: ['personalInfo', 'value', { kind: 'hobby' }],
   interest: ['personalInfo', 'value', { kind: 'interest' }],
 }
-const anniversaries: Record<string, string> = { bday: 'birth', anniversary: 'wedding', deathdate: 'death' }
-const places: Record<string, string> = { birthplace: 'birth', deathplace: 'death' }
-const singles = new Map(Object.entries({ uid: 'uid', kind: 'kind', prodid: 'prodId', language: 'language' }))
+const ANNIVERSARIES: Record<string, string> = { bday: 'birth', anniversary: 'wedding', deathdate: 'death' }
+const PLACES: Record<string, string> = { birthplace: 'birth', deathplace: 'death' }
+const SINGLES = new Map(Object.entries({ uid: 'uid', kind: 'kind', prodid: 'prodId', language: 'language' }))
 
-const features: Record<string, string> = {
+const FEATURES: Record<string, string> = {
   cell: 'mobile',
   ...Object.fromEntries(
     ['voice', 'fax', 'pager', 'video', 'text', 'textphone', 'main-number'].map((name) => [name, name]),
   ),
 }
-const levels: Record<string, string> = { beginner: 'low', average: 'medium', expert: 'high' }
+const LEVELS: Record<string, string> = { beginner: 'low', average: 'medium', expert: 'high' }
 /** Parameters with a member of their own; the others are kept beside the card. */
 const members: Record<string, [name: string, read?: (value: string) => unknown]> = {
   pref: ['pref', Number],
   index: ['listAs', Number],
   mediatype: ['mediaType'],
-  level: ['level', (value) => levels[value.toLowerCase()] ?? value.toLowerCase()],
+  level: ['level', (value) => LEVELS[value.toLowerCase()] ?? value.toLowerCase()],
   label: ['label'],
   'service-type': ['service'],
   username: ['user'],
   created: ['created', timeOf],
 }
-const addressMembers: Record<string, string> = { label: 'full', cc: 'countryCode', geo: 'coordinates', tz: 'timeZone' }
-const isSaidInCapitals = ['home', 'work', 'text', 'uri', 'date', 'date-time', 'timestamp', 'jpeg', 'png', 'gif']
+const ADDRESS_MEMBERS: Record<string, string> = { label: 'full', cc: 'countryCode', geo: 'coordinates', tz: 'timeZone' }
+const IS_SAID_IN_CAPITALS = ['home', 'work', 'text', 'uri', 'date', 'date-time', 'timestamp', 'jpeg', 'png', 'gif']
 
 class CardReader {
   readonly #card: JsonObject = {}
@@ -85,10 +85,10 @@ class CardReader {
   readonly #pointers: [string, unknown][] = []
 
   read(lines: readonly VcardLine[]): JsonObject {
-    const isLate = ({ name }: VcardLine) => ['x-ablabel', 'tz', 'geo', ...Object.keys(places)].includes(name)
+    const isLate = ({ name }: VcardLine) => ['x-ablabel', 'tz', 'geo', ...Object.keys(PLACES)].includes(name)
     const byName = (wanted: string) => lines.filter(({ name }) => name === wanted)
     for (const line of lines) if (!isLate(line)) this.#readLine(line)
-    for (const name of [...Object.keys(places), 'tz', 'geo', 'x-ablabel'])
+    for (const name of [...Object.keys(PLACES), 'tz', 'geo', 'x-ablabel'])
       for (const line of byName(name)) this.#readLate(line)
     this.#linkRoles()
     const vCard = {
@@ -103,9 +103,9 @@ class CardReader {
   #readLine(line: VcardLine) {
     const { name, value } = line
     const text = unescaped(value)
-    const single = singles.get(name)
-    if (Object.hasOwn(entries, name)) this.#addNamed(line, entries[name]!)
-    else if (Object.hasOwn(anniversaries, name)) this.#addAnniversary(line)
+    const single = SINGLES.get(name)
+    if (Object.hasOwn(ENTRIES, name)) this.#addNamed(line, ENTRIES[name]!)
+    else if (Object.hasOwn(ANNIVERSARIES, name)) this.#addAnniversary(line)
     else if (single && this.#card[single] === undefined)
       this.#card[single] = name === 'kind' ? text.toLowerCase() : text
     else (this.#readers.get(name) ?? this.#addRow).call(this, line, text)
@@ -183,12 +183,12 @@ class CardReader {
       entry.label = text
       return this.#keepParameters(line, `${place.map}/${place.id}/label`, 'x-ablabel')
     }
-    if (Object.hasOwn(places, name)) {
+    if (Object.hasOwn(PLACES, name)) {
       const [key] = line.parameters.get('prop-id') ?? []
       line.parameters.delete('prop-id')
       const [id] =
         Object.entries(this.#entries('anniversaries')).find(
-          ([each, { kind }]) => kind === places[name] && (key === undefined || key === each),
+          ([each, { kind }]) => kind === PLACES[name] && (key === undefined || key === each),
         ) ?? []
       if (id === undefined) return this.#addRow(line)
       this.#entries('anniversaries')[id]!.place = { full: text }
@@ -241,7 +241,7 @@ class CardReader {
     for (const used of ['phonetic', 'script']) line.parameters.delete(used)
     this.#card.name = {
       ...name,
-      ...components(line, nameKinds),
+      ...components(line, NAME_KINDS),
       ...(phonetic ? { phoneticSystem: phonetic.toLowerCase() } : {}),
       ...(script ? { phoneticScript: script } : {}),
       ...(sortAs ? { sortAs: { ...(surname ? { surname } : {}), ...(given ? { given } : {}) } } : {}),
@@ -251,19 +251,19 @@ class CardReader {
 
   #addAddress(line: VcardLine) {
     const own: JsonObject = {}
-    for (const [parameter, member] of Object.entries(addressMembers)) {
+    for (const [parameter, member] of Object.entries(ADDRESS_MEMBERS)) {
       const values = line.parameters.get(parameter)
       if (values) own[member] = unescaped(values.join(','))
       line.parameters.delete(parameter)
     }
-    this.#add(line, 'addresses', 'components', { ...components(line, ownAddressKinds, usedAddressParts), ...own })
+    this.#add(line, 'addresses', 'components', { ...components(line, OWN_ADDRESS_KINDS, usedAddressParts), ...own })
   }
 
   #addAnniversary(line: VcardLine) {
     const isText = line.parameters.get('value')?.[0]?.toLowerCase() === 'text'
     const date = isText ? undefined : dateOf(line.value)
     if (!date) return this.#addRow(line)
-    this.#add(line, 'anniversaries', 'date', { kind: anniversaries[line.name], date })
+    this.#add(line, 'anniversaries', 'date', { kind: ANNIVERSARIES[line.name], date })
   }
 
   /** A new entry, with what its parameters say of it. */
@@ -280,11 +280,11 @@ class CardReader {
     const isPicture = map === 'media' || map === 'cryptoKeys'
     const told = types.filter((type) => !isPicture || type === 'home' || type === 'work')
     if (told.length === types.length) parameters.delete('type')
-    const isFeature = (type: string) => map === 'phones' && Object.hasOwn(features, type)
+    const isFeature = (type: string) => map === 'phones' && Object.hasOwn(FEATURES, type)
     const set = (names: string[]) => Object.fromEntries(names.map((name) => [name, true]))
     const contexts = told.filter((type) => !isFeature(type)).map((type) => (type === 'home' ? 'private' : type))
     if (contexts.length > 0) found.contexts = set(contexts)
-    if (told.some(isFeature)) found.features = set(told.filter(isFeature).map((type) => features[type]!))
+    if (told.some(isFeature)) found.features = set(told.filter(isFeature).map((type) => FEATURES[type]!))
     for (const [parameter, [member, read]] of Object.entries(members)) {
       const [value] = parameters.get(parameter) ?? []
       if (value === undefined) continue
@@ -351,7 +351,7 @@ function setAt(inside: JsonObject, [step = '', ...deeper]: string[], value: unkn
 }
 
 function parametersOf({ group, parameters }: VcardLine): JsonObject {
-  const shown = (value: string) => (isSaidInCapitals.includes(value.toLowerCase()) ? value.toUpperCase() : value)
+  const shown = (value: string) => (IS_SAID_IN_CAPITALS.includes(value.toLowerCase()) ? value.toUpperCase() : value)
   const told = [...parameters].map(([name, values]) => [
     name,
     values.length > 1

@@ -1,5 +1,5 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
-import { calendarRights, newCalendar } from '../../../mailserver/store/calendars.ts'
+import { CALENDAR_RIGHTS, newCalendar } from '../../../mailserver/store/calendars.ts'
 import { allRights } from '../../../mailserver/store/sharing.ts'
 import type { CalendarChange, CalendarItem, ReminderChoice, ReminderView } from '../../../shared/calendar.ts'
 import { JmapConnection } from '../../jmap/connection.ts'
@@ -122,7 +122,7 @@ describe.each(servers)('$name: calendars', ({ mail, connection, accountId, put }
   test('of somebody else open though the owner keeps one back', async () => {
     const { calendars, id: owner } = mail.account(ben.login)
     const club = calendars.addCalendar({ ...newCalendar, name: 'Club' })
-    club.shareWith.set(accountId, { ...allRights(calendarRights, false), mayReadItems: true })
+    club.shareWith.set(accountId, { ...allRights(CALENDAR_RIGHTS, false), mayReadItems: true })
     const { items } = await new CalendarsJmap(await serviceFor(mail, anna), owner).calendars()
     expect(items.map(({ name }) => name)).toEqual(['Club'])
     calendars.calendars.remove(club.id)
@@ -157,7 +157,7 @@ describe('availability', () => {
     expect(await check(ben.login)).toMatchObject({ status: 'unknown', reason: 'permissionUnknown' })
     const [calendar] = mail.account(ben.login).calendars.calendars.all()
     calendar!.shareWith.set(accountId, {
-      ...allRights(calendarRights, false),
+      ...allRights(CALENDAR_RIGHTS, false),
       mayReadFreeBusy: true,
       mayReadItems: true,
     })

@@ -1,5 +1,5 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
-import { calendarRights } from '../../../mailserver/store/calendars.ts'
+import { CALENDAR_RIGHTS } from '../../../mailserver/store/calendars.ts'
 import { allRights } from '../../../mailserver/store/sharing.ts'
 import type { EventScope } from '../../../shared/calendar.ts'
 import type { InvitationView } from '../../../shared/calendar-mail.ts'
@@ -96,7 +96,7 @@ describe.each(servers)('$name', (family) => {
   test('the invitations of somebody who shares a calendar are not for the user to answer', async () => {
     const host = 'mailto:host@elsewhere.example'
     const { calendars, id: owner } = mail.account(ben.login)
-    calendars.calendars.get(calendars.defaultId)!.shareWith.set(accountId, allRights(calendarRights))
+    calendars.calendars.get(calendars.defaultId)!.shareWith.set(accountId, allRights(CALENDAR_RIGHTS))
     const participants = {
       ...guests(),
       host: { '@type': 'Participant', calendarAddress: host, roles: { owner: true } },

@@ -1,6 +1,6 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { startMailServer } from '../../../mailserver/server.ts'
-import { mailboxRights } from '../../../mailserver/store/account.ts'
+import { MAILBOX_RIGHTS } from '../../../mailserver/store/account.ts'
 import { allRights } from '../../../mailserver/store/sharing.ts'
 import type { ShareDetail } from '../../../shared/sharing.ts'
 import { changedConnection, serviceFor } from '../../jmap/testing.ts'
@@ -14,7 +14,7 @@ const [anna, ben, cleo] = ['anna', 'ben', 'cleo'].map((name) => ({
 }))
 const mail = await startMailServer({ accounts: [anna!, ben!, cleo!], rateLimits: false })
 // Whoever has access to somebody else's mail has several accounts, each with the one directory.
-mail.account(cleo!.login).mailboxAt('Club').shareWith.set(mail.account(anna!.login).id, allRights(mailboxRights))
+mail.account(cleo!.login).mailboxAt('Club').shareWith.set(mail.account(anna!.login).id, allRights(MAILBOX_RIGHTS))
 const service = await serviceFor(mail, anna!)
 const accountId = mail.account(anna!.login).id
 beforeEach(() => mail.faults.clear())

@@ -1,7 +1,7 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import type { Fault } from '../../../mailserver/faults.ts'
 import { startMailServer } from '../../../mailserver/server.ts'
-import { mailboxRights } from '../../../mailserver/store/account.ts'
+import { MAILBOX_RIGHTS } from '../../../mailserver/store/account.ts'
 import type { Message } from '../../../mailserver/store/messages.ts'
 import { allRights } from '../../../mailserver/store/sharing.ts'
 import type { MembershipAction } from '../../../shared/organising.ts'
@@ -15,7 +15,7 @@ const ben = { login: 'ben@tavro.test', password: 'tavro', displayName: 'Ben' }
 const mail = await startMailServer({ accounts: [anna, ben], rateLimits: false })
 /** Shared with Anna, unlike the folder around it. */
 const plans = mail.account(ben.login).mailboxAt('Team/Plans')
-plans.shareWith.set(mail.account(anna.login).id, allRights(mailboxRights))
+plans.shareWith.set(mail.account(anna.login).id, allRights(MAILBOX_RIGHTS))
 const service = await serviceFor(mail, anna)
 const accountId = mail.account(anna.login).id
 beforeEach(() => mail.faults.clear())

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { Fault } from '../../../mailserver/faults.ts'
 import { startMailServer } from '../../../mailserver/server.ts'
-import { mailboxRights } from '../../../mailserver/store/account.ts'
+import { MAILBOX_RIGHTS } from '../../../mailserver/store/account.ts'
 import { allRights } from '../../../mailserver/store/sharing.ts'
 import type { DraftSaveInput, ScheduledItem } from '../../../shared/drafts.ts'
 import type { ServerEntry } from '../../config-types.ts'
@@ -245,7 +245,7 @@ describe('sending', () => {
 
   test('is refused where somebody shares all mail but not the right to send it', async () => {
     const owner = mail.account(ben.login)
-    for (const { shareWith } of owner.mailboxes.all()) shareWith.set(accountId, allRights(mailboxRights))
+    for (const { shareWith } of owner.mailboxes.all()) shareWith.set(accountId, allRights(MAILBOX_RIGHTS))
     const guest = new SubmissionJmap(await serviceFor(mail, anna), owner.id)
     const draftId = randomUUID()
     const { id } = mail.deliver(ben.login, `X-Tavro-Draft-Id: ${draftId}\r\n\r\nFrogs`, 'Drafts')
