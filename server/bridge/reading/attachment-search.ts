@@ -3,6 +3,7 @@ import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { hasAttachment } from '../../mime/body-lists.ts'
 import { type BodyStructure, fromBodyStructure } from '../../mime/body-structure.ts'
 import type { Account } from '../account.ts'
+import type { MailboxConnection } from '../imap/mailbox-connection.ts'
 import type { SearchNode } from '../imap/search-node.ts'
 import type { Field } from './matches.ts'
 
@@ -10,6 +11,16 @@ const MOST_FOLDERS = 300
 /** Messages that can be read while others wait. */
 const FEW = 500
 const PORTION = 4000
+
+const contentType = (value: string): SearchNode => ({ header: 'Content-Type', value })
+/** All messages but those that are one plain text, which servers tell apart much quicker than by their structure. */
+const MAY_HOLD_FILES: SearchNode = {
+  or: [
+    contentType('multipart/'),
+    { and: [contentType(''), { not: { or: [contentType('text/plain'), contentType('text/html')] } }] },
+    { header: 'Content-Disposition', value: 'attachment' },
+  ],
+}
 
 /** Which messages have attachments, by folder: a search that was given up goes on from there. */
 const answers = perSignIn<ShortMemory<Map<number, boolean>>, Account>(() => new ShortMemory({ most: MOST_FOLDERS }))
@@ -32,12 +43,22 @@ export function attachmentChoice(
   folders.set(key, known)
   return async (mailbox, uids) => {
     const unknown = uids.filter((uid) => !known.has(uid))
-    const way = unknown.length > FEW ? mailbox.aside() : mailbox
-    for (const portion of batches(unknown, PORTION))
-      for (const { uid, bodyStructure } of await way.fetch(path, portion, { bodyStructure: true }))
+    const areMany = unknown.length > FEW
+    const way = areMany ? mailbox.aside() : mailbox
+    for (const portion of batches(unknown, PORTION)) {
+      const open = areMany ? await suspects(way, path, portion) : portion
+      for (const { uid, bodyStructure } of await way.fetch(path, open, { bodyStructure: true }))
         known.set(uid, holdsFile(bodyStructure))
+      for (const uid of new Set(portion).difference(new Set(open))) known.set(uid, false)
+    }
     return new Set(uids.filter((uid) => known.get(uid) === wanted))
   }
+}
+
+async function suspects(mailbox: MailboxConnection, path: string, uids: number[]): Promise<number[]> {
+  const range = { uid: `${Math.min(...uids)}:${Math.max(...uids)}` }
+  const found = new Set(await mailbox.search(path, { and: [range, MAY_HOLD_FILES] }))
+  return uids.filter((uid) => found.has(uid))
 }
 
 function holdsFile(structure: BodyStructure | undefined): boolean {
