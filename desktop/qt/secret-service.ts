@@ -7,7 +7,7 @@ const NONCE = 12
 const TAG = 16
 
 /** The place for secrets that the operating system locks with the user's password. */
-export interface SecretPlace {
+interface SecretPlace {
   read(): string | null
   write(secret: string): void
 }

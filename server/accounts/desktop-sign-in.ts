@@ -25,7 +25,7 @@ interface BrowserSignIn {
 }
 
 /** What has come back from the system's browser. */
-export interface AuthorizationCode {
+interface AuthorizationCode {
   registration: { oauth: unknown; endpoints: { token: string }; redirectUri: string }
   code: string
   verifier: string

@@ -18,8 +18,8 @@ export interface Place {
   uid: number
 }
 
-export type ThreadPlace = ({ kind: 'single' } & Place) | { kind: 'native'; path: string; key: string }
-export type BlobPlace =
+type ThreadPlace = ({ kind: 'single' } & Place) | { kind: 'native'; path: string; key: string }
+type BlobPlace =
   { kind: 'upload'; token: string } | ({ kind: 'message' } & Place) | ({ kind: 'part'; part: string } & Place)
 
 export function accountId(serverId: string, username: string): string {

@@ -9,7 +9,7 @@ import { type FileNode, fileKind, fileRevision, isOlderForm, mediaTypeOf } from 
 const DEEPEST = 256
 
 /** What the connection allows beside the rights to each file. */
-export interface FileAbilities {
+interface FileAbilities {
   account: FileAccount
   writable: boolean
   uploads: boolean

@@ -12,7 +12,7 @@ import type { FileTurns } from './turns/file-turns.ts'
 
 const MOST_NODES = 4000
 
-const denied = [403, 'FILE_PERMISSION', 'This account does not permit reading these files.'] as const
+const DENIED = [403, 'FILE_PERMISSION', 'This account does not permit reading these files.'] as const
 const reading: ReadArea = {
   methods: {
     'FileNode/query': [FILES],
@@ -22,9 +22,9 @@ const reading: ReadArea = {
   },
   readOnly: [405, 'READ_ONLY', 'This operation only reads files.'],
   errors: {
-    forbidden: denied,
-    accountReadOnly: denied,
-    accountNotFound: denied,
+    forbidden: DENIED,
+    accountReadOnly: DENIED,
+    accountNotFound: DENIED,
     anchorNotFound: [409, 'FILES_CHANGED', 'Files changed while loading. Refresh this folder before continuing.'],
   },
   failed: [502, 'FILES_FAILED', 'Files could not load from this server.'],

@@ -1,6 +1,6 @@
 import { type MimeNode, partsOf } from './parse.ts'
 
-export interface BodyLists<Node> {
+interface BodyLists<Node> {
   textBody: Node[]
   htmlBody: Node[]
   attachments: Node[]

@@ -1,7 +1,7 @@
 import { decodeText, decodeWords } from './charset.ts'
 import { splitTop, stripComments, unfold, unquote } from './structured.ts'
 
-export interface ParameterList {
+interface ParameterList {
   /** The media type or disposition, in lower case. */
   value: string
   /** By name in lower case. */

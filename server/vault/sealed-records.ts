@@ -17,7 +17,7 @@ export interface RecordName {
   id: string
 }
 
-export interface SealedRecord<Content> {
+interface SealedRecord<Content> {
   content: Content
   /** Another one after each write. */
   revision: string

@@ -32,7 +32,7 @@ interface FilesState {
   dialog: OpenFileDialog | null
 }
 
-export interface FileClipboard {
+interface FileClipboard {
   mode: 'copy' | 'cut'
   items: FileItem[]
 }

@@ -2,7 +2,7 @@ import type { Clock } from './clock.ts'
 
 const INTERVAL = 100
 
-export interface LatestOf<Value> {
+interface LatestOf<Value> {
   set(value: Value): void
   /** Passes on what still waits. */
   flush(): void

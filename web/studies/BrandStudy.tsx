@@ -53,7 +53,7 @@ export default function BrandStudy() {
   )
 }
 
-export function startingOption(value: string | null, most: number): number {
+function startingOption(value: string | null, most: number): number {
   return Math.max(1, Math.min(most, Math.floor(Number(value) || 1)))
 }
 

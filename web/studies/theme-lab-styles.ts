@@ -21,7 +21,7 @@ export const THEME_LAB_BASE_PALETTE = {
   accent: '#8bc6dc',
 }
 
-export type ThemeLabPalette = typeof THEME_LAB_BASE_PALETTE
+type ThemeLabPalette = typeof THEME_LAB_BASE_PALETTE
 
 export interface ThemeLabStyle {
   id: number

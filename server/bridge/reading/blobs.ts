@@ -18,7 +18,7 @@ import { locate } from './message-rows.ts'
 /** Most bytes of a message that is held whole. */
 export const LARGEST_MESSAGE = 41_943_040
 /** A file and the message around it. */
-export const LARGEST_UPLOAD = ATTACHMENT_LIMIT + 1_048_576
+const LARGEST_UPLOAD = ATTACHMENT_LIMIT + 1_048_576
 const MOST_UPLOADED = 100_663_296
 const UPLOAD_LIFETIME = 7_200_000
 /** Bytes that are read at once: large enough for the way there and back to count little. */

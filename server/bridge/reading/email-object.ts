@@ -49,7 +49,7 @@ export interface Question {
 }
 
 /** What is known of a message. */
-export interface KnownMessage {
+interface KnownMessage {
   /** What only stored messages have. */
   stored: JsonObject
   fields: readonly HeaderField[]

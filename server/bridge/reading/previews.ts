@@ -16,7 +16,7 @@ const PORTIONS = [2048, 32_768]
 
 const previews = perSignIn<ShortMemory<string>, Account>(() => new ShortMemory({ most: MOST_KEPT }))
 
-export interface Described {
+interface Described {
   place: Place
   structure: MimeNode | undefined
   /** Texts that were read already, by part. */

@@ -16,7 +16,7 @@ export interface SenderProfile {
 }
 
 /** A mailbox: the id of its server entry and the name that it is signed in with, in whatever case. */
-export type SenderScope = readonly [serverId: string, username: string]
+type SenderScope = readonly [serverId: string, username: string]
 
 export interface SenderProfiles {
   /** Nothing when none is stored. One that cannot be read is an error, so that it never looks empty. */

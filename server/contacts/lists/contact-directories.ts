@@ -21,7 +21,7 @@ const PROPERTIES = [...SUMMARY_PROPERTIES, 'updated']
 /** After more changes than these the address books are read anew. */
 const MOST_CHANGES = 2000
 
-export const listChanged = 'Contacts changed. Refresh this list before continuing.'
+export const LIST_CHANGED = 'Contacts changed. Refresh this list before continuing.'
 
 interface KnownContact {
   summary: ContactSummary
@@ -188,7 +188,7 @@ async function readPages(directory: ContactDirectory, contacts: ContactsJmap, fi
   const limit = mostObjects(contacts.connection)
   for (let pages = 0; pages < PAGES_AT_ONCE && !directory.ready; pages++) {
     const { scanned: position } = directory
-    const page = await contacts.page({ filter, position, limit, properties: PROPERTIES }, listChanged)
+    const page = await contacts.page({ filter, position, limit, properties: PROPERTIES }, LIST_CHANGED)
     if (position > 0 && (page.state !== directory.state || page.queryState !== directory.queryState)) {
       beginAnew(directory)
       continue
@@ -212,7 +212,7 @@ async function readPages(directory: ContactDirectory, contacts: ContactsJmap, fi
   const { ready, total, scanned, items } = directory
   if (!ready) return
   const isWhole = (total ?? scanned) === scanned && new Set(items.map(({ summary }) => summary.id)).size === scanned
-  if (!isWhole) throw refreshRequired(listChanged)
+  if (!isWhole) throw refreshRequired(LIST_CHANGED)
   newestFirst(items)
 }
 

@@ -16,7 +16,7 @@ import {
   directoryOf,
   directoryWithView,
   forgetDirectory,
-  listChanged,
+  LIST_CHANGED,
   readOn,
 } from './contact-directories.ts'
 import { inContactOrder } from './contact-order.ts'
@@ -58,7 +58,7 @@ function openView(contacts: ContactsJmap, options: SortedListOptions) {
   const list = [contacts.accountId, query.trim(), bookId, kind, sort, category, uncategorized, filter]
   const scope = JSON.stringify(list)
   if (viewId === undefined) {
-    if (position !== 0) throw refreshRequired(listChanged)
+    if (position !== 0) throw refreshRequired(LIST_CHANGED)
     const directory = directoryOf(contacts, filter)
     return { directory, view: addView(directory, scope) }
   }
@@ -70,7 +70,7 @@ function openView(contacts: ContactsJmap, options: SortedListOptions) {
   const isSame = (given: string | undefined, now: string | undefined) => given === undefined || given === now
   if (view.items && !(isSame(state, view.state) && isSame(queryState, directory.queryState))) {
     directory.views.delete(viewId)
-    throw refreshRequired(listChanged)
+    throw refreshRequired(LIST_CHANGED)
   }
   return { directory, view }
 }
@@ -93,7 +93,7 @@ async function foundByMailServer(contacts: ContactsJmap, options: SortedListOpti
   const isAll = Object.keys(options.filter).length === 0
   const filter = isAll ? words : { operator: 'AND', conditions: [options.filter, words] }
   const query = { filter, position: 0, limit: PAGE, properties: SUMMARY_PROPERTIES }
-  const page = await contacts.page(query, listChanged).catch(() => undefined)
+  const page = await contacts.page(query, LIST_CHANGED).catch(() => undefined)
   const items = page?.cards.map(contactSummary).filter((item) => isListed(item, options)) ?? []
   if (items.length === 0) return undefined
   return { items: inContactOrder(items, options.sort, options.query), total: null, nextPosition: 0 }
@@ -126,7 +126,7 @@ async function visiblePage(
       return { items: shown, total: items.length, nextPosition: next < items.length ? next : null }
     }
     if (isCurrent) forgetDirectory(directory)
-    if (isCurrent || !isNew || tries === MOST_TRIES) throw refreshRequired(listChanged)
+    if (isCurrent || !isNew || tries === MOST_TRIES) throw refreshRequired(LIST_CHANGED)
     await catchUp(directory, contacts, filter)
   }
   view.items = undefined

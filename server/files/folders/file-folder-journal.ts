@@ -20,7 +20,7 @@ export interface EntryProgress extends FolderEntryProgress {
   write?: PreparedFileWrite
 }
 
-export interface FolderUpload {
+interface FolderUpload {
   accountId: string
   id: string
   created: number

@@ -27,7 +27,7 @@ const REJECTIONS: Record<string, [code: string, message: string]> = {
   invalidProperties: ['INVALID_FILE_ACTION', 'The server rejected this name or destination.'],
 }
 
-export interface WriteHooks {
+interface WriteHooks {
   /** Stores a prepared write before it is sent, for whoever must find its result after a restart. */
   prepared?: (write: PreparedFileWrite) => unknown
   /** Stores the id of a new item as soon as the mail server has named it. */

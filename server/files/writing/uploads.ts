@@ -27,7 +27,7 @@ export interface WaitingUpload {
   content: UploadedFile
 }
 
-export type UploadAction = Extract<FileAction, { uploadId: string }>
+type UploadAction = Extract<FileAction, { uploadId: string }>
 
 /** What has reached the mail server and lies in no folder yet. */
 const waitingOf = perSignIn(() => new ShortMemory<WaitingUpload>({ lifetime: LIFETIME }))

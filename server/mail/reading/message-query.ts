@@ -24,7 +24,7 @@ export interface MessageListOptions {
 }
 
 export const LONGEST_LIST = 10_000_000
-export const LONGEST_PAGE = 100
+const LONGEST_PAGE = 100
 
 const FILTERS: Record<string, JsonObject[]> = {
   all: [],

@@ -5,7 +5,7 @@ import { isListChanged } from '../../api/request.ts'
 /** So often it begins anew when what a page ended with has gone. */
 const MOST_STARTS = 4
 
-export interface WholeFolder {
+interface WholeFolder {
   /** Its first page, for what it tells beside its items. */
   page: FilePage
   items: FileItem[]

@@ -5,7 +5,7 @@ import { FilePicture } from '../pictures/FilePicture.tsx'
 import './reviewed-list.css'
 
 /** A row of a review, as it is shown. */
-export interface ReviewedItem extends ReviewedRow {
+interface ReviewedItem extends ReviewedRow {
   id: string
   /** As it is read. */
   label: string

@@ -14,7 +14,7 @@ import { sendWhole } from './whole-bytes.ts'
 const PAUSED = 'Paused. Confirmed files and folders are kept.'
 const PAUSED_KEPT = 'Paused. Saved items and confirmed chunks are kept.'
 
-export interface FolderRun {
+interface FolderRun {
   source: FilesSource
   accountId: string
   /** The folder that the uploaded one is to lie in; null for the top. */

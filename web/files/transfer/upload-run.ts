@@ -13,7 +13,7 @@ import { wholeBytes } from './whole-bytes.ts'
 export type SaveFile = (source: FilesSource) => Promise<FileActionResult>
 
 /** Where a file is to go. */
-export interface UploadPlace {
+interface UploadPlace {
   /** Null for the top. */
   parentId: string | null
   /** The file whose contents the upload takes the place of. */

@@ -58,7 +58,7 @@ export const CONCEPT_SAMPLE_PEOPLE: ConceptPerson[] = [
   },
 ]
 
-export function firstName({ name }: ConceptPerson): string {
+function firstName({ name }: ConceptPerson): string {
   return name.split(' ', 1)[0]!
 }
 
