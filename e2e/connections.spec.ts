@@ -59,7 +59,10 @@ test('a mailbox that was signed out does not come back with a list from before',
   await expect(mailbox(page, 'mira@tavro.test')).toBeHidden()
 })
 
-test('among all inboxes, the mailbox whose sign-in has ended can be signed in again', async ({ page, tavro }) => {
+test('among all inboxes, the mailbox whose sign-in has ended can be signed in again', { tag: '@dovecot' }, async ({
+  page,
+  tavro,
+}) => {
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
   await addMailbox(page, 'jonas@tavro.test')
