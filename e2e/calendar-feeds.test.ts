@@ -4,11 +4,11 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { ann } from '../mailserver/test-people.ts'
 import { outsideWays } from '../server/http/testing.ts'
 import type { FeedAction, FeedEvents, FeedSubscriptionList } from '../shared/calendar-feeds.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
-const ann = { login: 'ann@tavro.test', password: 'tavro', displayName: 'Ann' }
 const MINUTE = 60_000
 const directory = mkdtempSync(join(tmpdir(), 'tavro-feeds-'))
 let mail: MailServer

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { ann, anna, ben } from '../mailserver/test-people.ts'
 import { receiveFiles, vevent } from '../server/calendar/mail/testing.ts'
-import { anna } from '../server/calendar/testing.ts'
 import type { CalendarList, EventAction, EventEditorView, EventPage } from '../shared/calendar.ts'
 import type {
   CancellationPreview,
@@ -11,8 +11,6 @@ import type {
 } from '../shared/calendar-mail.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
-const ann = { login: 'ann@tavro.test', password: 'tavro', displayName: 'Ann' }
-const ben = { login: 'ben@tavro.test', password: 'tavro', displayName: 'Ben' }
 let mail: MailServer
 let tavro: Tavro
 

@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { ann } from '../mailserver/test-people.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
-const ann = { login: 'ann@tavro.test', password: 'tavro', displayName: 'Ann' }
 const others = Array.from({ length: 80 }, (_, index) => ({
   ...ann,
   login: `user${index}@tavro.test`,

@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { ann } from '../mailserver/test-people.ts'
 import type { CalendarList, EventAction, EventDetail, EventEditorView, EventPage } from '../shared/calendar.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
-const ann = { login: 'ann@tavro.test', password: 'tavro', displayName: 'Ann' }
 let mail: MailServer
 let tavro: Tavro
 

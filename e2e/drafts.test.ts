@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { ann } from '../mailserver/test-people.ts'
 import type { WritingOptions } from '../shared/mail.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
-const ann = { login: 'ann@tavro.test', password: 'tavro', displayName: 'Ann' }
 let mail: MailServer
 let tavro: Tavro
 let client: Client

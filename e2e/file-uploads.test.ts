@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { ben } from '../mailserver/test-people.ts'
 import { FILE_CHUNK_SIZE } from '../shared/file-uploads.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
@@ -12,7 +13,6 @@ const ann = {
   displayName: 'Ann',
   files: [{ path: 'Films/a', content: 'a' }],
 }
-const ben = { login: 'ben@tavro.test', password: 'tavro', displayName: 'Ben' }
 const film = Buffer.alloc(FILE_CHUNK_SIZE + 1, 'film')
 const id = crypto.randomUUID()
 

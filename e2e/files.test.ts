@@ -1,6 +1,7 @@
 import { hash, randomBytes } from 'node:crypto'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { ben } from '../mailserver/test-people.ts'
 import type { FileItem, FilePage, FileShareDetail, UploadReceipt } from '../shared/files.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
@@ -13,7 +14,6 @@ const ann = {
     { path: 'Private/diary.txt', content: 'secret' },
   ],
 }
-const ben = { login: 'ben@tavro.test', password: 'tavro', displayName: 'Ben' }
 
 let mail: MailServer
 let tavro: Tavro

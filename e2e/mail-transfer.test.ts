@@ -6,6 +6,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
 import type { Place } from '../mailserver/faults.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { ben } from '../mailserver/test-people.ts'
 import type { ExportTicket, ImportOptions, ImportReceipt } from '../shared/mail-transfer.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 import { download, exportMail, Importer } from './transfer.ts'
@@ -36,7 +37,6 @@ const ann = {
     },
   ],
 }
-const ben = { login: 'ben@tavro.test', password: 'tavro', displayName: 'Ben' }
 
 let mail: MailServer
 let tavro: Tavro

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { ann, ben } from '../mailserver/test-people.ts'
 import { launch, listed, officeSettings, WopiClient, withEditor } from './office.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
@@ -14,8 +15,6 @@ const all = {
   mayModifyContent: true,
   mayShare: true,
 }
-const ann = { login: 'ann@tavro.test', password: 'tavro', displayName: 'Ann' }
-const ben = { login: 'ben@tavro.test', password: 'tavro', displayName: 'Ben' }
 
 let mail: MailServer
 let tavro: Tavro

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { expect, onTestFinished } from 'vitest'
+import { ann, ben } from '../../mailserver/test-people.ts'
 import type { SendAnswer, Text } from '../writer.ts'
-import { ann, ben, FaultyRoad, faults } from './faulty-road.ts'
+import { FaultyRoad, faults } from './faulty-road.ts'
 
 const HOUR = 3_600_000
 

@@ -1,10 +1,9 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type MailServer, startMailServer } from '../../mailserver/server.ts'
+import { ann, ben } from '../../mailserver/test-people.ts'
 import { Client, startTavro, type Tavro, testServer } from '../tavro.ts'
 import { type SendAnswer, type Text, Writer } from '../writer.ts'
 
-export const ann = { login: 'ann@tavro.test', password: 'tavro', displayName: 'Ann' }
-export const ben = { login: 'ben@tavro.test', password: 'tavro', displayName: 'Ben' }
 /** Milliseconds in which a user has asked again once or twice. */
 const LATE = 15
 

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
+import { ann, ben } from '../../mailserver/test-people.ts'
 import { Client } from '../tavro.ts'
 import { Writer } from '../writer.ts'
-import { ann, ben, FaultyRoad } from './faulty-road.ts'
+import { FaultyRoad } from './faulty-road.ts'
 
 test('two computers that send a draft at the same time send it once', async () => {
   const road = await FaultyRoad.open()

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../../mailserver/server.ts'
+import { ann } from '../../mailserver/test-people.ts'
 import { launch, listed, officeSettings, withEditor } from '../office.ts'
 import { Client, startTavro, type Tavro, testServer } from '../tavro.ts'
 import { playCase, readCases } from './play-cases.ts'
@@ -17,7 +18,6 @@ const read = (name: string) => readFileSync(join(import.meta.dirname, name))
 /** Written by LibreOffice. */
 const resource = (id: string) => (id === 'ZeroByteFile' ? Buffer.alloc(0) : read(`${id}.docx`))
 const cases = readCases(read('test-cases.xml').toString()).filter(({ name }) => !ANSWERED_AGAIN.includes(name))
-const ann = { login: 'ann@tavro.test', password: 'tavro', displayName: 'Ann' }
 
 let mail: MailServer
 let tavro: Tavro

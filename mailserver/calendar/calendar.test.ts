@@ -2,9 +2,8 @@ import { afterAll, describe, expect, test } from 'vitest'
 import type { JsonObject } from '../../shared/json.ts'
 import { TestClient } from '../client.ts'
 import { startMailServer } from '../server.ts'
+import { anna, ben } from '../test-people.ts'
 
-const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
-const ben = { login: 'ben@tavro.test', password: 'tavro', displayName: 'Ben' }
 const [peer, standard] = await Promise.all(
   [false, true].map((metadata) => startMailServer({ accounts: [anna, ben], rateLimits: false, metadata })),
 )

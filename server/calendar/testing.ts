@@ -1,10 +1,9 @@
 import { type MailServer, startMailServer } from '../../mailserver/server.ts'
+import { anna, ben } from '../../mailserver/test-people.ts'
 import type { JsonObject } from '../../shared/json.ts'
 import type { JmapConnection } from '../jmap/connection.ts'
 import { serviceFor, type TestUser } from '../jmap/testing.ts'
 
-export const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
-export const ben = { login: 'ben@tavro.test', password: 'tavro', displayName: 'Ben' }
 export const zone = 'Europe/Berlin'
 
 /** The development mail server in one of its two families, with what a test does to its calendars from outside. */

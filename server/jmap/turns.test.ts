@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { startMailServer } from '../../mailserver/server.ts'
+import { anna } from '../../mailserver/test-people.ts'
 import { MAIL } from './capabilities.ts'
 import { callMethod } from './method-call.ts'
 import { changedConnection, serviceFor } from './testing.ts'
@@ -21,7 +22,6 @@ test('twenty pieces of work on a server that takes four: never five at once, all
 })
 
 test('a request that finds the mail server busy with other programs of the user is answered a moment later', async () => {
-  const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
   const mail = await startMailServer({ accounts: [anna] })
   onTestFinished(() => mail.close())
   const connection = await serviceFor(mail, anna)
@@ -32,7 +32,6 @@ test('a request that finds the mail server busy with other programs of the user 
 })
 
 test('long work waits for a mail server that counts requests, and only for as long as somebody wants it', async () => {
-  const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
   const mail = await startMailServer({ accounts: [anna] })
   onTestFinished(() => mail.close())
   const service = await serviceFor(mail, anna)

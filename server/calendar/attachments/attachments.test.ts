@@ -1,7 +1,8 @@
 import { afterAll, expect, test } from 'vitest'
+import { anna, ben } from '../../../mailserver/test-people.ts'
 import { changedConnection, serviceFor } from '../../jmap/testing.ts'
 import { CalendarsJmap } from '../calendars/calendars.ts'
-import { anna, ben, families } from '../testing.ts'
+import { families } from '../testing.ts'
 import { attachmentFileName, CalendarAttachments } from './calendar-attachments.ts'
 import { davEntries } from './dav-answers.ts'
 

@@ -1,8 +1,9 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import { anna } from '../../../mailserver/test-people.ts'
 import type { EventPage, EventSummary } from '../../../shared/calendar.ts'
 import type { JsonObject } from '../../../shared/json.ts'
 import { listEvents, overlapsRange } from '../events/event-range.ts'
-import { anna, families, zone } from '../testing.ts'
+import { families, zone } from '../testing.ts'
 import { CalendarsJmap } from './calendars.ts'
 
 const servers = await families()

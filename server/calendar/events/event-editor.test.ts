@@ -1,8 +1,9 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import { anna, ben } from '../../../mailserver/test-people.ts'
 import type { EventEditorView, EventSummary } from '../../../shared/calendar.ts'
 import type { JsonObject } from '../../../shared/json.ts'
 import { CalendarsJmap } from '../calendars/calendars.ts'
-import { anna, ben, type Family, families, zone } from '../testing.ts'
+import { type Family, families, zone } from '../testing.ts'
 import { EventEditor } from './event-editor.ts'
 import { listEvents } from './event-range.ts'
 

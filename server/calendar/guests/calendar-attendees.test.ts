@@ -1,8 +1,9 @@
 import { afterAll, describe, expect, test } from 'vitest'
+import { anna, ben } from '../../../mailserver/test-people.ts'
 import type { GuestEntry } from '../../../shared/calendar.ts'
 import type { JsonObject } from '../../../shared/json.ts'
 import { CalendarActions } from '../calendars/calendar-actions.ts'
-import { anna, ben, families } from '../testing.ts'
+import { families } from '../testing.ts'
 import { attendeePatch, attendeeView } from './calendar-attendees.ts'
 
 const servers = await families()

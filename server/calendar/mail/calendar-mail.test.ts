@@ -1,6 +1,7 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import { anna } from '../../../mailserver/test-people.ts'
 import type { JsonObject } from '../../../shared/json.ts'
-import { anna, families } from '../testing.ts'
+import { families } from '../testing.ts'
 import { addFromMail } from './calendar-mail-add.ts'
 import { calendarMailPreview } from './calendar-mail-preview.ts'
 import { receiveFiles, vevent } from './testing.ts'

@@ -1,4 +1,5 @@
-import { anna, type Family, zone } from '../testing.ts'
+import { anna } from '../../../mailserver/test-people.ts'
+import { type Family, zone } from '../testing.ts'
 
 const time = (value: string) => value.replace(/[-:]/g, '')
 

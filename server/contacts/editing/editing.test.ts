@@ -1,12 +1,12 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { startMailServer } from '../../../mailserver/server.ts'
+import { anna } from '../../../mailserver/test-people.ts'
 import type { ContactEditorView } from '../../../shared/contacts.ts'
 import type { JsonObject } from '../../../shared/json.ts'
 import { changedConnection, serviceFor } from '../../jmap/testing.ts'
 import { emails, group, person } from '../testing.ts'
 import { ContactActions } from './contact-actions.ts'
 
-const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
 const mail = await startMailServer({ accounts: [anna, { ...anna, login: 'ben@tavro.test' }], rateLimits: false })
 const service = await serviceFor(mail, anna)
 const { contacts, id: accountId } = mail.account(anna.login)

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import type { Fault } from '../../../mailserver/faults.ts'
 import { startMailServer } from '../../../mailserver/server.ts'
+import { anna } from '../../../mailserver/test-people.ts'
 import type { MergeView } from '../../../shared/contact-merges.ts'
 import type { JsonObject } from '../../../shared/json.ts'
 import { serviceFor } from '../../jmap/testing.ts'
@@ -14,7 +15,6 @@ import { ContactMerges } from './contact-merges.ts'
 import { MergeJournal } from './merge-journal.ts'
 import { contactMergePlan } from './merge-plan.ts'
 
-const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
 const mail = await startMailServer({ accounts: [anna], rateLimits: false })
 const service = await serviceFor(mail, anna)
 const { contacts, id: accountId } = mail.account(anna.login)

@@ -2,6 +2,7 @@ import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { manyPeople } from '../../../mailserver/samples/contacts/many-people.ts'
 import { startMailServer } from '../../../mailserver/server.ts'
 import { storedCard } from '../../../mailserver/store/stored-card.ts'
+import { anna } from '../../../mailserver/test-people.ts'
 import { parseVcard } from '../../../mailserver/vcard/parse.ts'
 import type { ContactPreviewItem } from '../../../shared/contact-files.ts'
 import type { JsonObject } from '../../../shared/json.ts'
@@ -13,7 +14,6 @@ import { prepareContactFile } from './contact-file.ts'
 import { ContactImport } from './contact-import.ts'
 import { contactVCard } from './contact-vcard.ts'
 
-const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
 const ben = { ...anna, login: 'ben@tavro.test' }
 const mail = await startMailServer({ accounts: [anna, ben], rateLimits: false })
 const { contacts: stored, id: accountId } = mail.account(anna.login)

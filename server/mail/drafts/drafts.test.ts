@@ -1,6 +1,7 @@
 import { hash, randomUUID } from 'node:crypto'
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { startMailServer } from '../../../mailserver/server.ts'
+import { anna } from '../../../mailserver/test-people.ts'
 import type { DraftSaveInput } from '../../../shared/drafts.ts'
 import { SEND_PENDING } from '../../../shared/mail-tags.ts'
 import { BLOB } from '../../jmap/capabilities.ts'
@@ -11,7 +12,6 @@ import { shownAttachments } from '../reading/message-record.ts'
 import { contentFingerprint, fileInfo, fingerprint } from './draft-file-list.ts'
 import { DraftJmap } from './draft-jmap.ts'
 
-const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
 const PNG = bytes('89504e470d0a1a0a', 'hex')
 const mail = await startMailServer({ accounts: [anna], rateLimits: false })
 const service = await serviceFor(mail, anna)

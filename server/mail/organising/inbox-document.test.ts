@@ -1,11 +1,11 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { startMailServer } from '../../../mailserver/server.ts'
+import { anna } from '../../../mailserver/test-people.ts'
 import { changedConnection, serviceFor } from '../../jmap/testing.ts'
 import { ImageTrust, imageTrustRules } from './image-trust.ts'
 import { keepsPrivateDocuments } from './inbox-document.ts'
 import { TagCatalog, tagCatalog } from './tag-catalog.ts'
 
-const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
 const mail = await startMailServer({ accounts: [anna], metadata: true, rateLimits: false })
 const service = await serviceFor(mail, anna)
 const accountId = mail.account(anna.login).id

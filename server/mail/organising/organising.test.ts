@@ -4,14 +4,13 @@ import { startMailServer } from '../../../mailserver/server.ts'
 import { MAILBOX_RIGHTS } from '../../../mailserver/store/account.ts'
 import type { Message } from '../../../mailserver/store/messages.ts'
 import { allRights } from '../../../mailserver/store/sharing.ts'
+import { anna, ben } from '../../../mailserver/test-people.ts'
 import type { MembershipAction } from '../../../shared/organising.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
 import { changedConnection, serviceFor } from '../../jmap/testing.ts'
 import { MailboxActions } from './folder-management.ts'
 import { MailActions } from './mail-actions.ts'
 
-const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
-const ben = { login: 'ben@tavro.test', password: 'tavro', displayName: 'Ben' }
 const mail = await startMailServer({ accounts: [anna, ben], rateLimits: false })
 /** Shared with Anna, unlike the folder around it. */
 const plans = mail.account(ben.login).mailboxAt('Team/Plans')

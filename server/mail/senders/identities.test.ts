@@ -1,10 +1,10 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { startMailServer } from '../../../mailserver/server.ts'
+import { anna } from '../../../mailserver/test-people.ts'
 import { serviceFor } from '../../jmap/testing.ts'
 import { IdentityActions } from './identities.ts'
 import { validateSignatureImages } from './signature-html.ts'
 
-const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
 const mail = await startMailServer({ accounts: [anna], rateLimits: false })
 const service = await serviceFor(mail, anna)
 const accountId = mail.account(anna.login).id

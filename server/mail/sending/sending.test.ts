@@ -4,6 +4,7 @@ import type { Fault } from '../../../mailserver/faults.ts'
 import { startMailServer } from '../../../mailserver/server.ts'
 import { MAILBOX_RIGHTS } from '../../../mailserver/store/account.ts'
 import { allRights } from '../../../mailserver/store/sharing.ts'
+import { anna, ben } from '../../../mailserver/test-people.ts'
 import type { DraftSaveInput, ScheduledItem } from '../../../shared/drafts.ts'
 import type { ServerEntry } from '../../config-types.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
@@ -13,8 +14,6 @@ import { MailActions } from '../organising/mail-actions.ts'
 import { ScheduledJmap } from './scheduled-jmap.ts'
 import { SubmissionJmap, sendStatus } from './submission-jmap.ts'
 
-const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
-const ben = { login: 'ben@tavro.test', password: 'tavro', displayName: 'Ben' }
 const HOUR = 3_600_000
 const mail = await startMailServer({ accounts: [anna, ben], rateLimits: false })
 const service = await serviceFor(mail, anna)
