@@ -1,7 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { expect } from '@playwright/test'
 import { outsideWays } from '../server/http/testing.ts'
 import { test as base, signIn } from './page.ts'
@@ -9,20 +6,18 @@ import { startTavro, type Tavro } from './tavro.ts'
 
 /** A Tavro that keeps subscriptions, and the host of their calendars: addresses with "silent" are never answered. */
 const test = base.extend<{ subscriber: Tavro }>({
-  subscriber: async ({ samples }, use) => {
+  subscriber: async ({ samples, directory }, use) => {
     const day = new Date().toISOString().slice(0, 10).replaceAll('-', '')
     const tide = ['UID:a', 'SUMMARY:High tide', `DTSTART;VALUE=DATE:${day}`, 'DURATION:P1D', 'RRULE:FREQ=DAILY']
     const calendar = ['BEGIN:VCALENDAR', 'BEGIN:VEVENT', ...tide, 'END:VEVENT', 'END:VCALENDAR', ''].join('\r\n')
     const host = createServer((request, response) => request.url === '/silent' || response.end(calendar))
     await new Promise<void>((listening) => host.listen(0, '127.0.0.1', listening))
-    const sessionDirectory = mkdtempSync(join(tmpdir(), 'tavro-subscriber-'))
     const feedTransport = outsideWays(host).ways
-    const tavro = await startTavro([samples.entry], { sessionDirectory, feedTransport })
+    const tavro = await startTavro([samples.entry], { sessionDirectory: directory, feedTransport })
     await use(tavro)
     await tavro.close()
     host.closeAllConnections()
     host.close()
-    rmSync(sessionDirectory, { recursive: true })
   },
 })
 

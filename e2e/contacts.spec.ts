@@ -1,9 +1,6 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { readFileSync } from 'node:fs'
 import { expect } from '@playwright/test'
 import { loseAnswer, signIn, test } from './page.ts'
-import { startTavro } from './tavro.ts'
 
 test.beforeEach(async ({ page, tavro }) => {
   await page.goto(tavro.url)
@@ -280,15 +277,7 @@ test('several contacts get a category together, and mail and events with one of 
 })
 
 test.describe('with a place for the originals', () => {
-  test.use({
-    tavro: async ({ samples }, use) => {
-      const sessionDirectory = mkdtempSync(join(tmpdir(), 'tavro-'))
-      const tavro = await startTavro([samples.entry], { sessionDirectory })
-      await use(tavro)
-      await tavro.close()
-      rmSync(sessionDirectory, { recursive: true })
-    },
-  })
+  test.use({ remembers: true })
 
   test('two contacts become one, and their group names it once', async ({ page }) => {
     await page.getByRole('button', { name: 'Contacts', exact: true }).click()

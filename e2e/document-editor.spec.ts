@@ -1,6 +1,3 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { expect, type Frame, type Page } from '@playwright/test'
 import type { PublicSession } from '../shared/session.ts'
 import { pushScope } from '../web/app/notifications/preferences.ts'
@@ -15,14 +12,17 @@ const REMEMBERED = 30 * 24 * 60 * MINUTE
 /** With an editor for documents. Its own page, from another origin, has one text field and what it heard. */
 const test = base.extend<{ clock: { passed: number }; opened: WopiClient[] }>({
   clock: async ({ page: _ }, use) => use({ passed: 0 }),
-  tavro: async ({ samples, clock }, use) => {
-    const sessionDirectory = mkdtempSync(join(tmpdir(), 'tavro-'))
+  tavro: async ({ samples, clock, directory }, use) => {
     const now = () => Date.now() + clock.passed
     const settings = { office: officeSettings }
-    const tavro = await startTavro([samples.entry], { sessionDirectory, settings, fetcher: withEditor(), now })
+    const tavro = await startTavro([samples.entry], {
+      sessionDirectory: directory,
+      settings,
+      fetcher: withEditor(),
+      now,
+    })
     await use(tavro)
     await tavro.close()
-    rmSync(sessionDirectory, { recursive: true })
   },
   opened: async ({ page, tavro }, use) => {
     const opened: WopiClient[] = []

@@ -1,26 +1,11 @@
-import { mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, type Page } from '@playwright/test'
 import { FILE_CHUNK_SIZE } from '../shared/file-uploads.ts'
-import { loseAnswer, test as plain, signIn } from './page.ts'
+import { loseAnswer, signIn, test } from './page.ts'
 import { startTavro } from './tavro.ts'
 
-/** With storage of its own, so that uploads outlast a break; and a directory for the files that are picked. */
-const test = plain.extend<{ device: string }>({
-  tavro: async ({ samples }, use) => {
-    const sessionDirectory = mkdtempSync(join(tmpdir(), 'tavro-'))
-    const tavro = await startTavro([samples.entry], { sessionDirectory })
-    await use(tavro)
-    await tavro.close()
-    rmSync(sessionDirectory, { recursive: true })
-  },
-  device: async ({ page: _ }, use) => {
-    const device = mkdtempSync(join(tmpdir(), 'device-'))
-    await use(device)
-    rmSync(device, { recursive: true })
-  },
-})
+test.use({ remembers: true })
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 
@@ -81,12 +66,12 @@ test('a large upload goes on after the page was loaded anew, with the same file 
   page,
   tavro,
   mail,
-  device,
+  directory,
 }) => {
   const film = Buffer.alloc(FILE_CHUNK_SIZE * 4 + 5, 'a film ')
-  const path = join(device, 'film.mp4')
-  const other = join(device, 'other.mp4')
-  const forged = join(device, 'forged.mp4')
+  const path = join(directory, 'film.mp4')
+  const other = join(directory, 'other.mp4')
+  const forged = join(directory, 'forged.mp4')
   writeFileSync(path, film)
   writeFileSync(other, film.subarray(1))
   writeFileSync(forged, Buffer.alloc(film.length, 'x'))
@@ -169,11 +154,11 @@ test('a file that changed since it was chosen stops no other, and contents go be
   page,
   tavro,
   mail,
-  device,
+  directory,
 }) => {
   const { files } = mail.account('mira@tavro.test')
   files.add({ ...files.find('Home')!, name: 'Changing', parentId: null })
-  const paths = ['a.txt', 'b.txt', 'c.txt'].map((name) => join(device, name))
+  const paths = ['a.txt', 'b.txt', 'c.txt'].map((name) => join(directory, name))
   for (const path of paths) writeFileSync(path, 'first')
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
@@ -235,9 +220,9 @@ test('a folder is uploaded once with all that is in it, though Tavro was started
   page,
   samples,
   mail,
-  device,
+  directory,
 }) => {
-  const sessionDirectory = join(device, 'sessions')
+  const sessionDirectory = join(directory, 'restarted')
   const start = (port?: number) => startTavro([samples.entry], { sessionDirectory, port })
   let tavro = await start()
   await page.addInitScript(pickFolder)
@@ -291,9 +276,10 @@ test('a folder is uploaded once with all that is in it, though Tavro was started
   await tavro.close()
 })
 
-plain(
-  'a folder is uploaded once where the server keeps nothing, though an answer was lost',
-  async ({ page, tavro, mail }) => {
+test.describe('where the server keeps nothing', () => {
+  test.use({ remembers: false })
+
+  test('a folder is uploaded once, though an answer was lost', async ({ page, tavro, mail }) => {
     await page.addInitScript(pickFolder)
     await page.goto(tavro.url)
     await signIn(page, 'jonas@tavro.test')
@@ -312,5 +298,5 @@ plain(
     const below = (path: string) => [...files.childrenOf(files.find(path)!.id)].map((node) => node.name).sort()
     expect(below('Été')).toEqual(['a.txt', 'lake'])
     expect(below('Été/lake')).toEqual(['film.mp4', 'z.txt'])
-  },
-)
+  })
+})

@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { test as base, expect, type Locator, type Page } from '@playwright/test'
 import { sampleAccounts } from '../mailserver/samples/index.ts'
 import type { SeedMessage } from '../mailserver/seed.ts'
@@ -13,11 +16,19 @@ export interface WorkerFixtures {
   mail: MailServer
 }
 
+interface TestFixtures {
+  /** A directory that goes with the test. */
+  directory: string
+  /** Tavro has a place for what outlasts a request, such as sign-ins, uploads that broke off and the originals of merges. */
+  remembers: boolean
+  tavro: Tavro
+}
+
 /**
  * For tests that open the page: each worker has a mail server with the sample accounts, each test a Tavro that knows it
  * (one for all would soon have seen too many sign-ins).
  */
-export const test = base.extend<{ tavro: Tavro }, WorkerFixtures>({
+export const test = base.extend<TestFixtures, WorkerFixtures>({
   backend: ['development', { option: true, scope: 'worker' }],
   samples: [
     async ({ backend }, use) => {
@@ -34,8 +45,15 @@ export const test = base.extend<{ tavro: Tavro }, WorkerFixtures>({
     },
     { scope: 'worker' },
   ],
-  tavro: async ({ samples }, use) => {
-    const tavro = await startTavro([samples.entry])
+  directory: async ({ backend: _ }, use) => {
+    const directory = mkdtempSync(join(tmpdir(), 'tavro-'))
+    await use(directory)
+    rmSync(directory, { recursive: true })
+  },
+  remembers: [false, { option: true }],
+  tavro: async ({ samples, remembers, directory }, use) => {
+    const options = remembers ? { sessionDirectory: join(directory, 'sessions') } : {}
+    const tavro = await startTavro([samples.entry], options)
     await use(tavro)
     await tavro.close()
   },
