@@ -1,8 +1,8 @@
 #!/bin/sh
 # Installs the screen, key store and window manager in which e2e/desktop runs the application. Needs root on Debian.
 set -eu
-if command -v Xvfb xdotool openbox tint2 dbus-daemon gnome-keyring-daemon import >/dev/null; then
+if command -v Xvfb xdotool openbox tint2 dbus-daemon gnome-keyring-daemon import dunst >/dev/null; then
   exit 0
 fi
 sh "$(dirname "$0")/apt-install.sh" --no-install-recommends \
-  xvfb xdotool openbox tint2 dbus gnome-keyring imagemagick libsecret-1-0 python3 iproute2 curl openssl procps
+  xvfb xdotool openbox tint2 dbus gnome-keyring imagemagick dunst libsecret-1-0 python3 iproute2 curl openssl procps

@@ -31,6 +31,7 @@ const PLUGINS = [
 /** What the libraries of Qt want of the system, by the names that Debian and Ubuntu have for it. */
 const DEPENDS = [
   'python3 (>= 3.10)',
+  'python3-gi',
   'libasound2 | libasound2t64',
   'libatomic1',
   'libdbus-1-3',

@@ -185,6 +185,8 @@ class Window(QMainWindow):
             self.permission_named(name).reset()
 
     def permission(self, permission):
+        # What the signal brings ends with it, and the user takes longer.
+        permission = QWebEnginePermission(permission)
         name = PERMISSIONS.get(permission.permissionType(), "other")
         is_page = origin_of(self.page.url()) == self.origin
         values = {"permission": name, "origin": origin_of(permission.origin()), "isPage": is_page}
@@ -343,13 +345,13 @@ class Shell:
         buttons = [box.addButton(text, QMessageBox.ButtonRole.ActionRole) for text in question["buttons"]]
         box.setDefaultButton(buttons[question.get("chosen", 0)])
         box.setEscapeButton(buttons[question.get("escape", 0)])
-        check = question.get("check")
+        check = QCheckBox(question["check"], box) if "check" in question else None
         if check:
-            box.setCheckBox(QCheckBox(check))
-            box.checkBox().setChecked(True)
+            check.setChecked(True)
+            box.setCheckBox(check)
 
         def done():
-            answer = {"button": buttons.index(box.clickedButton()), "checked": bool(check) and box.checkBox().isChecked()}
+            answer = {"button": buttons.index(box.clickedButton()), "checked": check is not None and check.isChecked()}
             self.line.tell(reply=id, value=answer)
             box.deleteLater()
 

@@ -24,6 +24,8 @@ export class Updater {
   readonly #options: UpdaterOptions
   #busy = false
   #asked = ''
+  /** The version that is on its way. */
+  #fetching = ''
   #timer?: NodeJS.Timeout
   /** The package that waits to be installed. */
   ready?: string
@@ -45,7 +47,8 @@ export class Updater {
     if (this.#busy) return this.#tell('Tavro is already checking for updates.')
     try {
       const found = await this.#find(source)
-      if (found)
+      if (found && this.ready) await this.#askToRestart(found)
+      else if (found)
         await this.#tell(`Downloading Tavro ${found}.`, 'Tavro will ask you to restart when the update is ready.')
       else await this.#tell('Tavro is up to date.', `You have version ${version}.`)
     } catch (error) {
@@ -67,7 +70,10 @@ export class Updater {
     try {
       const release = await latestRelease(source, kind)
       if (!isNewer(release.version, version)) return undefined
-      if (!this.ready?.endsWith(release.file)) {
+      if (this.#fetching !== release.version) {
+        this.#fetching = release.version
+        // The next takes its place.
+        this.ready = undefined
         downloadRelease(source, release, directory).then(
           (path) => this.#offer(release.version, path),
           (error) => this.#failed(error),
@@ -86,6 +92,10 @@ export class Updater {
     this.ready = path
     if (this.#asked === version) return
     this.#asked = version
+    await this.#askToRestart(version)
+  }
+
+  async #askToRestart(version: string): Promise<void> {
     const { button } = await this.#options.platform.ask({
       title: 'Update ready',
       message: `Tavro ${version} is ready to install.`,
@@ -100,6 +110,7 @@ export class Updater {
   /** Also of a check that nobody asked for: a package that is not the maker's is no matter of the line. */
   async #failed(error: unknown): Promise<void> {
     log('Update', error)
+    this.#fetching = ''
     await this.#tell(describeUpdateError(error), undefined, 'error')
   }
 

@@ -1,7 +1,16 @@
 import { execFile, execFileSync } from 'node:child_process'
 import { createHash, generateKeyPairSync, sign } from 'node:crypto'
 import { once } from 'node:events'
-import { copyFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -12,6 +21,7 @@ import { sampleAccounts } from '../../mailserver/samples/index.ts'
 import { type MailServer, startMailServer } from '../../mailserver/server.ts'
 import { architecture, makeDesktop } from '../../tools/make-desktop.ts'
 import { freePorts } from '../daemon.ts'
+import { makeCertificate } from '../dovecot.ts'
 import { DesktopSession, testsDesktop } from './session.ts'
 import { until, WindowPage } from './window-page.ts'
 
@@ -28,6 +38,24 @@ async function signInElsewhere(url: string, certificate: string): Promise<string
   return (await execute('curl', [...ask, '%{http_code}', back])).stdout
 }
 
+/** The same application as a later release: making that from its sources would take minutes. */
+function repack(path: string, version: string): string {
+  const folder = mkdtempSync(join(tmpdir(), 'tavro-package-'))
+  const next = join(folder, `tavro_${version}_${architecture()}.deb`)
+  const content = join(folder, 'content')
+  execFileSync('dpkg-deb', ['--raw-extract', path, content])
+  for (const [name, before, after] of [
+    ['DEBIAN/control', `Version: ${VERSION}`, `Version: ${version}`],
+    ['opt/tavro-desktop/package.json', `"version": "${VERSION}"`, `"version": "${version}"`],
+  ] as const) {
+    const file = join(content, name)
+    writeFileSync(file, readFileSync(file, 'utf8').replace(before, after))
+  }
+  execFileSync('dpkg-deb', ['--root-owner-group', '-Znone', '--build', content, next], { stdio: 'ignore' })
+  rmSync(content, { recursive: true })
+  return next
+}
+
 describe.runIf(testsDesktop)('the installed application, used by an ordinary user', { timeout: PATIENCE }, () => {
   const keys = generateKeyPairSync('ed25519')
   const feed = new Map<string, Buffer>()
@@ -38,6 +66,7 @@ describe.runIf(testsDesktop)('the installed application, used by an ordinary use
   let session: DesktopSession
   let mail: MailServer
   let certificate: string
+  let installed: string
   let page: WindowPage
   let debugging: number
   const profile = () => join(session.folder, 'home/.config/Tavro')
@@ -68,17 +97,18 @@ describe.runIf(testsDesktop)('the installed application, used by an ordinary use
     const publicKey = keys.publicKey.export({ type: 'spki', format: 'pem' }).toString()
     const folder = mkdtempSync(join(tmpdir(), 'tavro-certificate-'))
     certificate = join(folder, 'certificate.pem')
-    const names = ['-subj', '/CN=localhost', '-addext', 'subjectAltName=DNS:localhost']
-    const key = ['-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:P-256', '-nodes', '-keyout', `${folder}/key.pem`]
-    execFileSync('openssl', ['req', '-x509', ...key, ...names, '-out', certificate], { stdio: 'ignore' })
+    const cert = makeCertificate(folder)
     execFileSync('chmod', ['-R', 'a+rX', folder])
-    const tls = { key: readFileSync(`${folder}/key.pem`, 'utf8'), cert: readFileSync(certificate, 'utf8') }
+    const tls = { key: readFileSync(`${folder}/key.pem`, 'utf8'), cert }
     mail = await startMailServer({ accounts: sampleAccounts(new Date()), rateLimits: false, tls })
 
-    const path = await makeDesktop({ feed: address, publicKey, version: VERSION })
-    execFileSync('apt-get', ['install', '-qq', '-y', '--allow-downgrades', '--reinstall', path], { stdio: 'ignore' })
+    installed = await makeDesktop({ feed: address, publicKey, version: VERSION })
+    execFileSync('apt-get', ['install', '-qq', '-y', '--allow-downgrades', '--reinstall', installed], {
+      stdio: 'ignore',
+    })
     session = await DesktopSession.start()
-    session.standIn('xdg-open', `echo "$1" >> ${opened()}`)
+    // As many browsers do, it says something, and it would read what is typed.
+    session.standIn('xdg-open', `cat; echo "$1" >> ${opened()}; echo 'Opening in existing browser session.'`)
   }, 600_000)
   afterAll(async () => {
     await session?.close()
@@ -142,13 +172,29 @@ describe.runIf(testsDesktop)('the installed application, used by an ordinary use
     expect(await page.evaluate(`document.body.dataset.concept`)).toBe('ember')
   })
 
+  test('mail that arrives while the window is closed is told, and a click shows it', async () => {
+    await page.click('Notifications')
+    await page.click('Delivery settings')
+    await page.click('Turn notifications on')
+    await session.window('^Tavro$')
+    await session.press('Tab', 'Return')
+    await page.click('Show notification details')
+    await page.click('Close notifications')
+    await session.closeWindow()
+    const subject = 'Lunch & <b>more</b>'
+    mail.deliver(LOGIN, `From: Cy <cy@tavro.test>\r\nTo: ${LOGIN}\r\nSubject: ${subject}\r\n\r\nAt noon?`)
+    await until(async () => Number(await session.run('dunstctl', 'count', 'displayed')) > 0, 'a notification')
+    await session.run('dunstctl', 'action')
+    await session.window('^Tavro$')
+    await page.shows('At noon?')
+    await until(async () => Number(await session.run('dunstctl', 'count', 'displayed')) === 0, 'its end')
+  })
+
   test('closed, it goes on in the tray, and unsaved text is asked about where it can be seen', async () => {
     await page.click('Compose')
     await page.fill('Message body', 'Half a letter')
     await page.evaluate(`window.addEventListener('beforeunload', (event) => event.preventDefault())`)
-    await session.run('xdotool', 'search', '--onlyvisible', '--name', '^Tavro', 'windowactivate', '--sync')
-    await session.press('alt+F4')
-    await until(async () => !(await session.isShown('^Tavro')), 'the window to hide')
+    await session.closeWindow()
     // A second start brings it forward.
     await open()
     await session.window('^Tavro')
@@ -173,8 +219,7 @@ describe.runIf(testsDesktop)('the installed application, used by an ordinary use
   })
 
   test('an update is installed when the maker has signed it, and only then', async () => {
-    await execute(process.execPath, ['tools/make-desktop.ts', '--version=1.0.1'])
-    const next = `dist/tavro_1.0.1_${architecture()}.deb`
+    const next = repack(installed, '1.0.1')
     const content = readFileSync(next)
     const publish = (version: string, changes = {}, signer = keys.privateKey) => {
       const sha256 = createHash('sha256').update(content).digest('hex')
@@ -201,16 +246,28 @@ describe.runIf(testsDesktop)('the installed application, used by an ordinary use
     await check('The download does not fit its signature.')
     expect(fetched()).toEqual([`${basename(next)}.part`])
 
+    session.standIn('pkexec', 'exit 126')
+    const restart = async () => {
+      await session.window('Update ready')
+      await session.press('Return')
+      await session.window('Unsaved changes')
+      await session.press('Tab', 'Return')
+    }
+    publish('1.0.1')
+    await check()
+    await restart()
+    page.close()
+    await session.confirm('^Updates')
+    page = await WindowPage.connect(debugging)
+    await page.shows('Your sign-in code is 482 913')
+
     session.standIn(
       'pkexec',
       `echo "$@" > ${session.folder}/asked; while [ ! -e ${session.folder}/done ]; do sleep 0.1; done`,
     )
-    publish('1.0.1')
     await check()
     await session.window('Update ready')
     await session.press('Return')
-    await session.window('Unsaved changes')
-    await session.press('Tab', 'Return')
     const asked = await until(async () => readFileSync(`${session.folder}/asked`, 'utf8').trim(), 'the installation')
     const [, , path] = asked.split(' ')
     execFileSync('dpkg', ['--install', path!], { stdio: 'ignore' })

@@ -8,7 +8,7 @@ import { until } from './window-page.ts'
 
 const execute = promisify(execFile)
 const USER = 'tavro-tester'
-const PROGRAMS = ['Xvfb', 'xdotool', 'openbox', 'tint2', 'dbus-daemon', 'gnome-keyring-daemon', 'import']
+const PROGRAMS = ['Xvfb', 'xdotool', 'openbox', 'tint2', 'dbus-daemon', 'gnome-keyring-daemon', 'import', 'dunst']
 const SIZE = '1440x960x24'
 
 /** Whether a desktop can be had here. In CI it always can, so that a missing one is a failure. */
@@ -89,6 +89,13 @@ export class DesktopSession {
     }, `the end of "${title}"`)
   }
 
+  /** As with the button in its frame. */
+  async closeWindow(): Promise<void> {
+    await this.window('^Tavro')
+    await this.press('alt+F4')
+    await until(async () => !(await this.isShown('^Tavro')), 'the window to hide')
+  }
+
   isShown(title: string): Promise<boolean> {
     return this.run('xdotool', 'search', '--onlyvisible', '--name', title).then(
       (found) => found !== '',
@@ -134,6 +141,7 @@ export class DesktopSession {
     await this.#unlockKeyStore()
     this.start('openbox', [])
     this.start('tint2', [])
+    this.start('dunst', [])
   }
 
   async #unlockKeyStore(): Promise<void> {

@@ -16,6 +16,10 @@ export class WindowPage {
       this.#waiting.get(id)?.(answer)
       this.#waiting.delete(id)
     })
+    socket.addEventListener('close', () => {
+      for (const answer of this.#waiting.values()) answer({ error: { message: 'The page has gone.' } })
+      this.#waiting.clear()
+    })
   }
 
   static async connect(port: number): Promise<WindowPage> {
@@ -69,13 +73,11 @@ export class WindowPage {
   }
 
   #call(method: string, params: object): Promise<{ result?: Evaluated; error?: { message: string } }> {
+    if (this.#socket.readyState !== WebSocket.OPEN) return Promise.resolve({ error: { message: 'The page has gone.' } })
     this.#calls++
     const id = this.#calls
     this.#socket.send(JSON.stringify({ id, method, params }))
-    return new Promise((resolve, reject) => {
-      this.#waiting.set(id, resolve)
-      this.#socket.addEventListener('close', () => reject(new Error('The page has gone.')), { once: true })
-    })
+    return new Promise((resolve) => this.#waiting.set(id, resolve))
   }
 }
 

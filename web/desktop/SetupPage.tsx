@@ -71,10 +71,6 @@ function SetupForm({ settings }: { settings: DesktopSettings }) {
   const field = useRef<HTMLInputElement>(null)
   const chosen = kind === MORE ? listed : kind
 
-  const choose = (next: string) => {
-    setKind(next)
-    setError('')
-  }
   const submit = async () => {
     if (busy) return
     setBusy(true)
@@ -86,14 +82,15 @@ function SetupForm({ settings }: { settings: DesktopSettings }) {
     setBusy(false)
   }
   const takeServer = (known: string) => {
-    choose(OWN)
+    setKind(OWN)
+    setError('')
     setAddress(known)
     requestAnimationFrame(() => field.current?.focus())
   }
   const back = settings.started ?? settings.address !== ''
   return (
     <>
-      <Form onSubmit={submit}>
+      <Form onSubmit={submit} onChange={() => setError('')}>
         <fieldset className="setup-kinds">
           <legend>Kind of mailbox</legend>
           <Tile
@@ -101,12 +98,12 @@ function SetupForm({ settings }: { settings: DesktopSettings }) {
             detail="Stalwart, or another JMAP server"
             wide
             checked={kind === OWN}
-            onChoose={() => choose(OWN)}
+            onChoose={() => setKind(OWN)}
           />
           {providers
             .filter(({ featured }) => featured)
             .map(({ id, label }) => (
-              <Tile key={id} name={label} detail={DETAILS[id]} checked={kind === id} onChoose={() => choose(id)} />
+              <Tile key={id} name={label} detail={DETAILS[id]} checked={kind === id} onChoose={() => setKind(id)} />
             ))}
           {more.length > 0 && (
             <Tile
@@ -114,7 +111,7 @@ function SetupForm({ settings }: { settings: DesktopSettings }) {
               detail={namesOf(more)}
               wide
               checked={kind === MORE}
-              onChoose={() => choose(MORE)}
+              onChoose={() => setKind(MORE)}
             />
           )}
         </fieldset>
@@ -124,6 +121,7 @@ function SetupForm({ settings }: { settings: DesktopSettings }) {
               <input
                 ref={field}
                 type="url"
+                autoComplete="url"
                 required
                 maxLength={2048}
                 placeholder="https://mail.example.com"
@@ -208,6 +206,6 @@ function noteFor(id: string, providers: Provider[]): string {
 }
 
 /** It never leads out of the application. */
-function nextPage(next: unknown): string {
+export function nextPage(next: unknown): string {
   return typeof next === 'string' && /^\/\?[\w=&%-]+$/.test(next) ? next : '/?connect=1'
 }

@@ -1,0 +1,126 @@
+import { randomBytes } from 'node:crypto'
+import { mkdtempSync, readFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { getCACertificates, setDefaultCACertificates } from 'node:tls'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { type DesktopRuntime, startDesktop } from '../../desktop/runtime/runtime.ts'
+import { type MailServer, startMailServer } from '../../mailserver/server.ts'
+import type { PublicConfig } from '../../shared/session.ts'
+import { makeCertificate } from '../dovecot.ts'
+import { Client } from '../tavro.ts'
+
+const LOGIN = 'ada@tavro.test'
+const HOUR = 60 * 60 * 1000
+const directory = mkdtempSync(join(tmpdir(), 'tavro-profile-'))
+const sessionKey = randomBytes(32)
+
+let mail: MailServer
+let runtime: DesktopRuntime
+/** What the system's browser was told to open. */
+const opened: string[] = []
+
+beforeAll(async () => {
+  const cert = makeCertificate(directory)
+  setDefaultCACertificates([...getCACertificates(), cert])
+  const tls = { cert, key: readFileSync(join(directory, 'key.pem'), 'utf8') }
+  mail = await startMailServer({ accounts: [{ login: LOGIN, password: 'secret', displayName: 'Ada' }], tls })
+  await start()
+  await new Window().post('desktop/configure', { address: mail.url })
+})
+afterEach(() => {
+  vi.useRealTimers()
+})
+afterAll(async () => {
+  await runtime.close()
+  await mail.close()
+})
+
+async function start(): Promise<void> {
+  runtime = await startDesktop({
+    ...{ directory, sessionKey, staticDir: directory, showWindow: () => {} },
+    openBrowser: (url) => opened.push(url),
+    appSettings: {
+      read: () => ({ version: '1.0.0', closeToTray: true, platform: 'linux' }),
+      setCloseToTray: async () => {},
+      run: () => {},
+    },
+  })
+}
+
+/** The page in the application's window. */
+class Window extends Client {
+  constructor() {
+    super('http://localhost/')
+  }
+
+  override request<Answer>(path: string, init: RequestInit = {}) {
+    const headers = { ...init.headers, 'x-tavro-desktop': runtime.capability }
+    return super.request<Answer>(`http://127.0.0.1:${runtime.port}/${path}`, { ...init, headers })
+  }
+
+  /** Opens the page, which begins to sign in. */
+  async begin(more = {}) {
+    const { body } = await this.get<PublicConfig>('api/config')
+    const serverId = body.servers.find(({ oauth }) => oauth)!.id
+    return this.post<{ ticket: string; code: string }>('api/oauth/start', { serverId, remember: true, ...more })
+  }
+}
+
+/** Signs in on the mail server's page, and gives the address that the browser is sent back to. */
+async function comeBack(): Promise<string> {
+  const body = new URLSearchParams({ login: LOGIN, password: 'secret' })
+  return (await fetch(opened.at(-1)!, { method: 'POST', redirect: 'manual', body })).headers.get('location')!
+}
+
+async function visit(url: string | URL): Promise<number> {
+  return (await fetch(url)).status
+}
+
+test('a sign-in through the browser belongs to the window that began it, and outlasts a restart', async () => {
+  const window = new Window()
+  const { ticket } = (await window.begin()).body
+  const back = await comeBack()
+  const forged = new URL(back)
+  forged.searchParams.set('state', 'x'.repeat(43))
+  expect(await visit(forged)).toBe(400)
+  expect(await visit(`${back}&state=again`)).toBe(400)
+  expect(await visit(back.replace('127.0.0.1', 'localhost'))).toBe(404)
+
+  const other = new Window()
+  expect(await other.begin()).toMatchObject({ status: 409, body: { code: 'DESKTOP_OAUTH_PENDING' } })
+  expect((await other.post('api/oauth/finish', { ticket })).status).toBe(403)
+  // The page was loaded again: no second tab opens.
+  expect((await window.begin()).body).toMatchObject({ ticket, resumed: true })
+  expect(opened).toHaveLength(1)
+  expect((await window.post('api/oauth/finish', { ticket })).body).toEqual({ pending: true })
+
+  const answers = await Promise.all([visit(back), visit(back)])
+  expect(answers.sort()).toEqual([200, 410])
+  const finished = await window.post('api/oauth/finish', { ticket })
+  expect(finished.body).toMatchObject({ session: { username: LOGIN } })
+  // Its answer was lost.
+  expect((await window.post('api/oauth/finish', { ticket })).body).toEqual(finished.body)
+  expect((await other.post('api/oauth/finish', { ticket })).status).toBe(403)
+
+  await runtime.close()
+  // The token has expired meanwhile.
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 2 * HOUR })
+  await start()
+  expect(await window.get('api/session', { refresh: '1' })).toMatchObject({ status: 200, body: { username: LOGIN } })
+})
+
+test.each<[string, () => Promise<unknown>, string]>([
+  ['was refused', async () => visit(`${(await comeBack()).replace('code=', 'error=')}`), 'DESKTOP_OAUTH_FAILED'],
+  ['names another issuer', async () => visit((await comeBack()).replace('iss=', 'iss=x')), 'DESKTOP_OAUTH_FAILED'],
+  ['took more than ten minutes', async () => vi.advanceTimersByTime(600_000), 'DESKTOP_OAUTH_EXPIRED'],
+])('a sign-in that %s ends, and the next can begin', async (_, happens, code) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
+  const window = new Window()
+  const { ticket } = (await window.begin()).body
+  await happens()
+  expect((await window.post('api/oauth/finish', { ticket })).body).toMatchObject({ code })
+  const next = await window.begin()
+  expect(next.status).toBe(200)
+  expect((await window.post('api/oauth/cancel', { ticket: next.body.ticket })).status).toBe(200)
+})
