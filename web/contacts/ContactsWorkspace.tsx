@@ -12,6 +12,7 @@ import { CompactNavigation } from './navigation/CompactNavigation.tsx'
 import { ContactsNavigation } from './navigation/ContactsNavigation.tsx'
 import { useContacts } from './use-contacts.ts'
 import '../ui/panel.css'
+import '../ui/workspace-controls.css'
 import './contacts-workspace.css'
 
 export function ContactsWorkspace() {
@@ -47,7 +48,7 @@ function ContactsPanes() {
       className={isOpen ? `${CLASS.contactsWorkspace} contact-open` : CLASS.contactsWorkspace}
       aria-label="Contacts"
     >
-      <div className="contacts-controls">
+      <div className="workspace-controls contacts-controls">
         <ShellSlot area="action" active={shown}>
           <NewContactButton />
         </ShellSlot>

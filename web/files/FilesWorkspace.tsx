@@ -22,6 +22,7 @@ import { FilesNavigation } from './navigation/FilesNavigation.tsx'
 import { MOST_FILES } from './transfer/transfer-row.ts'
 import { FilesContext, useFiles } from './use-files.ts'
 import '../ui/panel.css'
+import '../ui/workspace-controls.css'
 import './files-workspace.css'
 
 export function FilesWorkspace() {
@@ -104,7 +105,7 @@ function FilesPage() {
       onKeyDown={keyDown}
       onContextMenu={menu}
     >
-      <div className="files-controls">
+      <div className="workspace-controls files-controls">
         <ShellSlot area="action" active={shown}>
           <AddFileButton />
         </ShellSlot>
