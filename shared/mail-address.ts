@@ -28,6 +28,11 @@ export function identityAllows(identity: Identity, address: unknown): address is
   return domainOf(address) === domainOf(identity.email ?? '')
 }
 
+/** Addresses in the form in which they are typed. */
+export function addressListText(addresses: readonly { email: string }[]): string {
+  return addresses.map(({ email }) => email).join(', ')
+}
+
 export function domainOf(address: string): string {
   return address.slice(address.lastIndexOf('@') + 1).toLowerCase()
 }

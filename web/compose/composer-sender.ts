@@ -1,10 +1,10 @@
 import type { SenderIdentity } from '../../shared/mail.ts'
-import { wildcardIdentity } from '../../shared/mail-address.ts'
+import { addressListText, wildcardIdentity } from '../../shared/mail-address.ts'
 import { messageOf } from '../lib/message-of.ts'
 import { type Composer, isLocked } from './composer.ts'
 import { isSaveOpen } from './file-work.ts'
 import { IN_TAB_DRAFTS } from './in-tab-drafts.ts'
-import { addressListText, matchesIdentityAddress, typedAddresses } from './sender.ts'
+import { matchesIdentityAddress, typedAddresses } from './sender.ts'
 import { replaceSignature, signatureBlock, signatureText } from './signatures/signature-block.ts'
 
 export function senderOf({ state, options }: Composer): SenderIdentity | undefined {

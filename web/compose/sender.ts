@@ -12,10 +12,6 @@ export function senderName({ name, email }: Pick<SenderIdentity, 'name' | 'email
   return name ? `${name} <${email}>` : email
 }
 
-export function addressListText(addresses: MailAddress[]): string {
-  return addresses.map(({ email }) => email).join(', ')
-}
-
 /** The pieces of a list as the user has typed it. */
 export function typedAddresses(text: string): string[] {
   return text

@@ -8,6 +8,7 @@ import { type DraftFile, fileList } from './draft-file-list.ts'
 import { draftHtml, LARGEST_BODY } from './draft-html.ts'
 import { senderAddress } from './sender-address.ts'
 
+/** Of any version: stored drafts keep their ids. */
 const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
 const LONGEST_SUBJECT = 998
 const LONGEST_ADDRESSES = 10_000
@@ -65,8 +66,8 @@ export function draftInput(given: unknown): DraftInput {
   const input: JsonObject = object(given) ? given : {}
   const { draftId, operationId, identityId, mailboxId, subject, body } = input
   const valid =
-    isUuid(draftId) &&
-    isUuid(operationId) &&
+    hasUuidForm(draftId) &&
+    hasUuidForm(operationId) &&
     typeof identityId === 'string' &&
     typeof mailboxId === 'string' &&
     typeof subject === 'string' &&
@@ -125,7 +126,7 @@ export function editable(folder: { rights: MailboxRights } | undefined): boolean
   return mayReadItems === true && mayAddItems === true && mayRemoveItems === true
 }
 
-export function isUuid(value: unknown): value is string {
+export function hasUuidForm(value: unknown): value is string {
   return typeof value === 'string' && UUID.test(value)
 }
 
@@ -148,11 +149,6 @@ export function recipients(value: unknown): MailAddress[] {
 
 export function isRecipient(address: unknown): address is string {
   return text(address, LONGEST_ADDRESS) && ADDRESS.test(address) && !MISREAD.test(address)
-}
-
-/** Addresses in the form in which they are typed. */
-export function addressText(addresses: readonly MailAddress[]): string {
-  return addresses.map(({ email }) => email).join(', ')
 }
 
 /** The messages that a reply answers, each once. */

@@ -1,10 +1,11 @@
 import { isDeepStrictEqual } from 'node:util'
 import { DEFAULT_DELIVERY } from '../../../shared/delivery.ts'
 import type { DraftRecord } from '../../../shared/drafts.ts'
+import { addressListText } from '../../../shared/mail-address.ts'
 import { SEND_PENDING } from '../../../shared/mail-tags.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { contentFingerprint, type DigestedFile, fingerprint } from './draft-file-list.ts'
-import { addressText, type DraftInput, type DraftPlace } from './draft-input.ts'
+import type { DraftInput, DraftPlace } from './draft-input.ts'
 import { draftChanged, type StoredDraft } from './stored-draft.ts'
 
 /** Refuses to replace a revision that is no longer what the composer started from. */
@@ -21,7 +22,7 @@ export function checkReplaceable(stored: StoredDraft, draft: DraftInput, { ident
       'INVALID_DELIVERY_OPTIONS',
       'This saved draft has delivery requirements. Reopen it to preserve or explicitly change those options.',
     )
-  if (!draft.replyTo && addressText(stored.replyTo) !== addressText(identity.replyTo))
+  if (!draft.replyTo && addressListText(stored.replyTo) !== addressListText(identity.replyTo))
     throw new Failure(
       400,
       'INVALID_REPLY_TO',
@@ -64,7 +65,7 @@ function contents(record: DraftRecord, { identity }: DraftPlace) {
 }
 
 function written({ body, html, deliveryOptions, to, cc, bcc }: DraftInput, { identity, sender, replyTo }: DraftPlace) {
-  const addresses = [to, cc, bcc, replyTo].map(addressText).map(plain)
+  const addresses = [to, cc, bcc, replyTo].map(addressListText).map(plain)
   return { identityId: identity.id, sender, body, html, deliveryOptions, addresses }
 }
 

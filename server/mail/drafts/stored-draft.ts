@@ -2,14 +2,14 @@ import type { DeliveryOptions } from '../../../shared/delivery.ts'
 import type { DraftAttachment, DraftRecord } from '../../../shared/drafts.ts'
 import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
 import type { MailAddress, MailFilePart, SenderIdentity, WritingOptions } from '../../../shared/mail.ts'
-import { identityAllows, wildcardIdentity } from '../../../shared/mail-address.ts'
+import { addressListText, identityAllows, wildcardIdentity } from '../../../shared/mail-address.ts'
 import { SEND_CANCELED, SEND_PENDING } from '../../../shared/mail-tags.ts'
 import { invalidAnswer } from '../../jmap/answers.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { deliveryHeader, receiptHeader, storedDelivery } from './delivery-options.ts'
 import { contentManifest, type DraftFile, fileList, fingerprint, isDigest, manifest } from './draft-file-list.ts'
 import { draftHtml, LARGEST_BODY, richFormat } from './draft-html.ts'
-import { addressText, dateAhead, editable, isUuid, messageIds } from './draft-input.ts'
+import { dateAhead, editable, hasUuidForm, messageIds } from './draft-input.ts'
 
 export const draftIdHeader = 'header:X-Tavro-Draft-Id:asText'
 export const operationHeader = 'header:X-Tavro-Draft-Operation:asText'
@@ -83,7 +83,7 @@ export interface StoredDraft {
 /** The parts that hold the files of a draft; a message that is no draft of ours is refused. */
 export function draftParts(email: JsonObject): MailFilePart[] {
   const parts = partList(email.attachments)
-  const ours = trueKeys(email.keywords).includes('$draft') && isUuid(email[draftIdHeader])
+  const ours = trueKeys(email.keywords).includes('$draft') && hasUuidForm(email[draftIdHeader])
   if (!ours || (parts.length > 0 && !isDigest(email[manifest])))
     throw unsupported('This draft cannot be edited safely in this preview.')
   return parts
@@ -204,10 +204,10 @@ export function draftRecord(draft: StoredDraft, options: WritingOptions): DraftR
     identityId: identity.id,
     ...(wildcardIdentity(identity) && { fromEmail: draft.from[0]?.email }),
     mailboxId: folder.id,
-    to: addressText(draft.to),
-    cc: addressText(draft.cc),
-    bcc: addressText(draft.bcc),
-    replyTo: addressText(draft.replyTo),
+    to: addressListText(draft.to),
+    cc: addressListText(draft.cc),
+    bcc: addressListText(draft.bcc),
+    replyTo: addressListText(draft.replyTo),
     subject: draft.subject,
     body: draft.body,
     ...(html !== undefined && { html }),

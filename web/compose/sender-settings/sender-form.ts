@@ -1,7 +1,8 @@
 import type { IdentitySaveAction } from '../../../shared/identities.ts'
 import type { SenderIdentity } from '../../../shared/mail.ts'
+import { addressListText } from '../../../shared/mail-address.ts'
 import { changedFields } from '../../ui/use-form.ts'
-import { addressListText, parseAddressList } from '../sender.ts'
+import { parseAddressList } from '../sender.ts'
 
 /** A sender as the dialog edits it. Addresses are text, separated by commas. */
 interface SenderForm {

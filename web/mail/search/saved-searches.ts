@@ -1,6 +1,7 @@
 import { object, text } from '../../../shared/json.ts'
 import type { SearchCriteria } from '../../../shared/mail.ts'
 import { validTagKeyword } from '../../../shared/mail-tags.ts'
+import { isBoolean } from '../../../shared/record.ts'
 import { hasSearchCriteria } from '../../api/is-search.ts'
 import { readStoredObject, store } from '../../lib/browser-storage.ts'
 import { randomId } from '../../lib/random-id.ts'
@@ -20,7 +21,6 @@ const LONGEST_NAME = 80
 
 const isShortText = (value: unknown) => value === '' || text(value, 1024)
 const isDate = (value: unknown) => typeof value === 'string' && !Number.isNaN(Date.parse(value))
-const isSwitch = (value: unknown) => typeof value === 'boolean'
 
 const CRITERIA: Record<keyof SearchCriteria, (value: unknown) => boolean> = {
   keyword: validTagKeyword,
@@ -30,9 +30,9 @@ const CRITERIA: Record<keyof SearchCriteria, (value: unknown) => boolean> = {
   mailboxId: isShortText,
   after: isDate,
   before: isDate,
-  unread: isSwitch,
-  starred: isSwitch,
-  attachments: isSwitch,
+  unread: isBoolean,
+  starred: isBoolean,
+  attachments: isBoolean,
 }
 
 /** Tells when a search is saved or removed, here or in another tab. */
