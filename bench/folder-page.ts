@@ -1,5 +1,6 @@
 import { Client, startTavro, testServer } from '../e2e/tavro.ts'
 import { MAIL } from '../server/jmap/capabilities.ts'
+import { SUMMARY_PROPERTIES } from '../server/mail/reading/message-record.ts'
 import type { Mailbox, MessagePage } from '../shared/mail.ts'
 import type { PublicSession } from '../shared/session.ts'
 import { addedTime } from './added-time.ts'
@@ -56,7 +57,7 @@ async function freshPage(messages: number): Promise<Measurement> {
     collapseThreads: true,
   }
   const ids = { resultOf: 'q', name: 'Email/query', path: '/ids' }
-  const properties = ['id', 'threadId', 'mailboxIds', 'keywords', 'from', 'to', 'subject', 'receivedAt', 'preview']
+  const properties = SUMMARY_PROPERTIES
   const directly = () =>
     askDirectly(mail, MAIL, ['Email/query', list, 'q'], ['Email/get', { accountId, '#ids': ids, properties }, 'g'])
 

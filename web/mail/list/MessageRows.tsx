@@ -12,7 +12,7 @@ import { recipientsReader } from './row-people.ts'
 /** Up to so many rows all lie in the document, where the browser's own search finds them. */
 const MOST_DRAWN = 1500
 /** So far from the visible part rows are drawn, in pixels. */
-const NEAR = 2000
+const NEAR = 1000
 
 interface MessageRowsProps {
   rows: MailMessage[]
