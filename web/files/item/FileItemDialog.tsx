@@ -1,20 +1,15 @@
-import { useId, useState } from 'react'
-import type { FileAction, FileActionResult, FileItem, FilePage } from '../../../shared/files.ts'
-import { OpenWrite } from '../../api/open-write.ts'
-import { ApiError } from '../../api/request.ts'
-import { randomUuid } from '../../lib/random-id.ts'
+import { useId } from 'react'
+import type { FileItem } from '../../../shared/files.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { Form } from '../../ui/Form.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { useTask } from '../../ui/use-task.ts'
 import type { FilePlace, ItemChange } from '../file-dialog.ts'
 import { splitEnding } from '../file-names.ts'
 import { fileKindLabel, pathText, shownName } from '../file-texts.ts'
 import { DestinationPicker } from '../folders/DestinationPicker.tsx'
-import { isRefused } from '../refusals.ts'
-import { useFiles, useFilesSource } from '../use-files.ts'
+import { useItemChange } from './use-item-change.ts'
 
 const WORDS = {
   'new-folder': { title: 'New folder', verb: 'Save', done: 'Folder ready.' },
@@ -23,65 +18,14 @@ const WORDS = {
   delete: { title: 'Delete item', verb: 'Delete permanently', done: 'Item removed.' },
 }
 
-/** After these the item is looked at again before anything more is tried. */
-const OUTDATED = ['FILES_CHANGED', 'FILE_PERMISSION']
-
 /** Makes one change of one item, or a new folder. */
 export function FileItemDialog(props: ItemChange & FilePlace & { onClose(): void }) {
   const { kind, accountId, page, onClose } = props
-  const files = useFiles()
-  const source = useFilesSource()
-  const [item, setItem] = useState('item' in props ? props.item : undefined)
-  const [name, setName] = useState(kind === 'rename' ? (item?.name ?? '') : '')
-  const [destination, setDestination] = useState<FilePage>()
-  const [confirmed, setConfirmed] = useState(false)
-  const [outdated, setOutdated] = useState(false)
-  const [notice, setNotice] = useState('')
-  const [write] = useState(() => new OpenWrite<FileAction, FileActionResult>(isRefused))
-  const { busy, error, run } = useTask()
-  const formId = useId()
   const { title, verb, done } = WORDS[kind]
-  /** Sent, and perhaps done: only the same action can find that out. */
-  const open = write.request !== undefined
+  const change = useItemChange(props, done)
+  const { item, isReady, open, outdated, notice, busy, error } = change
   const locked = busy || open
-
-  const action = (): FileAction => {
-    const operationId = randomUuid()
-    if (!item) return { kind: 'folder', operationId, name, parentId: page.folder?.id ?? null }
-    const { id, revision, parentId } = item
-    if (kind === 'delete') return { kind, operationId, id, revision }
-    const place = kind === 'move' ? { name: item.name, parentId: destination?.folder?.id ?? null } : { name, parentId }
-    return { kind: 'update', operationId, id, revision, ...place }
-  }
-  const isReady = {
-    'new-folder': name.trim() !== '',
-    rename: name.trim() !== '' && name !== item?.name,
-    move: destination?.mayCreate === true && (destination.folder?.id ?? null) !== item?.parentId,
-    delete: confirmed,
-  }[kind]
-
-  const submit = () => {
-    if (!open && (!isReady || outdated)) return
-    setNotice('')
-    run(async () => {
-      const { unavailable } = await write
-        .send(action(), (sent) => source.save(accountId, sent))
-        .catch((failure) => {
-          setOutdated(failure instanceof ApiError && OUTDATED.includes(failure.code))
-          throw failure
-        })
-      if (kind === 'delete' && item) files.left(item)
-      files.changed(unavailable && kind !== 'delete' ? 'This item is no longer available.' : done)
-    }, 'This change could not be confirmed.')
-  }
-  const review = () =>
-    run(async (signal) => {
-      if (item) setItem(await source.inspect(accountId, item.id, signal))
-      setConfirmed(false)
-      setOutdated(false)
-      setNotice('Current details and permissions reloaded. Review the item and save when ready.')
-    }, 'The current item could not load.')
-
+  const formId = useId()
   return (
     <Dialog
       area="YOUR FILES"
@@ -107,7 +51,7 @@ export function FileItemDialog(props: ItemChange & FilePlace & { onClose(): void
         </>
       }
     >
-      <Form id={formId} onSubmit={submit}>
+      <Form id={formId} onSubmit={change.submit}>
         {item && (
           <p>
             <strong dir="auto">{shownName(item)}</strong> <small className="note">{fileKindLabel(item)}</small>
@@ -122,9 +66,9 @@ export function FileItemDialog(props: ItemChange & FilePlace & { onClose(): void
               maxLength={1024}
               dir="auto"
               disabled={locked}
-              value={name}
+              value={change.name}
               onFocus={({ target }) => target.setSelectionRange(0, stemLength(target.value, item))}
-              onChange={(event) => setName(event.target.value)}
+              onChange={(event) => change.setName(event.target.value)}
             />
           </Field>
         )}
@@ -135,7 +79,7 @@ export function FileItemDialog(props: ItemChange & FilePlace & { onClose(): void
             initialParent={item.parentId}
             excluded={[item.id]}
             disabled={locked}
-            onChange={setDestination}
+            onChange={change.setDestination}
           />
         )}
         {kind === 'delete' && item && (
@@ -145,15 +89,15 @@ export function FileItemDialog(props: ItemChange & FilePlace & { onClose(): void
               data-autofocus
               label={item.kind === 'folder' ? 'Delete this empty folder' : 'Delete this item'}
               disabled={locked}
-              checked={confirmed}
-              onChange={(event) => setConfirmed(event.target.checked)}
+              checked={change.confirmed}
+              onChange={(event) => change.setConfirmed(event.target.checked)}
             />
           </>
         )}
       </Form>
       <StatusLine>{notice}</StatusLine>
       {error && (
-        <Alert onRetry={outdated ? review : undefined} retryLabel="Refresh and review" disabled={busy}>
+        <Alert onRetry={outdated ? change.review : undefined} retryLabel="Refresh and review" disabled={busy}>
           {error}
         </Alert>
       )}
