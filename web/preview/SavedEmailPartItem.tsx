@@ -22,7 +22,7 @@ export function SavedEmailPartItem({ part, onPreview }: SavedEmailPartItemProps)
   return (
     <div className="saved-part">
       <Icon name="file-text" />
-      <span className="file-name" title={part.name}>
+      <span className="part-name" title={part.name}>
         {part.name}
       </span>
       <small>{wholeKilobytes(blob.size)}</small>

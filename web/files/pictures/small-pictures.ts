@@ -14,7 +14,7 @@ const turns = new Turns(1)
 const kept = new Map<string, Blob>()
 
 /** Whether a file is a picture that lists show as one. */
-export function isPicture(item: FileItem): boolean {
+export function isPicture(item: Pick<FileItem, 'name' | 'size' | 'mediaType' | 'kind' | 'downloadable'>): boolean {
   const format = previewFormatOf({ ...item, size: item.size ?? -1 })
   return format?.kind === 'image' && item.size! <= MOST_BYTES
 }
@@ -41,6 +41,17 @@ export async function smallPicture(
   kept.set(key, small)
   if (kept.size > MOST_KEPT) kept.delete(kept.keys().next().value ?? '')
   return small
+}
+
+/** Several photos at once would fill the memory of a phone. */
+const localTurns = new Turns(1)
+
+export function isPictureFile({ name, size, type: mediaType }: File): boolean {
+  return isPicture({ name, size, mediaType, kind: 'file', downloadable: true })
+}
+
+export async function smallPictureOf(file: File, signal: AbortSignal): Promise<Blob> {
+  return localTurns.take(signal, async () => shrink((await decodePreviewBlob(file, file.type, 'image')).blob))
 }
 
 async function shrink(picture: Blob): Promise<Blob> {

@@ -68,7 +68,13 @@ export function FileUploadQueue({ files: given = [], item: replaced, accountId, 
       onClose={close}
       actions={
         remaining > 0 && (
-          <button type="button" className="primary" aria-busy={busy} disabled={busy || !confirmed} onClick={start}>
+          <button
+            type="button"
+            className="primary"
+            aria-busy={busy}
+            disabled={busy || discarding.busy || !confirmed}
+            onClick={start}
+          >
             {busy ? 'Uploading...' : open ? 'Retry and continue' : begun ? 'Resume uploads' : verb}
           </button>
         )
@@ -117,7 +123,11 @@ export function FileUploadQueue({ files: given = [], item: replaced, accountId, 
           rows={rows}
           names={names}
           busy={busy}
-          onSkip={chosen > 0 && !replaced ? (row) => (row.kept ? discarding.ask(row) : skip(row)) : undefined}
+          onSkip={
+            chosen > 0 && !replaced && !discarding.busy
+              ? (row) => (row.kept ? discarding.ask(row) : skip(row))
+              : undefined
+          }
         />
       )}
       {discarding.question}

@@ -33,6 +33,7 @@ export function FolderUploadDialog({ upload, accountId, page, onClose }: FolderU
   const [uploadId] = useState(upload?.id ?? randomUuid)
   const [names] = useState(() => new Store<Record<string, string>>({}))
   const [reading, setReading] = useState(false)
+  const [skipping, setSkipping] = useState(false)
   const [cancelling, setCancelling] = useState<FolderRow>()
   const run = useReviewedRun<FolderRow>(files.workspace.surroundings.clock, '', () =>
     upload ? rowsOfUpload(upload) : [],
@@ -61,6 +62,7 @@ export function FolderUploadDialog({ upload, accountId, page, onClose }: FolderU
   const skip = async (row: FolderRow) => {
     setCancelling(undefined)
     run.setError('')
+    setSkipping(true)
     try {
       if (folders && isBegun) {
         const { revision } = await folders.get(accountId, uploadId)
@@ -70,6 +72,8 @@ export function FolderUploadDialog({ upload, accountId, page, onClose }: FolderU
       run.show(rows.map((one) => (skipped.has(one) && one.status !== 'done' ? leftOut(one) : one)))
     } catch (error) {
       run.setError(messageOf(error, 'This item could not be left out.'))
+    } finally {
+      setSkipping(false)
     }
   }
 
@@ -97,7 +101,7 @@ export function FolderUploadDialog({ upload, accountId, page, onClose }: FolderU
             type="button"
             className={isMissingFiles && needsOriginal ? 'button' : 'primary'}
             aria-busy={busy}
-            disabled={busy || reading || !name.trim()}
+            disabled={busy || reading || skipping || !name.trim()}
             onClick={start}
           >
             {busy ? 'Uploading...' : open ? 'Retry and continue' : saved > 0 ? 'Resume uploads' : 'Upload folder'}
@@ -159,7 +163,7 @@ export function FolderUploadDialog({ upload, accountId, page, onClose }: FolderU
         names={names}
         busy={busy}
         skipLabel={(row) => `${row.size === null ? 'Skip folder and contents' : 'Skip file'}: ${row.name}`}
-        onSkip={(row) => (row.kept ? setCancelling(row) : skip(row))}
+        onSkip={skipping ? undefined : (row) => (row.kept ? setCancelling(row) : skip(row))}
       />
       {cancelling && !busy && (
         <Confirmation label="Cancel file" question={CANCEL}>

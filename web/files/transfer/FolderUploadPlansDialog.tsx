@@ -60,7 +60,7 @@ export function FolderUploadPlansDialog({ accountId, page, onClose }: FilePlace 
       </p>
       {list.busy && !list.answer && <StatusLine busy>Loading saved folder uploads...</StatusLine>}
       {list.answer && uploads.length === 0 && <p>No saved folder uploads.</p>}
-      <ul className="transfer-list">
+      <ul className="file-transfers">
         {uploads.map((upload) => (
           <SavedUpload
             key={upload.id}

@@ -62,7 +62,7 @@ export function StagedUploadsDialog({ accountId, onClose }: Pick<FilePlace, 'acc
       onClose={close}
       actions={
         rows.some(isChosen) && (
-          <button type="button" className="primary" aria-busy={busy} disabled={busy} onClick={start}>
+          <button type="button" className="primary" aria-busy={busy} disabled={busy || discarding.busy} onClick={start}>
             {busy ? 'Working...' : 'Resume uploads'}
           </button>
         )
@@ -83,7 +83,9 @@ export function StagedUploadsDialog({ accountId, onClose }: Pick<FilePlace, 'acc
         rows={rows}
         names={names}
         busy={busy}
-        tools={(row) => <UploadTools row={row} busy={busy} onFile={choose} onDiscard={discarding.ask} />}
+        tools={(row) => (
+          <UploadTools row={row} busy={busy || discarding.busy} onFile={choose} onDiscard={discarding.ask} />
+        )}
       />
       {discarding.question}
     </RunDialog>

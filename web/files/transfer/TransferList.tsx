@@ -2,6 +2,7 @@ import { memo, type ReactNode } from 'react'
 import { useStore } from '../../lib/use-store.ts'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { shownName } from '../file-texts.ts'
+import { TransferPicture } from '../pictures/FilePicture.tsx'
 import { isSkipped, type TransferNames, type TransferRow, transferSize, transferState } from './transfer-row.ts'
 import '../../ui/progress-line.css'
 import './transfer-list.css'
@@ -23,11 +24,12 @@ interface TransferListProps<Row extends TransferRow> {
 export function TransferList<Row extends TransferRow>(props: TransferListProps<Row>) {
   const { rows, names, busy, plain = false, onSkip, skipLabel, tools } = props
   return (
-    <ol className="transfer-list">
+    <ol className="file-transfers">
       {rows.map((row, index) => {
         const isSettled = row.status === 'done' || row.status === 'open' || isSkipped(row)
         return (
           <li key={row.id} data-status={isSkipped(row) ? 'skipped' : row.status}>
+            <TransferPicture file={row.file} isFolder={row.size === null} />
             <TransferFile row={row} number={index + 1} names={names} busy={busy} fixed={isSettled} plain={plain} />
             {tools?.(row)}
             {onSkip && !busy && !isSettled && (

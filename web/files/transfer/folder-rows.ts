@@ -15,8 +15,6 @@ export interface FolderRow extends TransferRow<SaveFile> {
   /** Of a file, and so is what follows. */
   lastModified?: number
   mediaType?: string
-  /** Missing for an upload that was begun before, until its folder is chosen again. */
-  file?: File
   receipt?: UploadReceipt
   /** Once it is there. */
   savedId?: string

@@ -12,6 +12,8 @@ export interface TransferRow<Action = unknown> extends ReviewedRow<Action> {
   name: string
   /** Null for a folder. */
   size: number | null
+  /** On this device. Missing for an upload that was begun before, until it is chosen again. */
+  file?: File
   phase?: 'checking' | 'uploading' | 'saving'
   /** Bytes that are there. */
   sent?: number
@@ -46,6 +48,7 @@ export function transferState(row: TransferRow, running: boolean): string {
 
 /** How large it is, and how much of that is there while it is not all. */
 export function transferSize({ size, sent = 0 }: TransferRow): string {
+  if (size === null) return 'Folder'
   const whole = fileSizeText(size)
-  return size !== null && sent > 0 && sent < size ? `${fileSizeText(sent)} of ${whole}` : whole
+  return sent > 0 && sent < size ? `${fileSizeText(sent)} of ${whole}` : whole
 }

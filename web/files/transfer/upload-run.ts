@@ -22,8 +22,6 @@ interface UploadPlace {
 
 export interface UploadRow extends TransferRow<SaveFile>, UploadPlace {
   size: number
-  /** Missing for an upload that was begun before, until the file is chosen again. */
-  file?: File
   /** Its bytes are there: another try, or another name, does not send them again. */
   receipt?: UploadReceipt
 }

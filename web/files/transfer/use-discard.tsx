@@ -10,28 +10,35 @@ interface Discarding {
   ask(row: UploadRow): void
   /** Stands below the list while it is asked. */
   question: ReactNode
+  /** The list is about to change: until then nothing else is done with it. */
+  busy: boolean
 }
 
 /** Gives up an upload of which the server has something, once the user agrees. */
 export function useDiscard(
   accountId: string,
-  { busy, setError }: Pick<ReviewedRun<UploadRow>, 'busy' | 'setError'>,
+  run: Pick<ReviewedRun<UploadRow>, 'busy' | 'setError'>,
   onDiscarded: (row: UploadRow) => void,
 ): Discarding {
   const source = useFilesSource()
   const [asked, setAsked] = useState<UploadRow>()
+  const [busy, setBusy] = useState(false)
   const discard = async (row: UploadRow) => {
     setAsked(undefined)
-    setError('')
+    run.setError('')
+    setBusy(true)
     try {
-      await source.stages?.discard(accountId, row.id)
+      await source.stages?.discard(accountId, row.id).catch((error: unknown) => {
+        if (!(error instanceof ApiError) || error.code !== 'FILE_STAGE_EXPIRED') throw error
+      })
+      onDiscarded(row)
     } catch (error) {
-      const isGone = error instanceof ApiError && error.code === 'FILE_STAGE_EXPIRED'
-      if (!isGone) return setError(messageOf(error, 'This upload could not be discarded.'))
+      run.setError(messageOf(error, 'This upload could not be discarded.'))
+    } finally {
+      setBusy(false)
     }
-    onDiscarded(row)
   }
-  const question = asked && !busy && (
+  const question = asked && !run.busy && (
     <Confirmation
       label="Discard upload"
       question="Remove this upload from recovery? Files already saved remain in your library."
@@ -39,10 +46,10 @@ export function useDiscard(
       <button type="button" onClick={() => setAsked(undefined)}>
         Keep upload
       </button>
-      <button type="button" className="danger" onClick={() => discard(asked)}>
+      <button type="button" className="danger" disabled={busy} onClick={() => discard(asked)}>
         Confirm discard
       </button>
     </Confirmation>
   )
-  return { ask: setAsked, question }
+  return { ask: setAsked, question, busy }
 }
