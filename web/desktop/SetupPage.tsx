@@ -91,30 +91,7 @@ function SetupForm({ settings }: { settings: DesktopSettings }) {
   return (
     <>
       <Form onSubmit={submit} onChange={() => setError('')}>
-        <fieldset className="setup-kinds">
-          <legend>Kind of mailbox</legend>
-          <Tile
-            name="My own mail server"
-            detail="Stalwart, or another JMAP server"
-            wide
-            checked={kind === OWN}
-            onChoose={() => setKind(OWN)}
-          />
-          {providers
-            .filter(({ featured }) => featured)
-            .map(({ id, label }) => (
-              <Tile key={id} name={label} detail={DETAILS[id]} checked={kind === id} onChoose={() => setKind(id)} />
-            ))}
-          {more.length > 0 && (
-            <Tile
-              name="More providers"
-              detail={namesOf(more)}
-              wide
-              checked={kind === MORE}
-              onChoose={() => setKind(MORE)}
-            />
-          )}
-        </fieldset>
+        <KindChoice providers={providers} chosen={kind} onChoose={setKind} />
         {kind === OWN && (
           <>
             <Field label="Mail server address">
@@ -154,16 +131,7 @@ function SetupForm({ settings }: { settings: DesktopSettings }) {
         yet.
       </p>
       {settings.servers && settings.servers.length > 0 && (
-        <section className="setup-servers" aria-label="Configured mail servers">
-          <h2>Your mail servers</h2>
-          {settings.servers.map(({ label, address }) => (
-            <button key={address} type="button" className="card" onClick={() => takeServer(address)}>
-              <strong>{label}</strong>
-              <small>{address}</small>
-            </button>
-          ))}
-          <p className="note">Adding a server keeps the others and their saved sign-ins.</p>
-        </section>
+        <KnownServers servers={settings.servers} onChoose={takeServer} />
       )}
       <footer>
         <p role="status" className="note">
@@ -174,6 +142,62 @@ function SetupForm({ settings }: { settings: DesktopSettings }) {
         {back && <a href="/">Back to Tavro</a>}
       </footer>
     </>
+  )
+}
+
+interface KindChoiceProps {
+  providers: Provider[]
+  chosen: string
+  onChoose(kind: string): void
+}
+
+function KindChoice({ providers, chosen, onChoose }: KindChoiceProps) {
+  const more = providers.filter(({ featured }) => !featured)
+  return (
+    <fieldset className="setup-kinds">
+      <legend>Kind of mailbox</legend>
+      <Tile
+        name="My own mail server"
+        detail="Stalwart, or another JMAP server"
+        wide
+        checked={chosen === OWN}
+        onChoose={() => onChoose(OWN)}
+      />
+      {providers
+        .filter(({ featured }) => featured)
+        .map(({ id, label }) => (
+          <Tile key={id} name={label} detail={DETAILS[id]} checked={chosen === id} onChoose={() => onChoose(id)} />
+        ))}
+      {more.length > 0 && (
+        <Tile
+          name="More providers"
+          detail={namesOf(more)}
+          wide
+          checked={chosen === MORE}
+          onChoose={() => onChoose(MORE)}
+        />
+      )}
+    </fieldset>
+  )
+}
+
+interface KnownServersProps {
+  servers: { label: string; address: string }[]
+  onChoose(address: string): void
+}
+
+function KnownServers({ servers, onChoose }: KnownServersProps) {
+  return (
+    <section className="setup-servers" aria-label="Configured mail servers">
+      <h2>Your mail servers</h2>
+      {servers.map(({ label, address }) => (
+        <button key={address} type="button" className="card" onClick={() => onChoose(address)}>
+          <strong>{label}</strong>
+          <small>{address}</small>
+        </button>
+      ))}
+      <p className="note">Adding a server keeps the others and their saved sign-ins.</p>
+    </section>
   )
 }
 
