@@ -41,7 +41,6 @@ test.runIf(testsDovecot)(
     const wrong = results.filter(({ told, arrived, kept, isOut }) =>
       told === 'accepted' ? arrived !== 1 || kept !== 1 : !isOut || arrived > 1,
     )
-    console.log(results.length, 'breaks,', results.filter(({ told }) => told !== 'accepted').length, 'left open')
     expect(wrong).toEqual([])
     for (const folder of ['Drafts', 'Sent Items'])
       expect((await other.fetch(folder)).some(({ flags }) => flags.includes('\\Deleted'))).toBe(true)
