@@ -18,6 +18,14 @@ interface Added {
   calls: number
 }
 
+/** Asks a mail server as if it were so many milliseconds away. */
+export function fromAfar(distance: number): Fetcher {
+  return async (url, init) => {
+    if (distance) await sleep(distance)
+    return fetch(url, init)
+  }
+}
+
 /** What the local API adds to each work, with a mail server so many milliseconds away. */
 export async function addedTime(
   mail: GreatMailServer,
@@ -25,10 +33,7 @@ export async function addedTime(
   { distance = 0 } = {},
 ): Promise<Added[]> {
   const requests: [url: string, init: RequestInit][] = []
-  const ask: Fetcher = async (url, init) => {
-    if (distance) await sleep(distance)
-    return fetch(url, init)
-  }
+  const ask = fromAfar(distance)
   const noting: Fetcher = (url, init) => {
     requests.push([url, { method: init.method, headers: init.headers, body: init.body }])
     return ask(url, init)

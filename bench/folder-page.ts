@@ -1,14 +1,17 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { Client, startTavro, testServer } from '../e2e/tavro.ts'
 import { MAIL } from '../server/jmap/capabilities.ts'
 import { SUMMARY_PROPERTIES } from '../server/mail/reading/message-record.ts'
 import type { Mailbox, MessagePage } from '../shared/mail.ts'
 import type { PublicSession } from '../shared/session.ts'
-import { addedTime } from './added-time.ts'
+import { addedTime, fromAfar } from './added-time.ts'
 import { askDirectly, startGreatMailServer, user } from './mail-server.ts'
 import { ratio } from './ratio.ts'
 import type { Measurement } from './run.ts'
 
 const FRESH_PAGES = 41
+/** The mail server of the bench answers at once; real ones are elsewhere, and search longer. */
+const DISTANCE = 10
 
 /** What the local API adds to a page of a great folder. */
 export async function folderPage(): Promise<Measurement[]> {
@@ -23,7 +26,7 @@ export async function folderPage(): Promise<Measurement[]> {
       },
     ]
   }
-  const [added] = await addedTime(mail, prepare, { distance: 10 })
+  const [added] = await addedTime(mail, prepare, { distance: DISTANCE })
   return [
     {
       name: 'a page of a folder of 100,000 messages, over the same calls made directly to a mail server 10 ms away',
@@ -38,7 +41,7 @@ export async function folderPage(): Promise<Measurement[]> {
 /** A page as the Inbox shows it, while its messages change, beside the same rows read from the mail server directly. */
 async function freshPage(messages: number): Promise<Measurement> {
   const mail = await startGreatMailServer({ messages })
-  const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
+  const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], { fetcher: fromAfar(DISTANCE) })
   const client = new Client(tavro.url, { keepAlive: true, packed: false })
   const { primaryAccountId: accountId } = await client.signIn(user.login, user.password)
   const { items: folders } = (await client.get<{ items: Mailbox[] }>('api/mailboxes', { accountId })).body
@@ -58,8 +61,15 @@ async function freshPage(messages: number): Promise<Measurement> {
   }
   const ids = { resultOf: 'q', name: 'Email/query', path: '/ids' }
   const properties = SUMMARY_PROPERTIES
-  const directly = () =>
-    askDirectly(mail, MAIL, ['Email/query', list, 'q'], ['Email/get', { accountId, '#ids': ids, properties }, 'g'])
+  const directly = async () => {
+    await sleep(DISTANCE)
+    await askDirectly(
+      mail,
+      MAIL,
+      ['Email/query', list, 'q'],
+      ['Email/get', { accountId, '#ids': ids, properties }, 'g'],
+    )
+  }
 
   const [{ id } = { id: '' }] = await page()
   let starred = false
@@ -74,6 +84,6 @@ async function freshPage(messages: number): Promise<Measurement> {
   const time = await ratio(FRESH_PAGES, page, directly, change)
   await tavro.close()
   await mail.close()
-  const name = `a page of an Inbox of ${messages.toLocaleString('en')} that changes, over the mail server's own time`
+  const name = `a page of an Inbox of ${messages.toLocaleString('en')} that changes, over the time of a mail server ${DISTANCE} ms away`
   return { name, ratio: time, most: 1.5 }
 }
