@@ -36,7 +36,7 @@ export function DestinationPicker(props: DestinationPickerProps) {
       name: `${accountId} ${folderId}`,
       page: (place, signal) => source.list(accountId, { parentId: folderId, ...place }, signal),
     },
-    { first: 'The destination could not load.', more: 'More destinations could not load.' },
+    { first: 'Folders could not load.', more: 'Folders could not load.' },
   )
   const { rows, answer, loading, loadingMore, position, error } = useStore(list, (state) => state)
   const scroller = useRef<HTMLDivElement>(null)
@@ -66,7 +66,7 @@ export function DestinationPicker(props: DestinationPickerProps) {
           <button
             key={folder.id}
             type="button"
-            disabled={disabled}
+            disabled={disabled || excluded.includes(folder.id)}
             aria-current={folder.id === folderId ? 'location' : undefined}
             onClick={() => setFolderId(folder.id)}
           >
@@ -96,7 +96,11 @@ export function DestinationPicker(props: DestinationPickerProps) {
           </LoadMore>
         )}
       </div>
-      {error && <Alert onRetry={list.again}>{error}</Alert>}
+      {error && (
+        <Alert onRetry={list.again} retryLabel="Refresh destination">
+          {error}
+        </Alert>
+      )}
       {open && !open.mayCreate && <p className="note">This location does not allow adding items.</p>}
     </div>
   )

@@ -1,8 +1,10 @@
+import { useRef } from 'react'
 import type { FileSort, FolderName } from '../../../shared/files.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { useShellSlots } from '../../ui/ShellSlot.tsx'
+import { useFocusBeside } from '../../ui/use-focus-beside.ts'
 import { placeActions, selectionActions } from '../file-actions.ts'
 import { FILE_SORT_LABELS, shownName } from '../file-texts.ts'
 import { useFiles } from '../use-files.ts'
@@ -17,9 +19,11 @@ export function FileHeader() {
   const libraryError = useStore(files.library, ({ error }) => error)
   const nameOf = useFolderText()
   const hasColumn = useShellSlots() !== null
+  const header = useRef<HTMLElement>(null)
+  useFocusBeside(header)
   const title = view.collection === 'folder' ? path.at(-1) : COLLECTIONS.find(({ id }) => id === view.collection)
   return (
-    <header className="files-header">
+    <header ref={header} className="files-header">
       {hasColumn ? (
         <h1 tabIndex={-1} dir="auto">
           {title ? nameOf(title) : 'All files'}
