@@ -123,6 +123,11 @@ test('what is shared with somebody is theirs to see and no more, until it is tak
   await jonas.getByRole('button', { name: 'Done' }).click()
   for (const forbidden of ['Add File', 'New folder', 'Rename', 'Move', 'Delete', 'Replace file', 'Manage sharing'])
     await expect(button(jonas, forbidden)).toHaveCount(0)
+  await button(jonas, 'Select files').click()
+  await expect(button(jonas, 'Download ZIP')).toBeVisible()
+  for (const forbidden of ['Cut', 'Actions']) await expect(button(jonas, forbidden)).toHaveCount(0)
+  await button(jonas, 'Done selecting').click()
+  await row(jonas, 'start-list.csv').click()
 
   await sharing.getByRole('button', { name: 'Remove' }).click()
   await sharing.getByLabel('Remove this direct access').check()

@@ -139,6 +139,10 @@ export function selectionActions(files: Files, items: FileItem[]): Action[] {
   const { page } = files
   const isWritable = page?.writable === true
   const parentId = page?.folder?.id ?? null
+  // What others share can be theirs alone to change. The bar stays the same whatever is picked.
+  const { rows } = files.list.state
+  const isMovable = isWritable && rows.some(({ rights }) => rights.mayRename)
+  const isChangeable = isMovable || (isWritable && rows.some(({ rights }) => rights.mayDelete))
   return [
     {
       id: 'copy',
@@ -153,7 +157,7 @@ export function selectionActions(files: Files, items: FileItem[]): Action[] {
       label: 'Cut',
       icon: 'scissors',
       group: 'clipboard',
-      allowed: isWritable,
+      allowed: isMovable,
       run: () => files.keep('cut', items),
     },
     {
@@ -169,7 +173,7 @@ export function selectionActions(files: Files, items: FileItem[]): Action[] {
       label: 'Actions',
       icon: 'folder-input',
       group: 'organize',
-      allowed: isWritable,
+      allowed: isChangeable,
       run: () => files.openDialog({ kind: 'selection', items }),
     },
     {

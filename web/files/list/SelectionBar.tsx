@@ -7,7 +7,7 @@ import { useFiles } from '../use-files.ts'
 export function SelectionBar() {
   const files = useFiles()
   const selection = useStore(files, (state) => state.selection)
-  const loaded = useStore(files.list, ({ rows }) => rows.length)
+  const loaded = useStore(files.list, ({ rows }) => rows).length
   return (
     // biome-ignore lint/a11y/useSemanticElements: buttons, not form fields
     <div className="files-selection" role="group" aria-label="File selection">
