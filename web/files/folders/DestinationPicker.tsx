@@ -9,6 +9,7 @@ import { usePagedList } from '../../workspace/use-paged-list.ts'
 import { shownName } from '../file-texts.ts'
 import { useFilesSource } from '../use-files.ts'
 import './destination-picker.css'
+import './folder-path.css'
 
 interface DestinationPickerProps {
   accountId: string

@@ -11,6 +11,7 @@ import { useFiles } from '../use-files.ts'
 import { COLLECTIONS } from '../view.ts'
 import { ClipboardBar } from './ClipboardBar.tsx'
 import { SelectionBar } from './SelectionBar.tsx'
+import '../folders/folder-path.css'
 
 /** What is shown, the way there, and how it is shown. */
 export function FileHeader() {
