@@ -56,7 +56,9 @@ const DEPENDS = [
   'libxtst6',
 ]
 
+/** The mail server at home may have a certificate that only this computer trusts. */
 const LAUNCHER = `#!/bin/sh
+export NODE_USE_SYSTEM_CA=1
 exec /opt/tavro-desktop/node_modules/.bin/node /opt/tavro-desktop/desktop/main.ts "$@"
 `
 

@@ -10,7 +10,7 @@ import sys
 
 import shiboken6
 from PySide6.QtCore import QEvent, QEventLoop, QSocketNotifier, QTimer, QUrl, Qt
-from PySide6.QtGui import QAction, QColor, QDesktopServices, QIcon, QKeySequence
+from PySide6.QtGui import QAction, QColor, QDesktopServices, QIcon, QKeySequence, QPalette
 from PySide6.QtPrintSupport import QPrintDialog, QPrinter
 from PySide6.QtWebEngineCore import (
     QWebEngineDownloadRequest,
@@ -413,6 +413,8 @@ app.setApplicationName("Tavro")
 app.setDesktopFileName("tavro")
 app.setWindowIcon(application_icon())
 app.styleHints().setColorScheme(Qt.ColorScheme.Dark)
+# Not every desktop has dark dialogs of its own.
+app.setPalette(QPalette(QColor("#24384a"), QColor("#12222f")))
 app.setQuitOnLastWindowClosed(False)
 tray = QSystemTrayIcon(application_icon())
 shell = Shell()

@@ -47,6 +47,8 @@ function repack(path: string, version: string): string {
   for (const [name, before, after] of [
     ['DEBIAN/control', `Version: ${VERSION}`, `Version: ${version}`],
     ['opt/tavro-desktop/package.json', `"version": "${VERSION}"`, `"version": "${version}"`],
+    // Sign-ins have to outlast that.
+    ['opt/tavro-desktop/server/bridge/providers/presets.ts', `label: 'Gmail'`, `label: 'Google Mail'`],
   ] as const) {
     const file = join(content, name)
     writeFileSync(file, readFileSync(file, 'utf8').replace(before, after))
@@ -167,8 +169,12 @@ describe.runIf(testsDesktop)('the installed application, used by an ordinary use
   test('the next start shows the same mailbox and settings, at another port', async () => {
     await page.evaluate(`localStorage.setItem('tavro:workspace-style', 'ember')`)
     await quit()
-    await openPage()
+    await openPage('--background')
     await page.shows('Your sign-in code is 482 913')
+    expect(await session.isShown('^Tavro')).toBe(false)
+    // A second start brings it forward.
+    session.start('tavro', [])
+    await session.window('^Tavro')
     expect(await page.evaluate(`document.body.dataset.concept`)).toBe('ember')
   })
 
@@ -196,7 +202,7 @@ describe.runIf(testsDesktop)('the installed application, used by an ordinary use
     await page.evaluate(`window.addEventListener('beforeunload', (event) => event.preventDefault())`)
     await session.closeWindow()
     // A second start brings it forward.
-    await open()
+    session.start('tavro', [])
     await session.window('^Tavro')
     await session.press('ctrl+q')
     await session.window('Unsaved changes')
@@ -272,7 +278,9 @@ describe.runIf(testsDesktop)('the installed application, used by an ordinary use
     const [, , path] = asked.split(' ')
     execFileSync('dpkg', ['--install', path!], { stdio: 'ignore' })
     writeFileSync(`${session.folder}/done`, '')
-    await until(() => session.isShown('^Tavro'), 'the new version')
+    page.close()
+    page = await WindowPage.connect(debugging)
+    await page.shows('Your sign-in code is 482 913')
     expect(execFileSync('dpkg', ['--status', 'tavro'], { encoding: 'utf8' })).toContain('Version: 1.0.1')
   })
 

@@ -80,11 +80,13 @@ export class DesktopSession {
 
   /** Presses Enter in each window with that title until none is left. */
   async confirm(title: string): Promise<void> {
-    await this.window(title)
+    await until(() => this.isShown(title), `a window "${title}"`)
     await until(async () => {
       if (!(await this.isShown(title))) return true
-      await this.window(title)
-      await this.press('Return')
+      // Of several the last has to go first, and has the keyboard.
+      const active = await this.run('xdotool', 'getactivewindow', 'getwindowname')
+      if (new RegExp(title).test(active)) await this.press('Return')
+      else await this.run('xdotool', 'search', '--onlyvisible', '--name', title, 'windowactivate')
       return false
     }, `the end of "${title}"`)
   }
