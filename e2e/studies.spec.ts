@@ -75,6 +75,10 @@ test('the concept study keeps what was made in its sections while looks change',
   await page.getByLabel('Calendar view').getByRole('button', { name: 'Agenda' }).click()
   await expect(calendar.getByText('Late call')).toBeVisible()
 
+  await section(page, 'Files')
+  await page.getByRole('button', { name: 'Preview Meeting notes.txt' }).click()
+  await expect(page.getByLabel('File preview').getByRole('heading', { name: 'Meeting notes' })).toBeVisible()
+
   await section(page, 'Contacts')
   await page.getByRole('button', { name: 'Write email' }).click()
   await expect(page.getByRole('textbox', { name: 'Recipient' })).toHaveValue(/@.*\.example$/)

@@ -14,7 +14,7 @@ import {
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
-import { basename, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
 import { sampleAccounts } from '../../mailserver/samples/index.ts'
@@ -227,6 +227,7 @@ describe.runIf(testsDesktop)('the installed application, used by an ordinary use
   test('an update is installed when the maker has signed it, and only then', async () => {
     const next = repack(installed, '1.0.1')
     const content = readFileSync(next)
+    rmSync(dirname(next), { recursive: true })
     const publish = (version: string, changes = {}, signer = keys.privateKey) => {
       const sha256 = createHash('sha256').update(content).digest('hex')
       const described = { file: basename(next), size: content.length, sha256, ...changes }
