@@ -1,5 +1,6 @@
 import { expect, type Page } from '@playwright/test'
 import { account, signIn, test } from './page.ts'
+import { startTavro } from './tavro.ts'
 
 const rows = (page: Page) => page.locator('.message-row')
 const footer = (page: Page) => page.locator('.list-footer').first()
@@ -90,6 +91,51 @@ test.describe('left open for days', () => {
     await page.clock.runFor('00:11')
     await expect(footer(page)).toContainText('Connected mail')
   })
+})
+
+test('contacts and files that are left open take in what came elsewhere, also after an outage', async ({
+  context,
+  samples,
+  mail,
+}) => {
+  let ahead = 0
+  const tavro = await startTavro([samples.entry], { now: () => Date.now() + ahead })
+  await context.clock.install()
+  const [contacts, files] = [await context.newPage(), await context.newPage()]
+  await contacts.goto(tavro.url)
+  await signIn(contacts, 'mira@tavro.test')
+  await contacts.getByRole('button', { name: 'Contacts', exact: true }).click()
+  await expect(contacts.locator('.contact-row').first()).toBeVisible()
+  await files.route('**/api/files?*', (route) => route.abort())
+  await files.goto(tavro.url)
+  await files.getByRole('button', { name: 'Files', exact: true }).click()
+  await expect(files.getByRole('button', { name: 'Refresh folder' })).toBeVisible()
+
+  await context.route('**/api/mail-state*', (route) => route.abort())
+  await expect(async () => {
+    await context.clock.runFor('00:10')
+    for (const page of [contacts, files])
+      await expect(page.getByText(/^No connection since \d/).last()).toBeVisible({ timeout: 100 })
+  }).toPass()
+
+  const account = mail.account('mira@tavro.test')
+  const card = {
+    '@type': 'Card',
+    version: '1.0',
+    uid: 'elsewhere',
+    updated: new Date(Date.now() + 60_000).toISOString(),
+  }
+  account.contacts.addCard([account.contacts.books.all()[0]!.id], { ...card, name: { full: 'Elsa Where' } })
+  account.files.add({ ...[...account.files.childrenOf(null)][0]!, name: 'Rota of the pond.txt' })
+  await context.unrouteAll()
+  await files.unrouteAll()
+  // Tavro remembers sorted contacts for some minutes.
+  ahead = 10 * 60_000
+  await context.clock.runFor('01:01')
+  await expect(contacts.getByText('Elsa Where').first()).toBeVisible()
+  await expect(files.getByText('Rota of the pond.txt').first()).toBeVisible()
+  await expect(files.getByText(/^No connection since/)).toHaveCount(0)
+  await tavro.close()
 })
 
 test('an open message that another device deletes says so', { tag: ['@cyrus', '@dovecot'] }, async ({

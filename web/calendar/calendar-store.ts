@@ -72,7 +72,6 @@ interface CalendarState {
 
 const WEEK_WIDTH = 600
 const MINUTE = 60_000
-const FEEDS_INTERVAL = 60_000
 const UNKNOWN_COLOR = '#9cccf1'
 
 /** The calendars of the sign-in: which days of them are shown, and how. */
@@ -151,12 +150,9 @@ export class Calendar extends Store<CalendarState> {
       () => this.#loadCalendars(),
     )
     this.effect(
-      () => [this.source?.feeds !== undefined && !this.state.dialog],
-      // Nobody tells when a subscribed calendar has changed.
-      () =>
-        this.source?.feeds && !this.state.dialog
-          ? nowAndThen(workspace.surroundings, FEEDS_INTERVAL, this.refresh)
-          : undefined,
+      () => [this.source !== undefined && !this.state.dialog],
+      // Nobody tells when a calendar has changed.
+      () => (this.source && !this.state.dialog ? nowAndThen(workspace.surroundings, MINUTE, this.refresh) : undefined),
     )
     this.effect(
       () => [this.state.reminder, this.source?.connectionVersion, this.state.dialog === null],

@@ -4,6 +4,7 @@ import { contactByAddress, readyPage } from '../api/contact-pages.ts'
 import type { ContactsSource } from '../api/contacts-source.ts'
 import { ApiError } from '../api/request.ts'
 import { messageOf } from '../lib/message-of.ts'
+import { nowAndThen } from '../lib/now-and-then.ts'
 import { Store } from '../lib/store.ts'
 import { openNavigationMemory } from '../ui/navigation-memory.ts'
 import { workspaceScope } from '../workspace/account.ts'
@@ -62,6 +63,7 @@ interface Remembered extends Pick<ContactsState, 'view' | 'grouped'> {
 
 const TYPING_PAUSE = 250
 const PREPARED_AFTER = 3000
+const LOOK_INTERVAL = 60_000
 export const MOST_SELECTED = 200
 
 /** The contacts of the sign-in: which are listed, and the open one. */
@@ -134,6 +136,13 @@ export class Contacts extends Store<ContactsState> {
         this.list.open(listing, query || category ? TYPING_PAUSE : 0)
         return () => this.list.close()
       },
+    )
+    this.effect(
+      () => [workspace.navigation.state.section === 'contacts'],
+      () =>
+        workspace.navigation.state.section === 'contacts'
+          ? nowAndThen(workspace.surroundings, LOOK_INTERVAL, () => this.#keepUp())
+          : undefined,
     )
     this.effect(
       () => [isVisited() && this.source, this.state.opening],
@@ -247,6 +256,14 @@ export class Contacts extends Store<ContactsState> {
       this.list.reload(this.list.state.rows.length, () => this.state.view === view).catch(() => this.list.open(listing))
   }
 
+  /** Other devices and colleagues change contacts, too. */
+  async #keepUp(): Promise<void> {
+    const { rows } = this.list.state
+    await this.list.keepUp()
+    const { open, opening, view } = this.state
+    if (open && !opening && this.list.state.rows !== rows) this.openById({ accountId: view.accountId, id: open.id })
+  }
+
   #offerHandOvers(): (() => void) | undefined {
     const { handOvers, navigation } = this.workspace
     const { source } = this
@@ -282,7 +299,8 @@ export class Contacts extends Store<ContactsState> {
     const { accountId, ...query } = view
     const { clock } = this.workspace.surroundings
     const progress = (preparing: ContactPage) => {
-      if (this.state.view !== view) return
+      // A list that is shown stays until the new one is there.
+      if (this.state.view !== view || this.list.state.position) return
       this.set({ preparing })
       if (preparing.items.length > 0) this.list.set({ rows: preparing.items, outdated: false })
     }

@@ -116,8 +116,8 @@ export class Files extends Store<FilesState> {
       () => [isShown()],
       () => {
         if (!isShown()) return undefined
-        if (list.state.position) this.#quietly(this.#reload())
-        return nowAndThen(workspace.surroundings, LOOK_INTERVAL, () => this.#quietly(this.#look()))
+        if (list.state.position) this.#reload().catch(() => list.state.position || list.again())
+        return nowAndThen(workspace.surroundings, LOOK_INTERVAL, list.keepUp)
       },
     )
     this.effect(
@@ -317,7 +317,8 @@ export class Files extends Store<FilesState> {
     // The folder is gone, or its owner shares it no more.
     if (status === 403 || status === 404) {
       this.closeDetails()
-      this.list.forget()
+      const { position, rows } = this.list.state
+      if (position || rows.length > 0) this.list.forget()
     }
   }
 
@@ -349,19 +350,6 @@ export class Files extends Store<FilesState> {
   #reload(): Promise<boolean> {
     const { view } = this.state
     return this.list.reload(this.list.state.rows.length, () => this.state.view === view)
-  }
-
-  /** What fails is asked for again by the next look, unless nothing is left to look at. */
-  async #quietly(work: Promise<unknown>): Promise<void> {
-    await work.catch(() => {
-      if (!this.list.state.position) this.list.again()
-    })
-  }
-
-  async #look(): Promise<void> {
-    await this.list.look()
-    // Something came or went further down.
-    if (this.list.state.position?.stale) await this.#reload()
   }
 
   /** Details stay open, and true, for as long as their item is there. */

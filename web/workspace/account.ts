@@ -13,6 +13,8 @@ interface AccountState {
   writingOptions?: WritingOptions
   /** Rises to ask again. */
   reloads: number
+  /** Since when the mail server does not answer, in milliseconds since the epoch; null while it does. */
+  lostSince: number | null
 }
 
 const MINUTE = 60_000
@@ -20,7 +22,7 @@ const MINUTE = 60_000
 /** The chosen account, all inboxes together, or the sample mailbox. */
 export class Account extends Store<AccountState> {
   constructor(source: MailSource, surroundings: Surroundings) {
-    super({ source, reloads: 0 })
+    super({ source, reloads: 0, lostSince: null })
     this.effect(
       () => [this.state.source, this.state.reloads],
       () => {

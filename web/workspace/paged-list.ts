@@ -185,6 +185,21 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
     return true
   }
 
+  /** Brings in what others have changed, and a list that could not load. The next time does what fails. */
+  keepUp = async (): Promise<void> => {
+    const { position, loading, rows } = this.state
+    const listing = this.#listing
+    const isShown = () => this.#listing === listing
+    if (!listing || loading) return
+    try {
+      if (position) await this.look()
+      if (isShown() && (!position || this.state.position?.stale)) await this.reload(rows.length, isShown)
+    } catch {
+      // What is shown stays, unless it was taken away meanwhile: then it is said why.
+      if (isShown() && !this.state.position && !this.state.error) this.again()
+    }
+  }
+
   /** Asks again for as many rows. False when the list changed meanwhile and did not take them. */
   async reload(length: number, isShown: () => boolean): Promise<boolean> {
     const correct = this.#watch()

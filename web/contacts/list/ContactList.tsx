@@ -10,6 +10,7 @@ import { useFocusAtRow } from '../../ui/use-focus-at-row.ts'
 import { useFocusBeside } from '../../ui/use-focus-beside.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
 import { workspaceScope } from '../../workspace/account.ts'
+import { useOutage } from '../../workspace/use-outage.ts'
 import { useSection, useSource } from '../../workspace/use-workspace.ts'
 import { type Contacts, MOST_SELECTED } from '../contacts-store.ts'
 import { useContacts } from '../use-contacts.ts'
@@ -125,6 +126,7 @@ function ContactRows() {
 
 function ListFooter() {
   const contacts = useContacts()
+  const outage = useOutage()
   const { sort, category, uncategorized } = useStore(contacts, ({ view }) => view)
   const { rows, total, loading } = useStore(contacts.list, (state) => state)
   const count = `${rows.length.toLocaleString()}${typeof total === 'number' ? ` of ${total.toLocaleString()}` : ''}`
@@ -135,6 +137,7 @@ function ListFooter() {
         {count} contacts · {CONTACT_SORT_LABELS[sort]}
         {filter}
       </span>
+      {outage && <span>{outage}</span>}
       <IconButton name="rotate-cw" label="Refresh contacts" disabled={loading} onClick={contacts.refresh} />
     </footer>
   )

@@ -1,10 +1,12 @@
 import { useStore } from '../../lib/use-store.ts'
 import { CLASS } from '../../ui/class-names.ts'
+import { useOutage } from '../../workspace/use-outage.ts'
 import { useFiles } from '../use-files.ts'
 import '../../ui/list-footer.css'
 
 export function FilesFooter() {
   const files = useFiles()
+  const outage = useOutage()
   const source = useStore(files, () => files.source)
   const { rows, total, answer } = useStore(files.list, (state) => state)
   const isSearch = useStore(files, ({ view }) => view.query !== '')
@@ -22,7 +24,7 @@ export function FilesFooter() {
         </button>
       )}
       <span>{answer ? `${count} items${isSearch ? ' matching this search' : ''}` : 'File storage'}</span>
-      <span>{answer?.writable ? 'Connected storage' : 'Browse & download'}</span>
+      <span>{outage || (answer?.writable ? 'Connected storage' : 'Browse & download')}</span>
     </footer>
   )
 }

@@ -1,6 +1,6 @@
-import { momentText, timeText } from '../../lib/local-date-time.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { Icon } from '../../ui/Icon.tsx'
+import { useOutage } from '../../workspace/use-outage.ts'
 import type { Organize } from '../actions.ts'
 import type { MailController } from '../store/record.ts'
 import { useMail } from '../use-mail.ts'
@@ -13,9 +13,8 @@ interface ListFooterProps {
   onCleared(): void
 }
 
-const HALF_A_DAY = 12 * 60 * 60 * 1000
-
 export function ListFooter({ onOrganize, onExport, onCleared }: ListFooterProps) {
+  const outage = useOutage()
   const place = useMail(placeText)
   const rows = useMail((mail) => mail.rows.length)
   const total = useMail((mail) => mail.total)
@@ -33,20 +32,15 @@ export function ListFooter({ onOrganize, onExport, onCleared }: ListFooterProps)
   return (
     <footer className={CLASS.listFooter}>
       <Icon name="mail" />
-      <span>{place}</span>
+      <span>{outage || place}</span>
       {/* Whoever searches hears how much was found. */}
       <span role={searching ? 'status' : undefined}>{shown} messages</span>
     </footer>
   )
 }
 
-function placeText({ searching, searchLocation, live, organizationEnabled, lostSince }: MailController): string {
-  if (lostSince !== null) return `No connection since ${sinceText(lostSince)}`
+function placeText({ searching, searchLocation, live, organizationEnabled }: MailController): string {
   if (searching) return searchLocation
   if (!live) return 'Personal mailbox'
   return organizationEnabled ? 'Connected mail' : 'Read only'
-}
-
-function sinceText(moment: number): string {
-  return Date.now() - moment < HALF_A_DAY ? timeText(moment) : momentText(moment)
 }

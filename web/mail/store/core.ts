@@ -38,7 +38,6 @@ type RecordFields =
   | 'grouped'
   | 'mailboxes'
   | 'folderAccounts'
-  | 'lostSince'
   | 'selected'
   | 'mailOpen'
   | 'messageGone'

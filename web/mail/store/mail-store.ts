@@ -95,7 +95,6 @@ function initialState(source: MailSource, saved: SavedView | undefined): MailSta
     ...layout.preferences(source),
     mailboxes: [],
     folderAccounts: [],
-    lostSince: null,
     foldersLoaded: false,
     folderError: '',
     kept: null,

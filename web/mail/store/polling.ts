@@ -18,12 +18,12 @@ export function pollMailState(core: StoreCore): void {
           core.changedHere = false
           return changedHere
         },
-        lost: (lostSince) => core.set({ lostSince }),
+        lost: (lostSince) => core.workspace.account.set({ lostSince }),
       })
       core.checkMail = check
       return () => {
         end()
-        core.set({ lostSince: null })
+        core.workspace.account.set({ lostSince: null })
       }
     },
   )

@@ -39,8 +39,6 @@ interface AccountFields {
   /** In the combined inbox: how each account fares. */
   folderAccounts: FolderAccount[]
   sourceErrors: SourceError[]
-  /** Since when the mail server does not answer, in milliseconds since the epoch; null while it does. */
-  lostSince: number | null
 }
 
 interface ViewFields {
