@@ -131,9 +131,12 @@ test('contacts and files that are left open take in what came elsewhere, also af
   await files.unrouteAll()
   // Tavro remembers sorted contacts for some minutes.
   ahead = 10 * 60_000
-  await context.clock.runFor('01:01')
-  await expect(contacts.getByText('Elsa Where').first()).toBeVisible()
-  await expect(files.getByText('Rota of the pond.txt').first()).toBeVisible()
+  // In steps, as a request that is under way would time out in a long one.
+  await expect(async () => {
+    await context.clock.runFor('00:10')
+    await expect(contacts.getByText('Elsa Where').first()).toBeVisible({ timeout: 300 })
+    await expect(files.getByText('Rota of the pond.txt').first()).toBeVisible({ timeout: 300 })
+  }).toPass()
   await expect(files.getByText(/^No connection since/)).toHaveCount(0)
   await tavro.close()
 })
