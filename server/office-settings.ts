@@ -43,7 +43,7 @@ export function officeHostConfig(
 
 function documentAddress(given: string, base: string): string {
   const url = URL.parse(given)
-  if (!url) throw new Error('Invalid public office URL')
+  if (!url) throw new Error('Invalid public office URL: publicBaseUrl must be a whole address')
   const isBare = !url.username && !url.password && !/[?#]/.test(given)
   if (url.protocol === 'https:' && isBare && url.pathname === `${base}wopi/files/`) return url.href
   throw new Error(

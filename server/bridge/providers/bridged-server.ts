@@ -53,7 +53,9 @@ function endpoint(side: Side, value: unknown, plainAllowed: boolean): MailEndpoi
   if (!(isDnsName(host) || host === '::1') || !whole(port, 1, 65535))
     throw new Error(`An IMAP provider needs a valid ${side} host and port`)
   const known = ['host', 'port', 'security', 'tls', ...(side === 'smtp' ? ['savesSent'] : [])]
-  if (!onlyMembers(value, known)) throw new Error(`Unknown ${side} setting`)
+  if (!onlyMembers(value, known)) throw new Error(`Unknown ${side} setting; known are ${known.join(', ')}`)
+  if (given !== undefined && !SECURITY.some((kind) => kind === given))
+    throw new Error(`State ${side} security as "tls" or "starttls"`)
   const stated = given ?? USUAL_SECURITY[side][port]
   const security = SECURITY.find((kind) => kind === stated)
   if (!security) throw new Error(`State ${side} security as "tls" or "starttls" for a non-standard port`)

@@ -1,9 +1,15 @@
-import { text } from '../../../shared/json.ts'
+import { object, text } from '../../../shared/json.ts'
+import { about, checkSettings, FLAG, type SettingRule } from '../../lib/setting-rules.ts'
 import { inDomains, isDnsName, isDomainName } from './host-names.ts'
 import { PRESETS, presetById, presetServer } from './presets.ts'
 import { onlyMembers, optionalFlag } from './settings.ts'
 
 const MOST_DOMAINS = 500
+
+/** Checked with its own words. */
+const ANY: SettingRule = [() => true, '']
+const SETTINGS = { presets: ANY, other: ANY, requireSignIn: FLAG }
+const OTHER_SETTINGS = { enabled: FLAG, allowDomains: ANY, denyDomains: ANY, development: ANY, personal: ANY }
 
 /** Which mail providers the operator lets people use beside the configured servers. */
 export interface ProviderPolicy {
@@ -35,8 +41,9 @@ interface DevelopmentHosts {
 /** Checks the operator's `mailProviders` setting; without one nothing is offered. */
 export function providerPolicy(input: unknown, development: boolean, ownComputer: boolean): ProviderPolicy {
   const given = input === undefined ? {} : input
-  if (!onlyMembers(given, ['presets', 'other', 'requireSignIn']) || !optionalFlag(given.requireSignIn))
-    throw new Error('mailProviders accepts presets, other and a boolean requireSignIn')
+  const words = 'mailProviders accepts presets, other and a boolean requireSignIn'
+  if (!object(given)) throw new Error(words)
+  about(words, () => checkSettings(given, SETTINGS))
   return {
     requireSignIn: given.requireSignIn === true,
     presets: enabledPresets(given.presets),
@@ -65,9 +72,9 @@ function enabledPresets(value: unknown): string[] {
 }
 
 function otherProviders(value: unknown, development: boolean, ownComputer: boolean): OtherProviders {
-  const names = ['enabled', 'allowDomains', 'denyDomains', 'development', 'personal']
-  if (!onlyMembers(value, names) || !optionalFlag(value.enabled))
-    throw new Error('mailProviders.other accepts enabled, allowDomains, denyDomains, development and personal')
+  const words = 'mailProviders.other accepts enabled, allowDomains, denyDomains, development and personal'
+  if (!object(value)) throw new Error(words)
+  about(words, () => checkSettings(value, OTHER_SETTINGS))
   return {
     enabled: value.enabled === true,
     development: value.development === undefined ? null : developmentHosts(value.development, development),
