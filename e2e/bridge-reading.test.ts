@@ -124,9 +124,9 @@ describe.each(imapServers)('mail at $name', ({ start, isThere }) => {
     const mailboxId = await folder('Inbox')
     const other = await ImapClient.connect(provider.imapPort, login, 'any')
     const state = async () => (await get<{ state: string }>('api/mail-state')).state
-    const changed = async (work: Promise<void>) => {
+    const changed = async (work: () => Promise<void>) => {
       const before = await state()
-      await work
+      await work()
       await expect.poll(state, { timeout: 10_000, interval: 500 }).not.toBe(before)
       return list({ mailboxId })
     }
@@ -134,14 +134,14 @@ describe.each(imapServers)('mail at $name', ({ start, isThere }) => {
     // Nobody misses new mail because other mail has gone.
     await other.remove('INBOX', 'Letter 99')
     const source = Buffer.from('From: Cleo <cleo@tavro.test>\r\nSubject: Brand new\r\n\r\n')
-    expect(subjects(await changed(other.append('INBOX', [{ source }])))[0]).toBe('Brand new')
+    expect(subjects(await changed(() => other.append('INBOX', [{ source }])))[0]).toBe('Brand new')
     expect(await get('api/mail-notifications', { state: position })).toMatchObject({
       reset: false,
       items: [{ sender: 'Cleo', subject: 'Brand new' }],
     })
-    const { items } = await changed(other.mark('INBOX', 'Brand new', '\\Seen'))
+    const { items } = await changed(() => other.mark('INBOX', 'Brand new', '\\Seen'))
     expect(items[0]).toMatchObject({ keywords: { $seen: true } })
-    expect(subjects(await changed(other.remove('INBOX', 'Brand new')))[0]).toBe('Letter 129')
+    expect(subjects(await changed(() => other.remove('INBOX', 'Brand new')))[0]).toBe('Letter 129')
     await other.close()
   }, 60_000)
 
