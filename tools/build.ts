@@ -9,7 +9,11 @@ const sources = ['web/**/*', 'shared/**/*', 'package-lock.json', 'vite.config.ts
 export async function buildPage(): Promise<void> {
   const built = join(root, 'web/dist/index.html')
   if (existsSync(built) && newest() < statSync(built).mtimeMs) return
+  // Tests build it too, and whoever comes next would keep a slow page made for developers.
+  const { NODE_ENV = 'production' } = process.env
+  process.env.NODE_ENV = 'production'
   await build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' })
+  process.env.NODE_ENV = NODE_ENV
 }
 
 function newest(): number {
