@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process'
+import { randomInt } from 'node:crypto'
 import { once } from 'node:events'
 import { openSync, readFileSync, rmSync } from 'node:fs'
-import { type AddressInfo, connect, createServer } from 'node:net'
+import { type AddressInfo, connect, createServer, type Server } from 'node:net'
 import { setTimeout as wait } from 'node:timers/promises'
 
 interface Daemon {
@@ -39,11 +40,22 @@ export async function startDaemon({ name, command, folder, ports }: Daemon): Pro
 }
 
 export async function freePorts(count: number): Promise<number[]> {
-  const servers = Array.from({ length: count }, () => createServer().listen(0, '127.0.0.1'))
-  await Promise.all(servers.map((server) => once(server, 'listening')))
+  const servers = await Promise.all(Array.from({ length: count }, reservePort))
   const ports = servers.map((server) => (server.address() as AddressInfo).port)
   for (const server of servers) server.close()
   return ports
+}
+
+/** Below the ports that systems give to connections: another one could get it before it is used. */
+async function reservePort(): Promise<Server> {
+  for (;;) {
+    const server = createServer().listen(randomInt(11_000, 32_000), '127.0.0.1')
+    const isFree = await once(server, 'listening').then(
+      () => true,
+      () => false,
+    )
+    if (isFree) return server
+  }
 }
 
 async function listening(port: number): Promise<boolean> {

@@ -8,6 +8,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import type { PublicSession } from '../shared/session.ts'
+import { freePorts } from './daemon.ts'
 import { registerClient, signInByOAuth } from './oauth.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
@@ -67,7 +68,7 @@ test('three sign-ins by OAuth, two of them at a slow token endpoint when the ser
   // Every request renews its token, and each refresh token works once.
   Object.assign(mail.faults.switches, { accessTokenSeconds: 20, refreshTokens: 'rotated' })
   const folder = directory()
-  const port = await freePort()
+  const [port] = (await freePorts(1)) as [number]
   const url = `http://127.0.0.1:${port}/`
   const servers = [testServer(`${mail.url}/jmap/session`, { oauth })]
   writeFileSync(join(folder, 'config.json'), JSON.stringify({ publicUrl: url, development: true, servers }))
@@ -97,14 +98,14 @@ test('three sign-ins by OAuth, two of them at a slow token endpoint when the ser
 
 test('a second server on the same directory says so and stops; a killed one hinders nobody', async () => {
   const folder = directory()
-  const port = await freePort()
+  const [port, other] = (await freePorts(2)) as [number, number]
   const servers = [testServer(`${mail.url}/jmap/session`)]
   writeFileSync(
     join(folder, 'config.json'),
     JSON.stringify({ publicUrl: `http://127.0.0.1:${port}/`, development: true, servers }),
   )
   const first = await startProcess(folder, port)
-  const second = spawnServer(folder, await freePort(), 'pipe')
+  const second = spawnServer(folder, other, 'pipe')
   const said = second.stderr!.toArray()
   expect((await once(second, 'exit'))[0]).toBe(1)
   expect(String(await said)).toContain('Another Tavro server is using')
@@ -277,14 +278,6 @@ test('ten connections are the most, and each keeps its own cookie', async () => 
 
 function port(server: ReturnType<typeof createServer>): number {
   return (server.address() as AddressInfo).port
-}
-
-async function freePort(): Promise<number> {
-  const probe = createServer()
-  await new Promise<void>((resolve) => probe.listen(0, '127.0.0.1', resolve))
-  const free = port(probe)
-  await new Promise((resolve) => probe.close(resolve))
-  return free
 }
 
 async function startProcess(folder: string, at: number): Promise<ChildProcess> {
