@@ -144,6 +144,13 @@ describe('a start', () => {
     expect(body).toMatchObject({ rememberAvailable: secret !== undefined })
   })
 
+  test('goes without saved sign-ins where the key store takes nothing', async () => {
+    const platform = new TestPlatform()
+    platform.keyStore.encrypt = () => Promise.reject(new Error('Prompt dismissed'))
+    await started(platform)
+    expect((await platform.request('/desktop/settings')).body).toMatchObject({ rememberAvailable: false })
+  })
+
   test('goes on when the key store is unlocked at the second try', async () => {
     const first = await started()
     await first.app.end()

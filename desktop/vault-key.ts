@@ -33,10 +33,13 @@ export function assertNewVaultKey(directory: string): void {
     throw new LockedVault('Your saved sign-ins are there, but the key to them is missing.')
 }
 
-async function newKey(directory: string, path: string, keyStore: KeyStore): Promise<Buffer> {
+async function newKey(directory: string, path: string, keyStore: KeyStore): Promise<Buffer | undefined> {
   assertNewVaultKey(directory)
   const key = randomBytes(KEY_LENGTH)
-  await writeWhole(path, await keyStore.encrypt(key.toString('base64')))
+  // A key store can be there and take nothing, as without a password of its own.
+  const encrypted = await keyStore.encrypt(key.toString('base64')).catch(() => undefined)
+  if (encrypted === undefined) return undefined
+  await writeWhole(path, encrypted)
   return key
 }
 

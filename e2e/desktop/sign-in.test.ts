@@ -6,6 +6,8 @@ import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { type DesktopRuntime, startDesktop } from '../../desktop/runtime/runtime.ts'
 import { type MailServer, startMailServer } from '../../mailserver/server.ts'
+import { Sessions } from '../../server/accounts/sessions.ts'
+import { Failure } from '../../server/jmap/failure.ts'
 import type { PublicConfig } from '../../shared/session.ts'
 import { makeCertificate } from '../dovecot.ts'
 import { Client } from '../tavro.ts'
@@ -97,6 +99,10 @@ test('a sign-in through the browser belongs to the window that began it, and out
 
   const answers = await Promise.all([visit(back), visit(back)])
   expect(answers.sort()).toEqual([200, 410])
+  vi.spyOn(Sessions.prototype, 'establish').mockImplementationOnce(() => {
+    throw new Failure(503, 'CAPACITY', 'No room.')
+  })
+  expect((await window.post('api/oauth/finish', { ticket })).status).toBe(503)
   const finished = await window.post('api/oauth/finish', { ticket })
   expect(finished.body).toMatchObject({ session: { username: LOGIN } })
   // Its answer was lost.

@@ -158,9 +158,10 @@ export class DesktopSignIns {
     if (!ready) return { pending: true as const }
 
     const { server, parent, remember } = attempt
-    attempt.ready = undefined
+    // Refused now, it can still be had once there is room.
     const session = app.sessions.establish(request, response, { server, ...ready, remember, parent })
     attempt.completed = { session, cookie: [response.getHeader('set-cookie')].flat().map(String).at(-1)! }
+    attempt.ready = undefined
     this.#endAfter(ticket, attempt, COMPLETED_MS)
     setCookie(response, cookie(app.config, bindingCookie(app), '', 0))
     return { session: publicSession(app, session) }
