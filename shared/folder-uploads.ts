@@ -66,3 +66,8 @@ export interface FolderUploadRequests {
   'file-folder-skip': { accountId: string; id: string; entryId: string; revision: string }
   'file-folder-discard': { accountId: string; id: string; revision: string }
 }
+
+/** The path of the folder that an entry lies in; empty for the root. */
+export function folderOf(path: string): string {
+  return path.slice(0, Math.max(path.lastIndexOf('/'), 0))
+}

@@ -6,6 +6,7 @@ import type {
   FolderStep,
   FolderUploadView,
 } from '../../../shared/folder-uploads.ts'
+import { folderOf } from '../../../shared/folder-uploads.ts'
 import { Failure } from '../../jmap/failure.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import { createdSince } from '../created-since.ts'
@@ -17,7 +18,7 @@ import type { Place, PreparedFileWrite } from '../writing/file-change.ts'
 import { FileWriter } from '../writing/file-writer.ts'
 import { checkedName, checkPlace, findByName } from '../writing/places.ts'
 import { type EntryProgress, type FileFolderJournal, type JournalEntry, journalChanged } from './file-folder-journal.ts'
-import { folderOf, folderPlan, nameOf } from './folder-plan.ts'
+import { folderPlan, nameOf } from './folder-plan.ts'
 
 type FileEntry = Extract<FolderPlanEntry, { kind: 'file' }>
 

@@ -1,4 +1,4 @@
-import { type FolderPlan, type FolderPlanEntry, MOST_FOLDER_ENTRIES } from '../../../shared/folder-uploads.ts'
+import { type FolderPlan, type FolderPlanEntry, folderOf, MOST_FOLDER_ENTRIES } from '../../../shared/folder-uploads.ts'
 import { whole } from '../../../shared/json.ts'
 import { hasControls } from '../../../shared/plain-text.ts'
 import { isString, listOf, nullable, record, variants } from '../../../shared/record.ts'
@@ -37,11 +37,6 @@ export function folderPlan(given: unknown): FolderPlan {
   if (plan.entries.length === 0 || !whole(bytes) || new Set(plan.entries.map(({ id }) => id)).size < paths.size)
     throw invalidPlan()
   return plan
-}
-
-/** The path of the folder that an entry lies in; empty for the root. */
-export function folderOf(path: string): string {
-  return path.slice(0, Math.max(path.lastIndexOf('/'), 0))
 }
 
 export function nameOf({ path }: { path: string }): string {

@@ -97,10 +97,6 @@ export function withContents(rows: FolderRow[], { path }: FolderRow): Set<Folder
   return new Set(rows.filter((row) => row.path === path || row.path.startsWith(`${path}/`)))
 }
 
-export function parentPath(path: string): string {
-  return path.slice(0, Math.max(path.lastIndexOf('/'), 0))
-}
-
 function belowRoot(path: string): string {
   return path.slice(path.indexOf('/') + 1 || path.length)
 }

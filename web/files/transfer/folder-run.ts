@@ -1,11 +1,12 @@
 import type { FileAction } from '../../../shared/files.ts'
+import { folderOf } from '../../../shared/folder-uploads.ts'
 import type { FilesSource } from '../../api/files-source.ts'
 import type { FolderUploads } from '../../api/folder-uploads.ts'
 import { ApiError } from '../../api/request.ts'
 import { type RunTelling, writeInTurn } from '../../api/write-in-turn.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { isRefused } from '../refusals.ts'
-import { type FolderRow, folderName, parentPath, planOf, withContents } from './folder-rows.ts'
+import { type FolderRow, folderName, planOf, withContents } from './folder-rows.ts'
 import { resumeStagedUpload } from './resume-staged-upload.ts'
 import { isSkipped } from './transfer-row.ts'
 import { endsUploads, type SaveFile } from './upload-run.ts'
@@ -139,7 +140,7 @@ function wholeEntries(
 ): BringEntry {
   const actionOf = async (row: FolderRow, change: ChangeRow): Promise<FileAction> => {
     const { path, size } = row
-    const parent = parentPath(path)
+    const parent = folderOf(path)
     const folder = parent ? made.get(parent) : parentId
     if (folder === undefined) throw new Error('The parent folder must finish before this item can upload.')
     const place = { name: parent ? path.slice(parent.length + 1) : folderName(name), parentId: folder }
