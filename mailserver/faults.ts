@@ -71,6 +71,8 @@ export const usual: Switches = {
 /** What goes wrong, as a test wants it. */
 export class Faults {
   readonly switches: Switches = { ...usual }
+  /** Somebody else, who does this in between whenever the server turns to the next method call. */
+  meanwhile: ((method: string) => void) | undefined
   #armed: Fault[] = []
   #turn = 0
 
@@ -80,6 +82,7 @@ export class Faults {
 
   clear(): void {
     this.#armed = []
+    this.meanwhile = undefined
     Object.assign(this.switches, usual)
   }
 

@@ -186,7 +186,10 @@ export class Service {
     }
     const methods = this.#offer.methods(using)
     const responses: Invocation[] = []
-    for (const call of methodCalls) responses.push(...answer(call, methods, context, responses))
+    for (const call of methodCalls) {
+      this.#faults.meanwhile?.(call[0])
+      responses.push(...answer(call, methods, context, responses))
+    }
     return json(200, {
       methodResponses: responses.map(([name, result, callId]) => [name, this.#faults.shuffled(result), callId]),
       sessionState: this.#session(user).state,

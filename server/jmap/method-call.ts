@@ -1,7 +1,6 @@
 import { type JsonObject, object } from '../../shared/json.ts'
 import { CORE } from './capabilities.ts'
 import type { JmapConnection } from './connection.ts'
-import { Failure } from './failure.ts'
 import { type ByteLimits, fetchJson, REQUEST_TIMEOUT } from './protocol.ts'
 import { inServerTurn } from './turns.ts'
 
@@ -64,35 +63,4 @@ export function methodOutcome(responses: unknown[], method: string, accountId: s
   if (name === method && object(args) && args.accountId === accountId) return { kind: 'answer', args }
   if (name === 'error' && object(args)) return { kind: 'error', type: String(args.type) }
   return { kind: 'foreign' }
-}
-
-/** What a service says when a call that changes something was not carried out, or nobody knows. */
-export interface GuardWords {
-  /** Somebody else changed the object in between. */
-  changed: () => Failure
-  /** The request may have been applied, but no answer came. */
-  lost: () => Failure
-  /** The server refused the whole call with this type of error; gives nothing where that settles nothing. */
-  refused?: (type: string) => Failure | undefined
-  /** An answer came that confirms nothing; the same as `lost` when left out. */
-  unclear?: () => Failure
-}
-
-/**
- * One state-changing call, guarded by the state in `args.ifInState`. It is never sent again here:
- * only a refused sign-in (401) and a busy server (429) prove that nothing happened.
- */
-export async function guardedWrite(
-  connection: JmapConnection,
-  call: MethodCall,
-  words: GuardWords,
-): Promise<JsonObject> {
-  const outcome = await callMethod(connection, call).catch((error: unknown) => {
-    if (error instanceof Failure && (error.status === 401 || error.status === 429)) throw error
-    throw words.lost()
-  })
-  if (outcome.kind === 'answer') return outcome.args
-  if (outcome.kind === 'error' && outcome.type === 'stateMismatch') throw words.changed()
-  const refusal = outcome.kind === 'error' ? words.refused?.(outcome.type) : undefined
-  throw refusal ?? (words.unclear ?? words.lost)()
 }

@@ -2,8 +2,8 @@ import { type JsonObject, object } from '../../shared/json.ts'
 import { outcomeOf } from './answers.ts'
 import type { JmapConnection } from './connection.ts'
 import { Failure } from './failure.ts'
+import { type Basis, type GuardWords, guardedWrite } from './guarded-write.ts'
 import { isId } from './ids.ts'
-import { type GuardWords, guardedWrite } from './method-call.ts'
 
 /** Names the new object in the request that creates it. */
 const NEW = 'new'
@@ -15,8 +15,13 @@ export interface Written {
   /** The capabilities beside the core. */
   using: string[]
   accountId: string
-  /** The state at which they were read: whatever anybody has changed since then stops the write. */
-  state: string
+  /**
+   * The earliest state at which anything was read that the write was decided from. A new object needs none where the mail
+   * server itself refuses a second one with its name or uid.
+   */
+  state?: string
+  /** What it was decided from beside the objects that it changes. */
+  basis?: Basis
   /** Further arguments of the call. */
   options?: JsonObject
   /** Milliseconds, where the mail server has to pass on what the objects hold before it can answer. */
@@ -98,12 +103,13 @@ export async function writeOptions(connection: JmapConnection, written: Written,
 
 function write(
   connection: JmapConnection,
-  { type, using, accountId, state, options, timeout }: Written,
+  { type, using, accountId, state, basis, options, timeout }: Written,
   change: JsonObject,
   words: WriteWords,
 ): Promise<JsonObject> {
-  const args = { ifInState: state, ...options, ...change }
-  return guardedWrite(connection, { method: `${type}/set`, accountId, args, using, callId: 'write', timeout }, words)
+  const args = { ...(state !== undefined && { ifInState: state }), ...options, ...change }
+  const call = { method: `${type}/set`, accountId, args, using, callId: 'write', timeout }
+  return guardedWrite(connection, call, words, basis)
 }
 
 /** What became of an object that an answer does not confirm. */

@@ -4,6 +4,7 @@ import { Failure } from '../../jmap/failure.ts'
 import type { ContactsJmap, StoredCard } from './contacts-jmap.ts'
 
 interface ContactSnapshot {
+  /** The earliest at which anything of it was read. */
   state: string
   list: StoredCard[]
   /** The ids of which the mail server says that nothing has them. */
@@ -25,7 +26,7 @@ export async function contactSnapshot(contacts: ContactsJmap, ids: string[]): Pr
   const { state } = answer
   if (typeof state !== 'string') throw invalidAnswer(UNREADABLE)
   const extras = new Map(foundObjects<JsonObject>(preserved, UNREADABLE).map(({ id, vCard }) => [id, vCard]))
-  if (preserved.state !== state || extras.size !== list.length || !list.every(({ id }) => extras.has(id)))
+  if (extras.size !== list.length || !list.every(({ id }) => extras.has(id)))
     throw new Failure(409, 'CONTACT_CHANGED', 'Contacts changed while loading. Reload before continuing.')
   return {
     state,

@@ -59,7 +59,7 @@ export class ContactActions {
     const { state, list } = await contactSnapshot(this.#contacts, id === undefined ? [] : [id])
     const card = list.find((each) => each.id === id)
     if (!card) {
-      if (action.id === undefined) return this.#create(action, state, await books)
+      if (action.id === undefined) return this.#create(action, await books)
       if (action.kind === 'delete') return { id: action.id, unchanged: true }
       throw changed()
     }
@@ -82,13 +82,13 @@ export class ContactActions {
     return this.#written(updateObject(this.#contacts.connection, this.#at(state), card.id, change, updateWords))
   }
 
-  async #create(action: CheckedAction & { uid?: unknown }, state: string, books: AddressBookItem[]) {
+  async #create(action: CheckedAction & { uid?: unknown }, books: AddressBookItem[]) {
     const fields = Object.entries(desiredFields(action, undefined)).filter(([, value]) => value !== null)
     const now = timeNow()
     const times = { created: now, updated: now }
     const card = { '@type': 'Card', version: '1.0', uid: action.uid, ...times, ...Object.fromEntries(fields) }
     checkBooks(books, {}, card)
-    return this.#written(createObject(this.#contacts.connection, this.#at(state), card, creationWords))
+    return this.#written(createObject(this.#contacts.connection, this.#at(), card, creationWords))
   }
 
   /** The card that an earlier attempt at the same new contact has made. */
@@ -109,7 +109,7 @@ export class ContactActions {
     return { ...patch, media: { ...patch.media, [String(id)]: stored } }
   }
 
-  #at(state: string) {
+  #at(state?: string) {
     return { type: 'ContactCard', using: [CONTACTS], accountId: this.#contacts.accountId, state }
   }
 

@@ -3,8 +3,8 @@ import { type JsonObject, object } from '../../../shared/json.ts'
 import { outcomeOf } from '../../jmap/answers.ts'
 import { FILES } from '../../jmap/capabilities.ts'
 import { Failure } from '../../jmap/failure.ts'
+import { type GuardWords, guardedWrite } from '../../jmap/guarded-write.ts'
 import { isId } from '../../jmap/ids.ts'
-import { guardedWrite } from '../../jmap/method-call.ts'
 import { canonicalJson } from '../../jmap/revision.ts'
 import { type AccessChange, changeAccessBelow, openedFor, without } from '../access-below.ts'
 import { createdSince } from '../created-since.ts'
@@ -166,14 +166,15 @@ export class FileWriter {
     if (update.length > 0) args.update = Object.fromEntries(update)
     if (destroy.length > 0) args.destroy = destroy
     const call = { method: 'FileNode/set', accountId: account.id, args, using: [FILES], callId: 'file-write' }
-    return guardedWrite(connection, call, {
+    const words: GuardWords = {
       changed: () => new Overtaken(),
       lost: uncertain,
       refused: (type) =>
         ['forbidden', 'accountReadOnly'].includes(type)
           ? new Failure(403, 'FILE_PERMISSION', 'The server no longer allows this change.')
           : undefined,
-    })
+    }
+    return guardedWrite(connection, call, words, { ids: writes.flatMap(({ desired }) => desired?.parentId ?? []) })
   }
 
   async #confirmed(write: PreparedFileWrite, id: string, tree: FileTree): Promise<FileActionResult | Failure> {

@@ -1,0 +1,108 @@
+import { type JsonObject, object } from '../../shared/json.ts'
+import { isIdList } from './answers.ts'
+import { isState } from './changes.ts'
+import type { JmapConnection } from './connection.ts'
+import { Failure } from './failure.ts'
+import { callMethod, type MethodCall, type MethodOutcome } from './method-call.ts'
+
+/** Where others write all the time, the state has often gone on again before the write arrives. */
+const MOST_TRIES = 40
+/** How much may have happened in an account between a reading and the write that follows it. */
+const MOST_CHANGES = 5000
+
+/** What a service says when a call that changes something was not carried out, or nobody knows. */
+export interface GuardWords {
+  /** Somebody else changed in between what the write was decided from. */
+  changed: () => Failure
+  /** The request may have been applied, but no answer came. */
+  lost: () => Failure
+  /** The server refused the whole call with this type of error; gives nothing where that settles nothing. */
+  refused?: (type: string) => Failure | undefined
+  /** An answer came that confirms nothing; the same as `lost` when left out. */
+  unclear?: () => Failure
+}
+
+/** What a write was decided from, beside the objects that it changes or removes. */
+export interface Basis {
+  /** Further objects of its type. */
+  ids?: string[]
+  /**
+   * Reads again what the write was decided from, where the mail server does not tell what has changed or where a part of
+   * an object counts: gives the state at which the decision still stands, or nothing.
+   */
+  reread?: () => Promise<string | undefined>
+}
+
+/**
+ * One call that changes something, guarded by the state in `args.ifInState`: the earliest at which anything was read that
+ * it was decided from. That the account has gone on since is no reason to refuse it; then it is sent again under the new
+ * state, as long as nothing has changed that counts. What may have been done is never sent again: only the guard, a
+ * refused sign-in (401) and a busy server (429) prove that nothing happened.
+ */
+export async function guardedWrite(
+  connection: JmapConnection,
+  call: MethodCall & { args: JsonObject },
+  words: GuardWords,
+  basis: Basis = {},
+): Promise<JsonObject> {
+  let { args } = call
+  for (let tries = 1; ; tries++) {
+    const outcome = await callMethod(connection, { ...call, args }).catch((error: unknown) => {
+      if (error instanceof Failure && (error.status === 401 || error.status === 429)) throw error
+      throw words.lost()
+    })
+    if (outcome.kind === 'answer') return outcome.args
+    if (!isOvertaken(outcome)) {
+      const refusal = outcome.kind === 'error' ? words.refused?.(outcome.type) : undefined
+      throw refusal ?? (words.unclear ?? words.lost)()
+    }
+    const state = tries < MOST_TRIES ? await stateToWriteAt(connection, { ...call, args }, basis) : undefined
+    if (state === undefined) throw words.changed()
+    args = { ...args, ifInState: state }
+  }
+}
+
+function isOvertaken(outcome: MethodOutcome): boolean {
+  return outcome.kind === 'error' && outcome.type === 'stateMismatch'
+}
+
+/** The new state, when nothing that counts has changed since the one that the write names. */
+async function stateToWriteAt(
+  connection: JmapConnection,
+  call: MethodCall & { args: JsonObject },
+  { ids = [], reread }: Basis,
+): Promise<string | undefined> {
+  const { update, destroy } = call.args
+  const counting = new Set([
+    ...ids,
+    ...Object.keys(object(update) ? update : {}),
+    ...(isIdList(destroy) ? destroy : []),
+  ])
+  const untouched = counting.size > 0 ? await stateWithout(counting, connection, call) : undefined
+  return untouched ?? reread?.()
+}
+
+async function stateWithout(
+  ids: Set<string>,
+  connection: JmapConnection,
+  { method, accountId, using, args }: MethodCall & { args: JsonObject },
+): Promise<string | undefined> {
+  const changes: MethodCall = {
+    method: method.replace(/\/.*/, '/changes'),
+    accountId,
+    using,
+    args: { sinceState: args.ifInState, maxChanges: MOST_CHANGES },
+    callId: 'changes',
+  }
+  const outcome = await callMethod(connection, changes).catch((error: unknown) => {
+    if (error instanceof Failure && error.status === 401) throw error
+    return undefined
+  })
+  if (outcome?.kind !== 'answer') return undefined
+  const { newState, hasMoreChanges, created, updated, destroyed, updatedProperties } = outcome.args
+  const lists = [created, updated, destroyed]
+  if (!isState(newState) || hasMoreChanges !== false || !lists.every(isIdList)) return undefined
+  // Of folders it can say that only the numbers of their messages are others.
+  const touched = [created, Array.isArray(updatedProperties) ? [] : updated, destroyed].flat()
+  return touched.some((id) => ids.has(String(id))) ? undefined : newState
+}
