@@ -72,7 +72,7 @@ export const usual: Switches = {
 export class Faults {
   readonly switches: Switches = { ...usual }
   /** Somebody else, who does this in between whenever the server turns to the next method call. */
-  meanwhile: ((method: string) => void) | undefined
+  meanwhile: ((method: string) => unknown) | undefined
   #armed: Fault[] = []
   #turn = 0
 

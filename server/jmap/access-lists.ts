@@ -158,7 +158,7 @@ export class AccessLists {
       id,
       name: String(found.name),
       state,
-      revision: revisionOf([this.#accountId, state, id, ...shown, granted(mine), comparable(access)]),
+      revision: revisionOf([this.#accountId, id, ...shown, granted(mine), comparable(access)]),
       rights: rights.filter((right) => Object.hasOwn(mine, right)),
       held: granted(mine),
       access,

@@ -24,8 +24,8 @@ export interface GuardWords {
 
 /** What a write was decided from, beside the objects that it changes or removes. */
 export interface Basis {
-  /** Further objects of its type. */
-  ids?: string[]
+  /** Further objects of its type; all where it was decided from a search, in which a new one would count. */
+  ids?: string[] | 'all'
   /**
    * Reads again what the write was decided from, where the mail server does not tell what has changed or where a part of
    * an object counts: gives the state at which the decision still stands, or nothing.
@@ -69,40 +69,41 @@ function isOvertaken(outcome: MethodOutcome): boolean {
 /** The new state, when nothing that counts has changed since the one that the write names. */
 async function stateToWriteAt(
   connection: JmapConnection,
-  call: MethodCall & { args: JsonObject },
+  { method, accountId, using, args }: MethodCall & { args: JsonObject },
   { ids = [], reread }: Basis,
 ): Promise<string | undefined> {
-  const { update, destroy } = call.args
-  const counting = new Set([
-    ...ids,
-    ...Object.keys(object(update) ? update : {}),
-    ...(isIdList(destroy) ? destroy : []),
-  ])
-  const untouched = counting.size > 0 ? await stateWithout(counting, connection, call) : undefined
+  const { ifInState: since, update, destroy } = args
+  const written = [...Object.keys(object(update) ? update : {}), ...(isIdList(destroy) ? destroy : [])]
+  const untouched =
+    ids === 'all' || ids.length + written.length === 0
+      ? undefined
+      : await stateWithout([...ids, ...written], since, { connection, type: method.split('/')[0]!, accountId, using })
   return untouched ?? reread?.()
 }
 
-async function stateWithout(
-  ids: Set<string>,
-  connection: JmapConnection,
-  { method, accountId, using, args }: MethodCall & { args: JsonObject },
+interface ObjectsOfType {
+  connection: JmapConnection
+  type: string
+  accountId: string
+  using: string[]
+}
+
+/** The present state, when none of these objects has changed since another one and the mail server can tell. */
+export async function stateWithout(
+  ids: readonly string[],
+  since: unknown,
+  { connection, type, accountId, using }: ObjectsOfType,
 ): Promise<string | undefined> {
-  const changes: MethodCall = {
-    method: method.replace(/\/.*/, '/changes'),
-    accountId,
-    using,
-    args: { sinceState: args.ifInState, maxChanges: MOST_CHANGES },
-    callId: 'changes',
-  }
-  const outcome = await callMethod(connection, changes).catch((error: unknown) => {
+  const args = { sinceState: since, maxChanges: MOST_CHANGES }
+  const call = { method: `${type}/changes`, accountId, args, using, callId: 'changes' }
+  const outcome = await callMethod(connection, call).catch((error: unknown) => {
     if (error instanceof Failure && error.status === 401) throw error
     return undefined
   })
   if (outcome?.kind !== 'answer') return undefined
   const { newState, hasMoreChanges, created, updated, destroyed, updatedProperties } = outcome.args
-  const lists = [created, updated, destroyed]
-  if (!isState(newState) || hasMoreChanges !== false || !lists.every(isIdList)) return undefined
+  if (!isState(newState) || hasMoreChanges !== false || ![created, updated, destroyed].every(isIdList)) return undefined
   // Of folders it can say that only the numbers of their messages are others.
-  const touched = [created, Array.isArray(updatedProperties) ? [] : updated, destroyed].flat()
-  return touched.some((id) => ids.has(String(id))) ? undefined : newState
+  const touched = new Set([created, Array.isArray(updatedProperties) ? [] : updated, destroyed].flat())
+  return ids.some((id) => touched.has(id)) ? undefined : newState
 }

@@ -1,6 +1,8 @@
 import { whole } from '../../shared/json.ts'
 import { Failure } from './failure.ts'
 
+const MOST_TRIES = 10
+
 /** Where a reader is in a list, and which state of the list the pages before belong to. */
 interface Continuation {
   position: number
@@ -31,18 +33,29 @@ interface WholeListOptions {
   tooLong: () => Failure
 }
 
-/** Reads a list to its end, page after page, as long as it stays the same. */
+/** Reads a list to its end, page after page; anew when it changes meanwhile. */
 export async function wholeList<Page extends ListPage>(
   readPage: (position: number) => Promise<Page>,
   { most, changed, tooLong }: WholeListOptions,
 ): Promise<Page[]> {
+  for (let tries = 0; tries < MOST_TRIES; tries++) {
+    const pages = await unchangedList(readPage, { most, tooLong })
+    if (pages) return pages
+  }
+  throw changed()
+}
+
+async function unchangedList<Page extends ListPage>(
+  readPage: (position: number) => Promise<Page>,
+  { most, tooLong }: Omit<WholeListOptions, 'changed'>,
+): Promise<Page[] | undefined> {
   const pages: Page[] = []
   let state: string | undefined
   let before = 0
   for (let position = 0; position < most; ) {
     const page = await readPage(position)
     // Cyrus gives each page a state of its own, which the page keeps until something in it changes.
-    if (state !== undefined && page.state !== state && (await readPage(before)).state !== state) throw changed()
+    if (state !== undefined && page.state !== state && (await readPage(before)).state !== state) return undefined
     if (page.ids.length === 0) return pages
     pages.push(page)
     before = position

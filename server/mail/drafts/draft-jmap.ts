@@ -7,6 +7,7 @@ import { foundObject } from '../../jmap/answers.ts'
 import { MAIL } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
+import { type Basis, stateWithout } from '../../jmap/guarded-write.ts'
 import { isId } from '../../jmap/ids.ts'
 import { underWay } from '../../jmap/joint-reads.ts'
 import {
@@ -91,9 +92,14 @@ export class DraftJmap {
     return { state, keywords: trueKeys(email.keywords), mailboxIds: trueKeys(email.mailboxIds) }
   }
 
-  /** Changes how a revision is marked or where it is kept, when no mail of the account has changed since a state. */
-  update(id: string, state: string, patch: JsonObject): Promise<Confirmed> {
-    return settled(updateObject(this.mail.connection, this.#written(state), id, patch, words))
+  /** Changes how a revision is marked or where it is kept, when nobody has changed it since a state. */
+  update(id: string, state: string, patch: JsonObject, basis?: Basis): Promise<Confirmed> {
+    return settled(updateObject(this.mail.connection, { ...this.#written(state), basis }, id, patch, words))
+  }
+
+  /** Whether nobody has changed a revision since a state, as far as the mail server can tell. */
+  async isUntouched(id: string, state: unknown): Promise<boolean> {
+    return (await stateWithout([id], state, { connection: this.mail.connection, ...this.#written() })) !== undefined
   }
 
   /** Saves a new revision. The same request may be repeated until it is answered: it finds what it has saved. */
@@ -119,12 +125,10 @@ export class DraftJmap {
     }
 
     const replaced = await reading.replaced
-    if (replaced) {
-      if (replaced.state !== state) throw draftChanged('Drafts changed during the save. Retry to check again.')
-      checkReplaceable(replaced.email, draft, place)
-    }
+    if (replaced) checkReplaceable(replaced.email, draft, place)
     const files = await this.files.resolve(draft.attachments, options)
-    const created = await this.#create(state, draftMessage(draft, place, files), files)
+    const basis: Basis = { ids: 'all', reread: () => this.#stateToSaveAt(draft, place) }
+    const created = await this.#create({ ...this.#written(state), basis }, draftMessage(draft, place, files), files)
 
     const record = await this.#readBack(created.id, options)
     if (!savedAsWritten(record, draft, place, files))
@@ -136,7 +140,17 @@ export class DraftJmap {
     return alone ? record : { ...record, warning: 'Saved. The earlier revision was kept in Drafts.' }
   }
 
-  #create(state: string, message: JsonObject, files: DigestedFile[]): Promise<Confirmed> {
+  /** Mail has changed since: the state at which this save has still not been made, and what it replaces is as it was. */
+  async #stateToSaveAt(draft: DraftInput, place: DraftPlace): Promise<string | undefined> {
+    const revisions = underWay(draftRevisions(this.mail, draft.draftId, draft.operationId))
+    const replaced = draft.id === undefined ? undefined : underWay(this.record(draft.id))
+    const { ids, state } = await revisions
+    if (ids.length > 0) return undefined
+    if (replaced) checkReplaceable((await replaced).email, draft, place)
+    return state
+  }
+
+  #create(written: Written, message: JsonObject, files: DigestedFile[]): Promise<Confirmed> {
     const refused = () =>
       new Failure(
         400,
@@ -144,7 +158,7 @@ export class DraftJmap {
         'The server could not save this draft. Your current text is still in this tab.',
       )
     return settled(
-      createObject(this.mail.connection, { ...this.#written(state), timeout: filesTimeout(files) }, message, {
+      createObject(this.mail.connection, { ...written, timeout: filesTimeout(files) }, message, {
         ...words,
         // Mail servers keep uploads for an hour or so when no message has them.
         rejected: ({ type }) => (type === 'blobNotFound' ? unavailable() : refused()),
@@ -153,7 +167,7 @@ export class DraftJmap {
     )
   }
 
-  #written(state: string): Written {
+  #written(state?: string): Written {
     return { type: 'Email', using: [MAIL], accountId: this.mail.account.id, state }
   }
 

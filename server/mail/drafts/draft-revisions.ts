@@ -7,10 +7,11 @@ import { draftChanged, draftIdHeader, emailState, operationHeader } from './stor
 
 const MOST_DRAFTS = 1000
 const LARGEST_PAGE = 500
+const MOST_TRIES = 10
 
 interface Revisions {
   ids: string[]
-  /** The one state of the account's mail at which all drafts were read. */
+  /** The earliest state of the account's mail at which any of it was read. */
   state: string
 }
 
@@ -19,6 +20,19 @@ interface Revisions {
  * Not every server can search in our headers, and an empty search would prove nothing: so all drafts are looked at.
  */
 export async function draftRevisions(mail: ReadOnlyJmap, draftId: string, operationId?: string): Promise<Revisions> {
+  for (let tries = 1; ; tries++) {
+    const revisions = await readRevisions(mail, draftId, operationId)
+    if (revisions) return revisions
+    if (tries === MOST_TRIES) throw draftChanged('Drafts changed while checking this save. Retry to check again.')
+  }
+}
+
+/** Nothing when a draft came or went in the middle. */
+async function readRevisions(
+  mail: ReadOnlyJmap,
+  draftId: string,
+  operationId?: string,
+): Promise<Revisions | undefined> {
   const trash = underWay(trashFolders(mail))
   const seen = new Set<string>()
   const found: string[] = []
@@ -27,20 +41,21 @@ export async function draftRevisions(mail: ReadOnlyJmap, draftId: string, operat
   let leftOut: string[] = []
   for (;;) {
     const page = await readPage(mail, seen.size, leftOut)
+    if (!page) return undefined
     const discarded = await trash
     if (page.total > MOST_DRAFTS && leftOut.length < discarded.length) {
       leftOut = discarded
       continue
     }
     first ??= page
-    const { ids, total, state } = page
+    const { ids, total } = page
     if (total > MOST_DRAFTS)
       throw new Failure(
         409,
         'DRAFT_SCAN_LIMIT',
         'This account has more than 1,000 drafts. Reduce the saved drafts before saving or sending in this preview.',
       )
-    if (page.queryState !== first.queryState || state !== first.state || ids.some((id) => seen.has(id))) throw changed()
+    if (page.total !== first.total || ids.some((id) => seen.has(id))) return undefined
     if (ids.length === 0 && seen.size < total) throw invalidAnswer('The server returned an incomplete draft list.')
     for (const draft of page.drafts) {
       const isAttempt = operationId === undefined || draft[operationHeader] === operationId
@@ -48,7 +63,7 @@ export async function draftRevisions(mail: ReadOnlyJmap, draftId: string, operat
       if (!trueKeys(draft.mailboxIds).some((id) => discarded.includes(id))) found.push(String(draft.id))
     }
     for (const id of ids) seen.add(id)
-    if (seen.size >= total) return { ids: found, state }
+    if (seen.size >= total) return { ids: found, state: first.state }
   }
 }
 
@@ -59,16 +74,15 @@ async function trashFolders(mail: ReadOnlyJmap): Promise<string[]> {
 
 interface DraftPage {
   ids: string[]
-  queryState: string
   total: number
   drafts: JsonObject[]
   state: string
 }
 
-async function readPage(mail: ReadOnlyJmap, position: number, leftOut: string[]): Promise<DraftPage> {
+async function readPage(mail: ReadOnlyJmap, position: number, leftOut: string[]): Promise<DraftPage | undefined> {
   const isDraft = { hasKeyword: '$draft' }
   const elsewhere = { operator: 'NOT', conditions: leftOut.map((inMailbox) => ({ inMailbox })) }
-  // A draft that is saved while the list is read would be missing from it: then the state after it is another.
+  // Before the list: a draft that is saved while that is read would be missing from it.
   const before = mail.call('Email/get', { ids: [], properties: ['id'] })
   const query = mail.call('Email/query', {
     filter: leftOut.length > 0 ? { operator: 'AND', conditions: [isDraft, elsewhere] } : isDraft,
@@ -80,26 +94,16 @@ async function readPage(mail: ReadOnlyJmap, position: number, leftOut: string[])
     ids: fromAnswer(query, '/ids'),
     properties: ['id', 'keywords', 'mailboxIds', draftIdHeader, operationHeader],
   })
-  const { ids, queryState, total } = await query
-  const valid =
-    isIdList(ids) &&
-    new Set(ids).size === ids.length &&
-    typeof queryState === 'string' &&
-    whole(total, position + ids.length)
+  const { ids, total } = await query
+  const valid = isIdList(ids) && new Set(ids).size === ids.length && whole(total, position + ids.length)
   if (!valid) throw invalidAnswer('The server did not provide a complete draft list.')
 
   const state = emailState(await before)
   const answer = await emails
   const drafts = foundObjects(answer, 'The server did not provide a complete draft list.')
   const complete =
-    answer.state === state &&
     drafts.length === ids.length &&
     new Set(ids).isSubsetOf(new Set(drafts.map(({ id }) => id))) &&
     drafts.every(({ keywords }) => trueKeys(keywords).includes('$draft'))
-  if (!complete) throw changed()
-  return { ids, queryState, total, drafts, state }
-}
-
-function changed(): Failure {
-  return draftChanged('Drafts changed while checking this save. Retry to check again.')
+  return complete ? { ids, total, drafts, state } : undefined
 }

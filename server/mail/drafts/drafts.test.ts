@@ -29,9 +29,9 @@ function drafts(): DraftJmap {
 }
 
 /** Lets something happen just before the requests that contain a text, as often as there are events. */
-function meanwhile(text: string, ...events: (() => void)[]): DraftJmap {
-  const fetcher: Fetcher = (url, init) => {
-    if (String(init.body).includes(text)) events.shift()?.()
+function meanwhile(text: string, ...events: (() => unknown)[]): DraftJmap {
+  const fetcher: Fetcher = async (url, init) => {
+    if (String(init.body).includes(text)) await events.shift()?.()
     return fetch(url, init)
   }
   return new DraftJmap(changedConnection(service, { fetcher }), accountId)
@@ -161,14 +161,18 @@ describe('saving', () => {
     expect(writes()).toBe(before)
   })
 
-  test('gives way to mail that arrives before it writes, and not to mail that arrives after', async () => {
+  test('is not stopped by mail that arrives again and again, but by the same save from another tab', async () => {
     const first = written()
     const { id } = await save(first)
     const second = again(first, { id })
-    await expect(meanwhile('"create"', news).save(second)).rejects.toMatchObject({ code: 'DRAFT_CHANGED' })
+    const twice = meanwhile('"create"', () => save(second)).save(second)
+    await expect(twice).rejects.toMatchObject({ code: 'DRAFT_CHANGED' })
     expect(stored(first)).toHaveLength(1)
 
-    const saved = await meanwhile('"destroy"', news, news, news).save(second)
+    let calls = 0
+    mail.faults.meanwhile = () => ++calls % 5 === 0 && news()
+    const third = again(second, { id: stored(first)[0]!.id })
+    const saved = await save(third)
     expect(saved.warning).toBeUndefined()
     expect(stored(first).map((message) => message.id)).toEqual([saved.id])
   })

@@ -1,4 +1,4 @@
-import { type JsonObject, line, whole } from '../../../shared/json.ts'
+import { type JsonObject, line, text, whole } from '../../../shared/json.ts'
 import type { Mailbox } from '../../../shared/mail.ts'
 import type { MailboxAction, MailboxActionResult } from '../../../shared/organising.ts'
 import { isAbsent, nullable, optional, variants } from '../../../shared/record.ts'
@@ -50,10 +50,11 @@ export class MailboxActions {
   async manage(action: unknown): Promise<MailboxActionResult> {
     if (!isMailboxAction(action))
       throw new Failure(400, 'INVALID_MAILBOX', 'Choose a folder and a name of 1 to 255 characters.')
-    // A folder that is made while the list is read would be missing from it: then the state after it is another.
+    // Before the list: a folder that is made while that is read would be missing from it.
     const before = this.#mail.call('Mailbox/get', { ids: [], properties: ['id'] })
-    const { items: folders, state } = await this.#mail.folders()
-    if (state === undefined || (await before).state !== state) throw changed()
+    const { items: folders } = await this.#mail.folders()
+    const { state } = await before
+    if (!text(state)) throw changed()
     const plan = planned(action, folders)
     if ('done' in plan) return { id: plan.done, unchanged: true }
     const { account } = this.#mail

@@ -108,14 +108,26 @@ describe('sending', () => {
     return (draft: { id: string; draftId: string }) => around.send(draft, mail.clock.now())
   }
 
-  test('goes on when mail arrives before the draft is reserved', async () => {
+  test('goes on while mail arrives again and again', async () => {
     const draft = await saved()
-    const sending = sendWith('"keywords/tavro-send-pending":true', (request) => {
-      mail.deliver(anna.login, 'From: b@tavro.test\r\nSubject: News\r\n\r\nHello\r\n')
-      return request()
-    })
-    expect(await sending(draft)).toMatchObject({ status: 'accepted' })
+    let calls = 0
+    mail.faults.meanwhile = () =>
+      ++calls % 5 === 0 && mail.deliver(anna.login, 'From: b@tavro.test\r\nSubject: News\r\n\r\nHello\r\n')
+    expect(await send(draft)).toMatchObject({ status: 'accepted' })
     expect(copies(draft)).toBe(1)
+  })
+
+  test('is given up by whoever finds that another computer has reserved the draft in the same moment', async () => {
+    const draft = await saved()
+    const sending = sendWith('"keywords/tavro-send-pending":true', async (request) => {
+      const answer = await request()
+      const { messages } = mail.account(anna.login)
+      const message = messages.get(draft.id)!
+      messages.update(message, message.mailboxIds, new Set([...message.keywords, 'other']))
+      return answer
+    })
+    await expect(sending(draft)).rejects.toMatchObject({ code: 'SEND_UNCERTAIN' })
+    expect(copies(draft)).toBe(0)
   })
 
   test('never gives back what another computer has reserved by now', async () => {

@@ -71,7 +71,7 @@ export class SubmissionJmap {
       const stands = await reading
       if (stands.status === 'unknown') throw sendUncertain()
       if (stands.status !== 'not-started') return stands
-      // Mail that arrives meanwhile looks like a change of the draft; nothing has been written then.
+      // Somebody else has changed the draft; nothing has been written then.
       if (refusal && (refusal.code !== 'DRAFT_CHANGED' || tries === MOST_RESERVATIONS)) throw refusal
       const reserved = await this.#reserved(ready).catch(overtaken)
       if (!(reserved instanceof Failure)) return this.#submitted(reserved, now)
@@ -116,33 +116,47 @@ export class SubmissionJmap {
       options: underWay(this.#drafts.mail.writingOptions()),
       revisions: underWay(draftRevisions(this.#drafts.mail, String(draftId))),
     }
-    const { email: draft, state } = await this.#drafts.record(id)
+    const { email: draft } = await this.#drafts.record(id)
     if (draft.keywords.includes(SEND_PENDING)) throw sendUncertain()
     if (!heldUntil && dateAhead(draft.sentAt, now, CLOCKS_APART))
       throw new Failure(400, 'INVALID_DRAFT', 'This draft carries a later date. Save it again to send it now.')
     // First of all, since a draft that was thrown away lacks more than this.
     const revisions = await reading.revisions
-    if (revisions.state !== state || revisions.ids.length !== 1 || revisions.ids[0] !== draft.id)
+    if (!isOnly(draft.id, revisions.ids))
       throw draftChanged(
         'The draft changed or multiple revisions exist. Refresh and resolve earlier revisions before sending.',
       )
     const plan = sendPlan(draft, await reading.options, sender, heldUntil)
     const needsReading = heldUntil !== undefined || needsConfirmation(draft.deliveryOptions)
-    return { draft: { draft, ...plan, heldUntil, needsReading }, state }
+    return { draft: { draft, ...plan, heldUntil, needsReading }, state: revisions.state }
+  }
+
+  /** Mail has changed since: the state at which a draft is still the only revision, and nobody sends it. */
+  async #stateToReserveAt({ id, draftId }: Revision): Promise<string | undefined> {
+    const revisions = underWay(draftRevisions(this.#drafts.mail, draftId))
+    const marks = underWay(this.#drafts.marks(id, draftId))
+    const { ids, state } = await revisions
+    const isFree = isOnly(id, ids) && (await marks)?.keywords.includes(SEND_PENDING) === false
+    return isFree ? state : undefined
   }
 
   /** Wins the right to the one attempt to send a revision, or throws. */
   async #reserved(ready: Promise<{ draft: ReservedDraft; state: string }>): Promise<ReservedDraft> {
     const { draft: reserved, state } = await ready
     const { id, draftId } = reserved.draft
-    const written = await this.#drafts.update(id, state, { [`keywords/${SEND_PENDING}`]: true })
-    // Some servers accept a keyword and do not keep it; then it would stop nobody else.
+    const written = await this.#drafts.update(
+      id,
+      state,
+      { [`keywords/${SEND_PENDING}`]: true },
+      { ids: 'all', reread: () => this.#stateToReserveAt(reserved.draft) },
+    )
+    // Some servers accept a keyword and do not keep it; then it would stop nobody else. Others look at the state first
+    // and write a moment later, so that two can reserve a draft at once: whoever did not write last gives it back.
     const now = await this.#drafts.marks(id, draftId).catch(() => undefined)
-    const holds = now?.state === written.state && [SEND_PENDING, '$draft'].every((each) => now?.keywords.includes(each))
-    if (holds) return reserved
+    const isMine = now && (now.state === written.state || (await this.#drafts.isUntouched(id, written.state)))
+    if (isMine && [SEND_PENDING, '$draft'].every((each) => now.keywords.includes(each))) return reserved
     const released = await this.#release(reserved.draft)
-    const isDropped = now && now.state === written.state && !now.keywords.includes(SEND_PENDING)
-    if (isDropped && released) throw sendRejected(`Nothing was sent: ${TAG_LIMIT}`)
+    if (isMine && !now.keywords.includes(SEND_PENDING) && released) throw sendRejected(`Nothing was sent: ${TAG_LIMIT}`)
     throw sendUncertain()
   }
 
@@ -250,6 +264,10 @@ export async function sendStatus(
   const standing = await new Submissions(connection, accountId).status(id, draftId, now)
   if (standing.status !== 'undeliverable') return standing
   return new SubmissionJmap(connection, accountId).status(id, draftId, now)
+}
+
+function isOnly(id: string, revisions: string[]): boolean {
+  return revisions.length === 1 && revisions[0] === id
 }
 
 /** Gives back the refusal of a draft that is no longer as it was read. */
