@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import { readFileBody } from '../http/body.ts'
-import { body, csrf, drain, noIdleLimit, originCheck, uploadGate, vault } from '../http/guards.ts'
+import { body, csrf, drain, heldUploadGate, noIdleLimit, originCheck, vault } from '../http/guards.ts'
 import { type Route, read, type SignedInExchange, write } from '../http/route.ts'
 import { Failure } from '../jmap/failure.ts'
 import { FilesJmap } from './files-jmap.ts'
@@ -24,7 +24,7 @@ export function stagingRoutes(staging: FileStaging | undefined): Route[] {
     write('api/file-stage-create', [...changing, body()], (exchange) =>
       staged(exchange, exchange.body.accountId).create(exchange.body.id, exchange.body.file),
     ),
-    write('api/file-stage-chunk', [...changing, uploadGate('FILE_TRANSFER_BUSY'), drain], (exchange) => {
+    write('api/file-stage-chunk', [...changing, heldUploadGate('FILE_TRANSFER_BUSY'), drain], (exchange) => {
       const { query, request } = exchange
       const offset = /^(0|[1-9]\d*)$/.test(query.get('offset') ?? '') ? Number(query.get('offset')) : Number.NaN
       return staged(exchange, query.get('accountId')).append(query.get('id'), offset, (size) => receive(request, size))

@@ -1,3 +1,4 @@
+import { ATTACHMENT_LIMIT } from '../../shared/attachment-limit.ts'
 import { Failure } from '../jmap/failure.ts'
 import { readBody, SMALL_BODY } from './body.ts'
 import { clientAddress } from './client-address.ts'
@@ -21,6 +22,9 @@ export function csrf(message: string): Guard<SignedInExchange> {
   }
 }
 
+/** Bytes that one file keeps in memory at most. */
+const LARGEST_HELD = 104_857_600
+
 export function body(limit?: number): Guard {
   return async (exchange) => {
     exchange.body = await readBody(exchange.request, limit)
@@ -29,11 +33,13 @@ export function body(limit?: number): Guard {
 
 /** A body that can be as large as a file: one that is takes the place of one. */
 export function largeBody(limit: number): Guard<SignedInExchange>[] {
-  const place: Guard<SignedInExchange> = ({ request, app, session }) => {
-    const { 'content-length': length = limit } = request.headers
-    return Number(length) > SMALL_BODY ? app.transfers.begin('upload', session, 'UPLOAD_BUSY') : undefined
-  }
-  return [place, body(limit)]
+  const gate = heldUploadGate('UPLOAD_BUSY')
+  return [(exchange) => (bodyLength(exchange) > SMALL_BODY ? gate(exchange) : undefined), body(limit)]
+}
+
+/** What a request says that it carries, as far as that can be believed: larger ones are not read at all. */
+function bodyLength({ request }: Exchange): number {
+  return Math.min(Number(request.headers['content-length'] ?? LARGEST_HELD), LARGEST_HELD)
 }
 
 /** A feature whose store needs the encrypted directory. */
@@ -43,18 +49,29 @@ export function vault(code: string, message: string): Guard {
   }
 }
 
+/** For files that pass through. */
 export function uploadGate(code: string): Guard<SignedInExchange> {
   return ({ app, session }) => app.transfers.begin('upload', session, code)
 }
 
-export function downloadGate(code: string, message?: string): Guard<SignedInExchange> {
-  return ({ app, session }) => app.transfers.begin('download', session, code, message)
+export function downloadGate(code: string): Guard<SignedInExchange> {
+  return ({ app, session }) => app.transfers.begin('download', session, code)
+}
+
+/** For files that are in memory until they have come in as a whole. */
+export function heldUploadGate(code: string): Guard<SignedInExchange> {
+  return (exchange) => exchange.app.transfers.begin('upload', exchange.session, code, { held: bodyLength(exchange) })
+}
+
+/** For files that are in memory until the client has all of them. */
+export function heldDownloadGate(code: string, message?: string): Guard<SignedInExchange> {
+  return ({ app, session }) => app.transfers.begin('download', session, code, { message, held: ATTACHMENT_LIMIT })
 }
 
 /** Refuses as `downloadGate` would, but holds no place. */
-export function downloadGateCheck(code: string, message?: string): Guard<SignedInExchange> {
+export function downloadGateCheck(code: string): Guard<SignedInExchange> {
   return async ({ app, session }) => {
-    const release = await app.transfers.begin('download', session, code, message)
+    const release = await app.transfers.begin('download', session, code)
     release()
   }
 }

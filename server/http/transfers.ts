@@ -5,30 +5,46 @@ import { isSameUser, type OfUser } from './same-user.ts'
 /** Milliseconds that a transfer waits for its place. */
 const PATIENCE = 10_000
 const BUSY = 'Another file is transferring. Try again shortly.'
-/** Each holds a whole file in memory: this bounds what all of them take. */
-const MOST = 10
+/** One that passes through takes next to nothing, however slow its line is. */
+const MOST = 200
+/** Bytes of all files that are held whole while they are on their way. */
+const MOST_HELD = 419_430_400
 /** Whoever has many sign-ins leaves places for others. */
 const MOST_OF_USER = 3
 
+interface TransferOptions {
+  /** What a user reads who found no place. */
+  message?: string
+  /** Most bytes that it keeps in memory; none where the file passes through. */
+  held?: number
+}
+
 /** Admits file transfers: one upload and one download of each sign-in, and only so many of a user and of all people. */
 export class Transfers {
-  readonly #running = { upload: new Set<OfUser>(), download: new Set<OfUser>() }
+  /** With the bytes that each holds. */
+  readonly #running = { upload: new Map<OfUser, number>(), download: new Map<OfUser, number>() }
   #ended = Promise.withResolvers<void>()
 
   /** Counts a transfer, as soon as there is room for it. The caller runs the given function when it ends. */
-  async begin(kind: 'upload' | 'download', session: OfUser, code: string, message = BUSY): Promise<() => void> {
+  async begin(
+    kind: 'upload' | 'download',
+    session: OfUser,
+    code: string,
+    { message = BUSY, held = 0 }: TransferOptions = {},
+  ): Promise<() => void> {
     const running = this.#running[kind]
     const isFull = () =>
       running.has(session) ||
       running.size >= MOST ||
-      Array.from(running).filter((other) => isSameUser(other, session)).length >= MOST_OF_USER
+      Array.from(running.keys()).filter((other) => isSameUser(other, session)).length >= MOST_OF_USER ||
+      (held > 0 && running.values().reduce((sum, bytes) => sum + bytes, held) > MOST_HELD)
     if (isFull()) {
       const waiting = new AbortController()
       const late = sleep(PATIENCE, true, { signal: waiting.signal, ref: false }).catch(() => true)
       while (isFull()) if (await Promise.race([this.#ended.promise, late])) throw new Failure(429, code, message)
       waiting.abort()
     }
-    running.add(session)
+    running.set(session, held)
     let released = false
     return () => {
       if (released) return

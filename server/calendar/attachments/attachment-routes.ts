@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http'
 import { ATTACHMENT_LIMIT } from '../../../shared/attachment-limit.ts'
 import { readFileBody } from '../../http/body.ts'
-import { body, csrf, downloadGate, noIdleLimit, originCheck, uploadGate } from '../../http/guards.ts'
+import { body, csrf, heldDownloadGate, heldUploadGate, noIdleLimit, originCheck } from '../../http/guards.ts'
 import { type Route, read, write } from '../../http/route.ts'
 import { sendFile } from '../../http/send-download.ts'
 import { CalendarAttachments, tooLarge } from './calendar-attachments.ts'
@@ -9,7 +9,7 @@ import { CalendarAttachments, tooLarge } from './calendar-attachments.ts'
 export const attachmentRoutes: Route[] = [
   write(
     'api/calendar-attachment-add',
-    [originCheck, csrf('Reconnect before attaching a file.'), uploadGate('UPLOAD_BUSY'), noIdleLimit],
+    [originCheck, csrf('Reconnect before attaching a file.'), heldUploadGate('UPLOAD_BUSY'), noIdleLimit],
     async ({ mailServer, query, request }) => {
       const attachments = new CalendarAttachments(mailServer, query.get('accountId'))
       const bytes = await readFileBody(request, ATTACHMENT_LIMIT, tooLarge)
@@ -25,7 +25,7 @@ export const attachmentRoutes: Route[] = [
       attachmentsWritable: true,
     }),
   ),
-  read('api/calendar-attachment', [downloadGate('DOWNLOAD_BUSY'), noIdleLimit], async (exchange) => {
+  read('api/calendar-attachment', [heldDownloadGate('DOWNLOAD_BUSY'), noIdleLimit], async (exchange) => {
     const { mailServer, query, response } = exchange
     const attachments = new CalendarAttachments(mailServer, query.get('accountId'))
     await sendFile(response, 'Attachment', await attachments.download(query.get('id'), query.get('link')))

@@ -1,4 +1,4 @@
-import { body, csrf, downloadGate, noIdleLimit, originCheck, vault } from '../../http/guards.ts'
+import { body, csrf, heldDownloadGate, noIdleLimit, originCheck, vault } from '../../http/guards.ts'
 import { type Route, read, type SignedInExchange, write } from '../../http/route.ts'
 import { ContactMerges } from './contact-merges.ts'
 import type { MergeJournal } from './merge-journal.ts'
@@ -10,7 +10,7 @@ const merging = [
   vault('MERGE_UNAVAILABLE', 'Merging requires persistent recovery storage on this Tavro installation.'),
   body(MERGE_LIMIT),
   // It reads whole address books, with their pictures.
-  downloadGate('FILE_TRANSFER_BUSY'),
+  heldDownloadGate('FILE_TRANSFER_BUSY'),
   noIdleLimit,
 ]
 const stored = [vault('MERGE_UNAVAILABLE', 'Merge recovery storage is unavailable on this installation.')]

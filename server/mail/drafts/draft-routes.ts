@@ -1,5 +1,5 @@
 import { readFileBody } from '../../http/body.ts'
-import { body, csrf, noIdleLimit, originCheck, uploadGate } from '../../http/guards.ts'
+import { body, csrf, heldUploadGate, noIdleLimit, originCheck } from '../../http/guards.ts'
 import { type Guard, type Route, read, type SignedInExchange, write } from '../../http/route.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { ScheduledJmap } from '../sending/scheduled-jmap.ts'
@@ -33,7 +33,7 @@ export function draftRoutes(): Route[] {
         originCheck,
         csrf('Reconnect before attaching a file.'),
         draftsOf(({ query }) => query.get('accountId')),
-        uploadGate('UPLOAD_BUSY'),
+        heldUploadGate('UPLOAD_BUSY'),
         noIdleLimit,
       ],
       uploadFile,

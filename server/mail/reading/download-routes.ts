@@ -1,4 +1,4 @@
-import { downloadGate, downloadGateCheck, noIdleLimit } from '../../http/guards.ts'
+import { downloadGate, downloadGateCheck, heldDownloadGate, noIdleLimit } from '../../http/guards.ts'
 import { disconnectSignal } from '../../http/reply.ts'
 import { type Guard, type Route, read, type SignedInExchange } from '../../http/route.ts'
 import { sendDownload, sendFile } from '../../http/send-download.ts'
@@ -8,7 +8,7 @@ import { MailDownloads } from './mail-downloads.ts'
 import { ReadOnlyJmap, type WholeFile } from './read-only-jmap.ts'
 import { readTnef, type TnefFile } from './tnef.ts'
 
-const attachmentGate = downloadGate('DOWNLOAD_BUSY', 'Another attachment is transferring. Try again shortly.')
+const attachmentGate = heldDownloadGate('DOWNLOAD_BUSY', 'Another attachment is transferring. Try again shortly.')
 
 const fileIndex: Guard = ({ query }) => {
   if (!/^\d{1,3}$/.test(query.get('index') ?? '')) throw new Failure(400, 'INVALID_ID', 'Invalid attachment.')
