@@ -22,7 +22,7 @@ export function csrf(message: string): Guard<SignedInExchange> {
   }
 }
 
-/** Bytes that one file keeps in memory at most. */
+/** What a larger request says of its size cannot be believed: it is not read to its end. */
 const LARGEST_HELD = 104_857_600
 
 export function body(limit?: number): Guard {
@@ -37,9 +37,9 @@ export function largeBody(limit: number): Guard<SignedInExchange>[] {
   return [(exchange) => (bodyLength(exchange) > SMALL_BODY ? gate(exchange) : undefined), body(limit)]
 }
 
-/** What a request says that it carries, as far as that can be believed: larger ones are not read at all. */
+/** Bytes that a request says it carries. */
 function bodyLength({ request }: Exchange): number {
-  return Math.min(Number(request.headers['content-length'] ?? LARGEST_HELD), LARGEST_HELD)
+  return Math.min(Number(request.headers['content-length'] ?? ATTACHMENT_LIMIT), LARGEST_HELD)
 }
 
 /** A feature whose store needs the encrypted directory. */

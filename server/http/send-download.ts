@@ -4,7 +4,7 @@ import { finished, pipeline } from 'node:stream/promises'
 import type { BlobDownload } from '../jmap/blob-streams.ts'
 import type { RangeHeaders } from '../jmap/download-ranges.ts'
 import { cutOffStalled, disconnectSignal, IDLE_TIMEOUT } from './reply.ts'
-import type { Exchange } from './route.ts'
+import type { Exchange, SignedInExchange } from './route.ts'
 
 export interface OpenDownload extends BlobDownload {
   name: string
@@ -69,10 +69,11 @@ export async function sendArchive(
 
 /** Hands out a file that is held whole. It takes up memory, and a transfer slot, until the client has it or is gone. */
 export async function sendFile(
-  response: ServerResponse,
+  { app, session, response }: SignedInExchange,
   fallback: string,
   { name, bytes }: { name: string; bytes: Buffer },
 ): Promise<void> {
+  app.transfers.holds(session, bytes.length)
   response.setTimeout(IDLE_TIMEOUT)
   response.writeHead(200, downloadHeaders(fallback, name, bytes.length)).end(bytes)
   await finished(response)

@@ -50,9 +50,21 @@ export class Transfers {
       if (released) return
       released = true
       running.delete(session)
-      const ended = this.#ended
-      this.#ended = Promise.withResolvers()
-      ended.resolve()
+      this.#tell()
     }
+  }
+
+  /** The file of this download is there now: it may take less than it was given room for. */
+  holds(session: OfUser, bytes: number): void {
+    if (!this.#running.download.has(session)) return
+    this.#running.download.set(session, bytes)
+    this.#tell()
+  }
+
+  /** Lets those who wait look again. */
+  #tell(): void {
+    const ended = this.#ended
+    this.#ended = Promise.withResolvers()
+    ended.resolve()
   }
 }

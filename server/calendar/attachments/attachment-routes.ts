@@ -26,9 +26,9 @@ export const attachmentRoutes: Route[] = [
     }),
   ),
   read('api/calendar-attachment', [heldDownloadGate('DOWNLOAD_BUSY'), noIdleLimit], async (exchange) => {
-    const { mailServer, query, response } = exchange
+    const { mailServer, query } = exchange
     const attachments = new CalendarAttachments(mailServer, query.get('accountId'))
-    await sendFile(response, 'Attachment', await attachments.download(query.get('id'), query.get('link')))
+    await sendFile(exchange, 'Attachment', await attachments.download(query.get('id'), query.get('link')))
   }),
 ]
 

@@ -16,12 +16,12 @@ const fileIndex: Guard = ({ query }) => {
 
 export const downloadRoutes: Route[] = [
   read('api/attachment', [attachmentGate, noIdleLimit], async (exchange) => {
-    await sendFile(exchange.response, 'Attachment', await attachment(exchange))
+    await sendFile(exchange, 'Attachment', await attachment(exchange))
   }),
   read('api/message-original', [attachmentGate, noIdleLimit], async (exchange) => {
     const { accountId, id } = wanted(exchange)
     const file = await new ReadOnlyJmap(whileConnected(exchange), accountId).originalMessage(id)
-    await sendFile(exchange.response, 'Attachment', file)
+    await sendFile(exchange, 'Attachment', file)
   }),
   read('api/mail-download-check', [downloadGateCheck('DOWNLOAD_BUSY')], async (exchange) => {
     const { accountId, id, partId } = wanted(exchange)
@@ -42,7 +42,7 @@ export const downloadRoutes: Route[] = [
   read('api/tnef-file', [fileIndex, attachmentGate, noIdleLimit], async (exchange) => {
     const file = (await wrappedFiles(exchange))[Number(exchange.query.get('index'))]
     if (!file) throw new Failure(404, 'ATTACHMENT_UNAVAILABLE', 'This file is no longer available.')
-    await sendFile(exchange.response, 'Attachment', { name: file.name, bytes: file.data })
+    await sendFile(exchange, 'Attachment', { name: file.name, bytes: file.data })
   }),
 ]
 

@@ -1,0 +1,36 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { expect, test, vi } from 'vitest'
+import type { OfUser } from './same-user.ts'
+import { Transfers } from './transfers.ts'
+
+const MB = 1_048_576
+const person = (username: string): OfUser => ({ server: { id: 'home' }, jmap: { username } })
+const people = (count: number) => Array.from({ length: count }, (_, index) => person(`person ${index}`))
+
+test('slow transfers that pass through keep nobody else from one', async () => {
+  const transfers = new Transfers()
+  await Promise.all(people(150).map((each) => transfers.begin('download', each, 'BUSY')))
+  await transfers.begin('download', person('another'), 'BUSY', { held: 25 * MB })
+})
+
+test('files that are held whole wait for room, which those that turn out to be small leave', async () => {
+  const transfers = new Transfers()
+  const downloads = people(16)
+  for (const each of downloads) await transfers.begin('download', each, 'BUSY', { held: 25 * MB })
+  const waiting = transfers.begin('download', person('another'), 'BUSY', { held: 20 * MB })
+  const isIn = vi.fn()
+  void waiting.then(isIn)
+  await sleep(20)
+  expect(isIn).not.toHaveBeenCalled()
+  transfers.holds(downloads[0]!, 10_000)
+  await waiting
+})
+
+test('somebody with many sign-ins leaves places for others', async () => {
+  const transfers = new Transfers()
+  const ends = await Promise.all([1, 2, 3].map(() => transfers.begin('upload', person('anna'), 'BUSY')))
+  const fourth = transfers.begin('upload', person('anna'), 'BUSY')
+  await transfers.begin('upload', person('ben'), 'BUSY')
+  ends[0]!()
+  await fourth
+})
