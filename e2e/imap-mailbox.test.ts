@@ -78,6 +78,21 @@ describe.each(imapServers)('a mailbox at $name', ({ start, isThere }) => {
     expect(await mailbox.search('Grün & Co', { and: [] })).toEqual([...uids!.values()])
   })
 
+  test('moves what is still there, and loses nothing, while another program moves some of it', async () => {
+    for (const folder of ['Kept', 'Elsewhere']) await mailbox.createFolder(folder)
+    await other.append('INBOX', ['first', 'second', 'third'].map(message))
+    const uids = await mailbox.search('INBOX', { field: 'text', value: 'The text of' })
+    const [first, second, third] = uids.slice(-3) as [number, number, number]
+    await other.move('INBOX', 'second', 'Elsewhere')
+    // This connection has not heard of it yet.
+    await other.append('INBOX', [message('fourth')])
+    const { gone } = await mailbox.move('INBOX', [first, second, third, third + 1], 'Kept')
+    expect(gone).toEqual([second])
+    expect(await subjects('Kept')).toEqual(['first', 'third', 'fourth'])
+    expect(await subjects('Elsewhere')).toEqual(['second'])
+    expect(await subjects('INBOX')).toEqual(['one'])
+  })
+
   test('tells why something cannot be done', async () => {
     await expect(mailbox.select('Nowhere')).rejects.toMatchObject({ kind: 'missing' })
     await expect(mailbox.move('INBOX', [1], 'Nowhere')).rejects.toMatchObject({ kind: 'missing' })

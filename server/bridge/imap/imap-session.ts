@@ -128,25 +128,58 @@ export class ImapSession {
   }
 
   async move(path: string, uids: readonly number[], destination: string): Promise<Moved> {
-    await this.#open(path)
-    const target = [sequence(uids), atom(encodePath(this.#client, destination))]
-    if (this.#client.capabilities.has('MOVE')) {
-      let moved: Moved = {}
-      const note = async (response: ImapResponse) => {
-        moved = copied(response) ?? moved
-      }
-      const answer = await this.#command('UID MOVE', target, { OK: note })
-      return copied(answer) ?? moved
-    }
-    const copies = copied(await this.#command('UID COPY', target)) ?? {}
+    // Messages that this connection has not seen yet would stay behind.
+    await this.#openNow(path)
     try {
-      await this.#remove(path, uids)
+      return await this.#move(path, uids, destination)
+    } catch (error) {
+      if (!isRefusal(error)) throw error
+      // Some servers refuse them all when another program has taken one away.
+      await this.#command('NOOP')
+      const left = await this.#among(uids)
+      if (left.length === uids.length) throw error
+      const gone = without(uids, left)
+      if (left.length === 0) return { gone }
+      const moved = await this.move(path, left, destination)
+      return { ...moved, gone: [...gone, ...moved.gone] }
+    }
+  }
+
+  async #move(path: string, uids: readonly number[], destination: string): Promise<Moved> {
+    if (this.#client.capabilities.has('MOVE')) {
+      const moved = await this.#copy('UID MOVE', uids, destination)
+      return { ...moved, gone: moved.uids ? without(uids, [...moved.uids.keys()]) : [] }
+    }
+    // What is not copied now must not be deleted later.
+    const there = await this.#among(uids)
+    if (there.length === 0) return { gone: [...uids] }
+    const copies = await this.#copy('UID COPY', there, destination)
+    const done = copies.uids ? [...copies.uids.keys()] : there
+    try {
+      await this.#remove(path, done)
     } catch (error) {
       // Two are worse than one in the old place.
       if (isRefusal(error) && copies.uids) await this.expunge(destination, [...copies.uids.values()])
       throw error
     }
-    return copies
+    return { ...copies, gone: without(uids, done) }
+  }
+
+  /** Gives the new places, where the server tells them. */
+  async #copy(command: string, uids: readonly number[], destination: string): Promise<Omit<Moved, 'gone'>> {
+    const asked = new Set(uids)
+    const places = new Map<number, number>()
+    let uidValidity: number | undefined
+    const note = async (response: ImapResponse) => {
+      const [validity, from = '', to = ''] = codeValues(response, 'COPYUID') ?? []
+      const [olds, news] = [from, to].map((range) => numbersWithin(range, uids.length)) as [number[], number[]]
+      if (!validity || olds.length !== news.length) return
+      uidValidity = Number(validity)
+      for (const [index, uid] of olds.entries()) if (asked.has(uid)) places.set(uid, news[index]!)
+    }
+    const target = atom(encodePath(this.#client, destination))
+    await note(await this.#command(command, [sequence(uids), target], { OK: note }))
+    return places.size === 0 ? {} : { uidValidity, uids: places }
   }
 
   async expunge(path: string, uids: readonly number[]): Promise<void> {
@@ -309,7 +342,8 @@ export class ImapSession {
       atom(`${sign}FLAGS.SILENT`),
       flags.map(atom),
     ])
-    return modified(answer)
+    const [changed = ''] = codeValues(answer, 'MODIFIED') ?? []
+    return numbersWithin(changed, uids.length)
   }
 
   #find(node: SearchNode): Promise<number[]> {
@@ -317,6 +351,11 @@ export class ImapSession {
     // Where names are in UTF-8, searches are too, and may not say so.
     const isNamed = charset === 'UTF-8' && !this.#client.enabled.has('UTF8=ACCEPT')
     return this.#numbers('SEARCH', isNamed ? [atom('CHARSET'), atom(charset), ...keys] : keys)
+  }
+
+  /** Those of the messages that this connection knows. */
+  #among(uids: readonly number[]): Promise<number[]> {
+    return this.#find({ uid: packMessageRange([...uids]) })
   }
 
   /** In their order. Of a great folder, the numbers take long to send and to read; where a server can, it sends ranges. */
@@ -359,6 +398,9 @@ export class ImapSession {
   async #command(command: string, attributes: ImapAttribute[] = [], untagged: Untagged = {}): Promise<ImapResponse> {
     const { response, next } = await this.#client.exec(command, attributes, { untagged })
     next()
+    // The library takes one refusal for success, as is right for what is only read: that messages are gone.
+    if (/COPY|MOVE/.test(command) && response.command?.toUpperCase() === 'NO')
+      throw Object.assign(new Error('Refused'), { response, responseStatus: 'NO' })
     return response
   }
 }
@@ -446,17 +488,12 @@ function codeValues(response: ImapResponse, code: string): string[] | undefined 
   return response.attributes?.[0]?.section?.slice(1).map((value) => String(value?.value))
 }
 
-function copied(response: ImapResponse): Moved | undefined {
-  const [uidValidity, from, to] = codeValues(response, 'COPYUID') ?? []
-  if (!uidValidity || !from || !to) return undefined
-  const targets = expandRange(to)
-  return {
-    uidValidity: Number(uidValidity),
-    uids: new Map(expandRange(from).map((uid, index) => [uid, targets[index]!])),
-  }
+/** The numbers of a range; none when it names more than there can be, as some bytes can fill the memory. */
+function numbersWithin(range: string, most: number): number[] {
+  return countRange(range) <= most ? expandRange(range) : []
 }
 
-function modified(response: ImapResponse): number[] {
-  const [uids] = codeValues(response, 'MODIFIED') ?? []
-  return uids ? expandRange(uids) : []
+function without(uids: readonly number[], others: readonly number[]): number[] {
+  const left = new Set(others)
+  return uids.filter((uid) => !left.has(uid))
 }

@@ -25,6 +25,7 @@ export interface MailboxConnection {
   fetch: (path: string, uids: Uids, request: FetchRequest) => Promise<FetchedMessage[]>
   /** Changes flags and gives the messages that were left alone, having changed since `unchangedSince`. */
   store: (path: string, uids: readonly number[], change: FlagChange) => Promise<number[]>
+  /** Moves those that are still there. */
   move: (path: string, uids: readonly number[], destination: string) => Promise<Moved>
   /** Deletes these messages for good, and no others. */
   expunge: (path: string, uids: readonly number[]) => Promise<void>
@@ -132,6 +133,8 @@ export interface Moved {
   uidValidity?: number
   /** From the old UID to the new one. */
   uids?: ReadonlyMap<number, number>
+  /** Those that somebody else had taken away before. */
+  gone: number[]
 }
 
 export interface NewMessage {

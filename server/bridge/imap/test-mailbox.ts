@@ -146,7 +146,8 @@ export class TestMailbox implements MailboxConnection {
       const moved = this.#take(path, uids).map(({ uid, source, flags, receivedAt }) => {
         return [uid, this.deliver(destination, source, [...flags], receivedAt)] as const
       })
-      return { uidValidity: target.uidValidity, uids: new Map(moved) }
+      const now = new Map(moved)
+      return { uidValidity: target.uidValidity, uids: now, gone: uids.filter((uid) => !now.has(uid)) }
     })
   }
 

@@ -40,12 +40,27 @@ test('fifty messages are archived by one command, and found under their old ids'
   expect(await get(...ids)).toEqual(ids.map(() => ['$seen', inbox]))
 })
 
+test('a move takes along no mark for deletion, and says which messages somebody else has taken away', async () => {
+  const { mailbox, set, ids, patchAll } = accountWith(3)
+  await mailbox.store('INBOX', [1], { add: ['\\Deleted'] })
+  const { move } = mailbox
+  mailbox.move = async (...args) => {
+    mailbox.move = move
+    await mailbox.expunge('INBOX', [3])
+    return move.apply(mailbox, args)
+  }
+  const { updated, notUpdated } = await set(patchAll(toArchive))
+  expect(Object.keys(updated as object)).toEqual([ids[0], ids[1]])
+  expect(notUpdated).toEqual({ [ids[2]!]: { type: 'stateMismatch' } })
+  expect(mailbox.folders.get('Archive')?.messages.map(({ flags }) => [...flags])).toEqual([[], []])
+})
+
 test('a server that tells no new places is searched for them', async () => {
   const { mailbox, set, get, ids, patchAll } = accountWith()
   mailbox.deliver('Archive', letter)
   mailbox.capabilities.delete('UIDPLUS')
   const { move, append } = mailbox
-  mailbox.move = (...args) => move.apply(mailbox, args).then(() => ({}))
+  mailbox.move = (...args) => move.apply(mailbox, args).then(() => ({ gone: [] }))
   mailbox.append = (...args) => append.apply(mailbox, args).then(() => ({}))
   await set(patchAll(toArchive))
   expect(await get(ids[0]!)).toEqual([['', archive]])

@@ -179,7 +179,7 @@ async function destroyEmails(ids: string[], call: Call, listing: Listing): Promi
 async function destroyIn(call: Call, { folders }: Listing, places: LocatedMessage[]): Promise<void> {
   const [{ folder }] = places as [LocatedMessage]
   const trash = call.account.isGmail ? folders.values().find(({ role }) => role === 'trash') : undefined
-  const last = trash?.status && trash.path !== folder.path ? await moveMessages(call, places, trash) : places
+  const last = trash?.status && trash.path !== folder.path ? (await moveMessages(call, places, trash)).now : places
   if (last.length === 0) return
   const uids = last.map(({ uid }) => uid)
   await atProvider(call, (mailbox) => mailbox.expunge(last[0]!.path, uids), refused)

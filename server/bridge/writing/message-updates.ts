@@ -54,16 +54,20 @@ export async function plannedUpdate(
   const [added, removed] = [after.difference(before), before.difference(after)]
   if (![...added].every(flagFromKeyword)) throw invalidProperties('This is no keyword.', 'keywords')
   const kept = await keptIn(call, place.folder, [...added])
+  const target = targetOf(call, listing, place, trueKeys(wanted.mailboxIds))
   return {
     place,
     add: kept.flags,
     // As the server writes them, which may tell capitals apart.
-    remove: [...(row.flags ?? [])].filter((flag) =>
-      Object.keys(keywordsFromFlags([flag])).some((word) => removed.has(word)),
+    remove: [...(row.flags ?? [])].filter(
+      (flag) =>
+        Object.keys(keywordsFromFlags([flag])).some((word) => removed.has(word)) ||
+        // Else the program that has marked it would delete it for good in its new folder, too.
+        (target && flag.toLowerCase() === '\\deleted'),
     ),
     marks: marks.difference(removed).union(new Set(kept.marks)),
     addsMarks: kept.marks.length > 0,
-    target: targetOf(call, listing, place, trueKeys(wanted.mailboxIds)),
+    target,
   }
 }
 
@@ -98,13 +102,9 @@ export async function carryOut(call: Call, updates: Update[], unchangedSince?: s
   for (const { place, marks } of free) mark(call.account, place, marks)
   const uids = free.map((update) => update.place.uid)
   const lost = new Set(await storeFlags(call, place.path, uids, { add, remove, unchangedSince }))
-  const open = free.filter((update) => !lost.has(update.place.uid))
-  if (target && open.length > 0)
-    await moveMessages(
-      call,
-      open.map((update) => update.place),
-      target,
-    )
+  const left = free.map((update) => update.place).filter(({ uid }) => !lost.has(uid))
+  const gone = target && left.length > 0 ? (await moveMessages(call, left, target)).gone : []
+  const open = free.filter(({ place: { uid } }) => !lost.has(uid) && !gone.includes(uid))
   return new Set(updates.filter((update) => !open.includes(update)).map((update) => emailId(update.place)))
 }
 
@@ -112,8 +112,12 @@ function isMarked({ account }: Call, place: Place, marks: ReadonlySet<string>): 
   return marks.isSubsetOf(marksOf(account, place))
 }
 
-/** Moves messages of one folder, and notes where they lie then. */
-export async function moveMessages(call: Call, places: Place[], target: ListedFolder): Promise<Place[]> {
+/** Moves messages of one folder, and notes where they lie then; `gone` are those that somebody else has taken away. */
+export async function moveMessages(
+  call: Call,
+  places: Place[],
+  target: ListedFolder,
+): Promise<{ now: Place[]; gone: number[] }> {
   const { account } = call
   const [{ path }] = places as [Place]
   const uids = places.map(({ uid }) => uid)
@@ -125,7 +129,7 @@ export async function moveMessages(call: Call, places: Place[], target: ListedFo
   const uidValidity =
     moved.uidValidity ?? target.status?.uidValidity ?? (await account.mailbox.select(target.path)).uidValidity
   const now: Place[] = []
-  for (const place of places) {
+  for (const place of places.filter(({ uid }) => !moved.gone.includes(uid))) {
     const header = headers?.get(place.uid)?.headers
     const uid =
       moved.uids?.get(place.uid) ?? (header && (await copyIn(account.mailbox, target.path, messageIdOf(header), first)))
@@ -134,5 +138,5 @@ export async function moveMessages(call: Call, places: Place[], target: ListedFo
     noteMove(account, place, to)
     now.push(to)
   }
-  return now
+  return { now, gone: moved.gone }
 }
