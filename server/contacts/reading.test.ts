@@ -39,6 +39,7 @@ const accounts: Record<string, SeedAddressBook[]> = {
     },
   ],
   many: [{ cards: many }],
+  busy: [{ cards: many.slice(0, 120) }],
   groups: [
     {
       cards: [
@@ -196,9 +197,8 @@ describe('the contact list', () => {
     const expired = { status: 409, code: 'CONTACT_VIEW_EXPIRED' }
     await expect(contactPage(someoneElse, { ...sorted, viewId })).rejects.toMatchObject(expired)
     stored('many').addCard(['a'], person('New'))
-    const page = contactPage(contacts, { ...sorted, viewId, queryState, state, position: 50 })
-    await expect(page).rejects.toMatchObject(refresh)
-    await expect(contactPage(contacts, { ...sorted, viewId })).rejects.toMatchObject(expired)
+    const later = await contactPage(contacts, { ...sorted, viewId, queryState, state, position: 50 })
+    expect([names(later)[0], later.total]).toEqual(['Guest 50', 5020])
 
     // Only what changed is read again.
     const { cards } = stored('many')
@@ -211,6 +211,38 @@ describe('the contact list', () => {
     const gone = String(first!.content.uid)
     expect(names(await contactPage(contacts, { ...wholeList, query: gone }))).not.toContain(gone)
   })
+
+  test.each(['updated', 'name'])(
+    'shows one moment by %s, page after page, while somebody else writes',
+    async (sort) => {
+      const contacts = await contactsOf('busy')
+      const shared = stored('busy')
+      const before = shared.cards.all().map(({ content }) => String(content.uid))
+      let writes = 0
+      mail.faults.meanwhile = () => {
+        writes++
+        const others = shared.cards.all().filter(({ content }) => !before.includes(String(content.uid)))
+        if (writes % 3 === 0 && others[0]) shared.cards.remove(others[0].id)
+        shared.addCard(['a'], person(`Zz ${crypto.randomUUID()}`))
+      }
+      const seen: string[] = []
+      let place: Partial<ContactListOptions> = { position: 0 }
+      for (let pages = 0; pages < 100; pages++) {
+        const { items, nextPosition, building, queryState, viewId } = await contactPage(contacts, {
+          ...wholeList,
+          sort,
+          ...place,
+        })
+        seen.push(...items.map(({ uid }) => uid))
+        if (nextPosition === null) break
+        place = { position: nextPosition, queryState, viewId, ...(building && { position: 0 }) }
+      }
+      mail.faults.meanwhile = undefined
+      expect(writes).toBeGreaterThan(20)
+      expect(new Set(seen).size).toBe(seen.length)
+      expect(before.filter((uid) => !seen.includes(uid))).toEqual([])
+    },
+  )
 
   test('begins with what the mail server finds, while the address books are read', async () => {
     const contacts = await contactsOf('many')

@@ -2,6 +2,8 @@ import { whole } from '../../shared/json.ts'
 import { Failure } from './failure.ts'
 
 const MOST_TRIES = 10
+/** A page ends with several objects to go on from, as the last may leave. */
+const MOST_ANCHORS = 3
 
 /** Where a reader is in a list, and which state of the list the pages before belong to. */
 interface Continuation {
@@ -64,6 +66,33 @@ async function unchangedList<Page extends ListPage>(
     state = typeof page.state === 'string' ? page.state : undefined
   }
   throw tooLong()
+}
+
+/** The part of a list that a query asks for. */
+export type Place = { position: number } | { anchor: string; anchorOffset: number }
+
+/** What a reader quotes to go on: how far a page went, and what it ended with. */
+export function endOfPage(ids: readonly string[], position: number): string {
+  return [position + ids.length, ...ids.slice(-MOST_ANCHORS).reverse()].join(' ')
+}
+
+/** The place in that list where a reader goes on. One counted from the top would move with everybody's changes. */
+export async function readOnFrom<Page>(
+  position: number,
+  end: string,
+  read: (place: Place) => Promise<Page>,
+  changed: () => Failure,
+): Promise<Page> {
+  const [counted, ...anchors] = end.split(' ')
+  const anchorOffset = 1 + position - Number(counted)
+  if (!Number.isSafeInteger(anchorOffset)) throw changed()
+  for (const anchor of anchors)
+    try {
+      return await read({ anchor, anchorOffset })
+    } catch (error) {
+      if (!(error instanceof Failure && error.status === 409)) throw error
+    }
+  throw changed()
 }
 
 export function nextPosition(position: number, count: number, total: number | null): number | null {

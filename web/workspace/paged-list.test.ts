@@ -8,7 +8,8 @@ const PAGE = 50
 
 /** A list of so many rows on a server that can lose requests. */
 function openList(count: number) {
-  const server = { ids: Array.from({ length: count }, (_, index) => `${index}`), requests: 0, fails: false }
+  const ids = Array.from({ length: count }, (_, index) => `${index}`)
+  const server = { ids, requests: 0, fails: false, isBusy: false }
   const clock = new TestClock()
   const list = new PagedList(testSurroundings(clock), { failures: { first: 'No list.', more: 'No more.' } })
   onTestFinished(list.start())
@@ -23,11 +24,12 @@ function openList(count: number) {
     }): Promise<ListPage<{ id: string }>> {
       server.requests++
       if (server.fails) throw new Error('')
+      if (server.isBusy) server.ids = [`new ${server.requests}`, ...server.ids]
       const state = JSON.stringify(server.ids.length)
       if (queryState !== undefined && queryState !== state) throw new ApiError(409, 'REFRESH_REQUIRED', 'Changed.')
       const end = position + PAGE
       const items = server.ids.slice(position, end).map((id) => ({ id }))
-      return { items, queryState: state, total: server.ids.length, nextPosition: end < count ? end : null }
+      return { items, queryState: state, total: server.ids.length, nextPosition: end < server.ids.length ? end : null }
     },
   })
   list.open(listing('inbox'))
@@ -74,6 +76,22 @@ test('a very long list keeps its end when something changes far down in it', asy
   expect(length()).toBeGreaterThan(2500)
   while (list.state.position?.nextPosition) await list.more()
   expect(new Set(list.state.rows.map(({ id }) => id)).size).toBe(length())
+})
+
+test('a list goes on although something comes in with each request', async () => {
+  const { server, list } = openList(400)
+  const before = [...server.ids]
+  await settled()
+  server.isBusy = true
+  while (list.state.position?.nextPosition && !list.state.error) await list.more()
+  const seen = list.state.rows.map(({ id }) => id)
+  expect([list.state.error, before.filter((id) => !seen.includes(id)), new Set(seen).size]).toEqual([
+    '',
+    [],
+    seen.length,
+  ])
+  // Nobody waits for an end of it, and the rows are not read again and again.
+  expect(server.requests).toBeLessThan(40)
 })
 
 test('a list that was seen before is shown at once, and then as it is now', async () => {

@@ -55,6 +55,8 @@ const MOST_RELOADED = 2000
 const LONGEST_WAIT = 4000
 const MOST_SEEN = 20
 const MOST_AHEAD = 3
+/** Where a list goes on changing, the next page begins so many rows earlier, to show that it follows. */
+const OVERLAP = 5
 
 const NOTHING = {
   rows: [],
@@ -146,7 +148,7 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
     this.set({ loadingMore: true, error: '' })
     const isShown = () => this.state.position === position
     try {
-      const page = position.stale ? null : await this.#page(position)
+      const page = position.stale ? null : await this.#page(position, rows.at(-1))
       this.#ahead.delete(placeOf(position))
       if (!isShown()) return
       if (page) this.#add(page())
@@ -162,10 +164,13 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
     this.#readingAhead = true
     const { signal } = this.#shown
     let from: ListPosition | null = this.state.position
+    let last = this.state.rows.at(-1)
     for (let pages = 0; from && from.nextPosition !== null && !from.stale && pages < MOST_AHEAD; pages++) {
       // What fails here is asked for again when it is wanted.
-      const page: Answered<Page> = await this.#page(from).catch(() => null)
-      from = signal.aborted || !page ? null : page()
+      const answer: Answered<Page> = await this.#page(from, last).catch(() => null)
+      const page = signal.aborted ? undefined : answer?.()
+      last = page?.items.at(-1)
+      from = page ?? null
     }
     this.#readingAhead = false
   }
@@ -262,26 +267,33 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
     this.#show({ rows, total, position }, page)
   }
 
-  /** The page that begins there. Nothing when the list changed on the server since its first page. */
-  #page(from: ListPosition): Promise<Answered<Page>> {
+  /** The page that begins there, after that row. Nothing when the list has changed too much on the server. */
+  #page(from: ListPosition, last: Item | undefined): Promise<Answered<Page>> {
     const place = placeOf(from)
     const known = this.#ahead.get(place)
     if (known) return known
-    const page = this.#ask(from)
+    const page = this.#ask(from, last)
     this.#ahead.set(place, page)
     page.catch(() => this.#ahead.delete(place))
     return page
   }
 
-  async #ask({ nextPosition, queryState }: ListPosition): Promise<Answered<Page>> {
+  async #ask(from: ListPosition, last: Item | undefined): Promise<Answered<Page>> {
     const correct = this.#watch()
-    try {
-      const answer = await this.#listing!.page({ position: nextPosition ?? undefined, queryState })
-      return () => correct(answer)
-    } catch (error) {
-      if (isListChanged(error)) return null
-      throw error
+    const answer = await this.#next(from, last)
+    return answer && (() => correct(answer))
+  }
+
+  async #next({ nextPosition, queryState }: ListPosition, last: Item | undefined): Promise<Page | null> {
+    const { page } = this.#listing!
+    const unlessChanged = (error: unknown) => {
+      if (!isListChanged(error)) throw error
+      return null
     }
+    const next = await page({ position: nextPosition ?? undefined, queryState }).catch(unlessChanged)
+    if (next || !nextPosition || !last) return next
+    const overlapping = await page({ position: Math.max(1, nextPosition - OVERLAP) }).catch(unlessChanged)
+    return overlapping?.items.some((row) => this.#key(row) === this.#key(last)) ? overlapping : null
   }
 
   /** All pages up to that length as one. When the list changes meanwhile, it waits for an end of that and begins anew. */
@@ -291,14 +303,13 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
     for (let pages = 0; page.nextPosition !== null && page.items.length < length; pages++) {
       if (!isShown() || pages === MOST_RELOADED / PAGE_SIZE) break
       const { items } = page
-      try {
-        page = await listing.page({ position: page.nextPosition, queryState: page.queryState })
-      } catch (error) {
-        if (wait > LONGEST_WAIT || !isListChanged(error)) throw error
+      const next = await this.#next(page, items.at(-1))
+      if (!next) {
+        if (wait > LONGEST_WAIT) throw new Error(this.#options.failures.more)
         await pause(this.#surroundings.clock, wait, this.lifetime)
         return this.#read(length, isShown, 2 * wait)
       }
-      page = { ...page, items: withoutRepeats(this.#key, items, page.items) }
+      page = { ...next, items: withoutRepeats(this.#key, items, next.items) }
     }
     return page
   }

@@ -6,8 +6,10 @@ import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { fromAnswer } from '../../jmap/joint-reads.ts'
-import { refreshRequired } from '../../jmap/paged-read.ts'
+import { type Place, refreshRequired } from '../../jmap/paged-read.ts'
 import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
+
+const LIST_CHANGED = 'Contacts changed. Refresh this list before continuing.'
 
 const PERMISSION = [403, 'PERMISSION_DENIED', 'This account does not permit reading these contacts.'] as const
 const AREA: ReadArea = {
@@ -24,7 +26,8 @@ const AREA: ReadArea = {
       'CONTACT_SORT_UNSUPPORTED',
       'This server could not apply the requested order. Try a name order or choose an address book.',
     ],
-    cannotCalculateChanges: [409, 'CHANGES_EXPIRED', 'Contacts changed. Refresh this list before continuing.'],
+    anchorNotFound: [409, 'REFRESH_REQUIRED', LIST_CHANGED],
+    cannotCalculateChanges: [409, 'CHANGES_EXPIRED', LIST_CHANGED],
     forbidden: PERMISSION,
     accountReadOnly: PERMISSION,
   },
@@ -42,16 +45,19 @@ export const DELETION_FORBIDDEN =
 interface CardQuery {
   filter: JsonObject
   sort?: JsonObject[]
-  position: number
+  place: Place
   limit: number
   properties: string[]
 }
 
-/** A part of a card list, read in one state of the account's contacts. */
+/** A part of a card list. */
 interface CardPage {
+  /** All that were found, and their cards, which can have left in between. */
+  ids: string[]
   cards: StoredCard[]
+  isLast: boolean
+  /** The earliest at which any of it was read: what changes afterwards is among the changes since. */
   state: string
-  queryState: string
   /** Null when the mail server does not tell. */
   total: number | null
 }
@@ -94,40 +100,45 @@ export class ContactsJmap {
     return stateOf(await this.call('ContactCard/get', { ids: [], properties: ['id'] }))
   }
 
-  /** Finds cards and reads them, all in one state: a change in between is refused in the words given. */
-  async page(query: CardQuery, changed: string): Promise<CardPage> {
+  /** Finds cards and reads them. */
+  async page(query: CardQuery): Promise<CardPage> {
     for (let tries = 1; ; tries++) {
-      const { isLate, ...page } = await this.#page(query, changed)
+      const { isLate, ...page } = await this.#page(query)
       if (!isLate || tries === MOST_TRIES) return page
       await sleep(INDEX_DELAY)
     }
   }
 
-  async #page({ properties, ...query }: CardQuery, changed: string): Promise<CardPage & { isLate: boolean }> {
-    const { filter, sort } = query
+  async #page({ properties, place, ...query }: CardQuery): Promise<CardPage & { isLate: boolean }> {
+    const { filter, sort, limit } = query
     const probe = this.call('ContactCard/get', { ids: [], properties: ['id'] })
-    const search = this.call('ContactCard/query', { ...query, calculateTotal: true })
+    const search = this.call('ContactCard/query', { ...query, ...place, calculateTotal: true })
     const reading = this.call('ContactCard/get', { ids: fromAnswer(search, '/ids'), properties })
     const counting = sort && this.call('ContactCard/query', { filter, limit: 1, calculateTotal: true })
-    const [before, found, read, counted] = await Promise.all([probe, search, reading, counting])
-    const state = stateOf(before)
-    const { queryState, total } = found
-    if (!isDistinctList(found.ids) || found.ids.length > query.limit || typeof queryState !== 'string')
-      throw invalidAnswer('Invalid contacts list.')
-    const cards = inOrder(found.ids, foundObjects<StoredCard>(read, 'Invalid contact details.'))
-    if (read.state !== state || cards.length !== found.ids.length) throw refreshRequired(changed)
-    const isLate = whole(total) && whole(counted?.total) && counted.total > total
-    return { cards, state, queryState, total: whole(total) ? total : null, isLate }
+    const [before, { ids, position, total }, read, counted] = await Promise.all([probe, search, reading, counting])
+    if (!isDistinctList(ids) || ids.length > limit) throw invalidAnswer('Invalid contacts list.')
+    const start = whole(position) ? position : 'position' in place ? place.position : 0
+    return {
+      ids,
+      cards: inOrder(ids, foundObjects<StoredCard>(read, 'Invalid contact details.')),
+      // Without a total only a page that is not full is the last one.
+      isLast: ids.length === 0 || (whole(total) ? start + ids.length >= total : ids.length < limit),
+      state: stateOf(before),
+      total: whole(total) ? total : null,
+      isLate: whole(total) && whole(counted?.total) && counted.total > total,
+    }
   }
 
-  /** Certain cards, as long as they all are there and the contacts are in this state. */
-  async cardsIn(state: string, ids: string[], properties: string[], changed: string): Promise<StoredCard[]> {
+  /** Those of these cards that are still there. */
+  async cards(ids: string[], properties: string[]): Promise<StoredCard[]> {
     if (ids.length === 0) return []
     const answer = await this.call('ContactCard/get', { ids, properties })
-    const cards = inOrder(ids, foundObjects<StoredCard>(answer, 'Invalid contact details.'))
-    if (answer.state !== state || cards.length !== ids.length) throw refreshRequired(changed)
-    return cards
+    return inOrder(ids, foundObjects<StoredCard>(answer, 'Invalid contact details.'))
   }
+}
+
+export function listChanged(): Failure {
+  return refreshRequired(LIST_CHANGED)
 }
 
 function stateOf({ state }: JsonObject): string {

@@ -1,6 +1,5 @@
 import { type JsonObject, object } from '../../../shared/json.ts'
 import { foundObjects, invalidAnswer } from '../../jmap/answers.ts'
-import { Failure } from '../../jmap/failure.ts'
 import type { ContactsJmap, StoredCard } from './contacts-jmap.ts'
 
 interface ContactSnapshot {
@@ -26,12 +25,12 @@ export async function contactSnapshot(contacts: ContactsJmap, ids: string[]): Pr
   const { state } = answer
   if (typeof state !== 'string') throw invalidAnswer(UNREADABLE)
   const extras = new Map(foundObjects<JsonObject>(preserved, UNREADABLE).map(({ id, vCard }) => [id, vCard]))
-  if (extras.size !== list.length || !list.every(({ id }) => extras.has(id)))
-    throw new Failure(409, 'CONTACT_CHANGED', 'Contacts changed while loading. Reload before continuing.')
+  // What left between the two has left.
+  const [found, gone] = [list.filter(({ id }) => extras.has(id)), list.filter(({ id }) => !extras.has(id))]
   return {
     state,
-    notFound: Array.isArray(answer.notFound) ? answer.notFound : [],
-    list: list.map(({ vCard: _, ...card }) => {
+    notFound: [...(Array.isArray(answer.notFound) ? answer.notFound : []), ...gone.map(({ id }) => id)],
+    list: found.map(({ vCard: _, ...card }) => {
       const vCard = extras.get(card.id)
       return object(vCard) ? { ...card, vCard } : card
     }),

@@ -6,9 +6,9 @@ import type { JmapDiscovery } from '../../jmap/discovery.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { batches } from '../../jmap/ids.ts'
 import { mostObjects } from '../../jmap/limits.ts'
-import { refreshRequired } from '../../jmap/paged-read.ts'
+import { endOfPage, type Place, readOnFrom } from '../../jmap/paged-read.ts'
 import { contactSummary, SUMMARY_PROPERTIES } from '../cards/contact-summary.ts'
-import type { ContactsJmap, StoredCard } from '../cards/contacts-jmap.ts'
+import { type ContactsJmap, listChanged, type StoredCard } from '../cards/contacts-jmap.ts'
 
 const IDLE_TIME = 5 * 60_000
 const SWEEP_EVERY = 60_000
@@ -20,8 +20,6 @@ const PAGES_AT_ONCE = 10
 const PROPERTIES = [...SUMMARY_PROPERTIES, 'updated']
 /** After more changes than these the address books are read anew. */
 const MOST_CHANGES = 2000
-
-export const LIST_CHANGED = 'Contacts changed. Refresh this list before continuing.'
 
 interface KnownContact {
   summary: ContactSummary
@@ -38,8 +36,10 @@ export interface ContactDirectory {
   owner: JmapDiscovery
   /** What it holds: the account and its filter. */
   source: string
+  /** The earliest at which any of it was read, or up to which all changes are in it. */
   state: string | undefined
-  queryState: string
+  /** Where the last page that was read ended. */
+  end: string
   /** How many have been read, of how many. */
   scanned: number
   total: number | null
@@ -59,8 +59,6 @@ export interface ContactView {
   scope: string
   /** Set once the directory is there. */
   items: ContactSummary[] | undefined
-  /** The state of the contacts that the items are from. */
-  state: string | undefined
   busy: boolean
   touched: number
 }
@@ -85,7 +83,7 @@ export function directoryOf(contacts: ContactsJmap, filter: JsonObject): Contact
     owner,
     source,
     state: undefined,
-    queryState: '',
+    end: '',
     scanned: 0,
     total: null,
     items: [],
@@ -101,7 +99,7 @@ export function directoryOf(contacts: ContactsJmap, filter: JsonObject): Contact
 }
 
 export function addView(directory: ContactDirectory, scope: string): ContactView {
-  const view = { id: crypto.randomUUID(), scope, items: undefined, state: undefined, busy: false, touched: Date.now() }
+  const view = { id: crypto.randomUUID(), scope, items: undefined, busy: false, touched: Date.now() }
   directory.views.set(view.id, view)
   try {
     makeRoom(directory, view)
@@ -186,18 +184,21 @@ export function forgetDirectory(directory: ContactDirectory): void {
 
 async function readPages(directory: ContactDirectory, contacts: ContactsJmap, filter: JsonObject): Promise<void> {
   const limit = mostObjects(contacts.connection)
+  const read = (place: Place) => contacts.page({ filter, place, limit, properties: PROPERTIES })
   for (let pages = 0; pages < PAGES_AT_ONCE && !directory.ready; pages++) {
-    const { scanned: position } = directory
-    const page = await contacts.page({ filter, position, limit, properties: PROPERTIES }, LIST_CHANGED)
-    if (position > 0 && (page.state !== directory.state || page.queryState !== directory.queryState)) {
+    const { scanned: position, end } = directory
+    const page = await (position === 0 ? read({ position }) : readOnFrom(position, end, read, listChanged)).catch(
+      unlessChanged,
+    )
+    if (!page) {
       beginAnew(directory)
       continue
     }
     const items = page.cards.map(knownContact)
-    directory.state = page.state
-    directory.queryState = page.queryState
+    directory.state ??= page.state
+    directory.end = endOfPage(page.ids, position)
     directory.total = page.total
-    directory.scanned += items.length
+    directory.scanned += page.ids.length
     directory.bytes += bytesOf(items)
     directory.items.push(...items)
     if (directory.scanned > MOST_CONTACTS || (page.total ?? 0) > MOST_CONTACTS || directory.bytes > MOST_BYTES)
@@ -207,13 +208,17 @@ async function readPages(directory: ContactDirectory, contacts: ContactsJmap, fi
         'This directory is too large to sort at once. Choose an address book or narrow the search.',
       )
     makeRoom(directory)
-    directory.ready = items.length === 0 || (page.total !== null && directory.scanned >= page.total)
+    directory.ready = page.isLast
   }
-  const { ready, total, scanned, items } = directory
-  if (!ready) return
-  const isWhole = (total ?? scanned) === scanned && new Set(items.map(({ summary }) => summary.id)).size === scanned
-  if (!isWhole) throw refreshRequired(LIST_CHANGED)
-  newestFirst(items)
+  if (!directory.ready) return
+  // What others changed in between can have come twice; the changes since the first page tell which of them is right.
+  const items = new Map(directory.items.map((item) => [item.summary.id, item]))
+  directory.items = newestFirst([...items.values()])
+}
+
+/** Nothing when all that a page ended with are gone. */
+function unlessChanged(error: unknown): undefined {
+  if (!(error instanceof Failure && error.code === 'REFRESH_REQUIRED')) throw error
 }
 
 /** Lets go of what was not used for longest, but never of what somebody waits for. */

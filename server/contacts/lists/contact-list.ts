@@ -3,9 +3,9 @@ import type { ContactCategoryPage, ContactPage, ContactSummary } from '../../../
 import { type JsonObject, trueKeys, whole } from '../../../shared/json.ts'
 import { invalidAnswer } from '../../jmap/answers.ts'
 import { Failure } from '../../jmap/failure.ts'
-import { nextPosition, refreshRequired } from '../../jmap/paged-read.ts'
+import { endOfPage, type Place, readOnFrom } from '../../jmap/paged-read.ts'
 import { contactSummary, SUMMARY_PROPERTIES } from '../cards/contact-summary.ts'
-import type { ContactsJmap } from '../cards/contacts-jmap.ts'
+import { type ContactsJmap, listChanged } from '../cards/contacts-jmap.ts'
 import {
   type ContactListOptions,
   checkedSort,
@@ -17,7 +17,14 @@ import {
 import { sortedContacts } from './sorted-views.ts'
 
 /** What a later page of a list quotes of the one before. */
-type Place = Pick<ContactListOptions, 'position' | 'queryState' | 'state'>
+type Continuation = Pick<ContactListOptions, 'position' | 'queryState'>
+
+interface Listed {
+  filter: JsonObject
+  sort?: JsonObject[]
+  limit: number
+  properties: string[]
+}
 
 const PAGE = 25
 const MOST_SCANNED_PAGES = 10
@@ -30,11 +37,11 @@ const NO_BOOKS = 'subscribed-empty'
 export async function contactPage(contacts: ContactsJmap, options: ContactListOptions): Promise<ContactPage> {
   const sort = checkedSort(options)
   const filter = await listFilter(contacts, options.bookId, options.subscribedOnly)
-  if (!filter) return emptyPage(contacts, options, 'Contacts changed. Refresh this list before continuing.')
+  if (!filter) return emptyPage(contacts, options)
   if (sort !== 'updated' || options.query.trim() !== '') return sortedContacts(contacts, { ...options, sort, filter })
   if (options.kind !== '' || options.category !== '' || options.uncategorized)
     return scannedPage(contacts, options, filter)
-  return newestPage(contacts, options, filter, options.subscribedOnly)
+  return newestPage(contacts, options, filter)
 }
 
 /**
@@ -58,9 +65,9 @@ export async function listFilter(
 /** The names of the categories that contacts are in, page by page of the contacts. */
 export async function categoryPage(
   contacts: ContactsJmap,
-  { bookId, ...place }: Place & { bookId: string },
+  { bookId, state, ...place }: Continuation & { bookId: string; state: string | undefined },
 ): Promise<ContactCategoryPage> {
-  const { position, queryState, state } = place
+  const { position, queryState } = place
   const isKnown = position === 0 || (queryState !== undefined && state !== undefined)
   if (
     bookId.length > 1024 ||
@@ -70,58 +77,47 @@ export async function categoryPage(
     !isKnown
   )
     throw invalidQuery('Reload contact categories.')
-  const changed = 'Contacts changed. Reload categories.'
   const filter = await listFilter(contacts, bookId, true)
-  if (!filter) return emptyPage(contacts, place, changed)
+  if (!filter) return emptyPage(contacts, place)
 
   const limit = Math.min(contacts.connection.session.batchSize, LARGEST_CATEGORY_PAGE)
-  const page = await contacts.page({ filter, position, limit, properties: ['id', 'keywords'] }, changed)
-  const shownState = boundState(filter, page.queryState)
-  if (state !== undefined && state !== page.state) throw refreshRequired(changed)
-  if (position !== 0 && queryState !== shownState) throw refreshRequired(changed)
-  const next = nextPosition(position, page.cards.length, page.total)
-  if ((page.total ?? 0) > MOST_FOR_CATEGORIES || position + page.cards.length > MOST_FOR_CATEGORIES)
+  const { cards, ...page } = await cardPage(contacts, place, { filter, limit, properties: ['id', 'keywords'] })
+  if (Math.max(page.total ?? 0, page.nextPosition ?? 0) > MOST_FOR_CATEGORIES)
     throw new Failure(
       413,
       'CONTACT_DIRECTORY_LARGE',
       'This directory is too large to suggest every category. Type an exact category name.',
     )
-  const names = page.cards.flatMap(({ keywords }) => trueKeys(keywords)).filter(isCategory)
-  return {
-    items: [...new Set(names)].sort(),
-    // Without a total only a page that is not full is the last one.
-    nextPosition: page.total === null && page.cards.length < limit ? null : next,
-    queryState: shownState,
-    state: page.state,
-    total: page.total,
-  }
+  const names = cards.flatMap(({ keywords }) => trueKeys(keywords)).filter(isCategory)
+  return { ...page, items: [...new Set(names)].sort() }
 }
 
-async function emptyPage(contacts: ContactsJmap, place: Place, changed: string) {
-  const state = await contacts.state()
-  if ((place.state !== undefined && place.state !== state) || place.position !== 0) throw refreshRequired(changed)
-  return { items: [], total: 0, state, queryState: NO_BOOKS, nextPosition: null }
+async function emptyPage(contacts: ContactsJmap, { position }: Continuation) {
+  if (position !== 0) throw listChanged()
+  return { items: [], total: 0, state: await contacts.state(), queryState: NO_BOOKS, nextPosition: null }
 }
 
-async function newestPage(
-  contacts: ContactsJmap,
-  { position, queryState, state }: Place,
-  filter: JsonObject,
-  subscribedOnly: boolean,
-): Promise<ContactPage> {
-  const changed = 'Contacts changed. Refresh this list before loading more.'
+async function newestPage(contacts: ContactsJmap, place: Continuation, filter: JsonObject): Promise<ContactPage> {
   const sort = [{ property: 'updated', isAscending: false }]
   const limit = Math.min(contacts.connection.session.batchSize, PAGE)
-  const page = await contacts.page({ filter, sort, position, limit, properties: SUMMARY_PROPERTIES }, changed)
-  const shownState = subscribedOnly ? boundState(filter, page.queryState) : page.queryState
-  if (state !== undefined && state !== page.state) throw refreshRequired(changed)
-  if (position !== 0 && queryState !== shownState) throw refreshRequired(changed)
+  const { cards, ...page } = await cardPage(contacts, place, { filter, sort, limit, properties: SUMMARY_PROPERTIES })
+  return { ...page, items: cards.map(contactSummary) }
+}
+
+/** Goes on where the page before ended, whatever has come and gone since, as long as the same books are shown. */
+async function cardPage(contacts: ContactsJmap, { position, queryState = '' }: Continuation, listed: Listed) {
+  const source = hash('sha256', JSON.stringify(listed.filter))
+  const read = (place: Place) => contacts.page({ ...listed, place })
+  if (position > 0 && !queryState.startsWith(source)) throw listChanged()
+  const end = queryState.slice(source.length + 1)
+  const page = await (position === 0 ? read({ position }) : readOnFrom(position, end, read, listChanged))
+  const { ids, cards, isLast, state, total } = page
   return {
-    items: page.cards.map(contactSummary),
-    total: page.total,
-    queryState: shownState,
-    state: page.state,
-    nextPosition: nextPosition(position, page.cards.length, page.total),
+    cards,
+    state,
+    total,
+    queryState: `${source} ${endOfPage(ids, position)}`,
+    nextPosition: isLast ? null : position + ids.length,
   }
 }
 
@@ -132,19 +128,14 @@ async function scannedPage(
   filter: JsonObject,
 ): Promise<ContactPage> {
   const items: ContactSummary[] = []
-  let place: Place = options
+  let place: Continuation = options
   for (let pages = 1; ; pages++) {
-    const page = await newestPage(contacts, place, filter, options.subscribedOnly)
+    const page = await newestPage(contacts, place, filter)
     items.push(...page.items.filter((item) => isListed(item, options)))
-    const { nextPosition: next, queryState, state } = page
+    const { nextPosition: next, queryState } = page
     if (next === null) return { ...page, items, total: options.position === 0 ? items.length : null }
     if (next <= place.position) throw invalidAnswer('Contacts paging did not advance.')
     if (pages === MOST_SCANNED_PAGES || items.length >= PAGE) return { ...page, items, total: null }
-    place = { position: next, queryState, state }
+    place = { position: next, queryState }
   }
-}
-
-/** Changes with the address books that are subscribed, too. */
-function boundState(filter: JsonObject, queryState: string): string {
-  return hash('sha256', JSON.stringify([filter, queryState]))
 }

@@ -5,9 +5,8 @@ import type { JsonObject } from '../../../shared/json.ts'
 import { foundObjects } from '../../jmap/answers.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { underWay } from '../../jmap/joint-reads.ts'
-import { refreshRequired } from '../../jmap/paged-read.ts'
 import { contactSummary, SUMMARY_PROPERTIES } from '../cards/contact-summary.ts'
-import type { ContactsJmap } from '../cards/contacts-jmap.ts'
+import { type ContactsJmap, listChanged } from '../cards/contacts-jmap.ts'
 import {
   addView,
   type ContactDirectory,
@@ -16,14 +15,12 @@ import {
   directoryOf,
   directoryWithView,
   forgetDirectory,
-  LIST_CHANGED,
   readOn,
 } from './contact-directories.ts'
 import { inContactOrder } from './contact-order.ts'
 import { type ContactListOptions, isListed } from './list-options.ts'
 
 const PAGE = 25
-const MOST_TRIES = 3
 
 interface SortedListOptions extends ContactListOptions {
   sort: ContactOrder
@@ -38,11 +35,10 @@ export async function sortedContacts(contacts: ContactsJmap, options: SortedList
   const { directory, view } = openView(contacts, options)
   view.busy = true
   try {
-    const early = directory.ready ? undefined : await readOrFind(directory, contacts, options)
-    const shown = early ?? (await visiblePage(contacts, directory, view, options))
-    const { queryState, state = '', scanned, total: sourceTotal } = directory
-    const building = early !== undefined || !directory.ready
-    return { ...shown, viewId: view.id, queryState, state, scanned, sourceTotal, building }
+    const early = view.items || directory.ready ? undefined : await readOrFind(directory, contacts, options)
+    const shown = early ?? (await shownPage(contacts, directory, view, options))
+    const { state = '', scanned, total: sourceTotal } = directory
+    return { ...shown, viewId: view.id, queryState: view.id, state, scanned, sourceTotal, building: !view.items }
   } catch (error) {
     directory.views.delete(view.id)
     if (!directory.ready) forgetDirectory(directory)
@@ -54,11 +50,11 @@ export async function sortedContacts(contacts: ContactsJmap, options: SortedList
 }
 
 function openView(contacts: ContactsJmap, options: SortedListOptions) {
-  const { query, bookId, kind, sort, category, uncategorized, filter, position, viewId, state, queryState } = options
+  const { query, bookId, kind, sort, category, uncategorized, filter, position, viewId } = options
   const list = [contacts.accountId, query.trim(), bookId, kind, sort, category, uncategorized, filter]
   const scope = JSON.stringify(list)
   if (viewId === undefined) {
-    if (position !== 0) throw refreshRequired(LIST_CHANGED)
+    if (position !== 0) throw listChanged()
     const directory = directoryOf(contacts, filter)
     return { directory, view: addView(directory, scope) }
   }
@@ -67,11 +63,6 @@ function openView(contacts: ContactsJmap, options: SortedListOptions) {
   if (!directory || view?.scope !== scope)
     throw new Failure(409, 'CONTACT_VIEW_EXPIRED', 'This sorted list expired. Refresh contacts to load it again.')
   if (view.busy) throw new Failure(409, 'CONTACT_VIEW_BUSY', 'This contact list is still loading. Try again shortly.')
-  const isSame = (given: string | undefined, now: string | undefined) => given === undefined || given === now
-  if (view.items && !(isSame(state, view.state) && isSame(queryState, directory.queryState))) {
-    directory.views.delete(viewId)
-    throw refreshRequired(LIST_CHANGED)
-  }
   return { directory, view }
 }
 
@@ -92,8 +83,8 @@ async function foundByMailServer(contacts: ContactsJmap, options: SortedListOpti
   const words = { text: options.query.trim() }
   const isAll = Object.keys(options.filter).length === 0
   const filter = isAll ? words : { operator: 'AND', conditions: [options.filter, words] }
-  const query = { filter, position: 0, limit: PAGE, properties: SUMMARY_PROPERTIES }
-  const page = await contacts.page(query, LIST_CHANGED).catch(() => undefined)
+  const query = { filter, place: { position: 0 }, limit: PAGE, properties: SUMMARY_PROPERTIES }
+  const page = await contacts.page(query).catch(() => undefined)
   const items = page?.cards.map(contactSummary).filter((item) => isListed(item, options)) ?? []
   if (items.length === 0) return undefined
   return { items: inContactOrder(items, options.sort, options.query), total: null, nextPosition: 0 }
@@ -105,30 +96,33 @@ function arranged({ items }: ContactDirectory, options: SortedListOptions): Cont
   return inContactOrder(shown, options.sort, options.query)
 }
 
-/** Reads the cards shown once more: what somebody no longer shares must not come out of memory. */
-async function visiblePage(
+/** A list shows the contacts as they were when it was opened, but never what somebody no longer shares. */
+async function shownPage(
   contacts: ContactsJmap,
   directory: ContactDirectory,
   view: ContactView,
   options: SortedListOptions,
 ) {
   const { position, filter } = options
-  const isNew = view.items === undefined
-  for (let tries = 1; directory.ready; tries++) {
-    if (isNew) Object.assign(view, { items: arranged(directory, options), state: directory.state })
-    const items = view.items ?? []
-    const shown = items.slice(position, position + PAGE)
-    const ids = shown.map(({ id }) => id)
-    const answer = await contacts.call('ContactCard/get', { ids, properties: ['id'] })
-    const isCurrent = answer.state === view.state
-    if (isCurrent && foundObjects(answer, 'Invalid contact details.').length === ids.length) {
-      const next = position + PAGE
-      return { items: shown, total: items.length, nextPosition: next < items.length ? next : null }
+  for (let isCaughtUp = false; ; isCaughtUp = true) {
+    // After too many changes the address books are read anew.
+    if (!view.items && !directory.ready) return { items: [], total: null, nextPosition: 0 }
+    const items = view.items ?? arranged(directory, options)
+    const page = items.slice(position, position + PAGE)
+    const answer = await contacts.call('ContactCard/get', { ids: page.map(({ id }) => id), properties: ['id'] })
+    const isCurrent = answer.state === directory.state
+    if (!(view.items || isCurrent || isCaughtUp)) {
+      await catchUp(directory, contacts, filter)
+      continue
     }
-    if (isCurrent) forgetDirectory(directory)
-    if (isCurrent || !isNew || tries === MOST_TRIES) throw refreshRequired(LIST_CHANGED)
-    await catchUp(directory, contacts, filter)
+    view.items = items
+    const visible = new Set(foundObjects(answer, 'Invalid contact details.').map(({ id }) => id))
+    if (isCurrent && visible.size < page.length) forgetDirectory(directory)
+    const next = position + PAGE
+    return {
+      items: page.filter(({ id }) => visible.has(id)),
+      total: items.length,
+      nextPosition: next < items.length ? next : null,
+    }
   }
-  view.items = undefined
-  return { items: [], total: null, nextPosition: 0 }
 }

@@ -16,8 +16,7 @@ export async function birthdayPage(
   const { items: people, ...page } = await contactPage(contacts, { ...wholeList, ...place })
   if (people.length === 0) return { ...page, items: [], scanned: 0 }
   const ids = people.map(({ id }) => id)
-  const changed = 'Contacts changed. Refresh birthdays before continuing.'
-  const cards = await contacts.cardsIn(page.state, ids, PROPERTIES, changed)
+  const cards = await contacts.cards(ids, PROPERTIES)
   const found = cards
     .filter(({ kind }) => !kind || kind === 'individual')
     .flatMap((card) => {

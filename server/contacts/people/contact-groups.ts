@@ -122,15 +122,14 @@ export class ContactGroups {
 /** Other programs copy a card with its uid into another address book, so there can be more cards than uids. */
 async function cardsWith(contacts: ContactsJmap, uids: string[]): Promise<StoredCard[]> {
   const limit = Math.min(contacts.connection.session.batchSize, PAGE)
-  const changed = 'Contacts changed. Refresh this group before continuing.'
   const cards: StoredCard[] = []
   for (const batch of batches(uids, limit)) {
     const filter = { operator: 'OR', conditions: batch.map((uid) => ({ uid })) }
     for (let position = 0; ; ) {
-      const page = await contacts.page({ filter, position, limit, properties: PROPERTIES }, changed)
+      const page = await contacts.page({ filter, place: { position }, limit, properties: PROPERTIES })
       cards.push(...page.cards)
-      position += page.cards.length
-      if (page.cards.length < limit) break
+      position += page.ids.length
+      if (page.isLast) break
       if (position > batch.length * MOST_COPIES)
         throw new Failure(502, 'GROUP_LOOKUP_FAILED', 'Group members could not be resolved completely.')
     }

@@ -25,17 +25,14 @@ export async function contactByAddress(contacts: ContactsJmap, address: string):
   if (!usableAddress(address)) return null
   const books = await listFilter(contacts, '', true)
   if (!books) return null
-  const page = await contacts.page(
-    {
-      // The mail server looks for the words in an address, in any order.
-      filter: { operator: 'AND', conditions: [books, { email: address }] },
-      sort: [{ property: 'updated', isAscending: false }],
-      position: 0,
-      limit: contacts.connection.session.batchSize,
-      properties: SUMMARY_PROPERTIES,
-    },
-    'Contacts changed. Try again.',
-  )
+  const page = await contacts.page({
+    // The mail server looks for the words in an address, in any order.
+    filter: { operator: 'AND', conditions: [books, { email: address }] },
+    sort: [{ property: 'updated', isAscending: false }],
+    place: { position: 0 },
+    limit: contacts.connection.session.batchSize,
+    properties: SUMMARY_PROPERTIES,
+  })
   const wanted = address.toLowerCase()
   const isWanted = ({ emails }: ContactSummary) => emails.some((email) => email.address.toLowerCase() === wanted)
   return page.cards.map(contactSummary).find(isWanted) ?? null

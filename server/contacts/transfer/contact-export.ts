@@ -1,10 +1,11 @@
 import type { ContactExportOptions, ContactExportPage } from '../../../shared/contact-files.ts'
 import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
 import { type Check, listOf, optional, record } from '../../../shared/record.ts'
-import { foundIds, inOrder, invalidAnswer } from '../../jmap/answers.ts'
+import { inOrder } from '../../jmap/answers.ts'
 import { downloadBlob } from '../../jmap/download-blob.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
+import { endOfPage, type Place, readOnFrom } from '../../jmap/paged-read.ts'
 import { contactSummary } from '../cards/contact-summary.ts'
 import type { ContactsJmap } from '../cards/contacts-jmap.ts'
 import { contactFingerprint } from '../cards/fingerprint.ts'
@@ -34,9 +35,10 @@ const isExportOptions = record<ContactExportOptions>({
 
 interface Listed {
   ids: string[]
+  /** By the user, one by one: then none may be missing. */
+  isChosen: boolean
   queryState: string
-  /** Null where the mail server does not tell: then an empty page is the end. */
-  total: number | null
+  isLast: boolean
 }
 
 /** The next contacts of an export as text; the page puts the file together. */
@@ -53,54 +55,46 @@ export async function exportPage(contacts: ContactsJmap, options: unknown): Prom
     throw new Failure(404, 'BOOK_GONE', 'This address book is no longer available.')
 
   const listed = await listedContacts(contacts, options, position)
-  const moved = 'Contacts changed during export. Start the export again.'
-  if (position > 0 && listed.queryState !== queryState) throw changed(moved)
   const snapshot = await contactSnapshot(contacts, listed.ids)
-  if (state !== undefined && snapshot.state !== state) throw changed(moved)
   const cards = inOrder(listed.ids, snapshot.list)
-  if (cards.length !== listed.ids.length)
+  if (listed.isChosen && cards.length !== listed.ids.length)
     throw changed('Selected contacts changed or are no longer accessible. Restart the export.')
 
   const { texts, read, leftOut } = await exportTexts(contacts, cards, format)
-  const next = position + read
-  const isEnd = id !== undefined || cards.length === 0 || (listed.total !== null && next >= listed.total)
+  // What has left in between is passed over with the contacts before it.
+  const passed = read < cards.length ? listed.ids.indexOf(cards[read]!.id) : listed.ids.length
   return {
     text: format === 'json' ? `[${texts.join()}]` : texts.join(''),
     count: texts.length,
     leftOut,
-    queryState: listed.queryState,
+    queryState: listed.isChosen ? listed.queryState : endOfPage(listed.ids.slice(0, passed), position),
     state: snapshot.state,
-    nextPosition: isEnd ? null : next,
+    nextPosition: listed.isLast && passed === listed.ids.length ? null : position + passed,
   }
 }
 
 async function listedContacts(
   contacts: ContactsJmap,
-  { id, ids, bookId }: ContactExportOptions,
+  { id, ids, bookId, queryState = '' }: ContactExportOptions,
   position: number,
 ): Promise<Listed> {
   const limit = Math.min(contacts.connection.session.batchSize, PAGE)
-  if (id !== undefined) return { ids: [id], queryState: 'single', total: 1 }
-  if (ids)
-    return {
-      ids: ids.slice(position, position + limit),
-      queryState: `selection:${contactFingerprint(ids)}`,
-      total: ids.length,
-    }
-  const answer = await contacts.call('ContactCard/query', {
-    filter: bookId === undefined ? {} : { inAddressBook: bookId },
-    sort: [{ property: 'updated', isAscending: false }],
-    position,
-    limit,
-    calculateTotal: true,
-  })
-  const { queryState, total } = answer
-  if (typeof queryState !== 'string') throw invalidAnswer('The export list could not load.')
-  return {
-    ids: foundIds(answer, 'The export list could not load.'),
-    queryState,
-    total: whole(total) ? total : null,
+  if (id !== undefined) return { ids: [id], isChosen: true, queryState: 'single', isLast: true }
+  if (ids) {
+    const chosen = `selection:${contactFingerprint(ids)}`
+    if (position > 0 && queryState !== chosen) throw listChanged()
+    const page = ids.slice(position, position + limit)
+    return { ids: page, isChosen: true, queryState: chosen, isLast: position + page.length >= ids.length }
   }
+  // Without an order nobody moves while others write; one who went to the top would be missing in the file.
+  const filter = bookId === undefined ? {} : { inAddressBook: bookId }
+  const read = (place: Place) => contacts.page({ filter, place, limit, properties: ['id'] })
+  const page = await (position === 0 ? read({ position }) : readOnFrom(position, queryState, read, listChanged))
+  return { ...page, isChosen: false, queryState }
+}
+
+function listChanged(): Failure {
+  return changed('Contacts changed during export. Start the export again.')
 }
 
 /** The contacts one by one, as long as the page has room. One that cannot be written keeps no other back. */

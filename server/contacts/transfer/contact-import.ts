@@ -154,8 +154,8 @@ export class ContactImport {
     const [only] = conditions
     if (!only) return { state: '', cards: new Map(), elsewhere: new Map() }
     const filter = conditions.length > 1 ? { operator: 'OR', conditions } : only
-    const query = { filter, position: 0, limit: MOST_COPIES, properties: SUMMARY_PROPERTIES }
-    const { state, cards } = await this.#contacts.page(query, CONFLICT)
+    const query = { filter, place: { position: 0 }, limit: MOST_COPIES, properties: SUMMARY_PROPERTIES }
+    const { state, cards } = await this.#contacts.page(query)
     const byUid = (some: StoredCard[]) => new Map(some.map((card) => [String(card.uid), card]))
     const chosen = cards.filter(isMeant)
     const elsewhere = byUid(cards.filter(({ uid }) => !chosen.some((card) => card.uid === uid)))

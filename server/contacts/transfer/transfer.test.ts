@@ -274,7 +274,7 @@ describe('an export', () => {
     expect(text).not.toMatch(/operation/i)
   })
 
-  test('goes on page by page while nothing changes', async () => {
+  test('has everybody once, whoever else changes contacts meanwhile', async () => {
     const ids = Array.from({ length: 12 }, (_, index) => stored.addCard(['a'], person(`Export ${index}`)).id)
     const first = await exportPage(contacts, { format: 'json', ids })
     expect([first.count, first.nextPosition]).toEqual([10, 10])
@@ -282,8 +282,26 @@ describe('an export', () => {
     const next = { format: 'vcard', ids, queryState, state, position }
     const last = await exportPage(contacts, next)
     expect([last.text.match(/BEGIN:VCARD/g)?.length, last.nextPosition]).toEqual([2, null])
-    stored.addCard(['a'], person('New'))
+    stored.cards.remove(ids[11]!)
     await expect(exportPage(contacts, next)).rejects.toMatchObject({ status: 409, code: 'EXPORT_CHANGED' })
+
+    const before = stored.cards.all()
+    mail.faults.meanwhile = () => {
+      stored.addCard(['a'], person('New'))
+      stored.cards.changed(before[20]!.id)
+    }
+    const texts: string[] = []
+    let place: object = {}
+    for (;;) {
+      const { text, ...page } = await exportPage(contacts, { format: 'json', ...place })
+      texts.push(...JSON.parse(text).map(({ uid }: JsonObject) => uid))
+      if (page.nextPosition === null || texts.length > 3 * before.length) break
+      place = { queryState: page.queryState, state: page.state, position: page.nextPosition }
+    }
+    mail.faults.meanwhile = undefined
+    const uids = before.map(({ content }) => String(content.uid))
+    expect(texts.filter((uid) => uids.includes(uid)).sort()).toEqual(uids.sort())
+
     await expect(exportPage(contacts, { format: 'json', bookId: 'gone' })).rejects.toMatchObject({ code: 'BOOK_GONE' })
   })
 

@@ -84,7 +84,7 @@ test('1,200 files page without repeats or gaps while somebody else saves, adds a
     stored.add({ ...held('f/1199'), name: `!${turn}` })
     stored.change(held('f/0500'), { modified: Date.now() })
     // Also the very item at which a page ended.
-    if (turn === 3) stored.remove(stored.nodes.get(queryState.split(' ')[0]!)!)
+    if (turn === 3) stored.remove(stored.nodes.get(queryState.split(' ')[1]!)!)
   }
   expect(seen).toEqual(seeds.map(({ path }) => path.slice(2)))
 })

@@ -5,7 +5,7 @@ import { isIdList } from '../../jmap/answers.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
 import { fromAnswer } from '../../jmap/joint-reads.ts'
-import { nextPosition } from '../../jmap/paged-read.ts'
+import { endOfPage, nextPosition, type Place, readOnFrom } from '../../jmap/paged-read.ts'
 import { type FileNode, fileKind } from '../file-node.ts'
 import type { FileTree } from '../file-tree.ts'
 import { type FilesJmap, filesChanged, invalidFiles } from '../files-jmap.ts'
@@ -14,8 +14,6 @@ import { sharedTop } from './shared-top.ts'
 
 const MOST_ITEMS = 50
 const FARTHEST = 10_000_000
-/** A page ends with several items to go on from, as the last may leave. */
-const MOST_ANCHORS = 3
 
 const isListOptions = record<FileListOptions>({
   parentId: optional(isIdOrEmpty),
@@ -59,7 +57,7 @@ export async function filePage(
     items,
     folder: shown,
     breadcrumbs: folder ? tree.breadcrumbs(folder) : [],
-    queryState: ids.slice(-MOST_ANCHORS).reverse().join(' '),
+    queryState: endOfPage(ids, position),
     total,
     nextPosition: total === null && ids.length < limit ? null : nextPosition(position, ids.length, total),
     sortOptions: sortOptions(files),
@@ -73,17 +71,10 @@ async function readPage(files: FilesJmap, query: PageQuery): Promise<ReadPage> {
     return { ...found, tree: (await files.get(found.ids)).tree }
   }
   if (position === 0) return readPlace(files, query, { position })
-  // A place counted from the top would move with everybody's changes.
-  for (const anchor of queryState?.split(' ') ?? [])
-    try {
-      return await readPlace(files, query, { anchor, anchorOffset: 1 })
-    } catch (error) {
-      if (!(error instanceof Failure && error.code === filesChanged().code)) throw error
-    }
-  throw filesChanged()
+  return readOnFrom(position, queryState ?? '', (place) => readPlace(files, query, place), filesChanged)
 }
 
-async function readPlace(files: FilesJmap, query: PageQuery, place: JsonObject): Promise<ReadPage> {
+async function readPlace(files: FilesJmap, query: PageQuery, place: Place): Promise<ReadPage> {
   const { parentId, query: words, sort, limit, position = 0 } = query
   const filter = { ...(parentId ? { parentId } : { isTopLevel: true }), ...nameFilter(words) }
   const found = files.call('FileNode/query', { filter, sort, limit, calculateTotal: true, ...place })

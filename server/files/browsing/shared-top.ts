@@ -1,3 +1,4 @@
+import { readOnFrom } from '../../jmap/paged-read.ts'
 import { allNodes } from '../all-nodes.ts'
 import { type FilesJmap, filesChanged } from '../files-jmap.ts'
 import { type FoundPage, nameFilter, type PageQuery } from './file-query.ts'
@@ -17,8 +18,15 @@ export async function sharedTop(
   ])
   const known = new Set(all.nodes.map(({ id }) => id))
   const top = (matching ?? all).nodes.filter(({ parentId }) => !known.has(parentId)).map(({ id }) => String(id))
-  const anchor = queryState?.split(' ').find((id) => top.includes(id))
-  if (position > 0 && !anchor) throw filesChanged()
-  const start = position > 0 ? top.indexOf(anchor!) + 1 : 0
-  return { ids: top.slice(start, start + limit), position: start, total: top.length }
+  const page = (start: number) => ({ ids: top.slice(start, start + limit), position: start, total: top.length })
+  if (position === 0) return page(0)
+  return readOnFrom(
+    position,
+    queryState ?? '',
+    (place) => {
+      if (!('anchor' in place) || !top.includes(place.anchor)) throw filesChanged()
+      return Promise.resolve(page(top.indexOf(place.anchor) + place.anchorOffset))
+    },
+    filesChanged,
+  )
 }

@@ -7,6 +7,7 @@ import { standsStill } from '../loading/event-windows.ts'
 /** The pages so far as one. */
 interface BirthdayLoad extends BirthdayPage {
   incomplete: number
+  first: BirthdayPage
 }
 
 interface BirthdayState {
@@ -97,13 +98,14 @@ function placeAfter({ nextPosition, state, queryState }: BirthdayLoad) {
 }
 
 /** No contact has changed since. */
-function isSame(first: BirthdayPage, { state, queryState }: BirthdayLoad): boolean {
-  return first.state === state && first.queryState === queryState
+function isSame(page: BirthdayPage, { first }: BirthdayLoad): boolean {
+  return page.state === first.state && page.queryState === first.queryState
 }
 
 function joined(load: BirthdayLoad | null, page: BirthdayPage): BirthdayLoad {
   return {
     ...page,
+    first: load?.first ?? page,
     items: [...(load?.items ?? []), ...page.items],
     scanned: (load?.scanned ?? 0) + page.scanned,
     incomplete: (load?.incomplete ?? 0) + (page.incomplete ?? 0),
