@@ -98,6 +98,55 @@ test('of many files those that are refused are named, and the others are saved',
   await expect(row(page, 'widths.csv')).toHaveCount(2)
 })
 
+test('uploads go on beside the mail, also two at once, and say what has stopped them', async ({
+  page,
+  tavro,
+  mail,
+}) => {
+  const { files } = mail.account('mira@tavro.test')
+  await openFiles(page, tavro)
+  const begin = async (name: string, count: number) => {
+    await button(page, 'Add File').click()
+    const chosen = Array.from({ length: count }, (_, number) => ({
+      name: `${name} ${number}.txt`,
+      mimeType: 'text/plain',
+      buffer: Buffer.from(name),
+    }))
+    await page.getByLabel('File to upload').setInputFiles(chosen)
+    await button(page, 'Upload files').click()
+  }
+  let isHeld = true
+  await page.route('**/api/file-upload?*', async (route) => {
+    const json = { code: 'FILE_UPLOAD_LIMIT', message: 'The mail server takes no more for now.' }
+    if (isHeld) await route.fulfill({ status: 429, headers: { 'Retry-After': '3' }, json })
+    else await route.continue()
+  })
+  for (const name of ['Photo', 'Film']) {
+    await begin(name, 3)
+    await button(page, 'Continue in background').click()
+  }
+  await button(page, 'Mail').click()
+  const bars = page.locator('.aside-bar')
+  await expect(bars).toContainText(Array(2).fill('The mail server takes no more for now.'))
+  await page.locator('.message-row').first().click()
+  isHeld = false
+  await expect(bars).toContainText(Array(2).fill('Everything is saved.'))
+  await bars.last().getByRole('button', { name: 'Show upload' }).click()
+  await expect(page.getByRole('dialog').getByText('3 of 3 files saved')).toBeVisible()
+  await button(page, 'Done').click()
+  await expect(bars).toHaveCount(1)
+  await button(page, 'Show upload').click()
+  await button(page, 'Done').click()
+  for (const name of ['Photo 0', 'Photo 2', 'Film 2']) expect(files.find(`${name}.txt`)).toBeDefined()
+
+  await button(page, 'Files').click()
+  await page.route('**/api/file-upload?*', (route) => route.abort())
+  await begin('Sound', 40)
+  const dialog = page.getByRole('dialog', { name: 'Upload files' })
+  await expect(dialog.getByText('0 of 40 files saved')).toBeVisible()
+  await expect(dialog.locator('.dialog-body > [role="alert"]')).toBeVisible()
+})
+
 test('what is shared with somebody is theirs to see and no more, until it is taken back', async ({
   page,
   tavro,

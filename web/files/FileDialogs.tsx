@@ -1,6 +1,7 @@
 import { useStore } from '../lib/use-store.ts'
 import { lazyPart } from '../ui/LazyPart.tsx'
 import { FileSourcePreview } from './FileSourcePreview.tsx'
+import type { OpenFileDialog } from './file-dialog.ts'
 import { FileItemDialog } from './item/FileItemDialog.tsx'
 import { useFiles } from './use-files.ts'
 
@@ -46,12 +47,18 @@ const FolderUploadPlansDialog = lazyPart(
   { seldom: true },
 )
 
-/** What lies over the files: one dialog at a time, which stays until it closes itself. */
+/** What lies over the files: one dialog at a time, which stays until it closes itself, and those that were put aside. */
 export function FileDialogs() {
+  const { dialog, aside } = useStore(useFiles(), (state) => state)
+  const all = dialog ? [...aside, dialog] : aside
+  return all.map((one) => <AnyDialog key={one.number} dialog={one} isAside={one !== dialog} />)
+}
+
+function AnyDialog({ dialog, isAside }: { dialog: OpenFileDialog; isAside: boolean }) {
   const files = useFiles()
-  const dialog = useStore(files, (state) => state.dialog)
-  if (!dialog) return null
   const onClose = files.closeDialog
+  const set = (wanted: boolean) => (wanted ? files.putAside(dialog) : files.bringBack(dialog))
+  const besides = { isAside, show: 'Show upload', set }
   switch (dialog.kind) {
     case 'preview':
       return <FileSourcePreview {...dialog} onClose={onClose} />
@@ -61,9 +68,9 @@ export function FileDialogs() {
       return <FileSharingDialog {...dialog} onClose={onClose} />
     case 'upload':
     case 'replace':
-      return <FileUploadQueue {...dialog} onClose={onClose} />
+      return <FileUploadQueue {...dialog} besides={besides} onClose={onClose} />
     case 'uploads':
-      return <StagedUploadsDialog {...dialog} onClose={onClose} />
+      return <StagedUploadsDialog {...dialog} besides={besides} onClose={onClose} />
     case 'selection':
       return <SelectedFilesDialog {...dialog} />
     case 'copy':
@@ -71,7 +78,7 @@ export function FileDialogs() {
     case 'zip':
       return <ZipDownloadDialog {...dialog} onClose={onClose} />
     case 'folder-upload':
-      return <FolderUploadDialog {...dialog} onClose={onClose} />
+      return <FolderUploadDialog {...dialog} besides={besides} onClose={onClose} />
     case 'folder-uploads':
       return <FolderUploadPlansDialog {...dialog} onClose={onClose} />
     default:

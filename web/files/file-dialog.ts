@@ -38,4 +38,15 @@ export interface FilePlace {
 }
 
 /** The one that is open keeps the account and the folder that it was opened in, whatever is shown behind it. */
-export type OpenFileDialog = FileDialog & FilePlace
+export type OpenFileDialog = FileDialog &
+  FilePlace & {
+    /** Tells apart those that were opened. */
+    number: number
+  }
+
+/** Given to a dialog whose work can take hours: it can be put aside meanwhile. */
+export interface Besides {
+  isAside: boolean
+  show: string
+  set(isAside: boolean): void
+}

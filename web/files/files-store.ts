@@ -11,7 +11,7 @@ import { openNavigationMemory } from '../ui/navigation-memory.ts'
 import { workspaceScope } from '../workspace/account.ts'
 import { type Listing, PagedList } from '../workspace/paged-list.ts'
 import type { Workspace } from '../workspace/workspace.ts'
-import type { FileDialog, OpenFileDialog } from './file-dialog.ts'
+import type { FileDialog, FilePlace, OpenFileDialog } from './file-dialog.ts'
 import { compareFiles } from './file-names.ts'
 import { FileLibrary } from './library/file-library.ts'
 import type { FileCollectionName, FilesView } from './view.ts'
@@ -30,6 +30,8 @@ interface FilesState {
   /** Items to be pasted into another folder of the account. */
   clipboard: FileClipboard | null
   dialog: OpenFileDialog | null
+  /** Uploads that go on while something else is done. */
+  aside: OpenFileDialog[]
 }
 
 interface FileClipboard {
@@ -56,6 +58,7 @@ export class Files extends Store<FilesState> {
   readonly library: FileLibrary
   /** One at a time; its target is the id of the file. */
   readonly downloads: Task
+  #opened = 0
 
   constructor(workspace: Workspace) {
     const { source } = workspace.account.state
@@ -68,7 +71,7 @@ export class Files extends Store<FilesState> {
     const libraryOf = (accountId: string) => JSON.stringify([scope, accountId])
     const library = new FileLibrary(libraryOf(view.accountId))
     super(
-      { ...NOTHING_OPEN, view, path, openingId: selected, clipboard: null, dialog: null },
+      { ...NOTHING_OPEN, view, path, openingId: selected, clipboard: null, dialog: null, aside: [] },
       workspace.account,
       workspace.navigation,
       list,
@@ -230,7 +233,22 @@ export class Files extends Store<FilesState> {
 
   openDialog(dialog: FileDialog): void {
     const { page } = this
-    if (page) this.set({ dialog: { ...dialog, accountId: this.state.view.accountId, page } })
+    if (page) this.openDialogIn({ accountId: this.state.view.accountId, page }, dialog)
+  }
+
+  openDialogIn({ accountId, page }: FilePlace, dialog: FileDialog): void {
+    this.#opened++
+    this.set({ dialog: { ...dialog, accountId, page, number: this.#opened } })
+  }
+
+  /** Lets the open dialog work on unseen. */
+  putAside = (dialog: OpenFileDialog): void => {
+    this.set({ dialog: null, aside: [...this.state.aside, dialog] })
+  }
+
+  /** Shows it again, unless another one is open. */
+  bringBack = (dialog: OpenFileDialog): void => {
+    if (!this.state.dialog) this.set({ dialog, aside: this.state.aside.filter((one) => one !== dialog) })
   }
 
   closeDialog = (): void => this.set({ dialog: null })

@@ -8,7 +8,7 @@ import { CheckField } from '../../ui/Field.tsx'
 import { FileButton } from '../../ui/FileButton.tsx'
 import { RunDialog } from '../../ui/RunDialog.tsx'
 import { useReviewedRun } from '../../ui/use-reviewed-run.ts'
-import type { FilePlace } from '../file-dialog.ts'
+import type { Besides, FilePlace } from '../file-dialog.ts'
 import { fileSizeText, pathText, shownName } from '../file-texts.ts'
 import { useFiles, useFilesSource } from '../use-files.ts'
 import { TransferList } from './TransferList.tsx'
@@ -20,11 +20,13 @@ interface FileUploadQueueProps extends FilePlace {
   files?: File[]
   /** The file whose contents the chosen one takes the place of. */
   item?: FileItem
+  besides: Besides
   onClose(): void
 }
 
 /** Uploads files into the folder that was shown, or one in the place of another. */
-export function FileUploadQueue({ files: given = [], item: replaced, accountId, page, onClose }: FileUploadQueueProps) {
+export function FileUploadQueue(props: FileUploadQueueProps) {
+  const { files: given = [], item: replaced, accountId, page, besides, onClose } = props
   const files = useFiles()
   const source = useFilesSource()
   const [names] = useState(() => new Store<Record<string, string>>({}))
@@ -41,8 +43,13 @@ export function FileUploadQueue({ files: given = [], item: replaced, accountId, 
     run.setError('')
     run.show(rowsOf(picked))
   }
-  const start = () =>
-    run.write((telling) => uploadFiles(source, accountId, rows, names, telling), 'The files could not be uploaded.')
+  const start = async () => {
+    await run.write(
+      (telling) => uploadFiles(source, accountId, rows, names, telling),
+      'The files could not be uploaded.',
+    )
+    files.refresh()
+  }
   const close = () => {
     if (!begun) return onClose()
     const text = replaced ? 'File replaced and verified.' : `${counted(saved, 'file')} uploaded and verified.`
@@ -65,6 +72,7 @@ export function FileUploadQueue({ files: given = [], item: replaced, accountId, 
       close={remaining > 0 || rows.length === 0 ? 'Close' : 'Done'}
       progressLabel="Files uploaded"
       loss={loss}
+      besides={besides}
       onClose={close}
       actions={
         remaining > 0 && (
@@ -104,7 +112,7 @@ export function FileUploadQueue({ files: given = [], item: replaced, accountId, 
             {rows.length > 0 ? 'Choose again' : replaced ? 'Choose a file' : 'Choose files'}
           </FileButton>
           {!replaced && rows.length === 0 && (
-            <button type="button" onClick={() => files.set({ dialog: { kind: 'folder-upload', accountId, page } })}>
+            <button type="button" onClick={() => files.openDialogIn({ accountId, page }, { kind: 'folder-upload' })}>
               Upload a folder instead
             </button>
           )}
@@ -122,7 +130,7 @@ export function FileUploadQueue({ files: given = [], item: replaced, accountId, 
         <TransferList
           rows={rows}
           names={names}
-          busy={busy}
+          busy={busy || besides.isAside}
           onSkip={
             chosen > 0 && !replaced && !discarding.busy
               ? (row) => (row.kept ? discarding.ask(row) : skip(row))

@@ -9,7 +9,7 @@ import { Confirmation } from '../../ui/Confirmation.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { RunDialog } from '../../ui/RunDialog.tsx'
 import { useReviewedRun } from '../../ui/use-reviewed-run.ts'
-import type { FilePlace } from '../file-dialog.ts'
+import type { Besides, FilePlace } from '../file-dialog.ts'
 import { pathText, shownName } from '../file-texts.ts'
 import type { FolderTreeEntry } from '../folders/chosen-folder.ts'
 import { FolderButton, findsEmptyFolders } from '../folders/FolderButton.tsx'
@@ -22,11 +22,12 @@ import { isSkipped } from './transfer-row.ts'
 interface FolderUploadDialogProps extends FilePlace {
   /** One that was begun before. */
   upload?: FolderUploadView
+  besides: Besides
   onClose(): void
 }
 
 /** Uploads a folder of this device with all that is in it. */
-export function FolderUploadDialog({ upload, accountId, page, onClose }: FolderUploadDialogProps) {
+export function FolderUploadDialog({ upload, accountId, page, besides, onClose }: FolderUploadDialogProps) {
   const files = useFiles()
   const source = useFilesSource()
   const { folders } = source
@@ -54,11 +55,13 @@ export function FolderUploadDialog({ upload, accountId, page, onClose }: FolderU
     if (needsOriginal) return run.show(matchResumedFiles(rows, tree))
     run.show(rowsOfTree(tree, page.uploadLimit))
   }
-  const start = () =>
-    run.write(
+  const start = async () => {
+    await run.write(
       (telling) => uploadFolder({ source, accountId, parentId, name, uploadId }, rows, telling),
       'The folder could not be uploaded.',
     )
+    files.refresh()
+  }
   const skip = async (row: FolderRow) => {
     setCancelling(undefined)
     run.setError('')
@@ -94,6 +97,7 @@ export function FolderUploadDialog({ upload, accountId, page, onClose }: FolderU
       close={remaining > 0 ? 'Close' : 'Done'}
       progressLabel="Folder uploaded"
       loss={lossOf(remaining, folders !== undefined, needsOriginal)}
+      besides={besides}
       onClose={() => (begun ? files.changed('') : onClose())}
       actions={
         remaining > 0 && (
@@ -161,7 +165,7 @@ export function FolderUploadDialog({ upload, accountId, page, onClose }: FolderU
         plain
         rows={rows}
         names={names}
-        busy={busy}
+        busy={busy || besides.isAside}
         skipLabel={(row) => `${row.size === null ? 'Skip folder and contents' : 'Skip file'}: ${row.name}`}
         onSkip={skipping ? undefined : (row) => (row.kept ? setCancelling(row) : skip(row))}
       />

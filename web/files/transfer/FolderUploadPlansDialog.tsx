@@ -66,7 +66,7 @@ export function FolderUploadPlansDialog({ accountId, page, onClose }: FilePlace 
             key={upload.id}
             upload={upload}
             disabled={clearing.busy}
-            onOpen={() => files.set({ dialog: { kind: 'folder-upload', upload, accountId, page } })}
+            onOpen={() => files.openDialogIn({ accountId, page }, { kind: 'folder-upload', upload })}
             onClear={() => setAsked(upload)}
           />
         ))}

@@ -9,7 +9,7 @@ import { RunDialog } from '../../ui/RunDialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import { useReviewedRun } from '../../ui/use-reviewed-run.ts'
-import type { FilePlace } from '../file-dialog.ts'
+import type { Besides, FilePlace } from '../file-dialog.ts'
 import { useFiles, useFilesSource } from '../use-files.ts'
 import { DIFFERENT_FILE, isOriginal } from './resume-staged-upload.ts'
 import { TransferList } from './TransferList.tsx'
@@ -20,8 +20,13 @@ interface RecoveredRow extends UploadRow {
   stage: UploadStage
 }
 
+interface StagedUploadsDialogProps extends Pick<FilePlace, 'accountId'> {
+  besides: Besides
+  onClose(): void
+}
+
 /** The uploads that broke off, of which the server has kept what came. */
-export function StagedUploadsDialog({ accountId, onClose }: Pick<FilePlace, 'accountId'> & { onClose(): void }) {
+export function StagedUploadsDialog({ accountId, besides, onClose }: StagedUploadsDialogProps) {
   const files = useFiles()
   const source = useFilesSource()
   const [names] = useState(() => new Store<Record<string, string>>({}))
@@ -45,8 +50,10 @@ export function StagedUploadsDialog({ accountId, onClose }: Pick<FilePlace, 'acc
       : { error: DIFFERENT_FILE }
     run.show(rows.map((one) => (one === row ? { ...row, ...chosen } : one)))
   }
-  const start = () =>
-    run.write((telling) => uploadFiles(source, accountId, rows, names, telling), 'Uploads could not start.')
+  const start = async () => {
+    await run.write((telling) => uploadFiles(source, accountId, rows, names, telling), 'Uploads could not start.')
+    files.refresh()
+  }
   const close = () => (begun ? files.changed('') : onClose())
 
   return (
@@ -59,6 +66,7 @@ export function StagedUploadsDialog({ accountId, onClose }: Pick<FilePlace, 'acc
       stopping="Pausing after the current save is confirmed..."
       close="Close"
       progressLabel="Files uploaded"
+      besides={besides}
       onClose={close}
       actions={
         rows.some(isChosen) && (
@@ -82,7 +90,7 @@ export function StagedUploadsDialog({ accountId, onClose }: Pick<FilePlace, 'acc
       <TransferList
         rows={rows}
         names={names}
-        busy={busy}
+        busy={busy || besides.isAside}
         tools={(row) => (
           <UploadTools row={row} busy={busy || discarding.busy} onFile={choose} onDiscard={discarding.ask} />
         )}

@@ -1,4 +1,4 @@
-import { memo, type ReactNode } from 'react'
+import { memo, type ReactNode, useEffect, useRef } from 'react'
 import { useStore } from '../../lib/use-store.ts'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { shownName } from '../file-texts.ts'
@@ -23,8 +23,13 @@ interface TransferListProps<Row extends TransferRow> {
 /** Files on their way, each with its name, how far it is, and what is wrong with it. */
 export function TransferList<Row extends TransferRow>(props: TransferListProps<Row>) {
   const { rows, names, busy, plain = false, onSkip, skipLabel, tools } = props
+  const list = useRef<HTMLOListElement>(null)
+  useEffect(() => {
+    // What went wrong can stand far below.
+    if (!busy) list.current?.querySelector('.error')?.scrollIntoView({ block: 'center' })
+  }, [busy])
   return (
-    <ol className="file-transfers">
+    <ol ref={list} className="file-transfers">
       {rows.map((row, index) => {
         const isSettled = row.status === 'done' || row.status === 'open' || isSkipped(row)
         return (

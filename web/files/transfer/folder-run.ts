@@ -3,13 +3,12 @@ import { folderOf } from '../../../shared/folder-uploads.ts'
 import type { FilesSource } from '../../api/files-source.ts'
 import type { FolderUploads } from '../../api/folder-uploads.ts'
 import { ApiError } from '../../api/request.ts'
-import { type RunTelling, writeInTurn } from '../../api/write-in-turn.ts'
+import type { RunTelling } from '../../api/write-in-turn.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { isRefused } from '../refusals.ts'
 import { type FolderRow, folderName, planOf, withContents } from './folder-rows.ts'
 import { resumeStagedUpload } from './resume-staged-upload.ts'
-import { isSkipped } from './transfer-row.ts'
-import { endsUploads, type SaveFile } from './upload-run.ts'
+import { endsUploads, type SaveFile, transferInTurn } from './upload-run.ts'
 import { sendWhole } from './whole-bytes.ts'
 
 const PAUSED = 'Paused. Confirmed files and folders are kept.'
@@ -35,14 +34,14 @@ type BringEntry = (row: FolderRow, change: ChangeRow) => Promise<SaveFile>
  */
 export async function uploadFolder(run: FolderRun, rows: FolderRow[], telling: RunTelling<FolderRow>): Promise<void> {
   const { source } = run
-  const { stop, tell } = telling
+  const { stop } = telling
   const { folders, stages } = source
   if (folders && rows[0]?.status === 'ready') await register(folders, run, rows, stop)
   /** The ids of the folders that are there, by their paths. */
   const made = new Map(rows.map(({ path, savedId }) => [path, savedId]))
   const bring = folders && stages ? keptEntries(run, stop) : wholeEntries(run, made, stop)
 
-  const after = await writeInTurn<FolderRow>(
+  await transferInTurn(
     rows,
     {
       status: ({ name }, { done, total }) => `Uploading ${done} of ${total}: ${name}`,
@@ -73,9 +72,8 @@ export async function uploadFolder(run: FolderRun, rows: FolderRow[], telling: R
       },
     },
     telling,
+    folders ? PAUSED_KEPT : PAUSED,
   )
-  if (after.every((row) => row.status === 'done' || isSkipped(row))) tell('Folder upload complete.')
-  else tell(stop.aborted ? (folders ? PAUSED_KEPT : PAUSED) : '')
 }
 
 /** What is wrong with the upload as a whole, or that another page is busy with it. */

@@ -1,12 +1,13 @@
 import type { FileActionResult, FileItem, UploadReceipt } from '../../../shared/files.ts'
 import type { FilesSource } from '../../api/files-source.ts'
 import { ApiError, isSignInOver } from '../../api/request.ts'
-import { type RunTelling, writeInTurn } from '../../api/write-in-turn.ts'
+import { type RunTelling, type WriteSteps, writeInTurn } from '../../api/write-in-turn.ts'
+import { counted } from '../../lib/counted.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { fileSizeText } from '../file-texts.ts'
 import { isRefused } from '../refusals.ts'
 import { stagedBytes } from './staged-bytes.ts'
-import type { TransferNames, TransferRow } from './transfer-row.ts'
+import { isSkipped, type TransferNames, type TransferRow } from './transfer-row.ts'
 import { wholeBytes } from './whole-bytes.ts'
 
 /** Saves a file whose bytes are there. However often it is sent, it is one save. */
@@ -78,7 +79,7 @@ export async function uploadFiles(
       throw error
     }
   }
-  await writeInTurn<UploadRow>(
+  await transferInTurn<UploadRow>(
     rows,
     {
       status: (row, { done, total }) => `Uploading ${done} of ${total}: ${nameOf(row)}`,
@@ -98,9 +99,29 @@ export async function uploadFiles(
       endsRun: endsUploads,
     },
     telling,
+    source.stages ? 'Paused. Confirmed chunks are retained.' : PAUSED,
   )
-  const paused = source.stages ? 'Paused. Confirmed chunks are retained.' : PAUSED
-  tell(stop.aborted ? paused : '')
+}
+
+/** Writes files in turn and says in the end how that went. What has kept the next ones from being tried is thrown. */
+export async function transferInTurn<Row extends TransferRow>(
+  before: Row[],
+  steps: WriteSteps<Row>,
+  telling: RunTelling<Row>,
+  paused: string,
+): Promise<void> {
+  const { stop, tell } = telling
+  let end: string | undefined
+  const endsRun = (error: unknown, row: Row) => {
+    const ends = steps.endsRun(error, row)
+    if (ends) end = row.error
+    return ends
+  }
+  const rows = await writeInTurn(before, { ...steps, endsRun }, telling)
+  if (stop.aborted) return tell(paused)
+  if (end) throw new Error(end)
+  const wrong = rows.filter((row) => row.error && !isSkipped(row)).length
+  tell(wrong > 0 ? `${counted(wrong, 'item')} could not be saved.` : 'Everything is saved.')
 }
 
 /** Whether the next file would fare no better. */
