@@ -72,19 +72,46 @@ describe('a card', () => {
     expect(await read(ann, id, ['emails', 'phones'])).toEqual({ id, emails: { e: { address: 'b@x.org' } } })
   })
 
-  test('loses more than its first phone when its phones are written without it', async () => {
-    const line = (group: string) => ({ name: 'x-ablabel', parameters: { group } })
-    const convertedProperties = { 'phones/k1/label': line('item1'), 'phones/k2/label': line('item2') }
-    const phones = { k1: { number: '1', label: 'Boat' }, k2: { number: '2', label: 'Shed' }, k3: { number: '3' } }
-    const card = { ...inBook, phones, vCard: { convertedProperties } }
-    const { ids } = await create(ann, { whole: { ...card, uid: 'u' }, single: { ...card, uid: 'v' } })
-    const [whole, single] = [ids.whole!.id, ids.single!.id]
-    const { k1, ...rest } = phones
-    await ann.call('ContactCard/set', { update: { [whole]: { phones: rest }, [single]: { 'phones/k1': null } } })
-    expect((await read(ann, whole)).phones).toEqual({ k3: phones.k3 })
-    expect((await read(ann, single)).phones).toEqual(rest)
-    await ann.call('ContactCard/set', { update: { [single]: { phones: { ...rest, k1 }, vCard: {} } } })
-    expect((await read(ann, single)).phones).toEqual({ ...rest, k1 })
+  describe('that a phone has labelled', () => {
+    /** A card with numbered phones, and the labels that a phone gave them. */
+    function labelled(labels: string[]) {
+      const groups = labels.map((_, index) => ({ id: `k${index + 1}`, parameters: { group: `item${index}` } }))
+      const convertedProperties = groups.flatMap(({ id, parameters }) => [
+        [`phones/${id}/number`, { parameters }],
+        [`phones/${id}/label`, { name: 'x-ablabel', parameters }],
+      ])
+      const phones = Object.fromEntries(groups.map(({ id }, index) => [id, { number: id, label: labels[index] }]))
+      return { ...inBook, phones, vCard: { convertedProperties: Object.fromEntries(convertedProperties) } }
+    }
+    const shown = (phones: unknown) =>
+      Object.values(phones as Record<string, JsonObject>).map(({ number, label }) => `${number} ${label}`)
+
+    test('loses more than one phone when its phones are written without it, and keeps an empty one otherwise', async () => {
+      const card = labelled(['Boat', 'Shed', 'Cabin'])
+      const { ids } = await create(ann, { whole: { ...card, uid: 'u' }, single: { ...card, uid: 'v' } })
+      const [whole, single] = [ids.whole!.id, ids.single!.id]
+      const { k1: _, ...rest } = card.phones
+      await ann.call('ContactCard/set', { update: { [whole]: { phones: rest }, [single]: { 'phones/k1': null } } })
+      expect(shown((await read(ann, whole)).phones)).toEqual(['k3 Cabin'])
+      expect(shown((await read(ann, single)).phones)).toEqual(['k2 Shed', 'k3 Cabin'])
+      const { vCard } = await read(ann, single, ['vCard'])
+      expect(vCard).toMatchObject({ properties: [['x-ablabel', { group: 'item0' }, 'unknown', []]] })
+    })
+
+    test('mixes up nine with the second change, whatever it changes, unless they come along in order', async () => {
+      const labels = Array.from({ length: 9 }, (_, index) => `Label ${index + 1}`)
+      const card = labelled(labels)
+      const { ids } = await create(ann, { kept: { ...card, uid: 'u' }, mixed: { ...card, uid: 'v' } })
+      const change = (name: string, more: JsonObject) =>
+        ann.call('ContactCard/set', { update: { [ids[name]!.id]: { notes: { n: { note: name } }, ...more } } })
+      for (const _ of [1, 2]) {
+        await change('mixed', {})
+        await change('kept', { phones: card.phones })
+      }
+      const now = async (name: string) => shown((await read(ann, ids[name]!.id)).phones).sort()
+      expect(await now('kept')).toEqual(shown(card.phones))
+      expect((await now('mixed')).length).toBeLessThan(9)
+    })
   })
 
   test('has its address in three when a zone and a place stood beside it', async () => {

@@ -1,6 +1,7 @@
 import { invalidProperties } from '../../server/jmap-host/errors.ts'
 import { type JsonObject, object } from '../../shared/json.ts'
 import { unescapePointer } from '../../shared/json-pointer.ts'
+import { regrouped } from '../vcard/regroup.ts'
 
 const TEXTS = ['@type', 'version', 'created', 'kind', 'language', 'prodId', 'uid', 'updated']
 const MAPS = [
@@ -47,7 +48,7 @@ export function storedCard(given: JsonObject): JsonObject {
     throw invalidProperties('Pictures cannot be blobs.', 'media')
   }
   if (sizeOf(given) > LARGEST) throw invalidProperties('The card is too large.')
-  const card = Object.fromEntries(Object.entries(given).filter(([name, value]) => isKept(name, value)))
+  const card = regrouped(Object.fromEntries(Object.entries(given).filter(([name, value]) => isKept(name, value))))
   const isDerived = !object(card.name) || typeof card.name.full !== 'string'
   const name = storedName(object(card.name) ? card.name : {})
   const { addresses, vCard: split } = withSplitAddresses(card)
@@ -157,32 +158,6 @@ function withSplitAddresses(card: JsonObject): { addresses: JsonObject | undefin
 
 function convertedOf(vCard: unknown): JsonObject {
   return object(vCard) && object(vCard.convertedProperties) ? vCard.convertedProperties : {}
-}
-
-/**
- * A label that a phone wrote is a row of its own, which is put back by its order and not by the id of its entry. Where a
- * patch writes a whole map, an entry takes the place of one that has gone, and is lost with it.
- */
-export function withMovedLabels(card: JsonObject, before: JsonObject, patch: JsonObject): JsonObject {
-  const converted = convertedOf(card.vCard)
-  const moved = Object.keys(patch).flatMap((name) => {
-    const labelled = entriesOf(before[name]).filter(([id]) => Object.hasOwn(converted, `${name}/${id}/label`))
-    return labelled.length > 0 ? [[name, movedLabels(entriesOf(card[name]), labelled)]] : []
-  })
-  return { ...card, ...Object.fromEntries(moved) }
-}
-
-function movedLabels(entries: [string, JsonObject][], labelled: [string, JsonObject][]): JsonObject {
-  const isThere = ([id]: [string, JsonObject]) => entries.some(([other]) => other === id)
-  const left = labelled.filter(isThere)
-  const places = entries.map(([id]) => id).filter((id) => left.some(([other]) => other === id))
-  const lost = labelled.flatMap((entry, place) => (isThere(entry) ? [] : (labelled[place + 1]?.[0] ?? [])))
-  return Object.fromEntries(
-    entries.flatMap(([id, entry]) => {
-      const [other, { label }] = left[places.indexOf(id)] ?? [id, entry]
-      return lost.includes(id) ? [] : [[id, other === id ? entry : { ...entry, label }]]
-    }),
-  )
 }
 
 function entriesOf(map: unknown): [string, JsonObject][] {

@@ -1,6 +1,7 @@
 import { invalidProperties, MethodError, SetError } from '../../server/jmap-host/errors.ts'
 import { pointerPatched } from '../../server/jmap-host/pointer-patch.ts'
-import { type JsonObject, trueKeys } from '../../shared/json.ts'
+import { type JsonObject, object, trueKeys } from '../../shared/json.ts'
+import { unescapePointer } from '../../shared/json-pointer.ts'
 import { changesOf } from '../protocol/changes.ts'
 import { accountOf, type Context, type DataType } from '../protocol/context.ts'
 import { getObjects } from '../protocol/get.ts'
@@ -9,7 +10,7 @@ import { setObjects } from '../protocol/set.ts'
 import type { Account } from '../store/account.ts'
 import type { AddressBookRight, ContactCard } from '../store/contacts.ts'
 import { readBlob } from '../store/read-blob.ts'
-import { CARD_PROPERTIES, storedCard, withMovedLabels } from '../store/stored-card.ts'
+import { CARD_PROPERTIES, storedCard } from '../store/stored-card.ts'
 import { parseVcard } from '../vcard/parse.ts'
 import { queryCards } from './contact-query.ts'
 
@@ -95,12 +96,12 @@ function setCards(args: JsonObject, context: Context): JsonObject {
     update: (id, patch) => {
       const card = find(id, 'mayWrite')
       const before = { ...card.content, addressBookIds: propertyOf(card, 'addressBookIds') }
-      const { addressBookIds, ...given } = pointerPatched(before, patch)
+      const { addressBookIds, ...given } = pointerPatched(before, withEmptied(before, patch))
       for (const name of ['created', 'updated', 'prodId']) if (patch[name] === null) given[name] = null
       if (given.uid !== card.content.uid) throw invalidProperties('A uid cannot change.', 'uid')
       const bookIds = checkedBooks(account, user, addressBookIds)
       checkUid(account, id, bookIds, given.uid)
-      card.content = storedCard(withMovedLabels(given, card.content, patch))
+      card.content = storedCard(given)
       card.addressBookIds = bookIds
       contacts.cards.changed(id)
       return undefined
@@ -108,6 +109,17 @@ function setCards(args: JsonObject, context: Context): JsonObject {
     // Not only the standard's right to write.
     destroy: (id) => contacts.cards.remove(find(id, 'mayDelete').id),
   })
+}
+
+/** An entry that is taken out singly leaves an empty one in its place. */
+function withEmptied(card: JsonObject, patch: JsonObject): JsonObject {
+  const isEntry = (path: string) => {
+    const [map = '', id, ...deeper] = path.split('/')
+    return id !== undefined && deeper.length === 0 && object(card[map]) && object(card[map][unescapePointer(id)])
+  }
+  return Object.fromEntries(
+    Object.entries(patch).map(([path, value]) => [path, value === null && isEntry(path) ? {} : value]),
+  )
 }
 
 function checkedBooks({ contacts }: Account, user: Account, given: unknown): Set<string> {

@@ -1,6 +1,7 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { startMailServer } from '../../../mailserver/server.ts'
 import { anna } from '../../../mailserver/test-people.ts'
+import { parseVcard } from '../../../mailserver/vcard/parse.ts'
 import type { ContactEditorView } from '../../../shared/contacts.ts'
 import type { JsonObject } from '../../../shared/json.ts'
 import { changedConnection, serviceFor } from '../../jmap/testing.ts'
@@ -106,7 +107,9 @@ describe('an edit', () => {
   test('keeps what the editor does not show or take: contexts, labels of phones, an address of very many parts', async () => {
     const lines = Array.from({ length: 51 }, (_, line) => ({ kind: 'name', value: `Line ${line}` }))
     const convertedProperties = {
+      'phones/k1/number': { parameters: { group: 'item1' } },
       'phones/k1/label': { name: 'x-ablabel', parameters: { group: 'item1' } },
+      'emails/k1/address': { parameters: { group: 'item2' } },
       'emails/k1/label': { name: 'x-ablabel', parameters: { group: 'item2' } },
       'anniversaries/k1/date': { parameters: { 'x-apple-omit-year': '1604' } },
     }
@@ -131,20 +134,44 @@ describe('an edit', () => {
     expect(content(view.id).vCard).toMatchObject({ properties: [['x-shoe', {}, 'unknown', '39']], convertedProperties })
   })
 
-  test('leaves the other phones their labels, and an address whole beside which a place stood', async () => {
-    const labels = ['Cabin', 'Boat', 'Shed']
-    const phones = Object.fromEntries(labels.map((label, index) => [`k${index + 1}`, { number: `${index}`, label }]))
-    const written = labels.map((_, index) => [`phones/k${index + 1}/label`, { name: 'x-ablabel' }])
+  test('leaves an address whole beside which a place stood', async () => {
     const address = { components: [{ kind: 'name', value: 'Lake 5' }], coordinates: '50.9;6.9', timeZone: 'Etc/GMT-1' }
-    const places = { 'addresses/k1/coordinates': { name: 'geo' }, 'addresses/k1/timeZone': { name: 'tz' } }
-    const convertedProperties = { ...Object.fromEntries(written), ...places }
-    const view = await opened(person('Una', { phones, addresses: { k1: address }, vCard: { convertedProperties } }))
-    const [, boat, shed] = view.phones
-    await save(view, { phones: [{ ...boat, number: '9' }, shed, { id: 'new', number: '7', label: '' }] })
-    const { phones: now, addresses, vCard } = content(view.id)
-    expect(now).toEqual({ k2: { ...phones.k2, number: '9' }, k3: phones.k3, new: { number: '7' } })
-    expect(addresses).toMatchObject({ k1: address })
-    expect(vCard).toMatchObject({ convertedProperties: { 'phones/k2/label': { name: 'x-ablabel' } } })
+    const convertedProperties = { 'addresses/k1/coordinates': { name: 'geo' }, 'addresses/k1/timeZone': { name: 'tz' } }
+    const view = await opened(person('Una', { addresses: { k1: address }, vCard: { convertedProperties } }))
+    await save(view, { notes: [{ id: 'n', note: 'x' }] })
+    expect(content(view.id).addresses).toMatchObject({ k1: address })
+  })
+
+  test('leaves each number and address the label that a phone gave it, whatever else is changed', async () => {
+    const places = Array.from({ length: 9 }, (_, index) => index)
+    const labelled = places.flatMap((place) => [
+      `item${place}.TEL:${place}`,
+      `item${place}.X-ABLabel:Phone ${place}`,
+      `mail${place}.EMAIL:${place}@x.org`,
+      `mail${place}.X-ABLabel:Mail ${place}`,
+    ])
+    const vcard = ['BEGIN:VCARD', 'VERSION:3.0', 'UID:phone', 'FN:Una', ...labelled, 'END:VCARD', ''].join('\r\n')
+    let view = await opened(parseVcard(Buffer.from(vcard))!)
+    for (let turn = 0; turn < 60; turn++) {
+      const name = turn % 2 === 0 ? 'phones' : 'emails'
+      const member = turn % 2 === 0 ? 'number' : 'address'
+      const rows = structuredClone(view[name]) as unknown as JsonObject[]
+      const place = (turn * 7) % rows.length
+      const change = [
+        () => rows.splice(place, 1),
+        () => rows.push({ id: `new${turn}`, [member]: `new${turn}@x.org`, label: `Added ${turn}` }),
+        () => Object.assign(rows[place]!, { label: turn % 3 === 0 ? '' : `Label ${turn}` }),
+        () => Object.assign(rows[place]!, { [member]: `other${turn}@x.org` }),
+        () => {},
+      ][turn % 5]!
+      change()
+      await save(view, { [name]: rows, notes: [{ id: 'n', note: `Turn ${turn}` }] })
+      const lines = (all: JsonObject[]) => all.map((row) => `${row[member]} ${row.label ?? ''}`).sort()
+      const after = await actions.editor(view.id)
+      expect(lines(after[name] as unknown as JsonObject[])).toEqual(lines(rows))
+      view = after
+    }
+    expect(content(view.id).vCard).toMatchObject({ properties: [['version', {}, 'unknown', '3.0']] })
   })
 
   test('moves translations with what they translate, and drops them with it', async () => {

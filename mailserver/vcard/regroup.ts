@@ -1,0 +1,108 @@
+import { type JsonObject, object } from '../../shared/json.ts'
+import { pointer, unescapePointer } from '../../shared/json-pointer.ts'
+
+const LABEL = 'x-ablabel'
+/** A vCard of more lines is read in another order than it was written in. */
+const MOST_IN_ORDER = 20
+/** The lines that entries become. */
+const LINES: Record<string, string> = { emails: 'email', phones: 'tel', organizations: 'org', titles: 'title' }
+
+/** How a vCard wrote a member of an entry: its group, and its name where that says more. */
+interface Origin {
+  id: string
+  member: string
+  kept: JsonObject
+}
+
+/**
+ * What the server makes of entries that a phone has labelled. With every write the card becomes a vCard and is read from
+ * that again, where each such label is a line of its own, in one group with its entry. An entry finds its old group by
+ * its id, but a label takes the next one in the order of the ids: so labels change places, and a number that its own
+ * label has not claimed becomes a label itself.
+ */
+export function regrouped(card: JsonObject): JsonObject {
+  const { convertedProperties, properties, ...others } = objectOf(card.vCard)
+  const origins = originsOf(objectOf(convertedProperties))
+  const labelled = [...origins].filter(([, all]) => all.some(({ member }) => member === 'label'))
+  if (labelled.length === 0) return card
+  const isLong = countOf(card) + labelled.flatMap(([, all]) => all).length / 2 > MOST_IN_ORDER
+  const after = { ...card }
+  const converted = { ...objectOf(convertedProperties) }
+  const rows = Array.isArray(properties) ? [...properties] : []
+  for (const [map, all] of labelled) {
+    for (const { id, member } of all) delete converted[pathOf(map, id, member)]
+    const read = withNextLabels(map, objectOf(card[map]), all)
+    after[map] = Object.fromEntries(isLong ? read.entries.reverse() : read.entries)
+    Object.assign(converted, read.converted)
+    rows.push(...read.rows)
+  }
+  return { ...after, vCard: { ...others, convertedProperties: converted, properties: rows } }
+}
+
+function withNextLabels(map: string, before: JsonObject, origins: Origin[]) {
+  const left = origins.toSorted((a, b) => (a.id === b.id ? (a.member < b.member ? -1 : 1) : a.id < b.id ? -1 : 1))
+  const take = (isMeant: (origin: Origin) => boolean) => {
+    const origin = left.find(isMeant)
+    if (origin) left.splice(left.indexOf(origin), 1)
+    return origin
+  }
+  const entries: [string, JsonObject][] = []
+  const labels: { group: unknown; text: unknown }[] = []
+  const groups = new Map<unknown, string>()
+  const converted: JsonObject = {}
+  const rows: unknown[] = []
+  for (const [id, entry] of Object.entries(before)) {
+    const { label, ...others } = objectOf(entry)
+    const isApart = label !== undefined && origins.some((origin) => origin.id === id && origin.member === 'label')
+    if (isApart) labels.push({ group: groupOf(take(({ member }) => member === 'label')), text: label })
+    const origin = take((each) => each.id === id)
+    const value = Object.values(others).find((member) => typeof member === 'string')
+    const group = groupOf(origin)
+    if (origin?.kept.name === LABEL) labels.push({ group, text: value ?? [] })
+    else if (value === undefined) rows.push([LINES[map] ?? map, { 'prop-id': id, group }, 'unknown', []])
+    else {
+      entries.push([id, isApart || label === undefined ? others : { ...others, label }])
+      if (group !== undefined && !groups.has(group)) groups.set(group, id)
+      if (origin) converted[pathOf(map, id, origin.member)] = origin.kept
+    }
+  }
+  for (const { group, text } of labels) {
+    const id = groups.get(group)
+    const entry = entries.find(([each]) => each === id)?.[1]
+    if (id !== undefined && entry && entry.label === undefined) {
+      entry.label = text
+      converted[pathOf(map, id, 'label')] = { name: LABEL, parameters: { group } }
+    } else rows.push([LABEL, { group }, 'unknown', text])
+  }
+  return { entries, converted, rows }
+}
+
+/** By the maps of a card. */
+function originsOf(converted: JsonObject): Map<string, Origin[]> {
+  const all = Object.entries(converted).flatMap(([path, kept]) => {
+    const [map = '', id, member, ...deeper] = path.split('/').map(unescapePointer)
+    return id === undefined || member === undefined || deeper.length > 0
+      ? []
+      : { map, id, member, kept: objectOf(kept) }
+  })
+  return Map.groupBy(all, ({ map }) => map)
+}
+
+function pathOf(...steps: string[]): string {
+  return steps.map(pointer).join('/')
+}
+
+function groupOf(origin: Origin | undefined): unknown {
+  return objectOf(origin?.kept.parameters).group
+}
+
+function countOf(card: JsonObject): number {
+  return Object.values(card).reduce<number>(
+    (count, value) => count + (object(value) ? Object.keys(value).length : 1),
+    0,
+  )
+}
+
+function objectOf(value: unknown): JsonObject {
+  return object(value) ? value : {}
+}
