@@ -1,8 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Mailbox } from '../shared/mail.ts'
 import { type Dovecot, startDovecot, testsDovecot, WRONG_PASSWORD } from './dovecot.ts'
+import { BreakingLine } from './faults/breaking-line.ts'
 import { ImapClient } from './imap.ts'
-import { Client, startTavro, type Tavro } from './tavro.ts'
+import { Client, startTavro, type Tavro, testProvider } from './tavro.ts'
 
 const login = 'ada@tavro.test'
 let provider: Dovecot
@@ -67,3 +68,35 @@ test.runIf(testsDovecot)('somebody with an IMAP mailbox signs in and arranges th
   expect(await change(garden, 'delete')).toMatchObject({ status: 409, body: { code: 'MAILBOX_REJECTED' } })
   expect(await found('Garden')).toMatchObject({ name: 'Garden' })
 })
+
+test.runIf(testsDovecot)(
+  'a mailbox with an Inbox alone gets its folders, and many of them are soon read',
+  async () => {
+    const simple = await startDovecot({ isPlain: true, isBare: true })
+    const line = await BreakingLine.to(simple.imapPort)
+    const page = await startTavro([testProvider(line.port)])
+    try {
+      const client = new Client(page.url)
+      const { primaryAccountId: accountId } = await client.signIn(login, 'any')
+      const folders = async () => (await client.get<{ items: Mailbox[] }>('api/mailboxes', { accountId })).body.items
+      const roles = async () => (await folders()).flatMap(({ role }) => role ?? [])
+      expect(await roles()).toEqual(['inbox', 'drafts', 'sent', 'trash'])
+      const archive = { kind: 'create', name: 'Archive', parentId: null, role: 'archive' }
+      expect(await client.post('api/mailbox-action', { accountId, action: archive })).toMatchObject({ status: 200 })
+      expect(await roles()).toContain('archive')
+      const other = await ImapClient.connect(simple.imapPort, login, 'any')
+      for (let number = 0; number < 60; number++) await other.create(`Folder ${number}`)
+      await other.close()
+      // Each time that something is sent is a wait for the answer, also when another computer signs in.
+      line.set()
+      await new Client(page.url).signIn(login, 'other')
+      expect(line.sent.length).toBeLessThan(12)
+      expect(await folders()).toHaveLength(65)
+    } finally {
+      await page.close()
+      line.close()
+      await simple.close()
+    }
+  },
+  60_000,
+)

@@ -34,15 +34,20 @@ export const testsDovecot = installed || process.env.CI !== undefined
 interface DovecotOptions {
   /** Tells of no extension, as old and simple servers do. */
   isPlain?: boolean
+  /** Begins each mailbox with the Inbox alone. */
+  isBare?: boolean
 }
 
 /** Starts a real IMAP server, which leaves the machine's own configuration and mail alone. */
-export async function startDovecot({ isPlain = false }: DovecotOptions = {}): Promise<Dovecot> {
+export async function startDovecot({ isPlain = false, isBare = false }: DovecotOptions = {}): Promise<Dovecot> {
   if (!installed) throw new Error('Dovecot is missing. As root, tools/install-dovecot.sh installs it.')
   const folder = mkdtempSync(join(tmpdir(), 'tavro-dovecot-'))
   const [imapPort, imapsPort] = (await freePorts(2)) as [number, number]
   const certificate = makeCertificate(folder)
-  writeFileSync(`${folder}/dovecot.conf`, configuration(folder, imapPort, imapsPort) + (isPlain ? PLAIN : ''))
+  writeFileSync(
+    `${folder}/dovecot.conf`,
+    configuration(folder, imapPort, imapsPort, isBare ? {} : ROLE_FOLDERS) + (isPlain ? PLAIN : ''),
+  )
   mkdirSync(`${folder}/mail`)
   execFileSync('chown', ['mail:mail', `${folder}/mail`])
   execFileSync('chmod', ['755', folder])
@@ -76,8 +81,8 @@ export function makeCertificate(folder: string): string {
   return readFileSync(`${folder}/certificate.pem`, 'utf8')
 }
 
-function configuration(folder: string, imapPort: number, imapsPort: number): string {
-  const roleFolders = Object.entries(ROLE_FOLDERS).map(
+function configuration(folder: string, imapPort: number, imapsPort: number, roles: Record<string, string>): string {
+  const roleFolders = Object.entries(roles).map(
     ([name, role]) => `
   mailbox "${name}" {
     special_use = ${role}

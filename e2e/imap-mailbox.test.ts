@@ -50,6 +50,18 @@ describe.each(imapServers)('a mailbox at $name', ({ start, isThere }) => {
     expect(await status('INBOX')).toMatchObject({ messages: 3 })
   })
 
+  test('counts the messages of a folder whatever it is called', async () => {
+    const names = ['a"b', 'a\\b', '日本語', 'NIL', 'A & B']
+    for (const name of names) {
+      // Cyrus takes neither quotes nor backslashes.
+      const path = await mailbox.createFolder(name).catch(() => undefined)
+      if (path === undefined) continue
+      await mailbox.append(path, { ...message(name), flags: [], receivedAt: new Date() })
+      expect(await status(path), name).toMatchObject({ messages: 1, unseen: 1 })
+      await mailbox.deleteFolder(path)
+    }
+  })
+
   test('lets one of two win who change a message at once', async ({ skip }) => {
     if (!mailbox.capabilities.has('CONDSTORE')) skip('no server can without CONDSTORE')
     const [before] = await mailbox.fetch('INBOX', [1], { flags: true })

@@ -2,6 +2,7 @@ import { hash } from 'node:crypto'
 import type { ServerEntry } from '../config-types.ts'
 import { Account, type Connection, type Surroundings } from './account.ts'
 import { BridgeError } from './bridge-error.ts'
+import { makeMissingFolders } from './folders/missing-folders.ts'
 import type { Credentials } from './imap/sign-in.ts'
 
 const IDLE = 1_800_000
@@ -75,8 +76,10 @@ export class AccountPool {
   async #prove(key: string, server: ServerEntry, credentials: Credentials): Promise<Entry> {
     const connection = this.#connect(server, credentials)
     const { mailbox } = connection
+    const account = new Account(server, credentials.user, connection, this.#around)
     try {
       await mailbox.verify()
+      await makeMissingFolders(account)
       if (this.#closed) throw new BridgeError('unavailable')
     } catch (error) {
       mailbox.close()
@@ -84,11 +87,7 @@ export class AccountPool {
     }
     this.#sweep ??= setInterval(() => this.#leave(IDLE), SWEEP).unref()
     if (this.#entries.size >= MANY) this.#leave(AWAY)
-    const entry = {
-      account: new Account(server, credentials.user, connection, this.#around),
-      used: this.#around.now(),
-      busy: 0,
-    }
+    const entry = { account, used: this.#around.now(), busy: 0 }
     this.#entries.set(key, entry)
     return entry
   }

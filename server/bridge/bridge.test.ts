@@ -11,10 +11,10 @@ const server = bridgedServer({ id: 'mail', password: true, imap: { host: 'imap.t
 const ada = basicAuthorization('ada@tavro.test', 'a:b')
 
 /** A bridge to one mailbox in memory. */
-function bridgeTo(mailbox = new TestMailbox(), { now = (): number => 0 } = {}) {
+function bridgeTo(mailbox = new TestMailbox(), { now = (): number => 0, entry = server } = {}) {
   const connected: string[] = []
   const bridge = createBridge(
-    { servers: [server as ServerEntry] },
+    { servers: [entry as ServerEntry] },
     {
       now,
       fetcher: async (url) => Response.json({ outside: url }),
@@ -73,6 +73,17 @@ test('those who come first with one sign-in wait for one proof, and a refused on
     200, 200,
   ])
   expect(connected).toEqual(['ada@tavro.test a:b', 'ada@tavro.test a:b'])
+})
+
+test('a mailbox that has only an Inbox gets what writing and deleting need', async () => {
+  const writes = bridgedServer(
+    { id: 'mail', password: true, drafts: true, imap: { host: 'imap.test', port: 993 } },
+    false,
+  )
+  const { mailbox, ask } = bridgeTo(new TestMailbox({ INBOX: {}, 'Sent Items': {} }), { entry: writes })
+  mailbox.faults.push({ method: 'createFolder', kind: 'rejected' })
+  expect((await ask('/session')).status).toBe(200)
+  expect([...mailbox.folders.keys()]).toEqual(['INBOX', 'Sent Items', 'Trash'])
 })
 
 test('many people do not push out those who are at work', async () => {

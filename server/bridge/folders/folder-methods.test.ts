@@ -58,7 +58,7 @@ const child = mailboxId('Projects/Garden')
 const sent = mailboxId('Sent')
 
 test.each([
-  ['a role', { create: { x: { name: 'Trash', role: 'trash' } } }, { properties: ['role'] }],
+  ['a role that its name does not give', { create: { x: { name: 'Bin', role: 'trash' } } }, { properties: ['role'] }],
   ['a blank name', { create: { x: { name: ' ' } } }, { properties: ['name'] }],
   ['a name of 201 letters', { create: { x: { name: 'x'.repeat(201) } } }, { properties: ['name'] }],
   [
@@ -89,6 +89,15 @@ test.each([
   expect(errors).toEqual([expect.objectContaining(error)])
   expect(newState).toBe(oldState)
   expect([...mailbox.folders.keys()]).toEqual(['INBOX', 'Projects', 'Projects/Garden', 'Sent'])
+})
+
+test('an archive that was missing can be made, since its name gives it the role', async () => {
+  const { run, list } = accountWith({ INBOX: {} })
+  const archive = { name: 'Archive', parentId: null, role: 'archive' }
+  expect(await run('set', { create: { a: archive } })).toMatchObject({ created: { a: { id: mailboxId('Archive') } } })
+  expect(await list()).toMatchObject([{ role: 'inbox' }, { name: 'Archive', role: 'archive' }])
+  // Nobody gets a second one.
+  expect(await run('set', { create: { a: { ...archive, name: 'Archives' } } })).toMatchObject({ created: {} })
 })
 
 test('a folder keeps its id until the page has learnt the new one, also through several names', async () => {

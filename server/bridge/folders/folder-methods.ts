@@ -5,7 +5,7 @@ import type { FailureKind } from '../bridge-error.ts'
 import type { Call, Method } from '../call.ts'
 import { isNameablePath, mailboxId } from '../ids.ts'
 import { atProvider, outcomes, stateAfter } from '../set-outcomes.ts'
-import { isInbox, LAST_IN_ORDER, rights, sortOrder } from './folder-roles.ts'
+import { assignRoles, isInbox, type Role, rights, sortOrder } from './folder-roles.ts'
 import type { Folders, ListedFolder, Listing } from './folders.ts'
 
 const MOST_IDS = 500
@@ -141,19 +141,27 @@ async function setFolders(args: JsonObject, call: Call): Promise<JsonObject> {
 
 async function createFolder(folder: unknown, call: Call): Promise<JsonObject> {
   const { name, parentId, role = null }: JsonObject = object(folder) ? folder : {}
-  if (role !== null) throw invalidProperties('A role is given by the provider.', 'role')
   const listing = await call.account.folders.recent()
   const wanted = targetPath(call.account.folders, listing, { name, parentId })
+  // The provider gives the roles, or they come with the name.
+  if (role !== null && role !== roleToBe(wanted, listing))
+    throw invalidProperties('A role is given by the provider.', 'role')
   const path = await atProvider(call, (mailbox) => mailbox.createFolder(wanted), refused)
   return {
     id: mailboxId(path),
-    sortOrder: LAST_IN_ORDER,
+    sortOrder: sortOrder(roleToBe(path, listing)),
     totalEmails: 0,
     unreadEmails: 0,
     totalThreads: 0,
     unreadThreads: 0,
     isSubscribed: true,
   }
+}
+
+/** The role that a new folder will have at this path. */
+function roleToBe(path: string, { folders, delimiter }: Listing): Role | null {
+  const open = [...folders.values()].filter(({ status }) => status)
+  return assignRoles([...open, { path, delimiter, flags: new Set() }]).get(path) ?? null
 }
 
 const CHANGEABLE = ['name', 'parentId', 'isSubscribed', 'sortOrder']

@@ -38,7 +38,7 @@ const USUAL_NAMES: [Role, string[]][] = [
 ]
 
 const ORDER: (Role | null)[] = ['inbox', 'drafts', 'sent', 'archive', 'junk', 'trash', 'all', 'flagged', 'important']
-export const LAST_IN_ORDER = 20
+const LAST_IN_ORDER = 20
 
 /** Folders that the provider fills by itself, by what the messages are. */
 const COLLECTIONS: (Role | null)[] = ['all', 'flagged', 'important']

@@ -128,8 +128,8 @@ test('Gmail is asked for its conversations and in its own words', async () => {
 test('a folder whose size is not told is looked into', async () => {
   const { mailbox } = await mailboxAt({
     'LIST "" "*"': ['* LIST () "/" INBOX', '* LIST () "/" Secret'],
-    'STATUS INBOX': ['* STATUS INBOX (MESSAGES 9 UNSEEN 1 UIDNEXT 10 UIDVALIDITY 5)'],
-    'STATUS Secret': ['NO Not now'],
+    'STATUS "INBOX"': ['* STATUS INBOX (MESSAGES 9 UNSEEN 1 UIDNEXT 10 UIDVALIDITY 5)'],
+    'STATUS "Secret"': ['NO Not now'],
     'UID SEARCH': ['* SEARCH 2 3'],
   })
   const { folders } = await mailbox.list()

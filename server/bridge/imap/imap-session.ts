@@ -9,6 +9,7 @@ import type {
 } from 'imapflow'
 import { countRange, encodePath, expandRange, getStatusCode, packMessageRange } from 'imapflow/lib/tools.js'
 import { BridgeError } from '../bridge-error.ts'
+import { isSelectable, listWithCounters } from './folder-counters.ts'
 import type {
   Appended,
   FetchedMessage,
@@ -42,6 +43,7 @@ interface Executor {
     attributes: ImapAttribute[],
     options?: { untagged: Untagged },
   ) => Promise<{ response: ImapResponse; next: () => void }>
+  write: (bytes: Buffer) => void
   /** What was listed, by path. */
   folders: Map<string, object>
 }
@@ -64,9 +66,9 @@ export class ImapSession {
     // The counters of the open folder stand still until the server has had a chance to look.
     if (client.mailbox) await this.#command('NOOP')
     const highestModseq = this.#counts('CONDSTORE')
-    const statusQuery = { messages: true, unseen: true, uidNext: true, uidValidity: true, highestModseq }
+    const counters = { messages: true, unseen: true, uidNext: true, uidValidity: true, highestModseq }
     const folders: FolderEntry[] = []
-    for (const folder of await this.#within(LONGEST_LIST, client.list({ statusQuery })))
+    for (const folder of await this.#within(LONGEST_LIST, listWithCounters(client, counters)))
       folders.push({ ...folderEntry(folder), status: await this.#status(folder) })
     return { folders, prefix: this.#prefix }
   }
@@ -409,12 +411,6 @@ export class ImapSession {
 export function isRefusal(error: unknown): boolean {
   const { responseStatus } = error as { responseStatus?: string }
   return responseStatus === 'NO' || responseStatus === 'BAD'
-}
-
-function isSelectable({ flags }: ListResponse): boolean {
-  return !Array.from(flags, (flag) => flag.toLowerCase()).some(
-    (flag) => flag === '\\noselect' || flag === '\\nonexistent',
-  )
 }
 
 function folderEntry(folder: ListResponse): FolderEntry {
