@@ -12,13 +12,21 @@ import { outcomeOf } from '../../jmap/answers.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
-import { callMethod } from '../../jmap/method-call.ts'
+import { type GuardWords, guardedWrite } from '../../jmap/guarded-write.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import { cardPatch } from '../cards/card-patch.ts'
 import { contactSummary } from '../cards/contact-summary.ts'
 import { ContactsJmap, DELETION_FORBIDDEN } from '../cards/contacts-jmap.ts'
 import { contactFingerprint } from '../cards/fingerprint.ts'
-import { cardsAtOnce, checkBooks, hasBecome, mergeChanged, portableCard, referringCards } from './merge-cards.ts'
+import {
+  checkBooks,
+  hasBecome,
+  mergeCards,
+  mergeChanged,
+  portableCard,
+  referringCards,
+  stateWithoutReferences,
+} from './merge-cards.ts'
 import { type MergeItem, type MergeJournal, nextStep } from './merge-journal.ts'
 import { type Card, contactMergePlan, invalidMerge, MERGE_RULES, type MergePlan } from './merge-plan.ts'
 import { goneUids, isTextId, type MergeInput, type MergeStep } from './recovery-plan.ts'
@@ -34,6 +42,12 @@ const REFUSALS = [
   'invalidProperties',
   'notFound',
 ]
+const refused = (type: string) => new Failure(409, type, 'The server rejected this step.')
+const REFUSED: GuardWords = {
+  changed: () => refused('stateMismatch'),
+  lost: () => new Failure(502, 'MERGE_UNCONFIRMED', 'This step is not confirmed.'),
+  refused,
+}
 const BACKUP_NAME = 'Tavro-contact-merge-originals.json'
 const UNNAMED = 'Unnamed contact'
 const REFRESHED = 'Status refreshed. Review it before continuing.'
@@ -89,7 +103,7 @@ export class ContactMerges {
     const { checked, cards } = await this.#check(item, step.kind === 'destroy')
     const { state } = checked
     const begun = this.#journal.begin(this.#scope, item.id, item.revision, index, state)
-    const refusal = begun.send ? await this.#send(step, state, cards) : undefined
+    const refusal = begun.send ? await this.#send(item.plan, step, state, cards) : undefined
     if (refusal === undefined || !REFUSALS.includes(refusal)) return this.#settled(begun.item)
     const blocked = this.#journal.reject(this.#scope, item.id, begun.item.revision, refusal)
     const isForbidden = step.kind === 'destroy' && refusal === 'forbidden'
@@ -117,7 +131,7 @@ export class ContactMerges {
     return {
       id: item.id,
       revision: item.revision,
-      reviewHash: contactFingerprint([item.id, item.revision, checked]),
+      reviewHash: contactFingerprint([item.id, item.revision, checked.referenceFingerprint]),
       contacts: sources.filter((card) => !removed.has(card.id)).map(contactSummary),
       checked,
     }
@@ -155,24 +169,24 @@ export class ContactMerges {
     return { removed: true }
   }
 
-  /** Reads all that a merge depends on, in one state, and plans it. */
+  /** Reads all that a merge depends on, and plans it. */
   async #build(selection: Partial<Record<keyof MergeSelection, unknown>>) {
     this.#contacts.checkWritable()
     const { ids, keeperId, choices = {} } = selection
     if (!isSelection(ids) || !ids.includes(keeperId as string))
       throw invalidMerge('Select 2 to 10 contacts and choose the identity to keep.')
-    const { state, cards, notFound } = await cardsAtOnce(this.#contacts, ids)
+    const { cards, notFound } = await mergeCards(this.#contacts, ids)
     if (notFound.size > 0) throw mergeChanged()
     const originals = ids.map((id) => cards.find((card) => card.id === id)!)
     const keeperFirst = originals.toSorted((a, b) => Number(b.id === keeperId) - Number(a.id === keeperId))
-    const references = await referringCards(this.#contacts, goneUids(keeperFirst), new Set(ids), state)
+    const references = await referringCards(this.#contacts, goneUids(keeperFirst), new Set(ids))
     await checkBooks(this.#contacts, [...originals, ...references])
     const portable: Card[] = []
     for (const card of [...originals, ...references]) portable.push(await portableCard(this.#contacts, card))
     const plan: MergePlan = contactMergePlan(portable.slice(0, ids.length), keeperId, choices)
-    const after = await cardsAtOnce(this.#contacts, ids)
+    const after = await mergeCards(this.#contacts, ids)
     const unchanged = originals.every((card) => isSame(card, after.cards))
-    if (after.state !== state || !unchanged) throw mergeChanged()
+    if (!unchanged) throw mergeChanged()
     const input: MergeInput = {
       cards: portable.slice(0, ids.length),
       originals,
@@ -192,11 +206,11 @@ export class ContactMerges {
     const isDone = (id: string) => item.results[steps.findIndex((step) => step.id === id)] !== null
     const removed = removedIds(item)
     const remaining = originals.filter(({ id }) => !removed.has(id))
-    const merged = await cardsAtOnce(this.#contacts, idsOf(remaining))
+    const merged = await mergeCards(this.#contacts, idsOf(remaining))
     const [keeper] = originals
     const { state } = merged
-    const others = await cardsAtOnce(this.#contacts, idsOf(references.map(({ card }) => card)))
-    if (merged.notFound.size > 0 || others.notFound.size > 0 || others.state !== state) throw mergeChanged()
+    const others = await mergeCards(this.#contacts, idsOf(references.map(({ card }) => card)))
+    if (merged.notFound.size > 0 || others.notFound.size > 0) throw mergeChanged()
     for (const card of remaining) {
       const isMerged = card === keeper && isDone(card.id)
       if (!(isMerged ? await this.#hasBecome(card, merged.cards, patchOf(combined)) : isSame(card, merged.cards)))
@@ -206,12 +220,12 @@ export class ContactMerges {
       if (!(isDone(card.id) ? await this.#hasBecome(card, others.cards, patch) : isSame(card, others.cards)))
         throw mergeChanged()
 
-    const holders = await referringCards(this.#contacts, goneUids(originals), new Set(idsOf(originals)), state)
+    const holders = await referringCards(this.#contacts, goneUids(originals), new Set(idsOf(originals)))
     const expected = references.filter(({ card }) => !isDone(card.id)).map(({ card }) => card.id)
     const isExpected = holders.length === expected.length && holders.every(({ id }) => expected.includes(id))
     if (!isExpected || (removal && holders.length > 0)) throw mergeChanged()
     await checkBooks(this.#contacts, [...merged.cards, ...others.cards])
-    const seen = { state, contacts: byId(merged.cards), references: byId(others.cards), holders: [] }
+    const seen = { contacts: byId(merged.cards), references: byId(others.cards), holders: [] }
     const checked = { state, referenceFingerprint: contactFingerprint(seen) }
     return { checked, cards: [...merged.cards, ...others.cards] }
   }
@@ -225,18 +239,26 @@ export class ContactMerges {
   }
 
   /** Sends a step, once. Gives the type of the refusal, if an answer has come with one. */
-  async #send(step: MergeStep, state: string, cards: Card[]): Promise<string | undefined> {
+  async #send(plan: MergeItem['plan'], step: MergeStep, state: string, cards: Card[]): Promise<string | undefined> {
     const { connection, accountId } = this.#contacts
     const card = await portableCard(this.#contacts, cards.find(({ id }) => id === step.id)!)
     const change =
       step.kind === 'update' ? { update: { [step.id]: cardPatch(card, step.patch) } } : { destroy: [step.id] }
     const args = { ifInState: state, ...change }
     const call = { method: 'ContactCard/set', accountId, args, using: [CONTACTS], callId: 'contact-merge' }
-    const outcome = await callMethod(connection, call).catch(() => undefined)
-    if (outcome?.kind === 'error') return outcome.type
-    if (outcome?.kind !== 'answer') return undefined
-    const refusal = outcomeOf(outcome.args, step.kind === 'update' ? 'notUpdated' : 'notDestroyed', step.id)?.value
-    return object(refusal) ? String(refusal.type) : undefined
+    const depends = { ids: idsOf(cards), uids: goneUids(plan.originals) }
+    let since: string | undefined = state
+    const reread = async () => {
+      since = since && (await stateWithoutReferences(this.#contacts, { since, ...depends }))
+      return since
+    }
+    try {
+      const answer = await guardedWrite(connection, call, REFUSED, { ids: 'all', reread })
+      const refusal = outcomeOf(answer, step.kind === 'update' ? 'notUpdated' : 'notDestroyed', step.id)?.value
+      return object(refusal) ? String(refusal.type) : undefined
+    } catch (error) {
+      return error instanceof Failure ? error.code : undefined
+    }
   }
 
   /** Confirms the pending step when a read shows it. It is never sent again. */
@@ -244,7 +266,7 @@ export class ContactMerges {
     if (!item.pending) return mergeView(item)
     const { index } = item.pending
     const step = item.plan.steps[index]!
-    const { state, cards, notFound } = await cardsAtOnce(this.#contacts, [step.id])
+    const { state, cards, notFound } = await mergeCards(this.#contacts, [step.id])
     const [card] = cards
     const done = step.kind === 'destroy' ? notFound.has(step.id) : await hasBecome(this.#contacts, card, step.patch)
     if (!done)

@@ -1,9 +1,9 @@
-import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
-import { foundObjects } from '../../jmap/answers.ts'
+import { type JsonObject, object } from '../../../shared/json.ts'
+import { changesSince } from '../../jmap/changes.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { batches } from '../../jmap/ids.ts'
-import { fromAnswer } from '../../jmap/joint-reads.ts'
 import { mostObjects } from '../../jmap/limits.ts'
+import { endOfPage, type Place, readOnFrom } from '../../jmap/paged-read.ts'
 import { COLLECTIONS, LINKS, SETS } from '../cards/card-members.ts'
 import type { ContactsJmap } from '../cards/contacts-jmap.ts'
 import { canonicalJson } from '../cards/fingerprint.ts'
@@ -11,7 +11,6 @@ import { contactSnapshot } from '../cards/snapshot.ts'
 import { withMedia } from '../transfer/contact-export.ts'
 import { preservedRows, rowContent } from '../transfer/preserved-rows.ts'
 import type { Card } from './merge-plan.ts'
-import { isTextId } from './recovery-plan.ts'
 
 const MOST_CONTACTS = 100_000
 const MOST_REFERENCES = 1000
@@ -21,89 +20,74 @@ const LINK_PROPERTIES = ['id', 'uid', 'kind', 'members', 'relatedTo', 'addressBo
 /** Maps of which a card must hold exactly the keys that it was sent. */
 const MAPS = new Set([...COLLECTIONS, ...LINKS, ...SETS])
 
-interface CardsAtOnce {
+interface MergeCards {
+  /** The earliest at which any of them was read. */
   state: string
   cards: Card[]
   notFound: Set<string>
 }
 
-/** Whole cards, all in one state. Without ids just the state. */
-export async function cardsAtOnce(contacts: ContactsJmap, ids: string[]): Promise<CardsAtOnce> {
+/** Whole cards. Without ids just the state. */
+export async function mergeCards(contacts: ContactsJmap, ids: string[]): Promise<MergeCards> {
   const cards: Card[] = []
   const notFound = new Set<string>()
   let state: string | undefined
   for (const batch of ids.length ? batches(ids, contacts.connection.session.batchSize) : [[]]) {
     const read = await contactSnapshot(contacts, batch)
     state ??= read.state
-    const listed = read.list.map(({ id }) => id)
-    const accounted = new Set([...listed, ...read.notFound])
-    const isWhole =
-      read.state === state &&
-      accounted.size === listed.length + read.notFound.length &&
-      accounted.size === batch.length &&
-      batch.every((id) => accounted.has(id))
-    if (!isWhole) throw mergeChanged()
+    const accounted = new Set([...read.list.map(({ id }) => id), ...read.notFound])
+    if (accounted.size !== batch.length || !batch.every((id) => accounted.has(id))) throw mergeChanged()
     cards.push(...(read.list as Card[]))
     for (const id of read.notFound) notFound.add(String(id))
   }
   return { state: state!, cards, notFound }
 }
 
-/** Every other card of the account that points at one of these, as long as nothing changes meanwhile. */
+/** Every other card of the account that points at one of these. */
 export async function referringCards(
   contacts: ContactsJmap,
   uids: ReadonlySet<string>,
   excluded: ReadonlySet<string>,
-  state: string,
 ): Promise<Card[]> {
   if (uids.size === 0) return []
-  const found: string[] = []
-  const seen = new Set<string>()
-  let first: { queryState: unknown; total: unknown } | undefined
-  for (;;) {
-    const page = await linksPage(contacts, seen.size)
-    first ??= page
-    const isNew = page.ids.every((id) => isTextId(id) && !seen.has(id))
-    const { queryState, total, cards } = page
-    if (
-      !isNew ||
-      queryState !== first.queryState ||
-      total !== first.total ||
-      !whole(total, seen.size + page.ids.length)
-    )
-      throw mergeChanged()
-    if (total > MOST_CONTACTS)
+  const found = new Set<string>()
+  const limit = mostObjects(contacts.connection)
+  const read = (place: Place) => contacts.page({ filter: {}, place, limit, properties: LINK_PROPERTIES })
+  for (let [position, end] = [0, '']; ; ) {
+    const page = await (position === 0 ? read({ position }) : readOnFrom(position, end, read, mergeChanged))
+    if ((page.total ?? position) > MOST_CONTACTS)
       throw new Failure(
         413,
         'MERGE_DIRECTORY_LIMIT',
         'This directory is too large to verify contact references safely.',
       )
-    const ids = new Set(cards.map(({ id }) => id))
-    if (page.state !== state || cards.length !== page.ids.length || !page.ids.every((id) => ids.has(id)))
-      throw mergeChanged()
-    for (const card of cards) if (!excluded.has(String(card.id)) && pointsAt(card, uids)) found.push(String(card.id))
-    if (found.length > MOST_REFERENCES)
+    for (const { id, ...card } of page.cards) if (!excluded.has(id) && pointsAt(card, uids)) found.add(id)
+    if (found.size > MOST_REFERENCES)
       throw new Failure(413, 'MERGE_REFERENCE_LIMIT', 'Too many related contacts or groups need updates for one merge.')
-    for (const id of page.ids) seen.add(id)
-    if (seen.size === total) break
-    if (page.ids.length === 0) throw mergeChanged()
+    if (page.isLast) break
+    end = endOfPage(page.ids, position)
+    position += page.ids.length
   }
-  const read = await cardsAtOnce(contacts, found)
-  if (read.state !== state || read.notFound.size > 0) throw mergeChanged()
-  return read.cards.sort((a, b) => (a.id < b.id ? -1 : 1))
+  const { cards, notFound } = await mergeCards(contacts, [...found])
+  if (notFound.size > 0) throw mergeChanged()
+  return cards.sort((a, b) => (a.id < b.id ? -1 : 1))
 }
 
-async function linksPage(contacts: ContactsJmap, position: number) {
-  const limit = mostObjects(contacts.connection)
-  const query = contacts.call('ContactCard/query', { position, limit, calculateTotal: true })
-  const reading = contacts.call('ContactCard/get', { ids: fromAnswer(query, '/ids'), properties: LINK_PROPERTIES })
-  const [answer, read] = await Promise.all([query, reading])
-  const { ids, queryState, total } = answer
-  // Past the end some servers answer position 0.
-  const isPage = Array.isArray(ids) && ids.length <= limit && new Set(ids).size === ids.length && text(queryState)
-  if (!isPage || (ids.length > 0 && answer.position !== undefined && answer.position !== position)) throw mergeChanged()
-  const cards = foundObjects(read, 'Contact details could not load.')
-  return { ids: ids as string[], queryState, total, state: read.state, cards }
+/**
+ * The present state, when since another one none of these cards has changed, and nobody has come to point at one that
+ * is about to go.
+ */
+export async function stateWithoutReferences(
+  contacts: ContactsJmap,
+  { since, ids, uids }: { since: string; ids: string[]; uids: ReadonlySet<string> },
+): Promise<string | undefined> {
+  const most = mostObjects(contacts.connection)
+  const changes = await changesSince(contacts.call, 'ContactCard', { since, most }, mergeChanged)
+  if (!changes || changes.hasMoreChanges) return undefined
+  const { created, updated, destroyed, newState } = changes
+  if ([...created, ...updated, ...destroyed].some((id) => ids.includes(id))) return undefined
+  const others = await contacts.cards([...created, ...updated], LINK_PROPERTIES)
+  return others.some((card) => pointsAt(card, uids)) ? undefined : newState
 }
 
 function pointsAt(card: JsonObject, uids: ReadonlySet<string>): boolean {

@@ -130,12 +130,16 @@ export class MergeJournal {
     const item = this.#change(scope, id, revision, (item) => {
       const isNext = ['reviewed', 'updates-confirmed', 'removing'].includes(item.phase) && index === nextStep(item)
       if (item.pending || !isNext) throw overtaken()
-      if (item.plan.steps[index]?.kind === 'destroy' && item.removal?.state !== state)
-        throw new Failure(
-          409,
-          'MERGE_REMOVAL_REVIEW',
-          'Review current duplicate removal and group references before deleting contacts.',
-        )
+      if (item.plan.steps[index]?.kind === 'destroy') {
+        if (!item.removal)
+          throw new Failure(
+            409,
+            'MERGE_REMOVAL_REVIEW',
+            'Review current duplicate removal and group references before deleting contacts.',
+          )
+        // What was approved was found unchanged just now, whatever else has happened since.
+        item.removal.state = state
+      }
       item.pending = { index, state }
       item.phase = 'pending'
     })

@@ -159,6 +159,16 @@ test('contacts that other programs wrote are merged with all they have', async (
   )
 })
 
+test('whatever else changes in the account is no reason to stop', async () => {
+  const { ids, keeperId, team } = duplicates()
+  let calls = 0
+  mail.faults.meanwhile = () => {
+    if (++calls % 4 === 0) contacts.addCard(['a'], person(`Other ${calls}`))
+  }
+  expect((await finished(await prepared({ ids, keeperId }))).phase).toBe('complete')
+  expect(content(team.id)!.members).toEqual({ [`Ann ${people}`]: true })
+})
+
 test('somebody else who changes a contact, or points at one that goes, stops the merge', async () => {
   const { ids, keeperId, other } = duplicates()
   const { reviewHash } = await merges().review({ ids, keeperId })
