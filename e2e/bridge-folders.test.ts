@@ -78,7 +78,8 @@ test.runIf(testsDovecot)(
     try {
       const client = new Client(page.url)
       const { primaryAccountId: accountId } = await client.signIn(login, 'any')
-      const folders = async () => (await client.get<{ items: Mailbox[] }>('api/mailboxes', { accountId })).body.items
+      const folders = async (from = client) =>
+        (await from.get<{ items: Mailbox[] }>('api/mailboxes', { accountId })).body.items
       const roles = async () => (await folders()).flatMap(({ role }) => role ?? [])
       expect(await roles()).toEqual(['inbox', 'drafts', 'sent', 'trash'])
       const archive = { kind: 'create', name: 'Archive', parentId: null, role: 'archive' }
@@ -89,9 +90,10 @@ test.runIf(testsDovecot)(
       await other.close()
       // Each time that something is sent is a wait for the answer, also when another computer signs in.
       line.set()
-      await new Client(page.url).signIn(login, 'other')
+      const computer = new Client(page.url)
+      await computer.signIn(login, 'other')
+      expect(await folders(computer)).toHaveLength(65)
       expect(line.sent.length).toBeLessThan(12)
-      expect(await folders()).toHaveLength(65)
     } finally {
       await page.close()
       line.close()
