@@ -94,6 +94,12 @@ export class Files {
     return parent ? [parent, ...this.above(parent)] : []
   }
 
+  /** All that folders show: of several items with one name, which two programs can make at one moment, only one. */
+  shown(): Set<FileNode> {
+    const places = new Map(this.nodes.all().map((node) => [JSON.stringify([node.parentId, node.name]), node]))
+    return new Set(places.values())
+  }
+
   octets(): number {
     return this.nodes.all().reduce((sum, { size }) => sum + (size ?? 0), 0)
   }

@@ -74,14 +74,15 @@ class NodeWriter {
     return { id: node.id, ...(name === draft.name ? {} : { name }) }
   }
 
-  update(id: string, patch: JsonObject): undefined {
+  update(id: string, patch: JsonObject): JsonObject | undefined {
     const { files } = this.#account
     const node = this.#find(id)
     for (const path of Object.keys(patch)) this.#permit(node, this.#rightFor(path))
     let draft: Draft = { ...node, modified: this.#context.store.clock.now() }
     for (const [path, value] of Object.entries(patch)) draft = this.#with(draft, path, value, false)
     if (draft.parentId !== node.parentId) this.#permitAdding(draft.parentId)
-    if (draft.parentId !== node.parentId || draft.name !== node.name) draft.name = this.#freeName(draft)
+    const wanted = draft.name
+    draft.name = this.#freeName(draft)
     const { content, ...changed } = draft
     if (content) {
       this.#checkQuota(content.length - (node.size ?? 0))
@@ -90,6 +91,7 @@ class NodeWriter {
     const { shareWith } = node
     files.change(node, { ...changed, blobId: node.blobId, size: node.size })
     this.#noteShares(node, shareWith)
+    return node.name === wanted ? undefined : { name: node.name }
   }
 
   destroy(id: string): void {

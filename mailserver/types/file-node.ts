@@ -93,9 +93,13 @@ const conditionsOf = ({ files }: Account): Conditions<FileNode> => ({
   isTopLevel: (wanted: boolean) => (node) => (node.parentId === null) === wanted,
   parentId: (id: string | null) => {
     if (id === null) throw new MethodError('invalidArguments', 'No folder is named.')
-    return (node) => node.parentId === id
+    const shown = files.shown()
+    return (node) => node.parentId === id && shown.has(node)
   },
-  ancestorId: (id: string) => (node) => node.id === id || files.above(node).some((above) => above.id === id),
+  ancestorId: (id: string) => {
+    const shown = files.shown()
+    return (node) => shown.has(node) && (node.id === id || files.above(node).some((above) => above.id === id))
+  },
   descendantId: (id: string) => {
     const node = files.nodes.get(id)
     const above = new Set(node && files.above(node).map((one) => one.id))

@@ -11,6 +11,11 @@ import type { FilesJmap } from './files-jmap.ts'
 import { type Access, Overtaken, uncertain } from './writing/file-change.ts'
 
 const MOST_ROUNDS = 20
+/**
+ * Of two items of one name in one folder, mail servers show one, and refuse every change of that for the name's sake. With
+ * this it gets a name of its own, and the other one is seen again.
+ */
+export const REVEALING = { onExists: 'rename' }
 
 /** Gives the access list that a file or folder is to have, from the one that it has. */
 export type AccessChange = (access: Access, isFolder: boolean) => Access
@@ -40,56 +45,82 @@ export function openedFor(people: Access): AccessChange {
  * and leave everything open that was made there when the share ends. Tells whether there was anything to change.
  */
 export async function changeAccessBelow(files: FilesJmap, changes: Map<string, AccessChange>): Promise<boolean> {
-  let hasWritten = false
-  for (let round = 0; round < MOST_ROUNDS; round++) {
-    const below = await Promise.all(Array.from(changes, (folder) => patchesBelow(files, ...folder)))
-    const [state, ...others] = new Set(below.map((folder) => folder.state))
-    if (others.length > 0) continue
-    const patches = below.flatMap((folder) => folder.patches)
-    if (state === undefined || patches.length === 0) return hasWritten
-    hasWritten = true
-    if (await wroteAll(files, patches, state)) return true
+  if (changes.size === 0) return false
+  for (let round = 1; round <= MOST_ROUNDS; round++) {
+    const { state } = await files.get([])
+    const below = await Promise.all(Array.from(changes, (folder) => openings(files, ...folder)))
+    const wanted = below.flat()
+    if (wanted.length === 0) return round > 1
+    const written = []
+    for (const batch of batches(wanted, mostObjects(files.connection))) written.push(await wrote(files, batch, state))
+    if (written.every(Boolean)) return true
   }
   throw uncertain()
 }
 
-async function patchesBelow(files: FilesJmap, folderId: string, change: AccessChange) {
-  const { state, nodes } = await allNodes(files, {
+/** A new access list for something that was read so. */
+interface Opening {
+  node: JsonObject
+  shareWith: Access
+}
+
+async function openings(files: FilesJmap, folderId: string, change: AccessChange): Promise<Opening[]> {
+  const nodes = await allNodes(files, {
     filter: { ancestorId: folderId },
     properties: ['nodeType', 'shareWith', 'modified'],
   })
-  const patches = nodes.flatMap((node): [string, JsonObject][] => {
+  return nodes.flatMap((node) => {
     const access = accessOf(node)
     if (node.id === folderId || !access) return []
     const shareWith = change(access, fileKind(node) === 'folder')
-    // Without its date, the node would become one of today.
-    const patch = { shareWith, modified: node.modified }
-    return canonicalJson(shareWith) === canonicalJson(access) ? [] : [[String(node.id), patch]]
+    return canonicalJson(shareWith) === canonicalJson(access) ? [] : { node, shareWith }
   })
-  return { state, patches }
 }
 
-/** False when somebody else's change came in between, so that it has to be looked again. */
-async function wroteAll(files: FilesJmap, patches: [string, JsonObject][], state: string): Promise<boolean> {
+/** False when it has to be looked again: some of it has changed or gone meanwhile, or more has come to light. */
+async function wrote(files: FilesJmap, wanted: Opening[], state: string): Promise<boolean> {
   const { connection, account } = files
-  let current = state
-  for (const batch of batches(patches, mostObjects(connection)))
-    try {
-      const written = { type: 'FileNode', using: [FILES], accountId: account.id, state: current }
-      for (const outcome of (await updateObjects(connection, written, Object.fromEntries(batch), words)).values()) {
-        if (outcome instanceof Failure) throw outcome
-        current = String(outcome.state)
-      }
-    } catch (error) {
-      if (error instanceof Overtaken) return false
-      throw error
-    }
-  return true
+  const basis = { reread: () => stateOfUnchanged(files, wanted) }
+  const written = { type: 'FileNode', using: [FILES], accountId: account.id, state, basis, options: REVEALING }
+  // Without its date, each would become one of today.
+  const patches = wanted.map(({ node, shareWith }) => [String(node.id), { shareWith, modified: node.modified }])
+  try {
+    const outcomes = [...(await updateObjects(connection, written, Object.fromEntries(patches), words)).values()]
+    const refused = outcomes.find((outcome) => outcome instanceof Failure && !(outcome instanceof Overtaken))
+    if (refused) throw refused
+    return outcomes.every((outcome) => !(outcome instanceof Failure) && outcome.own?.name === undefined)
+  } catch (error) {
+    if (!(error instanceof Overtaken)) throw error
+    if (wanted.length === 1) return false
+    // Where others change one of many all the time, the rest must not wait for that.
+    const halves = []
+    for (const half of batches(wanted, Math.ceil(wanted.length / 2))) halves.push(await wrote(files, half, state))
+    return halves.every(Boolean)
+  }
+}
+
+async function stateOfUnchanged(files: FilesJmap, wanted: Opening[]): Promise<string | undefined> {
+  const { tree, state } = await files.get(wanted.map(({ node }) => node.id))
+  const isSame = ({ node: { id, shareWith, modified } }: Opening) => {
+    const now = tree.find(String(id))
+    return now?.modified === modified && canonicalJson(now?.shareWith) === canonicalJson(shareWith)
+  }
+  return wanted.every(isSame) ? state : undefined
 }
 
 const words: WriteWords = {
   changed: () => new Overtaken(),
   lost: uncertain,
-  // Something below is gone, or is not the user's to share: only another look can tell.
-  rejected: uncertain,
+  rejected: (error) => sharedWithMost(error) ?? (error.type === 'notFound' ? new Overtaken() : uncertain()),
+}
+
+/** Mail servers let only so many people share an item; nothing for any other reason to refuse a change. */
+export function sharedWithMost({ type, description }: JsonObject): Failure | undefined {
+  const [, most] = /number of shares\D*(\d+)/i.exec(String(description)) ?? []
+  if (type !== 'invalidProperties' || !most) return undefined
+  return new Failure(
+    409,
+    'FILE_SHARE_LIMIT',
+    `The mail server lets an item be shared with ${most} people at most, and one here has as many. Take somebody off first.`,
+  )
 }

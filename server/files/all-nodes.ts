@@ -19,10 +19,9 @@ interface Wanted {
   tooMany?: () => Failure
 }
 
-/** All files and folders that a filter finds, and a state that is no younger than any of them. */
-export async function allNodes(files: FilesJmap, wanted: Wanted) {
+/** All files and folders that a filter finds. */
+export async function allNodes(files: FilesJmap, wanted: Wanted): Promise<JsonObject[]> {
   const { filter, properties, sort, most = MOST_NODES, tooMany = filesChanged } = wanted
-  const before = files.call('FileNode/get', { ids: [] })
   let last: string | undefined
   const readPage = async () => {
     // A place counted from the top would pass over something when others delete files.
@@ -39,5 +38,5 @@ export async function allNodes(files: FilesJmap, wanted: Wanted) {
     return { ids, state: null, total, nodes: inOrder(ids, foundObjects(await read, COMPLAINT)) }
   }
   const pages = await wholeList(readPage, { most, changed: filesChanged, tooLong: tooMany })
-  return { state: String((await before).state), nodes: pages.flatMap(({ nodes }) => nodes) }
+  return pages.flatMap(({ nodes }) => nodes)
 }

@@ -40,6 +40,8 @@ export interface WriteWords extends GuardWords {
 export interface Confirmed {
   id: string
   state: unknown
+  /** What the mail server has set otherwise than asked, or by itself, where it tells that of an update. */
+  own?: JsonObject
 }
 
 /** Creates an object. As the writes below: once, or it throws the service's words for what became of it. */
@@ -77,9 +79,10 @@ export async function updateObjects(
 ): Promise<Map<string, Confirmed | Failure>> {
   const answer = await write(connection, written, { update: patches }, words)
   return new Map(
-    Object.keys(patches).map((id) => {
-      const confirmed = outcomeOf(answer, 'updated', id) !== undefined
-      return [id, confirmed ? { id, state: answer.newState } : refusal(outcomeOf(answer, 'notUpdated', id), words)]
+    Object.keys(patches).map((id): [string, Confirmed | Failure] => {
+      const confirmed = outcomeOf(answer, 'updated', id)
+      if (!confirmed) return [id, refusal(outcomeOf(answer, 'notUpdated', id), words)]
+      return [id, { id, state: answer.newState, ...(object(confirmed.value) && { own: confirmed.value }) }]
     }),
   )
 }

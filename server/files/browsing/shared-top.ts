@@ -16,8 +16,8 @@ export async function sharedTop(
     allNodes(files, { properties, sort }),
     query?.trim() ? allNodes(files, { filter: nameFilter(query), properties, sort }) : undefined,
   ])
-  const known = new Set(all.nodes.map(({ id }) => id))
-  const top = (matching ?? all).nodes.filter(({ parentId }) => !known.has(parentId)).map(({ id }) => String(id))
+  const known = new Set(all.map(({ id }) => id))
+  const top = (matching ?? all).filter(({ parentId }) => !known.has(parentId)).map(({ id }) => String(id))
   const page = (start: number) => ({ ids: top.slice(start, start + limit), position: start, total: top.length })
   if (position === 0) return page(0)
   return readOnFrom(

@@ -90,7 +90,7 @@ export class FileExports {
 
   async #addFolder(list: ExportList, root: FileNode, above: FileTree, used: UsedNames): Promise<void> {
     const most = FILE_EXPORT_LIMIT - list.content.files.length
-    const { nodes } = await allNodes(this.#files, { filter: { ancestorId: root.id }, most, tooMany })
+    const nodes = await allNodes(this.#files, { filter: { ancestorId: root.id }, most, tooMany })
     const found = nodes.filter((node): node is FileNode => node.id !== root.id)
     const tree = above.with(this.#files.treeOf(found))
     const inside = Map.groupBy(found, ({ parentId }) => parentId)

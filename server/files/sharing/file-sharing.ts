@@ -8,14 +8,13 @@ import { isId } from '../../jmap/ids.ts'
 import { updateObject } from '../../jmap/object-write.ts'
 import { revisionOf } from '../../jmap/revision.ts'
 import { ShareDirectory, searchWords, unknownPerson } from '../../jmap/share-directory.ts'
-import { type AccessChange, changeAccessBelow, openedFor, without } from '../access-below.ts'
+import { type AccessChange, changeAccessBelow, openedFor, REVEALING, sharedWithMost, without } from '../access-below.ts'
 import { type FileNode, fileKind, fileRevision, isOlderForm } from '../file-node.ts'
 import { folderName } from '../file-tree.ts'
 import type { FilesJmap } from '../files-jmap.ts'
 import { editedItems, inFolderTurn } from '../turns/in-turn.ts'
-import { Overtaken, uncertain } from '../writing/file-change.ts'
+import { uncertain } from '../writing/file-change.ts'
 
-const MOST_ROUNDS = 20
 const SHARE_RIGHTS = [...FILE_RIGHTS, 'maySetMetadata']
 /** What the rights really allow on servers of the older form. */
 const FOLDER_NOTICE =
@@ -79,27 +78,10 @@ export class FileSharing {
   async save(action: unknown): Promise<ShareResult> {
     if (!isShareAction(action) || !Object.keys(action.rights ?? {}).every((right) => SHARE_RIGHTS.includes(right)))
       throw invalid('Choose a person and valid access permissions.')
-    return inFolderTurn(this.#files, async () => {
-      // Access can always be taken away, also from somebody who never closes a document.
-      const isGiving = granted(action.rights ?? undefined).length > 0
-      const edited = isGiving ? (await editedItems(this.#files)).get(action.id) : undefined
-      if (edited) throw edited
-      return this.#save(action)
-    })
+    return inFolderTurn(this.#files, () => this.#save(action))
   }
 
-  async #save(action: ShareAction): Promise<ShareResult> {
-    for (let round = 0; round < MOST_ROUNDS; round++)
-      try {
-        return await this.#attempt(action)
-      } catch (error) {
-        // Only what was reviewed counts, and that is looked at again.
-        if (!(error instanceof Overtaken)) throw error
-      }
-    throw changed()
-  }
-
-  async #attempt({ id, revision, principalId, rights }: ShareAction): Promise<ShareResult> {
+  async #save({ id, revision, principalId, rights }: ShareAction): Promise<ShareResult> {
     const shared = await this.#read(id)
     const existing = shared.access.get(principalId)
     const merged: ShareRights = rights ? { ...existing, ...rights } : {}
@@ -107,6 +89,10 @@ export class FileSharing {
     const isDone = wanted ? existing !== undefined && sameRights(existing, wanted) : !existing
     if (!isDone) {
       if (revision !== shared.revision) throw changed()
+      // Access can always be taken away, also from somebody who never closes a document.
+      const isGiving = granted(wanted).some((right) => existing?.[right] !== true)
+      const edited = isGiving ? (await editedItems(this.#files)).get(id) : undefined
+      if (edited) throw edited
       await this.#check(shared, principalId, rights, existing)
       // Taken from below first and given there last, nobody has access that this folder does not show.
       const lost = granted(existing).filter((right) => wanted?.[right] !== true)
@@ -161,30 +147,33 @@ export class FileSharing {
     )
   }
 
-  async #write({ node, access }: SharedFile, principalId: string, wanted?: ShareRights): Promise<void> {
+  async #write(
+    { node, access, state, revision }: SharedFile,
+    principalId: string,
+    wanted?: ShareRights,
+  ): Promise<void> {
     const { connection, account } = this.#files
-    // What was changed below has moved the state; only this item counts.
-    const { state, tree } = await this.#files.get([node.id])
-    const now = tree.find(node.id)
-    if (!now || fileRevision(now) !== fileRevision(node)) throw changed()
-    if (JSON.stringify(comparable(accessList(now.shareWith) ?? new Map())) !== JSON.stringify(comparable(access)))
-      throw changed()
+    const reread = async () => {
+      const now = await this.#read(node.id)
+      return now.revision === revision ? now.state : undefined
+    }
     const shareWith = new Map(access)
     if (wanted) shareWith.set(principalId, wanted)
     else shareWith.delete(principalId)
     await updateObject(
       connection,
-      { type: 'FileNode', using: [FILES], accountId: account.id, state },
+      { type: 'FileNode', using: [FILES], accountId: account.id, state, basis: { reread }, options: REVEALING },
       node.id,
       // Sharing is no change of the contents, whose date stays.
       { shareWith: shareWith.size > 0 ? Object.fromEntries(shareWith) : null, modified: node.modified },
       {
-        changed: () => new Overtaken(),
+        changed,
         lost: uncertain,
-        rejected: ({ type }) =>
-          type === 'forbidden'
+        rejected: (error) =>
+          error.type === 'forbidden'
             ? denied('The server no longer allows this change.')
-            : new Failure(409, 'FILE_REJECTED', 'The server rejected this change. Refresh and check the item.'),
+            : (sharedWithMost(error) ??
+              new Failure(409, 'FILE_REJECTED', 'The server rejected this change. Refresh and check the item.')),
         refused: (type) =>
           ['forbidden', 'accountReadOnly'].includes(type)
             ? denied('The server no longer allows this change.')

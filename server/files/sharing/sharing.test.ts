@@ -125,6 +125,23 @@ test('sharing goes on while somebody else saves, and stops when the access has c
   await expect(sharing.save(action)).rejects.toMatchObject({ code: 'FILES_CHANGED' })
 })
 
+test('of several files that got one name at one moment, none stays open and all are seen again', async () => {
+  await start([
+    { path: 'F/notes.txt', content: 'x' },
+    { path: 'F/Plans/a.txt', content: 'x' },
+  ])
+  await share('F', WRITE)
+  for (const path of ['F/notes.txt', 'F/notes.txt', 'F/Plans']) {
+    const { id: _, ...twin } = held(path)
+    stored().add({ ...twin, shareWith: new Map(twin.shareWith) })
+  }
+  await share('F', null)
+  const nodes = stored().nodes.all()
+  expect(nodes.filter(({ shareWith }) => shareWith.size > 0)).toEqual([])
+  const { items } = await filePage(await filesOf(server), { parentId: held('F').id })
+  expect(items.map(({ name }) => name)).toEqual(['Plans', 'Plans (2)', 'notes (2).txt', 'notes (3).txt', 'notes.txt'])
+})
+
 test('what moves into a folder while its access ends stays open to nobody', async () => {
   const names = Array.from({ length: 10 }, (_, index) => `${index}`)
   await start(['F', ...names].map((name) => ({ path: `${name}/in/a.txt`, content: 'x' })))

@@ -9,13 +9,14 @@ import { lockMismatch } from './document-locks.ts'
 /** Says why a change has to wait for an editor; nothing for one that need not. */
 export type Refusal = (change: FileChange) => Failure | undefined
 
-/** Runs changes while no editor saves what they are about. */
+/** Runs changes while no editor saves what they are about, and nobody else gives the same names. */
 export async function inFileTurn<T>(
   files: FilesJmap,
   changes: FileChange[],
-  work: (refusal: Refusal) => Promise<T>,
+  change: (refusal: Refusal) => Promise<T>,
 ): Promise<T> {
   const { turns, address } = files
+  const work = (refusal: Refusal) => inNameTurn(files, changes, () => change(refusal))
   const refusal: Refusal = (change) => {
     const lock = 'id' in change ? turns?.locks.find({ ...address, nodeId: change.id }) : undefined
     return lock && lockMismatch(lock)
@@ -38,6 +39,21 @@ export function inFolderTurn<T>({ turns, address }: FilesJmap, work: () => Promi
   return inTurn(JSON.stringify(['folders', serverUrl, accountId]), 1, () =>
     turns ? turns.withTreeMutation(address, work) : work(),
   )
+}
+
+/**
+ * Mail servers look whether a name is free and write a moment later: of two who give it at once both would succeed, and one
+ * of their items be gone from view.
+ */
+function inNameTurn<T>({ address }: FilesJmap, changes: FileChange[], work: () => Promise<T>): Promise<T> {
+  const names = changes.flatMap((change) =>
+    'name' in change && change.kind !== 'replace'
+      ? JSON.stringify([address.serverUrl, address.accountId, change.parentId, change.name.normalize()])
+      : [],
+  )
+  // All take them in one order, so that no two wait for each other.
+  const ordered = [...new Set(names)].sort()
+  return ordered.reduce((next, name) => () => inTurn(name, 1, next), work)()
 }
 
 function changesFolders(change: FileChange): change is Extract<FileChange, { kind: 'update' | 'delete' }> {

@@ -7,6 +7,7 @@ import { FileSharing } from '../sharing/file-sharing.ts'
 import { ANN, BOB, fileServer, filesOf, READ } from '../testing.ts'
 import { FileWriter } from '../writing/file-writer.ts'
 import { FileTurns } from './file-turns.ts'
+import { inFileTurn } from './in-turn.ts'
 
 const all = { ...READ, mayAddChildren: true, mayRename: true, mayDelete: true, mayModifyContent: true, mayShare: true }
 
@@ -72,10 +73,33 @@ test('who edits a document keeps no access that is taken away', async () => {
   const { id } = at('Shared')
   const { entries, revision } = await sharing.detail(id)
   const principalId = entries[0]!.id
-  const giving = { id, revision, principalId, rights: { mayRead: true } }
+  const cleo = server.account('cleo@example.org').id
+  const giving = { id, revision, principalId: cleo, rights: { mayRead: true } }
   await expect(sharing.save(giving)).rejects.toMatchObject(locked)
-  await sharing.save({ ...giving, rights: null })
+  await sharing.save({ id, revision, principalId, rights: { mayRename: false, mayModifyContent: false } })
+  expect((await sharing.detail(id)).entries).toMatchObject([{ rights: { mayRead: true, mayRename: false } }])
+  await sharing.save({ id, revision: (await sharing.detail(id)).revision, principalId, rights: null })
   expect((await sharing.detail(id)).entries).toEqual([])
+})
+
+test('a name is given by one after the other, in whatever order and form they name several', async () => {
+  const [ann, bob] = [await as(ANN), await as(BOB)]
+  let running = 0
+  const most: number[] = []
+  const give = (files: FilesJmap, ...names: string[]) =>
+    inFileTurn(
+      files,
+      names.map((name) => ({ kind: 'folder', name, parentId: at('Shared').id })),
+      async () => {
+        most.push(++running)
+        await new Promise((resolve) => setTimeout(resolve, 10))
+        running--
+      },
+    )
+  await Promise.all([give(ann, 'a', 'é', 'a'), give(bob, 'e\u0301', 'a'), give(ann, 'é')])
+  expect(most).toEqual([1, 1, 1])
+  await Promise.all([give(ann, 'a'), give(bob, 'b')])
+  expect(most.at(-1)).toBe(2)
 })
 
 test('work on different documents runs side by side, a change of folders alone, each in its order', async () => {

@@ -51,7 +51,7 @@ export type Access = Record<string, JsonObject>
  */
 export interface PreparedFileWrite {
   change: FileChange
-  /** Anybody's change since then stops the write. */
+  /** Before anything was read that it was decided from. */
   state: string
   create?: JsonObject
   update?: JsonObject
@@ -63,11 +63,13 @@ export interface PreparedFileWrite {
   unseen?: true
   /** Set once the mail server has named the new item. */
   createdId?: string
+  /** The old and the new folder of what moves, where its access follows from theirs. */
+  between?: string[]
   /** Who loses and who gains access with a folder that moves. */
   access?: { leaving: string[]; joining: Access }
 }
 
-/** Somebody else's change came first: nothing was written, and the same can be prepared anew. */
+/** Somebody else has changed the very items first: nothing was written, and the same can be prepared anew. */
 export class Overtaken extends Failure {
   constructor() {
     super(409, 'FILES_CHANGED', CHANGED)

@@ -6,7 +6,7 @@ import { Failure } from '../../jmap/failure.ts'
 import { type GuardWords, guardedWrite } from '../../jmap/guarded-write.ts'
 import { isId } from '../../jmap/ids.ts'
 import { canonicalJson } from '../../jmap/revision.ts'
-import { type AccessChange, changeAccessBelow, openedFor, without } from '../access-below.ts'
+import { type AccessChange, changeAccessBelow, openedFor, REVEALING, without } from '../access-below.ts'
 import { createdSince } from '../created-since.ts'
 import { contentRevision, type FileNode, fileKind, fileRevision } from '../file-node.ts'
 import type { FileTree } from '../file-tree.ts'
@@ -17,6 +17,7 @@ import { type FileChange, Overtaken, type PreparedFileWrite, reviewOutdated, unc
 import { findByName } from './places.ts'
 import { prepareWrites, shapeOf } from './prepare-writes.ts'
 
+/** Each further one takes somebody else's change of the very items. */
 const MOST_ROUNDS = 20
 
 const REJECTIONS: Record<string, [code: string, message: string]> = {
@@ -62,35 +63,20 @@ export class FileWriter {
 
   async #saveAll(changes: FileChange[], refusal: Refusal): Promise<(FileActionResult | Failure)[]> {
     const hashes = new Map<string, string>()
-    for (let round = 0; round < MOST_ROUNDS; round++) {
+    for (let round = 1; ; round++) {
       const prepared = await prepareWrites(this.files, changes, hashes)
       const writes = prepared.map((write, index) => refusal(changes[index]!) ?? write)
       const ready = writes.filter((write): write is PreparedFileWrite => !(write instanceof Failure))
-      if (await this.#clearBelow(ready)) continue
+      await this.#clearBelow(ready)
       for (const write of ready) await this.#hooks.prepared?.(write)
       try {
         const outcomes = new Map(await this.#writeAll(ready))
         return writes.map((write) => (write instanceof Failure ? write : outcomes.get(write)!))
       } catch (error) {
-        // Only what was reviewed counts, and that is looked at again.
-        if (!(error instanceof Overtaken)) throw error
+        // Another look tells which of the items has changed, and whether in what was reviewed.
+        if (!(error instanceof Overtaken) || round === MOST_ROUNDS) throw error
       }
     }
-    throw new Overtaken()
-  }
-
-  /**
-   * Sends a write that was stored before. After "FILE_SAVE_UNCERTAIN" and a refused sign-in only `recover` can tell what
-   * became of it; any other failure proves that nothing was written, and `Overtaken` that it can be prepared anew.
-   */
-  write(write: PreparedFileWrite): Promise<FileActionResult> {
-    return inFileTurn(this.files, [write.change], async (refusal) => {
-      const refused = refusal(write.change)
-      if (refused) throw refused
-      const [[, outcome]] = (await this.#writeAll([write])) as [[PreparedFileWrite, FileActionResult | Failure]]
-      if (outcome instanceof Failure) throw outcome
-      return outcome
-    })
   }
 
   /**
@@ -158,7 +144,11 @@ export class FileWriter {
 
   async #send(writes: PreparedFileWrite[]): Promise<JsonObject> {
     const { connection, account } = this.files
-    const args: JsonObject = { ifInState: writes[0]!.state, onDestroyRemoveChildren: false, onExists: null }
+    // A file whose contents alone change keeps its name, unless another program has made a second one of that.
+    const naming = writes.every(({ change }) => change.kind === 'replace') ? REVEALING : { onExists: null }
+    const args: JsonObject = { onDestroyRemoveChildren: false, ...naming }
+    // The mail server itself refuses a second item of a name.
+    if (writes.some((write) => !write.create)) args.ifInState = writes[0]!.state
     const create = writes.flatMap((write, index) => (write.create ? [[newKey(index), write.create]] : []))
     const update = writes.flatMap((write) => (write.update ? [[itemId(write), write.update]] : []))
     const destroy = writes.flatMap((write) => (write.create || write.update ? [] : itemId(write)))
@@ -174,7 +164,7 @@ export class FileWriter {
           ? new Failure(403, 'FILE_PERMISSION', 'The server no longer allows this change.')
           : undefined,
     }
-    return guardedWrite(connection, call, words, { ids: writes.flatMap(({ desired }) => desired?.parentId ?? []) })
+    return guardedWrite(connection, call, words, { ids: writes.flatMap(({ between }) => between ?? []) })
   }
 
   async #confirmed(write: PreparedFileWrite, id: string, tree: FileTree): Promise<FileActionResult | Failure> {
@@ -198,11 +188,11 @@ export class FileWriter {
    * Takes what lies in folders from those whom they leave: nobody must keep it, should this end half-way. Where the name
    * is taken, the folder stays with its people.
    */
-  async #clearBelow(writes: PreparedFileWrite[]): Promise<boolean> {
+  async #clearBelow(writes: PreparedFileWrite[]): Promise<void> {
     const leaving = movedFolders(writes).filter(({ access }) => access.leaving.length > 0)
     const twins = await Promise.all(leaving.map(({ desired }) => findByName(this.files, desired)))
     const clearing = leaving.filter((_, index) => !twins[index]!.node)
-    return changeAccessBelow(this.files, new Map(clearing.map(({ id, access }) => [id, without(access.leaving)])))
+    await changeAccessBelow(this.files, new Map(clearing.map(({ id, access }) => [id, without(access.leaving)])))
   }
 
   /** What lies in a moved folder follows it; also what somebody has put there meanwhile. */

@@ -2,6 +2,7 @@ import type { FileKind } from '../../../shared/files.ts'
 import { type JsonObject, trueKeys } from '../../../shared/json.ts'
 import { foundIds } from '../../jmap/answers.ts'
 import { Failure } from '../../jmap/failure.ts'
+import { isId } from '../../jmap/ids.ts'
 import { openedFor, without } from '../access-below.ts'
 import { accessOf, type FileNode, fileKind, fileRevision, isOlderForm, mediaTypeOf } from '../file-node.ts'
 import type { FilesJmap, ReadFiles } from '../files-jmap.ts'
@@ -95,17 +96,36 @@ function moved(files: FilesJmap, tree: ReadFiles['tree'], change: Reviewed & Pla
   const folder = destination(files, tree, change)
   const update = { ...renamed, parentId }
   const desired = { ...shapeOf(node), name, parentId }
-  const own = accessOf(node)
   // Newer servers see to it themselves: there a folder's share holds for what lies in it.
-  if (!own || !isOlderForm(node)) return { update, desired }
+  if (!isOlderForm(node)) return { update, desired }
+  const own = accessOf(node)
+  if (!own) {
+    checkSameShare(tree, node, folder)
+    return { update, desired }
+  }
+  const between = [node.parentId, parentId].filter(isId)
   const joining = accessOf(folder) ?? {}
   // Also who may do less in the new folder than in the old one: what that folder gives is given anew.
   const leaving = Object.entries(accessOf(tree.find(node.parentId)) ?? {}).flatMap(([id, rights]) =>
     trueKeys(rights).every((right) => joining[id]?.[right] === true) ? [] : id,
   )
-  if (leaving.length === 0 && Object.keys(joining).length === 0) return { update, desired }
+  if (leaving.length === 0 && Object.keys(joining).length === 0) return { update, desired, between }
   const shareWith = openedFor(joining)(without(leaving)(own, true), true)
-  return { update: { ...update, shareWith }, desired, access: { leaving, joining } }
+  return { update: { ...update, shareWith }, desired, between, access: { leaving, joining } }
+}
+
+/**
+ * Whoever may not share an item sees nothing of its people and cannot change them: it would stay open to those of its old
+ * folder, and closed to those of the new one. What belongs to one share has the same people, as far as anybody can tell.
+ */
+function checkSameShare(tree: ReadFiles['tree'], node: FileNode, folder?: FileNode): void {
+  const topOf = (item: FileNode) => (tree.ancestors(item)[0] ?? item).id
+  if (folder && topOf(folder) === topOf(node)) return
+  throw new Failure(
+    403,
+    'FILE_PERMISSION',
+    'On this server, only somebody who may share this item can move it between shared folders. Copy it there, then delete it here.',
+  )
 }
 
 /** The item as the user saw it, when the user may do this with it. */

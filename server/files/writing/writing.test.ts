@@ -290,6 +290,26 @@ test('many folders move together between shared ones, and one that cannot leaves
   expect([await opens(cleo, 'Bob/7/in/a.txt'), await opens(cleo, 'Cleo/39/in/a.txt')]).toEqual([404, 200])
 })
 
+test('a colleague moves nothing between shares, whose people he can neither see nor change', async () => {
+  const shareWith = { [BOB.login]: { ...READ, mayAddChildren: true, mayRename: true } }
+  await start([
+    { path: 'Club', shareWith: { ...shareWith, 'cleo@example.org': READ } },
+    { path: 'Club/salary.txt', content: 's', shareWith },
+    { path: 'Club/Old', shareWith },
+    { path: 'Bob', shareWith },
+    { path: 'Bob/Plans', shareWith },
+  ])
+  const actions = new FileActions(await filesOf(server, BOB))
+  const move = async (path: string, to: string) => {
+    const place = { ...(await reviewed(path)), parentId: held(to).id }
+    return actions.save({ kind: 'update', operationId: operationId(), ...place })
+  }
+  await expect(move('Club/salary.txt', 'Bob')).rejects.toThrow('only somebody who may share this item')
+  await expect(move('Bob/Plans', 'Club')).rejects.toMatchObject({ code: 'FILE_PERMISSION' })
+  await move('Club/salary.txt', 'Club/Old')
+  expect(content('Club/Old/salary.txt')).toBe('s')
+})
+
 test.each([false, true])(
   'a colleague adds, replaces, renames and moves what is shared; newer form: %s',
   async (isNewer) => {
