@@ -21,8 +21,8 @@ export async function calendarWeek(): Promise<Measurement[]> {
         let page = await read()
         let shown = page.items.length
         while (page.nextPosition !== null) {
-          const { nextPosition, state, queryState } = page
-          page = await read({ position: String(nextPosition), state, queryState })
+          const { nextPosition, queryState } = page
+          page = await read({ position: String(nextPosition), queryState })
           shown += page.items.length
         }
         if (shown < SHOWN) throw new Error(`A week of ${shown} events`)

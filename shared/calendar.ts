@@ -70,9 +70,8 @@ export interface EventRange {
   calendarId?: string
   query?: string
   position?: number
-  /** As the page before answered them. */
+  /** As the page before answered it. */
   queryState?: string
-  state?: string
 }
 
 export interface EventPage {
@@ -84,8 +83,8 @@ export interface EventPage {
   nearest?: string
   /** How many candidates were looked at for this page; some may lie outside the range. */
   scanned: number
+  /** Names the last candidate: the next page begins behind it, whatever has come or gone before it since. */
   queryState: string
-  state: string
   total: null
   nextPosition: number | null
 }

@@ -3,7 +3,7 @@ import type { RepeatChoice, RepeatFrequency, TaskSummary } from './calendar.ts'
 export interface TaskPage {
   /** Only the tasks among what was looked at; there may be none, and more on the next page. */
   items: TaskSummary[]
-  state: string
+  /** Names the last task: the next page begins behind it, whatever has come or gone before it since. */
   queryState: string
   scanned: number
   nextPosition: number | null
@@ -14,8 +14,7 @@ export interface TaskQuery {
   calendarId?: string
   query?: string
   position?: string
-  /** Both as the page before answered them. */
-  state?: string
+  /** As the page before answered it. */
   queryState?: string
 }
 

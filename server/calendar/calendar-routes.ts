@@ -28,7 +28,6 @@ export const calendarRoutes: Route[] = [
       calendarId: query.get('calendarId') ?? undefined,
       query: query.get('query') ?? undefined,
       queryState: query.get('queryState') ?? undefined,
-      state: query.get('state') ?? undefined,
       position: Number(query.get('position')),
     })
   }),

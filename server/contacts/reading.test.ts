@@ -363,11 +363,11 @@ test('related mail is what a contact wrote or got, not what only mentions the na
 test('related events are those in which a contact takes part, and not what was cancelled', async () => {
   const contacts = await contactsOf('friend')
   const day = { after: '2031-03-03T00:00:00', before: '2031-03-05T00:00:00', timeZone: 'UTC', position: 0 }
-  const start = { ...day, queryState: undefined, state: undefined, contactState: undefined }
+  const start = { ...day, queryState: undefined, contactState: undefined }
   const page = await relatedEvents(contacts, 'a', contacts.accountId, start)
   expect(page.items.map(({ title }) => title)).toEqual(['With Ida'])
-  const { queryState, state, contactState } = page
-  const later = { ...day, before: '2031-03-06T00:00:00', position: 1, queryState, state, contactState }
+  const { queryState, contactState } = page
+  const later = { ...day, before: '2031-03-06T00:00:00', position: 1, queryState, contactState }
   await expect(relatedEvents(contacts, 'a', contacts.accountId, later)).rejects.toMatchObject({
     status: 409,
     code: 'CONTACT_EVENTS_CHANGED',

@@ -115,6 +115,6 @@ export function isBirthdayEvent(event: EventSummary): event is BirthdayEvent {
 }
 
 /** What the mail server would answer for a calendar that it does not have. */
-export function emptyPage(state: string): EventPage & TaskPage {
-  return { items: [], tasks: [], scanned: 0, state, queryState: state, total: null, nextPosition: null }
+export function emptyPage(): EventPage & TaskPage {
+  return { items: [], tasks: [], scanned: 0, queryState: '', total: null, nextPosition: null }
 }

@@ -16,15 +16,24 @@ import { noReminders } from '../reminders/calendar-alerts.ts'
 import { participantsOf } from './calendar-records.ts'
 import { CalendarsJmap } from './calendars.ts'
 
+/** Of readings that meet somebody else's change of the very same. */
+const MOST_TRIES = 5
 const MOST_PAGES = 20
 const PAGE = 200
 /** In days; some servers list no more than a year. */
 const LONGEST_SPAN = 350
 
-/** The whole events as the mail server shows them, in one state of the account. */
+/** The whole events as the mail server shows them, with the state in which they were read. */
 export interface Snapshot {
   state: string
   list: JsonObject[]
+}
+
+/** What the calendar lists under an id, and the event or series behind it. */
+export interface Selected {
+  row?: JsonObject
+  base?: JsonObject
+  snapshot: Snapshot
 }
 
 export const eventChanged = () =>
@@ -79,6 +88,20 @@ export class CalendarActions {
     return !legacy || accountId === connection.session.primaryCalendarAccountId
   }
 
+  /** What is listed under an id, with the whole event or series behind it, both as they were at one moment. */
+  async selected(id: string, timeZone?: string): Promise<Selected> {
+    for (let tries = 0; tries < MOST_TRIES; tries++) {
+      const { state, list } = await this.calendars.readEvents([id], timeZone)
+      const row = list.find((each) => each.id === id)
+      if (!row) return { snapshot: { state, list: [] } }
+      const baseId = String(row.baseEventId ?? row.id)
+      const snapshot = await this.snapshot(baseId)
+      const [base] = snapshot.list
+      if (await this.calendars.areSame([baseId], state, snapshot.state)) return { row, base, snapshot }
+    }
+    throw eventChanged()
+  }
+
   /** Reads events with all that the server shows of them, which is what a revision covers. */
   async snapshot(...ids: string[]): Promise<Snapshot> {
     const { call, legacy } = this.calendars
@@ -89,7 +112,7 @@ export class CalendarActions {
       legacy || ids.length === 0 ? events : call('CalendarEvent/get', { ids, properties, timeZone: 'UTC' })
     const [{ state, list }, named] = await Promise.all([events, reminders])
     if (!text(state) || !Array.isArray(list)) throw eventUncertain()
-    if (named.state !== state) throw eventChanged()
+    if (!(await this.calendars.areSame(ids, state, named.state))) throw eventChanged()
     const snapshot = list.filter(object).map((event) => {
       const entry = foundObject(named, String(event.id))
       if (entry?.uid !== event.uid) throw eventChanged()
@@ -100,7 +123,12 @@ export class CalendarActions {
 
   /** What a write of events is about; `options` are further arguments of the call. */
   written({ state }: Snapshot, options: JsonObject = {}): Written {
-    return { type: 'CalendarEvent', using: [CALENDARS], accountId: this.calendars.accountId, state, options }
+    return { ...this.created(options), state }
+  }
+
+  /** What a write of a new event is about. The mail server itself refuses a second one with its uid. */
+  created(options: JsonObject = {}): Written {
+    return { type: 'CalendarEvent', using: [CALENDARS], accountId: this.calendars.accountId, options }
   }
 
   /** None in an account that somebody else shares. */
@@ -206,8 +234,8 @@ export class CalendarActions {
   }
 
   /**
-   * The dates of a series from one day to another, and around them, as long as nothing changes meanwhile. There may be so
-   * many that the last are not looked at, unless `endless` refuses that.
+   * The dates of a series from one day to another, and around them, as long as it stays as it was in a state. There may be
+   * so many that the last are not looked at, unless `endless` refuses that.
    */
   async *dates(
     series: JsonObject,
@@ -222,16 +250,14 @@ export class CalendarActions {
       after: `${Temporal.PlainDate.from(first).subtract({ days: 2 })}T00:00:00`,
       before: `${Temporal.PlainDate.from(last).add({ days: 3 })}T00:00:00`,
     }
-    let queryState: unknown
     for (let page = 0, position = 0; page < MOST_PAGES; page++) {
       const args = { filter, timeZone: zone, expandRecurrences: true, position, limit: PAGE, calculateTotal: true }
       const query = this.calendars.call('CalendarEvent/query', args)
       const [found, read] = await Promise.all([query, this.calendars.readEvents(fromAnswer(query, '/ids'), zone)])
-      if (!Array.isArray(found.ids) || (queryState ?? found.queryState) !== found.queryState) throw changed()
+      if (!Array.isArray(found.ids)) throw changed()
       if (found.ids.length === 0) return
-      if (read.state !== state) throw changed()
+      if (!(await this.calendars.areSame([String(series.id)], state, read.state))) throw changed()
       yield* read.list.filter((row) => row.uid === series.uid && (row.baseEventId ?? row.id) === series.id)
-      queryState = found.queryState
       position += found.ids.length
       if (whole(found.total) && position >= found.total) return
     }
@@ -268,10 +294,13 @@ function isElsewhere(event: JsonObject): boolean {
 export const EVENT_WORDS: WriteWords = {
   changed: eventChanged,
   lost: eventUncertain,
-  rejected: ({ type }) =>
-    new Failure(
+  rejected({ type, properties }) {
+    // A first request for the same new event has come in meanwhile.
+    if (Array.isArray(properties) && properties.includes('uid')) return eventUncertain()
+    return new Failure(
       type === 'forbidden' ? 403 : 400,
       'EVENT_REJECTED',
       'The server rejected this event change. Check its fields and calendar permissions. Your edits are kept here.',
-    ),
+    )
+  },
 }

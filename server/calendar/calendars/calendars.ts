@@ -1,9 +1,10 @@
 import type { CalendarItem, CalendarList, EventDetail } from '../../../shared/calendar.ts'
-import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
+import { type JsonObject, text, whole } from '../../../shared/json.ts'
 import { foundObject, foundObjects, invalidAnswer, isIdList } from '../../jmap/answers.ts'
 import { CALENDARS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
+import { stateWithout } from '../../jmap/guarded-write.ts'
 import { fromAnswer } from '../../jmap/joint-reads.ts'
 import { mostObjects } from '../../jmap/limits.ts'
 import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
@@ -12,6 +13,8 @@ import { needsTaskSource, restoreTaskSource } from '../tasks/task-source.ts'
 import { calendarItem, eventDetail } from './calendar-records.ts'
 
 const MOST_CALENDARS = 2500
+/** Of readings that meet somebody else's change of the very same. */
+const MOST_TRIES = 5
 const LONGEST_ID = 2048
 
 const NOT_LOADED = 'Calendar data could not load from this server.'
@@ -130,6 +133,15 @@ export class CalendarsJmap {
   }
 
   async calendars(): Promise<CalendarList> {
+    for (let tries = 1; tries < MOST_TRIES; tries++) {
+      const list = await this.#listCalendars()
+      if (list) return list
+    }
+    throw calendarsChanged()
+  }
+
+  /** Nothing when a calendar has come or gone between two pages. */
+  async #listCalendars(): Promise<CalendarList | undefined> {
     const items = new Map<string, CalendarItem>()
     const complaint = 'The calendar list could not load.'
     let queryState: unknown
@@ -146,7 +158,7 @@ export class CalendarsJmap {
       const isComplete =
         list.length + hidden.size === found.ids.length &&
         found.ids.every((id) => hidden.has(id) || (foundObject(read, id) && !items.has(id)))
-      if (isOther || !isComplete) throw calendarsChanged()
+      if (isOther || !isComplete) return undefined
       for (const calendar of list) items.set(String(calendar.id), calendarItem(calendar))
       queryState = found.queryState
       state = read.state
@@ -160,10 +172,30 @@ export class CalendarsJmap {
   }
 
   /**
+   * Whether events that were read in one state were still the same in another: others write to the account all the time.
+   */
+  async areSame(ids: readonly string[], state: unknown, later: unknown): Promise<boolean> {
+    if (state === later) return true
+    const { connection, accountId } = this
+    const objects = { connection, type: 'CalendarEvent', accountId, using: [CALENDARS] }
+    return (await stateWithout(ids, state, objects)) !== undefined
+  }
+
+  /**
    * Reads events by their ids, which may also lie in the answer to a query (`fromAnswer`); `listed` leaves out what only
    * their details show.
    */
-  async readEvents(ids: unknown, timeZone = 'UTC', { listed }: ReadOptions = {}): Promise<EventRead> {
+  async readEvents(ids: unknown, timeZone = 'UTC', options: ReadOptions = {}): Promise<EventRead> {
+    for (let tries = 1; ; tries++) {
+      const { isTorn, ...read } = await this.#readOnce(ids, timeZone, options)
+      // A list that changes without pause is shown as it is; the next refresh brings the rest.
+      if (!isTorn || (options.listed && tries === MOST_TRIES)) return read
+      if (tries === MOST_TRIES) throw eventsChanged()
+    }
+  }
+
+  /** Tells with it whether a series has changed between the reading of its dates and its own. */
+  async #readOnce(ids: unknown, timeZone: string, { listed }: ReadOptions): Promise<EventRead & { isTorn?: boolean }> {
     const left = listed === 'without guests' ? [...DETAILS, 'participants'] : DETAILS
     const properties = listed
       ? EVENT_PROPERTIES.filter((name) => !left.includes(name))
@@ -177,14 +209,15 @@ export class CalendarsJmap {
     if (sourceIds.size === 0) return this.restoreTasks({ state, list: rows, supersededIds: [] })
 
     const found = await this.call('CalendarEvent/get', { ids: [...sourceIds], properties, timeZone })
-    const list = Array.isArray(found.list) ? found.list.filter(object) : []
-    if (found.state !== state || list.length !== sourceIds.size) throw eventsChanged()
-    const restored = await this.restoreTasks({ state, list, supersededIds: [] })
+    const list = foundObjects(found, 'Event details could not load.')
+    const restored = await this.restoreTasks({ state: String(found.state), list })
     const sources = new Map(restored.list.map((source) => [String(source.id), source]))
-    const isKnown = ({ id, baseEventId, uid }: JsonObject) =>
-      !baseEventId || baseEventId === id || sources.get(String(baseEventId))?.uid === uid
-    if (!rows.every(isKnown)) throw eventsChanged()
-    return { state, ...(await repairedDates({ rows, sources, properties, timeZone, standsAlone: this.legacy })) }
+    const known = rows.filter(
+      ({ id, baseEventId, uid }) => !baseEventId || baseEventId === id || sources.get(String(baseEventId))?.uid === uid,
+    )
+    const isTorn = !(await this.areSame([...sourceIds].map(String), state, found.state))
+    const options = { rows: known, sources, properties, timeZone, standsAlone: this.legacy }
+    return { state, isTorn, ...(await repairedDates(options)) }
   }
 
   /** Gives tasks that are only due the rule that some servers tell in another place. */
@@ -198,7 +231,7 @@ export class CalendarsJmap {
       if (entry?.uid !== uid) throw eventsChanged()
       return entry
     }
-    if (kept.state !== read.state) throw eventsChanged()
+    if (!(await this.areSame(ids.map(String), read.state, kept.state))) throw eventsChanged()
     const list = read.list.map((item) =>
       tasks.includes(item) ? restoreTaskSource(item, entryOf(item)?.iCalendar) : item,
     )

@@ -20,8 +20,8 @@ describe.each(servers)('$name', ({ mail, connection, put }) => {
     const found: EventSummary[] = []
     let page: EventPage | undefined
     do {
-      const { nextPosition = 0, queryState, state } = page ?? {}
-      page = await listEvents(calendars(), { after, before, timeZone, position: nextPosition ?? 0, queryState, state })
+      const { nextPosition = 0, queryState } = page ?? {}
+      page = await listEvents(calendars(), { after, before, timeZone, position: nextPosition ?? 0, queryState })
       found.push(...page.items, ...page.tasks)
     } while (page.nextPosition !== null)
     return found
@@ -109,7 +109,7 @@ describe.each(servers)('$name', ({ mail, connection, put }) => {
     ])
   })
 
-  test('reads 450 dates without missing or repeating one, and notices a change in between', async () => {
+  test('reads 450 dates without missing or repeating one, also when others come in between', async () => {
     const recurrenceRule = { frequency: 'daily', byHour: [8, 9, 10, 12, 13, 14, 16, 17], count: 450 }
     await put({ title: 'Often', start: '2035-01-01T08:00:00', duration: 'PT30M', recurrenceRule })
     const range = { after: '2035-01-01T00:00:00', before: '2035-03-04T00:00:00', timeZone: zone }
@@ -119,10 +119,10 @@ describe.each(servers)('$name', ({ mail, connection, put }) => {
     expect(found).toHaveLength(450)
     expect(mail.seen.length - before).toBeLessThan(12)
 
-    const { nextPosition, queryState, state } = await listEvents(calendars(), range)
-    await put({ title: 'New', start: '2035-02-01T08:00:00' })
-    const next = listEvents(calendars(), { ...range, position: nextPosition!, queryState, state })
-    await expect(next).rejects.toMatchObject({ status: 409, code: 'CALENDAR_CHANGED' })
+    const { items, nextPosition, queryState } = await listEvents(calendars(), range)
+    for (const title of ['New', 'Newer']) await put({ title, start: '2035-01-02T07:00:00' })
+    const next = await listEvents(calendars(), { ...range, position: nextPosition!, queryState })
+    expect([...items, ...next.items].map(({ start }) => start)).toEqual(found.map(({ start }) => start))
   })
 
   test('shows all events of a crowded calendar, without the series that would fill it, and names that', async () => {
@@ -149,8 +149,8 @@ describe.each(servers)('$name', ({ mail, connection, put }) => {
     const range = { after: '2039-05-01T00:00:00', before: '2039-07-02T00:00:00', timeZone: zone }
     const found: EventPage[] = []
     for (let position: number | null = 0; position !== null; position = found.at(-1)!.nextPosition) {
-      const { state, queryState } = found.at(-1) ?? {}
-      found.push(await listEvents(calendars(), { ...range, position, state, queryState }))
+      const { queryState } = found.at(-1) ?? {}
+      found.push(await listEvents(calendars(), { ...range, position, queryState }))
     }
     const items = found.flatMap((page) => page.items)
     const starts = items.map(({ start }) => start)

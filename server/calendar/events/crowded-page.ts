@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../../shared/json.ts'
 import { whole } from '../../../shared/json.ts'
-import { foundIds } from '../../jmap/answers.ts'
+import { foundIds, inOrder } from '../../jmap/answers.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { type CalendarsJmap, stateOf } from '../calendars/calendars.ts'
@@ -17,11 +17,14 @@ interface Question {
   filter: Stretch & JsonObject
   timeZone: string
   position: number
+  /** What the page before ended with. */
+  last: string | undefined
   limit: number
   withGuests: boolean
 }
 
 interface Crowd {
+  state: string
   /** In the order in which the dates begin. */
   ids: string[]
   leftOut: JsonObject[]
@@ -40,25 +43,30 @@ export function isCrowded(error: unknown): boolean {
  * would fill the calendar alone, which anybody can send, are left out.
  */
 export async function readCrowdedPage(calendars: CalendarsJmap, question: Question) {
-  const { filter, timeZone, position, limit, withGuests } = question
+  const { filter, timeZone, last, limit, withGuests } = question
   const probe = await calendars.call('CalendarEvent/get', { ids: [], properties: ['id'] })
   const state = stateOf(probe, COMPLAINT)
   const memory = crowdsOf(calendars.connection.session)
-  const key = JSON.stringify([calendars.accountId, state, filter, timeZone])
-  const crowd = memory.get(key) ?? (await crowdWithin(calendars, filter, timeZone))
+  const key = JSON.stringify([calendars.accountId, filter, timeZone])
+  const known = memory.get(key)
+  // A list shows one moment to its end, whatever comes meanwhile.
+  const isKnown = known && (question.position > 0 || known.state === state)
+  const crowd = isKnown ? known : { state, ...(await crowdWithin(calendars, filter, timeZone)) }
   memory.set(key, crowd)
 
+  const before = last === undefined ? -1 : crowd.ids.indexOf(last)
+  const position = question.position > 0 && before >= 0 ? before + 1 : question.position
   const ids = crowd.ids.slice(position, position + limit)
   const listed = withGuests ? 'with guests' : 'without guests'
-  const read = await calendars.readEvents(ids, timeZone, { listed })
-  if (read.state !== state)
-    throw new Failure(409, 'CALENDAR_CHANGED', 'Calendar events changed. Refresh this view before loading more.')
-  const order = new Map(ids.map((id, index) => [id, index]))
-  const events = read.list.toSorted((a, b) => order.get(String(a.id))! - order.get(String(b.id))!)
-  return { ids, queryState: state, state, total: crowd.ids.length, events, leftOut: crowd.leftOut }
+  const { list } = await calendars.readEvents(ids, timeZone, { listed })
+  return { ids, position, total: crowd.ids.length, events: inOrder(ids, list), leftOut: crowd.leftOut }
 }
 
-async function crowdWithin(calendars: CalendarsJmap, stretch: Stretch & JsonObject, timeZone: string): Promise<Crowd> {
+async function crowdWithin(
+  calendars: CalendarsJmap,
+  stretch: Stretch & JsonObject,
+  timeZone: string,
+): Promise<Omit<Crowd, 'state'>> {
   const leftOut = await crowdingSeries(calendars, stretch, timeZone)
   const wanted = (filter: JsonObject) => datesWithin(calendars, { stretch, timeZone, filter })
   if (leftOut.length === 0) return { ids: [...(await wanted({}))], leftOut }

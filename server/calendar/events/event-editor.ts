@@ -104,13 +104,9 @@ export class EventEditor {
       throw new Failure(400, 'INVALID_EVENT', 'Choose an event to edit.')
     const { calendars } = this.#actions
     this.#actions.expectRights()
-    const { state, list } = await calendars.readEvents([selectionId])
-    const row = list.find(({ id }) => id === selectionId)
+    const { row, base } = await this.#actions.selected(selectionId)
     if (!row) throw eventGone()
-    if (row.uid !== uid || (row.recurrenceId ?? '') !== recurrenceId) throw eventChanged()
-    const snapshot = await this.#actions.snapshot(String(row.baseEventId ?? row.id))
-    const [base] = snapshot.list
-    if (!base || base.uid !== uid || snapshot.state !== state) throw eventChanged()
+    if (row.uid !== uid || (row.recurrenceId ?? '') !== recurrenceId || base?.uid !== uid) throw eventChanged()
     if (base['@type'] === 'Task') throw isTask()
     await this.#actions.rights(base)
 
@@ -153,7 +149,7 @@ export class EventEditor {
     if (base && base.uid !== action.uid) throw eventChanged()
     if (base?.['@type'] === 'Task') throw isTask()
     if (!base) {
-      if (isNew) return this.#create(action, snapshot)
+      if (isNew) return this.#create(action)
       if (action.kind === 'save') throw eventChanged()
       return { id: action.id!, unchanged: true }
     }
@@ -166,8 +162,8 @@ export class EventEditor {
   /** A new event may be there already, from a first try whose answer was lost. */
   async #stored({ id: known, uid }: Change): Promise<{ id: string | undefined; snapshot: Snapshot }> {
     if (known !== undefined) return { id: known, snapshot: await this.#actions.snapshot(known) }
-    const [snapshot, id] = await Promise.all([this.#actions.snapshot(), this.#idOf(uid)])
-    return id === undefined ? { id, snapshot } : { id, snapshot: await this.#actions.snapshot(id) }
+    const id = await this.#idOf(uid)
+    return { id, snapshot: id === undefined ? { state: '', list: [] } : await this.#actions.snapshot(id) }
   }
 
   async #idOf(uid: string): Promise<string | undefined> {
@@ -177,12 +173,12 @@ export class EventEditor {
     return ids[0]
   }
 
-  async #create(action: Change & JsonObject, snapshot: Snapshot): Promise<EventActionResult> {
+  async #create(action: Change & JsonObject): Promise<EventActionResult> {
     if (action.timeOnly !== undefined) throw reviewRequired()
     const desired = await this.#desired(action, {})
     await this.#actions.rights(undefined, memberIds(desired))
     this.#actions.permitReminders(desired, {})
-    const written = this.#actions.written(snapshot, this.#notifying(action, undefined, desired))
+    const written = this.#actions.created(this.#notifying(action, undefined, desired))
     const filled = Object.entries(desired).filter(([, value]) => value !== null)
     const event = {
       ...{ '@type': 'Event', uid: action.uid, ...Object.fromEntries(filled) },
@@ -262,7 +258,7 @@ export class EventEditor {
     const date = list.find((event) => event.id === selectionId)
     const isDate =
       date?.uid === base.uid && date?.recurrenceId === recurrenceId && (date?.baseEventId ?? date?.id) === id
-    if (!date || !isDate || state !== snapshot.state) throw eventChanged()
+    if (!date || !isDate || !(await calendars.areSame([id], snapshot.state, state))) throw eventChanged()
     if (action.timeOnly !== undefined) throw reviewRequired()
 
     const desired = kind === 'save' ? await this.#desired(action, date) : {}

@@ -1,5 +1,5 @@
 import type { EventPage, EventRange } from '../../../shared/calendar.ts'
-import { type JsonObject, text, whole } from '../../../shared/json.ts'
+import { type JsonObject, whole } from '../../../shared/json.ts'
 import { hasControls } from '../../../shared/plain-text.ts'
 import { inOrder, invalidAnswer, isIdList } from '../../jmap/answers.ts'
 import { Failure } from '../../jmap/failure.ts'
@@ -22,6 +22,8 @@ interface PageQuery {
   filter: Stretch & JsonObject
   timeZone: string
   position: number
+  /** What the page before ended with; the position counts only when that is gone. */
+  last: string | undefined
   limit: number
   /** Guests count in the choice of events; else they are not read, as they can weigh more than all the rest. */
   withGuests: boolean
@@ -33,13 +35,13 @@ export async function listEvents(
   range: EventRange,
   accepts?: (event: JsonObject) => boolean,
 ): Promise<EventPage> {
-  const { after, before, timeZone = 'UTC', calendarId = '', query = '', position = 0 } = range
+  const { after, before, timeZone = 'UTC', calendarId = '', query = '', position = 0, queryState: last } = range
   if (!isRange({ after, before, timeZone, calendarId, query, position }))
     throw new Failure(400, 'INVALID_CALENDAR_QUERY', 'Choose a valid time zone and a date range of at most 62 days.')
   const wide = widened(after, before)
   const words = query.trim()
   const filter = { ...wide, ...(calendarId && { inCalendar: calendarId }), ...(words && { text: words }) }
-  const page = { filter, timeZone, position, limit: PAGE, withGuests: accepts !== undefined }
+  const page = { filter, timeZone, position, last, limit: PAGE, withGuests: accepts !== undefined }
   const read = (asked: PageQuery) =>
     readPage(calendars, asked).catch((error) => {
       // Somebody's very long title comes again with each date of a series.
@@ -51,12 +53,11 @@ export async function listEvents(
     return readCrowdedPage(calendars, page)
   })
 
-  const { ids, queryState, state, total, events, leftOut } = found
-  if ((range.state && range.state !== state) || (position > 0 && range.queryState !== queryState)) throw changed()
+  const { ids, total, events, leftOut } = found
   const overlaps = overlapsRange(after, before, timeZone)
   const shown = events.filter((event) => overlaps(event) && (accepts?.(event) ?? true))
   const isTask = (event: JsonObject) => event['@type'] === 'Task'
-  const next = nextPosition(position, ids.length, whole(total) ? total : null)
+  const next = nextPosition(found.position, ids.length, whole(total) ? total : null)
   const isInVain = words !== '' && !accepts && shown.length === 0 && position === 0 && next === null
   const search = { text: words, ...(calendarId && { inCalendar: calendarId }) }
   const nearest = isInVain ? await nearestMatch(calendars, search, { after, before }) : undefined
@@ -65,8 +66,7 @@ export async function listEvents(
     tasks: shown.filter(isTask).map(taskSummary),
     ...(leftOut.length > 0 && { leftOut: leftOut.map(eventSummary) }),
     scanned: ids.length,
-    queryState,
-    state,
+    queryState: ids.at(-1) ?? '',
     total: null,
     nextPosition: next,
     ...(nearest && { nearest }),
@@ -74,17 +74,24 @@ export async function listEvents(
 }
 
 const codeOf = (error: unknown) => (error instanceof Failure ? error.code : '')
-const changed = () =>
-  new Failure(409, 'CALENDAR_CHANGED', 'Calendar events changed. Refresh this view before loading more.')
 
-/** What the mail server lists, all from one state of the account. */
-async function readPage(calendars: CalendarsJmap, { filter, timeZone, position, limit, withGuests }: PageQuery) {
+async function readPage(calendars: CalendarsJmap, page: PageQuery) {
+  if (page.position === 0 || !page.last) return readPageAt(calendars, page, { position: page.position })
+  return readPageAt(calendars, page, { anchor: page.last, anchorOffset: 1 }).catch((error) => {
+    if (error instanceof Failure && error.status === 401) throw error
+    return readPageAt(calendars, page, { position: page.position })
+  })
+}
+
+/** What the mail server lists from a place on, but for what goes while it is read. */
+async function readPageAt(calendars: CalendarsJmap, asked: PageQuery, place: JsonObject) {
+  const { filter, timeZone, limit, withGuests } = asked
   const probe = calendars.call('CalendarEvent/get', { ids: [], properties: ['id'] })
   const search = calendars.call('CalendarEvent/query', {
     filter,
     timeZone,
     expandRecurrences: true,
-    position,
+    ...place,
     limit,
     calculateTotal: true,
     sort: [{ property: 'start', isAscending: true }],
@@ -92,29 +99,17 @@ async function readPage(calendars: CalendarsJmap, { filter, timeZone, position, 
   const listed = withGuests ? 'with guests' : 'without guests'
   const reading = calendars.readEvents(fromAnswer(search, '/ids'), timeZone, { listed })
   const [earlier, found, read] = await Promise.all([probe, search, reading])
-  if (!isIdList(found.ids) || !text(found.queryState)) throw invalidAnswer('The event list could not load.')
+  if (!isIdList(found.ids)) throw invalidAnswer('The event list could not load.')
 
-  const { ids, queryState, total } = found
+  const { ids, total, position = asked.position } = found
   const { state, list, supersededIds } = read
-  const byId = new Map(list.map((event) => [String(event.id), event]))
-  const covered = new Set([...byId.keys(), ...supersededIds])
-  const isOther =
-    stateOf(earlier, 'The calendar state could not load.') !== state ||
-    new Set(ids).size !== ids.length ||
-    list.length + supersededIds.length !== ids.length ||
-    !ids.every((id) => covered.has(id))
-  if (isOther) throw changed()
-  return { ids, queryState, state, total, events: inOrder(ids, list), leftOut: [] }
+  const covered = new Set([...list.map(({ id }) => id), ...supersededIds])
+  const isUnchanged = stateOf(earlier, 'The calendar state could not load.') === state
+  if (isUnchanged && !ids.every((id) => covered.has(id))) throw invalidAnswer('Event details could not load.')
+  return { ids, position: Number(position), total, events: inOrder([...new Set(ids)], list), leftOut: [] }
 }
 
-function isRange({
-  after,
-  before,
-  timeZone,
-  calendarId,
-  query,
-  position,
-}: Required<Omit<EventRange, 'state' | 'queryState'>>) {
+function isRange({ after, before, timeZone, calendarId, query, position }: Required<Omit<EventRange, 'queryState'>>) {
   if (!isLocalTime(after) || !isLocalTime(before) || !isZone(timeZone)) return false
   const length = Date.parse(`${before}Z`) - Date.parse(`${after}Z`)
   return (

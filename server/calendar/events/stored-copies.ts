@@ -1,39 +1,30 @@
 import { overridesOf } from '../../../shared/calendar-overrides.ts'
-import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
+import { type JsonObject, object, whole } from '../../../shared/json.ts'
+import { isIdList } from '../../jmap/answers.ts'
 import type { Failure } from '../../jmap/failure.ts'
 import type { CalendarActions, Snapshot } from '../calendars/calendar-actions.ts'
 
 const PAGE = 50
 
-/**
- * All that an account holds of an event, in one state: some servers keep single dates as objects of their own. Throws
- * `changed` for more than `most`, and when anything changes meanwhile.
- */
+/** All that an account holds of an event: some servers keep single dates as objects of their own. */
 export async function storedCopies(
   actions: CalendarActions,
   uid: unknown,
   most: number,
   changed: () => Failure,
 ): Promise<Snapshot> {
-  const { state } = await actions.snapshot()
   const ids = new Set<string>()
-  let queryState: unknown
-  for (;;) {
-    const page = { position: ids.size, limit: Math.min(PAGE, most + 1 - ids.size), calculateTotal: true }
-    const args = { filter: { uid }, expandRecurrences: false, ...page }
+  for (let position = 0; ; ) {
+    const args = { filter: { uid }, expandRecurrences: false, position, limit: PAGE, calculateTotal: true }
     const found = await actions.calendars.call('CalendarEvent/query', args)
-    const isSame = text(found.queryState) && (queryState ?? found.queryState) === found.queryState
-    if (!Array.isArray(found.ids) || !isSame || Number(found.total) > most) throw changed()
-    for (const id of found.ids) {
-      if (!text(id) || ids.has(id) || ids.size === most) throw changed()
-      ids.add(id)
-    }
-    queryState = found.queryState
-    if (found.ids.length === 0 || (whole(found.total) && ids.size >= found.total)) break
+    if (!isIdList(found.ids)) throw changed()
+    for (const id of found.ids) ids.add(id)
+    if (ids.size > most) throw changed()
+    position += found.ids.length
+    if (found.ids.length === 0 || (whole(found.total) && position >= found.total)) break
   }
   const snapshot = await actions.snapshot(...ids)
-  const isWhole = snapshot.list.length === ids.size && snapshot.list.every((event) => event.uid === uid)
-  if (snapshot.state !== state || !isWhole) throw changed()
+  if (snapshot.list.length < ids.size || !snapshot.list.every((event) => event.uid === uid)) throw changed()
   return snapshot
 }
 

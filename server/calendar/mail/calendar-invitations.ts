@@ -124,12 +124,9 @@ export class CalendarInvitations {
     const isNamed = recurrenceId ? typeof recurrenceId === 'string' && LOCAL_TIME.test(recurrenceId) : !isDate
     if (!isCalendarId(selectionId) || !isCalendarId(uid) || !(isDate || scope === 'series') || !isNamed)
       throw invalid('Choose an invitation and response scope.')
-    const read = await this.#actions.calendars.readEvents([selectionId])
-    const row = read.list.find((event) => event.id === selectionId)
-    if (row?.uid !== uid || (row.recurrenceId || null) !== (recurrenceId || null)) throw changed()
-    const snapshot = await this.#actions.snapshot(String(row.baseEventId ?? row.id))
-    const [series] = snapshot.list
-    if (series?.uid !== uid || snapshot.state !== read.state) throw changed()
+    const { row, base: series, snapshot } = await this.#actions.selected(selectionId)
+    if (row?.uid !== uid || (row.recurrenceId || null) !== (recurrenceId || null) || series?.uid !== uid)
+      throw changed()
     if (series['@type'] === 'Task' || series.isOrigin !== false) return undefined
 
     const current = isDate ? row : series

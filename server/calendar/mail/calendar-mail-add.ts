@@ -78,10 +78,9 @@ export async function addFromMail(
   const event = newEvent(await withoutOwnGuests(actions, entry), calendarId, legacy)
   await actions.rights({ ...event, isOrigin: true })
 
-  const copies = await storedCopies(actions, entry.uid, 1, changed)
-  const [stored] = copies.list
+  const [stored] = (await storedCopies(actions, entry.uid, 1, changed)).list
   if (stored) return { event: eventSummary(stored), alreadyPresent: true }
-  const written = actions.written(copies, { sendSchedulingMessages: false })
+  const written = actions.created({ sendSchedulingMessages: false })
   const { id } = await createObject(connection, written, event, WORDS)
   return { event: eventSummary(await savedEvent(actions, id, event)), alreadyPresent: false }
 }

@@ -84,8 +84,7 @@ export class CalendarMailCancel {
     const isExpected = ({ id, revision, kind, recurrenceId }: Target) =>
       reviewed.some((review) => same(review, { id, revision, kind, recurrenceId }))
     if (!loaded.targets.every(isExpected)) throw cancellationChanged()
-    let { state } = loaded
-    for (const target of loaded.targets) state = await this.#apply(target, state)
+    for (const target of loaded.targets) await this.#apply(target, loaded.state)
     const removed = loaded.targets.length
     return { removed, unchanged: removed === 0 }
   }
@@ -102,7 +101,6 @@ export class CalendarMailCancel {
       await this.#actions.rights(stored, memberIds(stored), true)
       targets.push(target)
     }
-    if ((await this.#actions.snapshot()).state !== state) throw cancellationChanged()
     return { scope, targets, state }
   }
 
@@ -169,21 +167,20 @@ export class CalendarMailCancel {
     return date && target('exclude', date)
   }
 
-  /** Writes one change and makes sure that it is there; gives the state after it. */
-  async #apply(target: Target, before: string): Promise<string> {
+  /** Writes one change and makes sure that it is there. */
+  async #apply(target: Target, before: string): Promise<void> {
     const { calendars } = this.#actions
     const { id, kind, stored, shown } = target
     const written = this.#actions.written({ state: before, list: [] }, { sendSchedulingMessages: false })
     const patch = kind === 'destroy' ? undefined : await this.#patch(target, before)
-    const confirmed = patch
-      ? await updateObject(calendars.connection, written, id, patch, WORDS)
-      : await destroyObject(calendars.connection, written, id, WORDS)
+    if (patch) await updateObject(calendars.connection, written, id, patch, WORDS)
+    else await destroyObject(calendars.connection, written, id, WORDS)
     const { list, state } = await this.#actions.snapshot(id).catch(() => {
       throw unverified()
     })
     const saved = list.find((event) => event.id === id)
-    if (state !== confirmed.state || Boolean(saved) !== Boolean(patch)) throw unverified()
-    if (!saved) return state
+    if (Boolean(saved) !== Boolean(patch)) throw unverified()
+    if (!saved) return
 
     const { updated: _, sequence: __, ...expected } = { ...stored, ...patch } as JsonObject
     const isKept = Object.keys(differences(saved, expected, calendars.legacy)).length === 0
@@ -191,7 +188,6 @@ export class CalendarMailCancel {
     const isListed =
       kind === 'exclude' && (await findOccurrence(this.#actions, saved, String(target.recurrenceId), state, shown))
     if (isListed) throw unverified()
-    return state
   }
 
   async #patch({ kind, stored, recurrenceId }: Target, state: string): Promise<JsonObject> {

@@ -90,8 +90,7 @@ export class CalendarMailUpdate {
       reviewed.some((review) => review.id === id && (unchanged || review.revision === revision))
     if (loaded.targets.length !== reviewed.length || !loaded.targets.every(isExpected)) throw changed()
     const open = loaded.targets.filter(({ unchanged }) => !unchanged)
-    let { state } = loaded
-    for (const target of open) state = await this.#write(target, state)
+    for (const target of open) await this.#write(target, loaded.state)
     return { updated: open.length, unchanged: open.length === 0 }
   }
 
@@ -102,7 +101,6 @@ export class CalendarMailUpdate {
       throw missing('This event is no longer in the selected calendar account. Reload the invitation.')
     const targets: Target[] = []
     for (const series of list) targets.push(await this.#target(entry, series, state))
-    if ((await this.#actions.snapshot()).state !== state) throw changed()
     return { targets, state }
   }
 
@@ -157,27 +155,26 @@ export class CalendarMailUpdate {
       throw missing('This occurrence is no longer in the selected calendar account.')
   }
 
-  /** Writes one change and makes sure that it is there; gives the state after it. */
-  async #write(target: Target, before: string): Promise<string> {
+  /** Writes one change and makes sure that it is there. */
+  async #write(target: Target, state: string): Promise<void> {
     const { connection, legacy } = this.#actions.calendars
     const { id, patch, recurrenceId } = target
-    const written = this.#actions.written({ state: before, list: [] }, { sendSchedulingMessages: false })
+    const written = this.#actions.written({ state, list: [] }, { sendSchedulingMessages: false })
     let isRefused = false
     const rejected = () => {
       isRefused = true
       return unverified()
     }
-    const confirmed = await updateObject(connection, written, id, patch, { ...WORDS, rejected }).catch((error) => {
+    await updateObject(connection, written, id, patch, { ...WORDS, rejected }).catch((error) => {
       if (!isRefused || !recurrenceId) throw error
       // Better a date that does not say which message it comes from than one that stays where it was.
       return updateObject(connection, written, id, withoutTimeOfMessage(patch, recurrenceId), WORDS)
     })
-    const { list, state } = await this.#actions.snapshot(id).catch(() => {
+    const { list } = await this.#actions.snapshot(id).catch(() => {
       throw unverified()
     })
     const saved = list.find((event) => event.id === id)
-    if (!saved || state !== confirmed.state || !isUpdated(saved, target, recurrenceId, legacy)) throw unverified()
-    return state
+    if (!saved || !isUpdated(saved, target, recurrenceId, legacy)) throw unverified()
   }
 }
 

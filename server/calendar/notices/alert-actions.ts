@@ -147,10 +147,13 @@ export class CalendarAlertActions {
   }
 
   async #inspect(asked: AskedNotice, zone: string): Promise<Inspected> {
+    const { actions } = this.#detail
     const inspection = await this.#detail.inspect(asked, zone)
-    const snapshot = await this.#detail.actions.snapshot(inspection.notice.id)
+    const { id, uid } = inspection.notice
+    const snapshot = await actions.snapshot(id)
     const [base] = snapshot.list
-    if (base?.uid !== inspection.notice.uid || snapshot.state !== inspection.state) throw changed()
+    const isSame = await actions.calendars.areSame([id], inspection.state, snapshot.state)
+    if (base?.uid !== uid || !isSame) throw changed()
     return { ...inspection, base, snapshot }
   }
 

@@ -112,8 +112,8 @@ export class CalendarNoticeDetail {
       call('CalendarEvent/get', { ids: [], properties: ['id'] }),
     ])
     const calendars = foundObjects(read, 'The calendar list could not load.')
-    if (events.state !== state || !text(read.state) || !calendars.every(({ id }) => ids.includes(String(id))))
-      throw changed()
+    const isSame = await this.actions.calendars.areSame([String(event.baseEventId ?? event.id)], state, events.state)
+    if (!isSame || !calendars.every(({ id }) => ids.includes(String(id)))) throw changed()
     if (!calendars.some(({ myRights }) => trueKeys(myRights).includes('mayReadItems'))) throw gone()
     return calendars
   }

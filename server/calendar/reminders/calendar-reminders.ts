@@ -108,13 +108,8 @@ export class CalendarReminders {
     const isNamed = recurrenceId ? isLocalTime(recurrenceId) : !isDate
     if (!isCalendarId(selectionId) || !isCalendarId(uid) || !(isDate || scope === 'series') || !isNamed)
       throw invalid('Choose an event and reminder scope.')
-    const { calendars } = this.#actions
-    const read = await calendars.readEvents([selectionId])
-    const row = read.list.find((event) => event.id === selectionId)
-    if (row?.uid !== uid || (row.recurrenceId || null) !== (recurrenceId || null)) throw changed()
-    const snapshot = await this.#actions.snapshot(String(row.baseEventId ?? row.id))
-    const [base] = snapshot.list
-    if (base?.uid !== uid || snapshot.state !== read.state) throw changed()
+    const { row, base, snapshot } = await this.#actions.selected(selectionId)
+    if (row?.uid !== uid || (row.recurrenceId || null) !== (recurrenceId || null) || base?.uid !== uid) throw changed()
     if (base['@type'] === 'Task') throw new Failure(400, 'REMINDER_IS_TASK', 'Open this item in the task editor.')
     await this.#permit(base)
     return { snapshot, base, shown: isDate ? row : base, isDate }

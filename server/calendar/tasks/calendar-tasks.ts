@@ -65,10 +65,9 @@ export class CalendarTasks {
     const { uid, due, start, timeZone, recurrenceId } = asked as AskedTask & typeof asked
     const anchor = due || start
     if (!isLocalTime(anchor)) throw changed()
-    const { calendars } = this.#actions
-    const [{ state, list }, found] = await Promise.all([
-      calendars.readEvents([selectionId], timeZone),
-      calendars.call('CalendarEvent/query', {
+    const [{ row: item, base: stored }, found] = await Promise.all([
+      this.#actions.selected(selectionId, timeZone),
+      this.#actions.calendars.call('CalendarEvent/query', {
         filter: {
           uid,
           after: stamp(localTime(anchor).subtract({ days: 2 })),
@@ -79,7 +78,6 @@ export class CalendarTasks {
         limit: MOST_DATES,
       }),
     ])
-    const item = list.find(({ id }) => id === selectionId)
     const isShown =
       item?.['@type'] === 'Task' &&
       item.uid === uid &&
@@ -87,10 +85,7 @@ export class CalendarTasks {
       (item.recurrenceId ?? '') === (recurrenceId ?? '') &&
       (due || item.start === start)
     if (!item || !isShown || !isIdList(found.ids)) throw changed()
-
-    const snapshot = await this.#actions.snapshot(String(item.baseEventId ?? item.id))
-    const [stored] = snapshot.list
-    if (stored?.uid !== uid || stored['@type'] !== 'Task' || snapshot.state !== state) throw changed()
+    if (stored?.uid !== uid || stored['@type'] !== 'Task') throw changed()
     // A server may tell a series and its date alike; only the date is listed among the dates. A task that does not repeat
     // is also known by the id that it is stored under, as reminders name it.
     if (!found.ids.includes(selectionId) && (item.id !== stored.id || repeats(stored))) throw changed()

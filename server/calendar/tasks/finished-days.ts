@@ -35,27 +35,24 @@ export async function setAsideFinishedDay(
   actions: CalendarActions,
   series: JsonObject,
   date: JsonObject,
-  { state }: Snapshot,
+  snapshot: Snapshot,
   words: WriteWords,
 ): Promise<void> {
   const { connection } = actions.calendars
   const recurrenceId = String(date.recurrenceId)
   const uid = uidOfDay(series, recurrenceId)
   const copies = await storedCopies(actions, uid, 1, words.changed)
-  if (copies.state !== state) throw words.changed()
   const members = Object.entries(date).filter(
     ([name, value]) => !NOT_OF_DAY.includes(name) && value !== null && value !== undefined,
   )
   const day = withWholeDays({ ...Object.fromEntries(members), uid, progress: 'completed' })
   const options = { sendSchedulingMessages: false }
-  const written = actions.written(copies, options)
   const [kept] = copies.list
-  const finished = kept
-    ? await updateObject(connection, written, String(kept.id), { progress: 'completed' }, words)
-    : await createObject(connection, written, day, words)
+  if (kept)
+    await updateObject(connection, actions.written(copies, options), String(kept.id), { progress: 'completed' }, words)
+  else await createObject(connection, actions.created(options), day, words)
   const recurrenceOverrides = { ...overridesOf(series), [recurrenceId]: { excluded: true } }
-  const after = actions.written({ state: String(finished.state), list: [] }, options)
-  await updateObject(connection, after, String(series.id), { recurrenceOverrides }, words)
+  await updateObject(connection, actions.written(snapshot, options), String(series.id), { recurrenceOverrides }, words)
 }
 
 /** Whether a day has been done like that before; the calendar lists it under the series no more. */

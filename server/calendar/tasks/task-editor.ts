@@ -128,7 +128,7 @@ export class TaskEditor {
     const snapshot = await this.#actions.snapshot(...(id === undefined ? [] : [id]))
     const stored = snapshot.list.find((task) => task.id === id)
     if (!stored) {
-      if (isNew) return this.#create(action, snapshot)
+      if (isNew) return this.#create(action)
       if (action.kind === 'save') throw tasksChanged()
       return { id: action.id!, unchanged: true }
     }
@@ -155,13 +155,14 @@ export class TaskEditor {
     return kept
   }
 
-  async #create(action: Change & JsonObject, snapshot: Snapshot): Promise<EventActionResult> {
+  async #create(action: Change & JsonObject): Promise<EventActionResult> {
     const desired = this.#desired(action, {})
     await this.#actions.rights(undefined, memberIds(desired))
     this.#actions.permitReminders(desired, {})
     const filled = Object.entries(desired).filter(([, value]) => value !== null)
     const task = { '@type': 'Task', uid: action.uid, ...Object.fromEntries(filled) }
-    const { id } = await createObject(this.#actions.calendars.connection, this.#written(snapshot), task, WORDS)
+    const written = this.#actions.created({ sendSchedulingMessages: false })
+    const { id } = await createObject(this.#actions.calendars.connection, written, task, WORDS)
     return this.#verified(id, action.uid, desired)
   }
 

@@ -32,25 +32,25 @@ export const tasksChanged = () =>
 
 /** Tasks, dated or not, however many events there are: first what is still to do, in the order in which it is due. */
 export async function listTasks(calendars: CalendarsJmap, options: TaskQuery): Promise<TaskPage> {
-  const { calendarId, query, state, queryState } = options
+  const { calendarId, query, queryState: last } = options
   const position = Number(options.position || 0)
-  const isFirst = position === 0 || (isCalendarId(state) && isCalendarId(queryState))
+  const isFirst = position === 0 || isCalendarId(last)
   const isKnown = (!calendarId || isCalendarId(calendarId)) && (query === undefined || plainText(query, 500))
   if (!whole(position, 0, LAST_POSITION) || !isFirst || !isKnown)
     throw new Failure(400, 'INVALID_TASK_QUERY', 'Refresh the task list.')
 
   const [known, matching] = await Promise.all([currentTasks(calendars), query ? found(calendars, query) : undefined])
-  if (position > 0 && state !== known.state) throw tasksChanged()
   const all = [...known.tasks.values()]
     .filter((task) => !calendarId || task.calendarIds.includes(calendarId))
     .filter(({ id }) => !matching || matching.has(id))
     .sort(inTheirOrder)
-  const items = all.slice(position, position + PAGE)
-  const end = position + items.length
+  const before = position === 0 ? -1 : all.findIndex(({ id }) => id === last)
+  const start = before < 0 ? position : before + 1
+  const items = all.slice(start, start + PAGE)
+  const end = start + items.length
   return {
     items,
-    state: known.state,
-    queryState: known.state,
+    queryState: items.at(-1)?.id ?? '',
     scanned: items.length,
     nextPosition: end < all.length ? end : null,
   }

@@ -29,7 +29,7 @@ export const taskRoutes: Route[] = [
     listTasks(
       new CalendarsJmap(mailServer, query.get('accountId')),
       Object.fromEntries(
-        ['calendarId', 'query', 'position', 'state', 'queryState'].flatMap((name) => {
+        ['calendarId', 'query', 'position', 'queryState'].flatMap((name) => {
           const value = query.get(name)
           return value === null ? [] : [[name, value]]
         }),

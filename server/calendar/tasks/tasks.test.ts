@@ -284,9 +284,9 @@ describe.each(servers)('$name', (family) => {
     const first = await list()
     expect(first.items.map((task) => task.id)).toContain(id)
     expect(first.nextPosition).toBe(500)
-    const { state, queryState } = first
-    const next = { position: '500', state, queryState }
-    expect(await list(next)).toMatchObject({ nextPosition: null })
+    const next = { position: '500', queryState: first.queryState }
+    const rest = await list(next)
+    expect(rest.nextPosition).toBeNull()
 
     const calls = () => mail.seen.filter(({ at }) => at.startsWith('CalendarEvent/')).length
     const before = calls()
@@ -295,7 +295,7 @@ describe.each(servers)('$name', (family) => {
     expect(calls() - before).toBeLessThan(5)
     expect(second.items.map((task) => task.id)).toEqual(expect.arrayContaining([id, later]))
     expect((await list({ query: 'buy' })).items).toMatchObject([{ id: later }])
-    await expect(list(next)).rejects.toMatchObject({ code: 'TASK_CHANGED' })
+    expect(await list(next)).toEqual(rest)
     await expect(list({ position: '500' })).rejects.toMatchObject({ code: 'INVALID_TASK_QUERY' })
   })
 })

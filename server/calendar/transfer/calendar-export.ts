@@ -1,14 +1,15 @@
 import { setImmediate as othersTurn } from 'node:timers/promises'
 import type { CalendarExportOptions, CalendarFileResult } from '../../../shared/calendar-files.ts'
 import { overrideAt } from '../../../shared/calendar-overrides.ts'
-import { type JsonObject, object, text, trueKeys, whole } from '../../../shared/json.ts'
+import { type JsonObject, object, text, trueKeys } from '../../../shared/json.ts'
 import { exactRecord, isAbsent, nullable, oneOf, optional } from '../../../shared/record.ts'
-import { foundObject } from '../../jmap/answers.ts'
+import { foundObject, isIdList } from '../../jmap/answers.ts'
 import { attachmentName } from '../../jmap/attachment-name.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
-import { mostObjects } from '../../jmap/limits.ts'
-import { CalendarActions, type Snapshot } from '../calendars/calendar-actions.ts'
+import { batches } from '../../jmap/ids.ts'
+import { wholeList } from '../../jmap/paged-read.ts'
+import { CalendarActions } from '../calendars/calendar-actions.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
 import { startingAt } from '../conversion/to-icalendar.ts'
 import { eventFingerprint } from '../events/event-changes.ts'
@@ -19,7 +20,10 @@ import { EmbeddedFiles } from './embedded-files.ts'
 import { prepareCalendarFile } from './prepare-file.ts'
 import { withWholeDates } from './whole-dates.ts'
 
+/** Entries that are read at once. */
 const PAGE = 50
+/** Of readings that meet somebody else's change of the very same. */
+const MOST_TRIES = 5
 const MOST_ENTRIES = 5000
 const TYPES = {
   ics: 'text/calendar;charset=utf-8',
@@ -35,18 +39,9 @@ const isOptions = exactRecord<CalendarExportOptions>({
   calendarId: optional(isCalendarId),
 })
 
-/** What is exported, all from one state of the account. */
 interface Selection {
-  state: string
   entries: JsonObject[]
   title: string
-}
-
-interface ListPage {
-  ids: string[]
-  queryState: string
-  end: number
-  isLast: boolean
 }
 
 /** Downloads events, tasks and calendars as files. Only reads, so it also works where nothing may be changed. */
@@ -62,9 +57,8 @@ export class CalendarExport {
       throw invalid('Choose an event or calendar and a file format.')
     if (!isOptions(options)) throw invalid('Choose an event or one calendar to download.')
     const { format, scope = 'series' } = options
-    const { state, entries, title } = options.id ? await this.#one(options) : await this.#calendar(options)
+    const { entries, title } = options.id ? await this.#one(options) : await this.#calendar(options)
     const prepared = await this.#prepared(entries)
-    if ((await this.#actions.snapshot()).state !== state) throw changed()
     const text = await prepareCalendarFile(prepared, format, title)
     if (Buffer.byteLength(text) > CALENDAR_EXPORT_LIMIT)
       throw tooLarge('The exported file exceeds 16 MiB. Download individual events instead.')
@@ -79,14 +73,13 @@ export class CalendarExport {
 
   async #one({ id, uid, recurrenceId, scope, calendarId }: CalendarExportOptions): Promise<Selection> {
     if (!uid || !isAbsent(calendarId)) throw invalid('Choose an event or one calendar to download.')
-    const read = await this.#actions.calendars.readEvents([id])
-    const row = read.list.find((each) => each.id === id)
+    const { list } = await this.#actions.calendars.readEvents([id])
+    const row = list.find((each) => each.id === id)
     if (row?.uid !== uid || (row.recurrenceId ?? null) !== (recurrenceId ?? null)) throw changed()
-    const { state, list } = await this.#entries([String(row.baseEventId ?? id)])
-    const [entry] = list
-    if (!entry || entry.uid !== uid || state !== read.state) throw changed()
+    const [entry] = await this.#entries([String(row.baseEventId ?? id)])
+    if (entry?.uid !== uid) throw changed()
     const entries = [scope === 'occurrence' && recurrenceId ? this.#date(entry, recurrenceId) : entry]
-    return { state, entries, title: text(entry.title) ? entry.title : 'Calendar event' }
+    return { entries, title: text(entry.title) ? entry.title : 'Calendar event' }
   }
 
   /** One date of a series, which keeps its place there when it has moved. */
@@ -109,58 +102,53 @@ export class CalendarExport {
     const calendar = items.find(({ id }) => id === calendarId)
     if (!calendar?.myRights.mayReadItems)
       throw new Failure(403, 'CALENDAR_EXPORT_PERMISSION', 'This calendar does not allow downloading its entries.')
-    const { state } = await this.#actions.snapshot()
     const entries = new Map<unknown, JsonObject>()
     let size = 0
-    let page: ListPage = await this.#page(calendarId, 0)
-    while (page.ids.length > 0) {
-      // The next ids travel with these entries: thousands of entries take many ways to the mail server and back.
-      const following: ListPage | Promise<ListPage> = page.isLast
-        ? { ...page, ids: [] }
-        : this.#page(calendarId, page.end)
-      const [read, next]: [Snapshot, ListPage] = await Promise.all([this.#entries(page.ids), following])
-      if (read.state !== state || read.list.length !== page.ids.length || next.queryState !== page.queryState)
-        throw changed()
-      for (const entry of read.list) {
-        if (entries.has(entry.id) || !trueKeys(entry.calendarIds).includes(calendarId)) throw changed()
+    for (const ids of batches(await this.#idsIn(calendarId), PAGE)) {
+      for (const entry of await this.#entries(ids)) {
+        // Somebody may have moved it meanwhile.
+        if (!trueKeys(entry.calendarIds).includes(calendarId)) continue
         entries.set(entry.id, entry)
         size += Buffer.byteLength(JSON.stringify(entry))
       }
       if (size > CALENDAR_EXPORT_LIMIT)
         throw tooLarge('This calendar exceeds the 16 MiB download limit. Download individual events instead.')
-      page = next
     }
-    return { state, entries: [...entries.values()], title: calendar.name }
+    return { entries: [...entries.values()], title: calendar.name }
   }
 
-  async #page(calendarId: string, position: number): Promise<ListPage> {
-    const { connection, call } = this.#actions.calendars
-    const limit = Math.min(mostObjects(connection), PAGE)
-    const filter = { inCalendar: calendarId }
-    const args = { filter, expandRecurrences: false, position, limit, calculateTotal: true }
-    const { ids, queryState, total } = await call('CalendarEvent/query', args)
-    if (!Array.isArray(ids) || !text(queryState)) throw changed()
-    const end = position + ids.length
-    if (end > MOST_ENTRIES || (whole(total) && total > MOST_ENTRIES))
-      throw new Failure(413, 'CALENDAR_EXPORT_COUNT', 'Export supports up to 5,000 entries in one calendar.')
-    return { ids: ids.map(String), queryState, end, isLast: whole(total) && end >= total }
+  /** All that a calendar holds at one moment. */
+  async #idsIn(inCalendar: string): Promise<string[]> {
+    const readPage = async (position: number) => {
+      const args = { filter: { inCalendar }, expandRecurrences: false, position, calculateTotal: true }
+      const { ids, queryState, total } = await this.#actions.calendars.call('CalendarEvent/query', args)
+      if (!isIdList(ids)) throw changed()
+      return { ids, state: queryState, total }
+    }
+    const tooLong = () =>
+      new Failure(413, 'CALENDAR_EXPORT_COUNT', 'Export supports up to 5,000 entries in one calendar.')
+    const pages = await wholeList(readPage, { most: MOST_ENTRIES, changed, tooLong })
+    return pages.flatMap(({ ids }) => ids)
   }
 
   /** Entries with all there is of them, also what only the file said from which the mail server has them. */
-  async #entries(ids: string[]): Promise<Snapshot> {
+  async #entries(ids: string[], tries = MOST_TRIES): Promise<JsonObject[]> {
     const { call, legacy } = this.#actions.calendars
     const properties = ['id', 'uid', 'iCalendar']
     const [kept, snapshot] = await Promise.all([
       call('CalendarEvent/get', { ids, properties, timeZone: 'UTC' }),
       this.#actions.snapshot(...ids),
     ])
-    if (kept.state !== snapshot.state) throw changed()
+    if (!(await this.#actions.calendars.areSame(ids, kept.state, snapshot.state))) {
+      if (tries === 1) throw changed()
+      return this.#entries(ids, tries - 1)
+    }
     const list = snapshot.list.map((entry) => {
       const { iCalendar } = foundObject(kept, String(entry.id)) ?? {}
       const isKnown = entry.iCalendar !== undefined || taskSourceCalendar in entry
       return isKnown || !object(iCalendar) ? entry : { ...entry, iCalendar }
     })
-    return { state: snapshot.state, list: legacy ? list.map(withWholeDates) : list }
+    return legacy ? list.map(withWholeDates) : list
   }
 
   /** Each entry once, with its files in it. */

@@ -119,11 +119,11 @@ export class CalendarImport {
     if (mode === 'create' ? stored : !isReviewed) throw changed()
 
     const { connection } = this.#actions.calendars
-    const written = this.#actions.written(copies, { sendSchedulingMessages: false })
+    const options = { sendSchedulingMessages: false }
     const { uid: _, ...patch } = desired
     const { id } = stored
-      ? await updateObject(connection, written, String(stored.id), patch, WORDS)
-      : await createObject(connection, written, withoutNulls(desired), WORDS)
+      ? await updateObject(connection, this.#actions.written(copies, options), String(stored.id), patch, WORDS)
+      : await createObject(connection, this.#actions.created(options), withoutNulls(desired), WORDS)
     const { list } = await this.#actions.snapshot(id)
     const saved = list.find((each) => each.id === id)
     if (!saved || !(await this.#matches(saved, desired)))

@@ -23,8 +23,8 @@ export async function relatedEvents(
   { contactState, ...range }: RelatedRange,
 ): Promise<RelatedEventsPage> {
   const calendars = new CalendarsJmap(contacts.connection, calendarAccountId)
-  const { after, before, timeZone, position = 0, queryState, state } = range
-  const isSound = whole(position, 0, LONGEST_LIST) && (position === 0 || (queryState && state && contactState))
+  const { after, before, timeZone, position = 0, queryState } = range
+  const isSound = whole(position, 0, LONGEST_LIST) && (position === 0 || (queryState && contactState))
   if (!isSound) throw new Failure(400, 'INVALID_CONTACT_EVENTS', 'Refresh related events before continuing.')
 
   const person = await contact(contacts, id)

@@ -2,7 +2,6 @@ import type { BirthdayPage, ContactBirthday } from '../../../shared/birthdays.ts
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { Store } from '../../lib/store.ts'
-import { standsStill } from '../loading/event-windows.ts'
 
 /** The pages so far as one. */
 interface BirthdayLoad extends BirthdayPage {
@@ -85,7 +84,8 @@ export class BirthdayList extends Store<BirthdayState> {
       const next = await page(load ? placeAfter(load) : {}, signal)
       signal.throwIfAborted()
       if (!load && before && isSame(next, before)) return before
-      if (standsStill(next, load?.nextPosition ?? 0)) throw new Error(this.#repeated)
+      const isStill = next.scanned <= 0 || Number(next.nextPosition) <= (load?.nextPosition ?? 0)
+      if (next.nextPosition !== null && isStill) throw new Error(this.#repeated)
       load = joined(load, next)
       if (from || !before) this.set({ load })
     } while (load.nextPosition !== null && load.scanned < enough)

@@ -25,7 +25,7 @@ function start(total: number) {
     return { items, scanned: items.length, total, state, queryState: state, nextPosition } as BirthdayPage
   }
   const accounts = [{ id: 'a', name: 'Personal', readOnly: false }]
-  const list = async () => emptyPage('1')
+  const list = async () => emptyPage()
   const calendar = new Calendar(
     testWorkspace({
       calendar: { accounts, primaryAccountId: 'a', calendars: async () => [], list } as unknown as CalendarSource,

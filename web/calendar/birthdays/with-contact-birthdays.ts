@@ -28,14 +28,12 @@ export function withContactBirthdays(
       return birthdays() ? [...calendars, BIRTHDAYS_CALENDAR] : calendars
     },
     async tasks(accountId, wanted, signal) {
-      return wanted.calendarId === BIRTHDAYS_CALENDAR_ID
-        ? emptyPage('birthdays')
-        : source.tasks(accountId, wanted, signal)
+      return wanted.calendarId === BIRTHDAYS_CALENDAR_ID ? emptyPage() : source.tasks(accountId, wanted, signal)
     },
     async list(accountId, wanted, signal) {
       const { calendarId, position } = wanted
       const isChosen = calendarId === BIRTHDAYS_CALENDAR_ID
-      const page = isChosen ? emptyPage('birthdays') : await source.list(accountId, wanted, signal)
+      const page = isChosen ? emptyPage() : await source.list(accountId, wanted, signal)
       if (position || (calendarId && !isChosen)) return page
       return { ...page, items: [...page.items, ...eventsOf(birthdays(), wanted)] }
     },

@@ -35,7 +35,7 @@ function start(names: string[], changes: Partial<FeedSubscription> = {}) {
       }
       asked.push({ id, force, answer, fail })
     })
-  const own = { ...emptyPage('1'), items: [{ id: 'own', title: 'Own' }] } as EventPage
+  const own = { ...emptyPage(), items: [{ id: 'own', title: 'Own' }] } as EventPage
   const source = {
     accounts: [{ id: 'a' }],
     list: async () => own,

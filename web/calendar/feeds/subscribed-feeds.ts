@@ -84,12 +84,12 @@ export function withSubscribedFeeds(source: CalendarSource, reader: FeedReader):
       return [...own, ...added]
     },
     async tasks(accountId, wanted, signal) {
-      return isFeedCalendarId(wanted.calendarId) ? emptyPage('feeds') : source.tasks(accountId, wanted, signal)
+      return isFeedCalendarId(wanted.calendarId) ? emptyPage() : source.tasks(accountId, wanted, signal)
     },
     async list(accountId, wanted, signal) {
       const { calendarId, position } = wanted
       const isFeed = isFeedCalendarId(calendarId)
-      const own = isFeed ? emptyPage('feeds') : source.list(accountId, wanted, signal)
+      const own = isFeed ? emptyPage() : source.list(accountId, wanted, signal)
       if (position || (calendarId && !isFeed)) return own
       const [page, added] = await Promise.all([own, feeds.events(accountId, wanted, signal)])
       return { ...page, items: [...page.items, ...added] }

@@ -30,8 +30,7 @@ const page = (ids: string[], nextPosition: number | null, more: Partial<EventPag
   items: ids.map((id) => ({ id }) as EventSummary),
   tasks: [],
   scanned: 60,
-  queryState: 'q',
-  state: 's',
+  queryState: ids.at(-1) ?? '',
   total: null,
   nextPosition,
   ...more,
@@ -51,30 +50,24 @@ async function load(windows: EventWindow[], pages: EventPage[]) {
     () => '',
     ({ message }: Error) => message,
   )
-  return { asked: asked.map(({ position, state }) => [position, state]), error, shown }
+  return { asked: asked.map(({ position, queryState }) => [position, queryState]), error, shown }
 }
 
-test('a window that holds much stops after its share, and the next one is read from the same state', async () => {
+test('a window that holds much stops after its share, and goes on behind the last that it has', async () => {
   const windows = initialAgendaWindows('2024-05-17').slice(0, 2)
   const { asked, shown } = await load(windows, [page(['1', '2'], 10), page(['2', '3'], 20), page([], null)])
   expect(asked).toEqual([
     [undefined, undefined],
-    [10, 's'],
-    [undefined, 's'],
+    [10, '2'],
+    [undefined, undefined],
   ])
   expect(shown.map((window) => window.page?.items.map(({ id }) => id))).toEqual([['1', '2', '3'], []])
-  expect((await load(shown, [page(['4'], null)])).asked).toEqual([[20, 's']])
+  expect((await load(shown, [page(['4'], null)])).asked).toEqual([[20, '3']])
 })
 
 test.each([
-  ['begins again', [page(['1'], 0)], 'The server repeated an event page. Refresh this view.'],
   ['stands still', [page(['1'], 10), page(['1'], 10)], 'The server repeated an event page. Refresh this view.'],
   ['looks at nothing', [page([], 10, { scanned: 0 })], 'The server repeated an event page. Refresh this view.'],
-  [
-    'has changed',
-    [page(['1'], 10), page(['2'], null, { state: 't' })],
-    'Calendar events changed. Refresh this view before loading more.',
-  ],
 ])('a server that %s is not asked for ever', async (_, pages, message) => {
   const { error } = await load([agendaWindow('2024-05-17')], pages)
   expect(error).toBe(message)

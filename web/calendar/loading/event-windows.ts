@@ -51,7 +51,7 @@ function windowOf(date: string, days: number): EventWindow {
   return { after: midnight(date), before: midnight(addDays(date, days)), page: null }
 }
 
-/** Reads on in every window that is not complete, all from one state of the calendar, and tells of each page. */
+/** Reads on in every window that is not complete, and tells of each page. */
 export async function loadEventWindow(
   source: PageSource,
   accountId: string,
@@ -62,20 +62,15 @@ export async function loadEventWindow(
   budget = ENTRY_BUDGET,
 ): Promise<void> {
   let current = windows
-  let state = windows.find(({ page }) => page)?.page?.state
   for (const index of windows.keys()) {
     let scanned = 0
     while (!isComplete(current[index]!) && scanned < budget) {
       const window = current[index]!
       const { after, before, page: known } = window
       const place = known && { position: known.nextPosition ?? undefined, queryState: known.queryState }
-      const page = await source.list(accountId, { ...filters, after, before, state, ...place }, signal)
+      const page = await source.list(accountId, { ...filters, after, before, ...place }, signal)
       if (signal.aborted) return
-      if (state !== undefined && page.state !== state)
-        throw new Error('Calendar events changed. Refresh this view before loading more.')
-      if (standsStill(page, known?.nextPosition ?? 0))
-        throw new Error('The server repeated an event page. Refresh this view.')
-      state = page.state
+      if (standsStill(page, known?.queryState)) throw new Error('The server repeated an event page. Refresh this view.')
       scanned += page.scanned
       current = current.with(index, { ...window, page: known ? joined(known, page) : page })
       onProgress(current)
@@ -83,11 +78,12 @@ export async function loadEventWindow(
   }
 }
 
+/** Whether a page ends where the one before did, though more is to come. */
 export function standsStill(
-  { nextPosition, scanned }: Pick<EventPage, 'nextPosition' | 'scanned'>,
-  previous: number,
+  { nextPosition, scanned, queryState }: Pick<EventPage, 'nextPosition' | 'scanned' | 'queryState'>,
+  previous: string | undefined,
 ): boolean {
-  return nextPosition !== null && (scanned <= 0 || nextPosition <= previous)
+  return nextPosition !== null && (scanned <= 0 || queryState === previous)
 }
 
 function joined(known: EventPage, page: EventPage): EventPage {

@@ -17,7 +17,7 @@ function start({ total, portions }: { total: number; portions?: number }) {
     const end = Math.min(position + PAGE, server.total)
     const items = Array.from({ length: end - position }, (_, index) => ({ id: `${position + index}` }) as EventSummary)
     const nextPosition = end < server.total ? end : null
-    return { items, tasks: [], scanned: items.length, queryState: '', state: '', total: null, nextPosition }
+    return { items, tasks: [], scanned: items.length, queryState: `${end}`, total: null, nextPosition }
   }
   const source: Partial<CalendarSource> = {
     accounts: [{ id: 'a', name: 'Personal', readOnly: false }],

@@ -36,8 +36,8 @@ export function RelatedEventsDialog({ contact, onClose }: RelatedEventsDialogPro
       async page({ position }, signal) {
         if (!relatedEvents) throw new Error(FAILURES.first)
         // A later page is bound to the calendars and the addresses as they were.
-        const { queryState, state, contactState } = (position ? last.current : undefined) ?? {}
-        const wanted = { ...range, position, queryState, state, contactState }
+        const { queryState, contactState } = (position ? last.current : undefined) ?? {}
+        const wanted = { ...range, position, queryState, contactState }
         last.current = await relatedEvents.page(accountId, contact.id, calendarAccountId, wanted, signal)
         return last.current
       },
