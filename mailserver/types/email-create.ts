@@ -1,7 +1,14 @@
 import { randomUUID } from 'node:crypto'
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
 import { DEFAULT_BODY_PROPERTIES } from '../../server/mime/body-part.ts'
-import { type Entity, multipart, parameter, render, suitableEncoding, transferEncode } from '../../server/mime/write.ts'
+import {
+  type Entity,
+  multipart,
+  namedField,
+  render,
+  suitableEncoding,
+  transferEncode,
+} from '../../server/mime/write.ts'
 import { dateHeader, octets, writeHeader } from '../../server/mime/write-headers.ts'
 import { type JsonObject, object } from '../../shared/json.ts'
 import { isBlobId } from '../store/blobs.ts'
@@ -140,17 +147,20 @@ function partsOf(value: unknown, name: string): JsonObject[] {
   return value
 }
 
+/** A line break that begins another header field. */
+const BREAK = /[\r\n](?![ \n])/
+
 function partHeaders(part: JsonObject): string[] {
   const { disposition, name, cid, language, location } = part
-  const fileName = typeof name === 'string' ? parameter('filename', name) : ''
+  const fileName = typeof name === 'string' ? name : undefined
   const given = Object.entries(part).filter(([property]) => property.startsWith('header:'))
   const lines = [
-    ...(disposition ? [`Content-Disposition: ${disposition}${fileName}`] : []),
+    ...(disposition ? [namedField('Content-Disposition', String(disposition), 'filename', fileName)] : []),
     ...(cid ? [`Content-ID: <${cid}>`] : []),
     ...(Array.isArray(language) ? [`Content-Language: ${language.join(', ')}`] : []),
     ...(location ? [`Content-Location: ${location}`] : []),
   ]
-  if (lines.some((line) => /[\r\n]/.test(line))) throw invalidProperties('A part has a broken header.')
+  if (lines.some((line) => BREAK.test(line))) throw invalidProperties('A part has a broken header.')
   return [...lines.map(octets), ...given.flatMap(([property, value]) => headerLines(property, value))]
 }
 
@@ -167,9 +177,9 @@ function leaf(part: JsonObject & { type: string }, bytes: Buffer): Entity {
   const isWritten = part.blobId === undefined
   const encoding = part.type === 'message/rfc822' ? '7bit' : isWritten ? suitableEncoding(bytes) : 'base64'
   const charset = isWritten ? 'utf-8' : part.charset
-  const name = typeof part.name === 'string' ? parameter('name', part.name) : ''
-  const contentType = `Content-Type: ${part.type}${charset ? `; charset=${charset}` : ''}${name}`
-  if (/[\r\n]/.test(contentType)) throw invalidProperties('A part has a broken type.', 'type')
+  const name = typeof part.name === 'string' ? part.name : undefined
+  const contentType = namedField('Content-Type', `${part.type}${charset ? `; charset=${charset}` : ''}`, 'name', name)
+  if (BREAK.test(contentType)) throw invalidProperties('A part has a broken type.', 'type')
   return {
     headers: [octets(contentType), `Content-Transfer-Encoding: ${encoding}`, ...partHeaders(part)],
     body: transferEncode(bytes, encoding),

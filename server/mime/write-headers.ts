@@ -1,18 +1,25 @@
 import { type JsonObject, object } from '../../shared/json.ts'
-import { fold, headerText } from './write.ts'
+import { encodedWords, fold, foldPieces, headerText, isPlain } from './write.ts'
 
-type Write = (value: never) => string
+type Write = (name: string, value: never) => string
+
+const raw: Write = (name, value: unknown) => `${name}:${string(value)}`
 
 /** Writes a value that a client gives in one of the parsed forms. */
 const forms: Record<string, Write> = {
-  '': (value: string) => value,
-  asRaw: (value: string) => value,
-  asText: (value: string) => headerText(value),
-  asAddresses: (value: JsonObject[]) => value.map(address).join(', '),
-  asGroupedAddresses: (value: JsonObject[]) => value.map(group).join(', '),
-  asMessageIds: (value: string[]) => value.map((id) => `<${id}>`).join(' '),
-  asDate: (value: string) => dateHeader(value),
-  asURLs: (value: string[]) => value.map((url) => `<${url}>`).join(', '),
+  '': raw,
+  asRaw: raw,
+  asText: (name, value: unknown) => fold(`${name}: ${headerText(string(value))}`),
+  asAddresses: (name, value: JsonObject[]) => foldPieces(`${name}:`, listed(value.map(address))),
+  asGroupedAddresses: (name, value: JsonObject[]) => foldPieces(`${name}:`, listed(value.map(group))),
+  asMessageIds: (name, value: string[]) => fold(`${name}: ${value.map((id) => `<${id}>`).join(' ')}`),
+  asDate: (name, value: string) => `${name}: ${dateHeader(value)}`,
+  asURLs: (name, value: string[]) => fold(`${name}: ${value.map((url) => `<${url}>`).join(', ')}`),
+}
+
+function string(value: unknown): string {
+  if (typeof value !== 'string') throw new TypeError('A text is needed.')
+  return value
 }
 
 /** A header line, or undefined when the value does not have the form. */
@@ -20,10 +27,9 @@ export function writeHeader(name: string, form: string, value: unknown): string 
   const write = Object.hasOwn(forms, form) ? forms[form] : undefined
   if (!write || !/^[!-9;-~]+$/.test(name)) return undefined
   try {
-    const text = write(value as never)
+    const field = write(name, value as never)
     // Whoever writes raw text must not start a header of the own with it.
-    if (typeof text !== 'string' || /[\r\n](?![ \t\n])/.test(text)) return undefined
-    return octets(form === '' || form === 'asRaw' ? `${name}:${text}` : fold(`${name}: ${text}`))
+    return /[\r\n](?![ \t\n])/.test(field) ? undefined : octets(field)
   } catch {
     return undefined
   }
@@ -42,18 +48,30 @@ export function dateHeader(time: string): string {
   return local.toUTCString().replace('GMT', offset.replace(':', ''))
 }
 
-function address(given: JsonObject): string {
-  const { name, email } = given
+/** In pieces that are not to be broken: a name stays with its address, unless it has to be encoded. */
+function address({ name, email }: JsonObject): string[] {
   if (typeof email !== 'string' || /[\r\n<>]/.test(email)) throw new TypeError('An address needs an email.')
-  return typeof name === 'string' && name !== '' ? `${phrase(name)} <${email}>` : `<${email}>`
+  if (typeof name !== 'string' || name === '') return [email]
+  const words = phrase(name)
+  return words.length > 1 ? [...words, `<${email}>`] : [`${words[0]} <${email}>`]
 }
 
-function group(given: JsonObject): string {
-  const addresses = (given.addresses as JsonObject[]).filter(object).map(address).join(', ')
-  return typeof given.name === 'string' ? `${phrase(given.name)}: ${addresses};` : addresses
+function group({ name, addresses }: JsonObject): string[] {
+  const members = listed((addresses as JsonObject[]).filter(object).map(address))
+  return typeof name === 'string' ? [...ending(phrase(name), ':'), ...ending(members, ';')] : members
 }
 
-function phrase(name: string): string {
-  if (!/^[ -~]*$/.test(name)) return headerText(name)
-  return /^[\w !#$%&'*+/=?^`{|}~-]*$/.test(name) ? name : `"${name.replace(/["\\]/g, '\\$&')}"`
+function listed(entries: string[][]): string[] {
+  return entries.flatMap((pieces, index) => (index < entries.length - 1 ? ending(pieces, ',') : pieces))
+}
+
+function ending(pieces: string[], sign: string): string[] {
+  return [...pieces.slice(0, -1), (pieces.at(-1) ?? '') + sign]
+}
+
+/** A name as it can stand before an address. No line may be longer than a thousand characters. */
+function phrase(name: string): string[] {
+  if (!isPlain(name) || name.length > 900) return encodedWords(name)
+  const isBare = /^[\w !#$%&'*+/=?^`{|}~-]*$/.test(name) && name === name.trim()
+  return [isBare ? name : `"${name.replace(/["\\]/g, '\\$&')}"`]
 }

@@ -16,21 +16,47 @@ test.each([
   ['Grüße aus Köln, '.repeat(20).trim(), 'iso-8859-1'],
   ['日本語のメール と ascii '.repeat(9).trim(), 'iso-2022-jp'],
   ['what =?utf-8?Q?looks?= like one', 'utf-8'],
+  [`two  blanks ${'now  and then '.repeat(20)}end`, 'utf-8'],
+  ['x'.repeat(998), 'utf-8'],
   [thai, 'utf-8'],
 ])('the subject %.20j comes back whole in %s, in short lines', async (subject, charset) => {
   const header = fold(`Subject: ${headerText(subject, charset)}`)
-  expect(header).not.toMatch(/[^\r\n]{86}|[^ -~\r\n]/)
+  expect(header).not.toMatch(/[^\r\n]{79}|[^ -~\r\n]| \r/)
   expect((await read([header])).subject).toBe(subject)
 })
 
-test('addresses come back with the names that they have', async () => {
-  const to = [
-    { name: 'Doe, "Jo" (Sales)', email: 'jo@example.org' },
-    { name: 'Jürgen, Ä', email: 'j@example.org' },
-    { name: null, email: 'plain@example.org' },
+test('addresses come back with the names that they have, and none is broken', async () => {
+  const names = [
+    'Doe, "Jo" (Sales)',
+    'Jürgen, Ä',
+    null,
+    'a =?b',
+    ' with blanks ',
+    `Sales, ${'far away '.repeat(12)}x`,
+    thai,
   ]
-  const email = await read([writeHeader('To', 'asAddresses', to)!])
-  expect(email.to).toEqual(to.map(({ name, email }) => ({ name: name ?? '', address: email })))
+  const to = names.map((name, index) => ({ name, email: `${index}@example.org` }))
+  const header = writeHeader('To', 'asAddresses', to)!
+  const email = await read([header])
+  expect(email.to).toEqual(to.map(({ name, email }) => ({ name: name?.trim() ?? '', address: email })))
+  // Some readers keep a line break that stands within quotes.
+  expect(header.split('\r\n').filter((line) => line.replace(/\\./g, '').split('"').length % 2 === 0)).toEqual([])
+  expect(header).toContain(' 2@example.org,')
+  expect(header).toContain('" with blanks "')
+})
+
+test('the name of a file is whole on one line, or in pieces that can be read one by one', () => {
+  const names = [
+    `Minutes of ${'the meeting '.repeat(9)}.pdf`,
+    '会議の議事録 報告書 最終版 二〇二六年.pdf',
+    `${'😀é'.repeat(30)}\ud800`,
+  ]
+  const read = names.map((name) => {
+    const [type = ''] = fileEntity({ name, type: 'a/b', content: '' }).headers
+    const pieces = [...type.matchAll(/name(?:\*\d+\*)?=("?)(.*?)\1;?(?:\r\n|$)/g)].map(([, , piece = '']) => piece)
+    return pieces.map((piece) => decodeURIComponent(piece.replace("utf-8''", ''))).join('')
+  })
+  expect(read).toEqual(names.map((name) => name.toWellFormed()))
 })
 
 test('a letter comes back with its texts and files', async () => {

@@ -1,5 +1,12 @@
 import { encodeText } from './encode-text.ts'
 
+/** Columns of a header line. */
+const WIDTH = 78
+/** Columns of an encoded word, which fits beside the names of the usual fields. */
+const LONGEST_WORD = 64
+/** Columns of a piece of a parameter. */
+const LONGEST_PIECE = 60
+
 /** A MIME entity: a leaf with its body encoded, or a multipart with its boundaries in place. */
 export interface Entity {
   headers: string[]
@@ -31,8 +38,8 @@ export function fileEntity({ name, type, content, contentId }: File): Entity {
   const encoding = type === 'message/rfc822' ? '7bit' : 'base64'
   return {
     headers: [
-      fold(`Content-Type: ${type}${parameter('name', name)}`),
-      fold(`Content-Disposition: ${contentId ? 'inline' : 'attachment'}${parameter('filename', name)}`),
+      namedField('Content-Type', type, 'name', name),
+      namedField('Content-Disposition', contentId ? 'inline' : 'attachment', 'filename', name),
       `Content-Transfer-Encoding: ${encoding}`,
       ...(contentId ? [`Content-ID: <${contentId}>`] : []),
     ],
@@ -40,16 +47,36 @@ export function fileEntity({ name, type, content, contentId }: File): Entity {
   }
 }
 
+/** A header field that also tells what a file is called. */
+export function namedField(field: string, value: string, key: string, name: string | undefined): string {
+  const all = [value, ...(name === undefined ? [] : parameter(key, name))]
+  return foldPieces(
+    `${field}:`,
+    all.map((piece, index) => (index < all.length - 1 ? `${piece};` : piece)),
+  )
+}
+
 /**
  * Parameters keep to ASCII: other characters are written as octets with their charset, and in pieces where they are long
- * (RFC 2231), as no line may be.
+ * (RFC 2231), as no line may be. Some readers decode each piece by itself, so none ends within a character.
  */
-export function parameter(key: string, value: string): string {
-  if (/^[ !#-[\]-~]{0,900}$/.test(value)) return `; ${key}="${value}"`
-  const encoded = encodeURIComponent(value).replace(/['()*]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`)
-  const pieces = `utf-8''${encoded}`.match(/.{1,60}(?<!%.?)/g)!
-  if (pieces.length === 1) return `; ${key}*=${pieces[0]}`
-  return pieces.map((piece, index) => `; ${key}*${index}*=${piece}`).join('')
+function parameter(key: string, value: string): string[] {
+  if (/^[ !#-[\]-~]{0,900}$/.test(value)) return [`${key}="${value}"`]
+  const octets = encodeURIComponent(value.toWellFormed()).replace(
+    /['()*]/g,
+    (sign) => `%${sign.charCodeAt(0).toString(16)}`,
+  )
+  const pieces: string[] = []
+  let piece = "utf-8''"
+  for (const character of octets.match(/[^%]|%[0-7C-F].(?:%[89AB].)*/g) ?? []) {
+    if (piece.length + character.length > LONGEST_PIECE) {
+      pieces.push(piece)
+      piece = ''
+    }
+    piece += character
+  }
+  if (pieces.length === 0) return [`${key}*=${piece}`]
+  return [...pieces, piece].map((each, index) => `${key}*${index}*=${each}`)
 }
 
 /** Several entities as one; a single one stays as it is. */
@@ -66,24 +93,37 @@ export function render({ headers, body }: Entity): string {
   return `${headers.join('\r\n')}\r\n\r\n${body}`
 }
 
-/** Breaks a header before the words that would pass column 78. */
+/** Breaks a line of text before the words that would pass column 78; what stands around several blanks stays together. */
 export function fold(header: string): string {
-  let column = 0
-  return header
-    .split(' ')
-    .map((word, index) => {
-      const breaks = index > 1 && column + 1 + word.length > 78
-      column = breaks ? 1 + word.length : column + 1 + word.length
-      return index === 0 ? word : `${breaks ? '\r\n ' : ' '}${word}`
-    })
-    .join('')
+  const [name = '', ...words] = header.split(/(?<=[^ ]) (?=[^ ])/)
+  return foldPieces(name, words)
 }
 
-/** Header text, as encoded words of at most 75 characters (RFC 2047) where ASCII does not do. */
+/** The same for pieces that may hold blanks but are never broken, such as names. */
+export function foldPieces(field: string, pieces: readonly string[]): string {
+  let column = field.length
+  const placed = pieces.map((piece, index) => {
+    const breaks = index > 0 && column + 1 + piece.length > WIDTH
+    column = (breaks ? 0 : column) + 1 + piece.length
+    return `${breaks ? '\r\n ' : ' '}${piece}`
+  })
+  return field + placed.join('')
+}
+
+/** Header text, as encoded words where ASCII does not do. */
 export function headerText(text: string, charset = 'utf-8'): string {
-  if (/^[ -~]*$/.test(text) && !text.includes('=?')) return text
+  return isPlain(text) && !/[^ ]{900}/.test(text) ? text : encodedWords(text, charset).join(' ')
+}
+
+/** Whether text can stand in a header as it is. */
+export function isPlain(text: string): boolean {
+  return /^[ -~]*$/.test(text) && !text.includes('=?')
+}
+
+/** Text in the form of RFC 2047. */
+export function encodedWords(text: string, charset = 'utf-8'): string[] {
   const [start, end] = [`=?${charset}?B?`, '?=']
-  const mostBytes = Math.floor((75 - start.length - end.length) / 4) * 3
+  const mostBytes = Math.floor((LONGEST_WORD - start.length - end.length) / 4) * 3
   const characters = Array.from(text)
   const words: string[] = []
   for (let at = 0; at < characters.length; ) {
@@ -93,7 +133,7 @@ export function headerText(text: string, charset = 'utf-8'): string {
     words.push(start + encodeText(next.join(''), charset).toString('base64') + end)
     at += next.length
   }
-  return words.join(' ')
+  return words
 }
 
 export function suitableEncoding(bytes: Buffer): TransferEncoding {

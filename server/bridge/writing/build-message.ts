@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { setImmediate as turn } from 'node:timers/promises'
 import { type JsonObject, object, text } from '../../../shared/json.ts'
 import { MAX_DEPTH, MAX_PARTS } from '../../mime/parse.ts'
-import { fold, parameter, transferEncode } from '../../mime/write.ts'
+import { fold, namedField, transferEncode } from '../../mime/write.ts'
 import { octets } from '../../mime/write-headers.ts'
 import { clean, givenHeaders, invalid, messageHeaders, unstructured } from './message-headers.ts'
 
@@ -93,12 +93,12 @@ function partHeaders(part: JsonObject, type: string, encoding: string): string[]
   const name = given(part.name, (value) => value.length <= LONGEST_NAME, 'Invalid part name')
   const disposition = given(part.disposition, (value) => /^[a-z0-9-]{1,40}$/i.test(value), 'Invalid disposition')
   const cid = given(part.cid, (value) => /^[^\s<>]{1,255}$/.test(value), 'Invalid content id')
-  const named = (key: string) => (name === undefined ? '' : parameter(key, clean(name)))
+  const cleanName = name === undefined ? undefined : clean(name)
   const placed = disposition ?? (name === undefined ? undefined : 'attachment')
   return [
-    fold(`Content-Type: ${type}${named('name')}`),
+    namedField('Content-Type', type, 'name', cleanName),
     `Content-Transfer-Encoding: ${encoding}`,
-    ...(placed ? [fold(`Content-Disposition: ${placed.toLowerCase()}${named('filename')}`)] : []),
+    ...(placed ? [namedField('Content-Disposition', placed.toLowerCase(), 'filename', cleanName)] : []),
     ...(cid ? [octets(`Content-ID: <${cid}>`)] : []),
     ...(text(part.location) ? [unstructured('Content-Location', part.location)] : []),
   ]
