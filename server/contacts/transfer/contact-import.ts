@@ -14,18 +14,18 @@ import { createObject, updateObject, type WriteWords } from '../../jmap/object-w
 import { memberPatch } from '../../jmap/patches.ts'
 import { isRevision } from '../../jmap/revision.ts'
 import { COLLECTIONS, FURTHER_COLLECTIONS, LINKS, SETS } from '../cards/card-members.ts'
+import { originsIn, withSortedEntries } from '../cards/card-patch.ts'
 import { contactSummary, SUMMARY_PROPERTIES } from '../cards/contact-summary.ts'
 import { ContactsJmap, type StoredCard } from '../cards/contacts-jmap.ts'
 import { canonicalJson, contactFingerprint } from '../cards/fingerprint.ts'
 import { contactSnapshot } from '../cards/snapshot.ts'
 import { checkedVcard, checkUid, invalidFile, portableInput, recordError } from './contact-file.ts'
 import { parseVcards, uidInText, uidOfText } from './parse-vcard.ts'
-import { importMarker, withImportMarker } from './preserved-rows.ts'
+import { importMarker, preservedRows, withImportMarker } from './preserved-rows.ts'
 import { readContactFile } from './read-file.ts'
 
 const MOST_PREVIEWED = 10
 const MOST_COPIES = 200
-const MOST_TRIES = 8
 /** What belongs to a card itself (RFC 9553); mail servers may refuse everything else. */
 const KNOWN = new Set([
   ...['@type', 'version', 'created', 'kind', 'language', 'prodId', 'uid', 'updated'],
@@ -53,9 +53,10 @@ interface SoundRecord {
   replaces?: boolean
 }
 
-/** The cards of the chosen address book that have certain uids, and a state in which they do. */
+/** The cards of the chosen address book that have certain uids. */
 interface FoundCards {
-  state: string
+  /** The earliest at which any of them was read. */
+  state?: string
   cards: Map<string, StoredCard>
   /** What lists show of those that only other address books have. */
   elsewhere: Map<string, StoredCard>
@@ -80,7 +81,7 @@ export class ContactImport {
       throw invalidFile('Preview up to ten contacts at a time.')
     const sound = records.map(soundRecord)
     const uids = sound.flatMap((each) => ('error' in each ? [] : each.uid))
-    const found = await steadily(() => this.#find(uids, isIn(bookId)))
+    const found = await this.#find(uids, isIn(bookId))
     // Each vCard costs one of the few uploads of an hour: one that is there already would cost it for nothing.
     const isUnread = ({ content, replaces, uid }: SoundRecord) =>
       content !== undefined && (replaces || !(found.cards.has(uid) || found.elsewhere.has(uid)))
@@ -98,11 +99,7 @@ export class ContactImport {
   async import(action: unknown): Promise<ContactImportResult> {
     const isSound = isImportAction(action) && (action.mode === 'create' || action.existing !== undefined)
     if (!isSound) throw new Failure(400, 'INVALID_IMPORT', 'Preview this contact before importing it.')
-    const wanted = portableInput(action.card)
-    return steadily(() => this.#import(action, wanted))
-  }
-
-  async #import(action: ContactImportAction, wanted: JsonObject & { uid: string }): Promise<ContactImportResult> {
+    const wanted = storable(portableInput(action.card))
     const { bookId, operationId, mode, existing } = action
     const isMeant = existing ? ({ id }: StoredCard) => id === existing.id : isIn(bookId)
     const [{ state, cards }, books] = await Promise.all([this.#find([wanted.uid], isMeant), this.#contacts.books()])
@@ -127,7 +124,7 @@ export class ContactImport {
     if (source && 'error' in source) return { error: String(source.error) }
     const card = source && portableInput(source, expected)
     const uid = card?.uid ?? expected
-    const { cards, elsewhere } = uid === expected ? found : await steadily(() => this.#find([uid], isIn(bookId)))
+    const { cards, elsewhere } = uid === expected ? found : await this.#find([uid], isIn(bookId))
     const existing = cards.get(uid)
     const copied = elsewhere.get(uid)
     const { name, emails } = contactSummary(card ?? existing ?? copied!)
@@ -152,23 +149,24 @@ export class ContactImport {
   async #find(uids: string[], isMeant: (card: StoredCard) => boolean): Promise<FoundCards> {
     const conditions = [...new Set(uids)].map((uid) => ({ uid }))
     const [only] = conditions
-    if (!only) return { state: '', cards: new Map(), elsewhere: new Map() }
+    if (!only) return { cards: new Map(), elsewhere: new Map() }
     const filter = conditions.length > 1 ? { operator: 'OR', conditions } : only
     const query = { filter, place: { position: 0 }, limit: MOST_COPIES, properties: SUMMARY_PROPERTIES }
-    const { state, cards } = await this.#contacts.page(query)
+    const { cards } = await this.#contacts.page(query)
     const byUid = (some: StoredCard[]) => new Map(some.map((card) => [String(card.uid), card]))
     const chosen = cards.filter(isMeant)
     const elsewhere = byUid(cards.filter(({ uid }) => !chosen.some((card) => card.uid === uid)))
-    if (chosen.length === 0) return { state, cards: new Map(), elsewhere }
-    const { state: now, list } = await contactSnapshot(
-      this.#contacts,
-      chosen.map(({ id }) => id),
-    )
-    if (now !== state || list.length !== chosen.length) throw new Overtaken()
+    if (chosen.length === 0) return { cards: new Map(), elsewhere }
+    const ids = chosen.map(({ id }) => id)
+    const { state, list } = await contactSnapshot(this.#contacts, ids)
     return { state, cards: byUid(list), elsewhere }
   }
 
-  async #write(state: string, card: StoredCard | undefined, wanted: JsonObject): Promise<ContactImportResult> {
+  async #write(
+    state: string | undefined,
+    card: StoredCard | undefined,
+    wanted: JsonObject,
+  ): Promise<ContactImportResult> {
     try {
       return { id: await this.#written(state, card, wanted) }
     } catch (error) {
@@ -181,15 +179,28 @@ export class ContactImport {
     }
   }
 
-  async #written(state: string, card: StoredCard | undefined, wanted: JsonObject): Promise<string> {
+  async #written(state: string | undefined, card: StoredCard | undefined, wanted: JsonObject): Promise<string> {
     const { connection, accountId } = this.#contacts
-    const at = { type: 'ContactCard', using: [CONTACTS], accountId, state }
-    if (!card) return (await createObject(connection, at, wanted, words)).id
+    const at = { type: 'ContactCard', using: [CONTACTS], accountId }
+    const { uid, ...members } = withSortedEntries(wanted)
+    // The mail server itself refuses a second one with its uid.
+    if (!card) return (await createObject(connection, at, { ...members, uid }, creationWords)).id
     const { id, uid: _, addressBookIds: _books, ...before } = card
-    const { uid: _uid, ...after } = wanted
     const gone = Object.fromEntries(Object.keys(before).map((name) => [name, null]))
-    return (await updateObject(connection, at, id, memberPatch({ ...gone, ...after }), words)).id
+    return (await updateObject(connection, { ...at, state }, id, memberPatch({ ...gone, ...members }), words)).id
   }
+}
+
+/**
+ * A card with how its vCard wrote the entries: the labels of phones, and a birthday without a year, for which phones would
+ * show the year 1604. An old version would change all the rest.
+ */
+function storable({ vCard, ...card }: JsonObject & { uid: string }): JsonObject & { uid: string } {
+  const rows = preservedRows({ vCard }).filter(
+    (row) => Array.isArray(row) && String(row[0]).toLowerCase() !== 'version',
+  )
+  const convertedProperties = originsIn(card, object(vCard) ? vCard.convertedProperties : undefined)
+  return { ...card, vCard: { convertedProperties, properties: rows } }
 }
 
 /** Tells which cards lie in an address book, or in any. */
@@ -228,38 +239,32 @@ class Refused extends Failure {
   }
 }
 
-const CONFLICT = 'This contact changed after the preview. Preview the file again before replacing it.'
-
 const words: WriteWords = {
-  changed: () => new Overtaken(),
-  lost: () =>
-    new Failure(
-      409,
-      'IMPORT_UNCERTAIN',
-      'Import status is uncertain. Retry this entry to check it before making another change.',
-    ),
+  changed: conflict,
+  lost: uncertain,
   rejected: ({ properties }) => new Refused(properties),
-  unclear: () => new Failure(409, 'IMPORT_UNCERTAIN', 'Import status is uncertain. Retry this entry to check it.'),
+}
+const creationWords: WriteWords = {
+  ...words,
+  // The mail server's index learns of a new card a little late: it may be this one, whose answer was lost.
+  rejected: ({ properties }) => {
+    const refused = new Refused(properties)
+    return refused.properties.includes('uid') ? uncertain() : refused
+  },
 }
 
 function conflict(): Failure {
-  return new Failure(409, 'IMPORT_CONFLICT', CONFLICT)
+  return new Failure(
+    409,
+    'IMPORT_CONFLICT',
+    'This contact changed after the preview. Preview the file again before replacing it.',
+  )
 }
 
-/** Something has changed in the account, perhaps another contact. Nothing was written. */
-class Overtaken extends Failure {
-  constructor() {
-    super(409, 'IMPORT_CONFLICT', CONFLICT)
-  }
-}
-
-/** Looks again after whatever else changes: an import takes long, and other programs go on meanwhile. */
-async function steadily<T>(work: () => Promise<T>): Promise<T> {
-  for (let tries = 1; ; tries++) {
-    try {
-      return await work()
-    } catch (error) {
-      if (!(error instanceof Overtaken) || tries === MOST_TRIES) throw error
-    }
-  }
+function uncertain(): Failure {
+  return new Failure(
+    409,
+    'IMPORT_UNCERTAIN',
+    'Import status is uncertain. Retry this entry to check it before making another change.',
+  )
 }

@@ -31,8 +31,7 @@ export async function parseVcards(
   const cards = texts.map(withoutMedia)
   const unread = [...new Set(cards.map(({ short }) => short))].filter((short) => !known.get(hash('sha256', short)))
   const read = new Map(await parsedByServer(contacts, unread))
-  for (const [short, card] of read)
-    if (!('error' in card)) known.set(hash('sha256', short), JSON.stringify(withoutOrigin(card)))
+  for (const [short, card] of read) if (!('error' in card)) known.set(hash('sha256', short), JSON.stringify(card))
   return Promise.all(
     cards.map(async ({ short, media }, index) => {
       const card = known.get(hash('sha256', short))
@@ -40,7 +39,7 @@ export async function parseVcards(
       if (media.every((bytes, place) => card.includes(placeOf(bytes, place))))
         return JSON.parse(media.reduce((whole, bytes, place) => whole.replace(placeOf(bytes, place), bytes), card))
       const [whole] = await parsedByServer(contacts, [texts[index]!])
-      return whole && !('error' in whole[1]) ? withoutOrigin(whole[1]) : UNREADABLE
+      return whole && !('error' in whole[1]) ? whole[1] : UNREADABLE
     }),
   )
 }
@@ -124,23 +123,4 @@ async function uploaded({ connection, accountId }: ContactsJmap, text: string): 
   if (!blobId) throw new Failure(502, 'CONTACT_PARSE_FAILED', 'The contact upload could not be confirmed.')
   known.set(key, blobId)
   return blobId
-}
-
-/**
- * The card without how its vCard was written. Stored along, that would be put on the new card's entries: addresses come
- * apart, and an old version changes the rest. Only a birthday without a year needs it, or phones show the year 1604.
- */
-function withoutOrigin({ vCard, ...card }: JsonObject): JsonObject {
-  const { properties, convertedProperties } = object(vCard) ? vCard : {}
-  const rows = (Array.isArray(properties) ? properties : []).filter(
-    (row) => Array.isArray(row) && String(row[0]).toLowerCase() !== 'version',
-  )
-  const dates = Object.entries(object(convertedProperties) ? convertedProperties : {}).filter(([path]) =>
-    path.startsWith('anniversaries/'),
-  )
-  const extras = {
-    ...(dates.length > 0 ? { convertedProperties: Object.fromEntries(dates) } : {}),
-    ...(rows.length > 0 ? { properties: rows } : {}),
-  }
-  return Object.keys(extras).length > 0 ? { ...card, vCard: extras } : card
 }

@@ -108,6 +108,9 @@ describe('an import', () => {
     await files.import({ ...action(item!), mode: 'replace', existing: item!.existing! })
     expect(content(old.id)).toMatchObject({ phones: { k1: { number: '+49 170 1', label: 'Boat, old' } } })
     expect(content(old.id)).not.toHaveProperty('nicknames')
+    expect(content(old.id)).toMatchObject({
+      vCard: { convertedProperties: { 'phones/k1/label': { name: 'x-ablabel' } } },
+    })
     expect([...old.addressBookIds].sort()).toEqual(['a', club.id])
     const retry = { ...action(item!), operationId: crypto.randomUUID(), mode: 'replace', existing: item!.existing! }
     await expect(files.import(retry)).rejects.toMatchObject({ code: 'IMPORT_CONFLICT' })
@@ -133,7 +136,18 @@ describe('an import', () => {
     expect(uploads()).toBe(before)
   })
 
-  test('means the card in the chosen address book, and looks again when another contact changes', async () => {
+  test('goes on while another program changes other contacts all the time', async () => {
+    let calls = 0
+    mail.faults.meanwhile = () => ++calls % 3 && stored.addCard(['a'], person(`Busy ${calls}`))
+    const old = stored.addCard(['a'], person('busy-old'))
+    const [added, replaced] = await previewed(phoneCard('busy-new') + phoneCard('busy-old'))
+    await files.import(action(added!))
+    await files.import({ ...action(replaced!), mode: 'replace', existing: replaced!.existing! })
+    expect(stored.cards.all().filter(({ content }) => content.uid === 'busy-new')).toHaveLength(1)
+    expect(content(old.id)).toHaveProperty('phones')
+  })
+
+  test('means the card in the chosen address book', async () => {
     const books = ['a', stored.addBook({ name: 'Copies', description: null, sortOrder: 0, isSubscribed: true }).id]
     const copies = books.map((id) => stored.addCard([id], person('copied')).id)
     const records = [{ card: { '@type': 'Card', version: '1.0', uid: 'copied', name: { full: 'New' } } }]
@@ -141,11 +155,8 @@ describe('an import', () => {
       const { items } = await files.preview(records, bookId)
       const item = items[0] as ContactPreviewItem & { error?: undefined }
       expect(item.existing?.id).toBe(copies[index])
-      mail.faults.add({ at: 'ContactCard/set', effect: 'delay', milliseconds: 50 })
-      const writing = files.import({ ...action(item), bookId, mode: 'replace', existing: item.existing! })
-      await expect.poll(() => mail.seen.at(-1)?.at).toBe('ContactCard/set')
-      stored.addCard(['a'], person(`Meanwhile ${index}`))
-      expect(await writing).toEqual({ id: copies[index] })
+      const wanted = { ...action(item), bookId, mode: 'replace', existing: item.existing! }
+      expect(await files.import(wanted)).toEqual({ id: copies[index] })
       expect(content(copies[index]!)).toMatchObject({ name: { full: 'New' } })
     }
     const { id: third } = stored.addBook({ name: 'Third', description: null, sortOrder: 0, isSubscribed: true })
