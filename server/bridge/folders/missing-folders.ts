@@ -18,6 +18,9 @@ export async function makeMissingFolders({ server, mailbox, folders }: Account):
     for (const [role, name] of NEEDED) if (!roles.has(role)) await make(listing.prefix + name)
   } catch {
     // Whoever needs the folders asks for them again, and is told.
+  } finally {
+    // What follows a sign-in is to see what other computers have written until then.
+    folders.outdated()
   }
 
   async function make(path: string): Promise<void> {
@@ -26,8 +29,6 @@ export async function makeMissingFolders({ server, mailbox, folders }: Account):
     } catch (error) {
       // It may have been made from another computer meanwhile.
       if (lossOfProvider(error)) throw error
-    } finally {
-      folders.outdated()
     }
   }
 }
