@@ -11,6 +11,8 @@ test.each([
   [' ... ', 'Attachment'],
   ['invoice\u202egpj.exe', 'invoice_gpj.exe'],
   ['\u{1f4ce}'.repeat(200), '\u{1f4ce}'.repeat(180)],
+  [`${'a'.repeat(213)}.txt`, `${'a'.repeat(176)}.txt`],
+  [`${'a'.repeat(213)}. The last sentence of a title`, `${'a'.repeat(180)}`],
 ])('a download called %j is stored as %j', (given, stored) => {
   expect(attachmentName(given)).toBe(stored)
 })

@@ -13,11 +13,16 @@ export function attachmentName(value?: unknown): string {
     .replace(UNSAFE, '_')
     .replace(/^[. ]+/, '')
     .replace(/(?<![. ])[. ]+$/, '') // looking behind, or a long row of dots within the name takes forever
-  const short =
-    Array.from(name.slice(0, 2 * LONGEST_NAME))
-      .slice(0, LONGEST_NAME)
-      .join('') || 'Attachment'
-  return noDevice(short)
+  return noDevice(shortName(name) || 'Attachment')
+}
+
+/** A long name loses the end of its stem, not the ending by which systems know what opens the file. */
+export function shortName(name: string): string {
+  if (name.length <= LONGEST_NAME) return name
+  const [ending = ''] = /\.[^.]{1,16}$/u.exec(name.slice(-LONGEST_NAME)) ?? []
+  const stem = Array.from(name.slice(0, 2 * LONGEST_NAME + 2))
+  if (stem.length <= LONGEST_NAME) return name
+  return stem.slice(0, LONGEST_NAME - Array.from(ending).length).join('') + ending
 }
 
 /** Windows takes some names for devices, whatever follows their first dot. */

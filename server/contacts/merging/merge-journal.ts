@@ -103,7 +103,9 @@ export class MergeJournal {
         'MERGE_OVERLAP',
         'Another unfinished merge affects these contacts or their references. Resolve that merge first.',
       )
-    if (items.length >= MOST_ITEMS)
+    const full = items.length >= MOST_ITEMS
+    const oldest = items.find(({ phase }) => ENDED.includes(phase))
+    if (full && !oldest)
       throw new Failure(429, 'MERGE_HISTORY_FULL', 'Remove completed merge history before starting another merge.')
     const now = this.#now()
     const item: MergeItem = {
@@ -118,7 +120,7 @@ export class MergeJournal {
       pending: null,
       removal: null,
     }
-    this.#write(scope, [...items, item])
+    this.#write(scope, [...items.filter((each) => !full || each !== oldest), item])
     return item
   }
 

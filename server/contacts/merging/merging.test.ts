@@ -88,6 +88,21 @@ test('two contacts become one, which their group names once, and the originals c
   expect(merges().forget(id, revision)).toEqual({ removed: true })
 })
 
+test('the twenty-first makes the oldest that has ended leave the history, never one that goes on', async () => {
+  const own = mkdtempSync(join(tmpdir(), 'tavro-merges-'))
+  const merges = () => new ContactMerges(service, accountId, new MergeJournal(own, Buffer.alloc(32, 1), Date.now))
+  const begun: MergeView[] = []
+  for (let count = 0; count < 21; count++) {
+    const { ids, keeperId } = duplicates()
+    const { reviewHash } = await merges().review({ ids, keeperId })
+    const view = await merges().prepare({ ids, keeperId }, reviewHash)
+    begun.push(view)
+    if (count > 0) merges().abandon(view.id, view.revision)
+  }
+  const left = merges().history()
+  expect(left.map(({ id }) => id)).toEqual(begun.filter((_, index) => index !== 1).map(({ id }) => id))
+})
+
 test.each<[string, Fault]>([
   ['a lost answer to the first write', { at: 'ContactCard/set', effect: 'apply-then-drop' }],
   ['a lost answer to the second write', { at: 'ContactCard/set', skip: 1, effect: 'apply-then-drop' }],

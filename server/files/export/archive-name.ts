@@ -1,7 +1,6 @@
 import { readOneWay } from '../../../shared/plain-text.ts'
-import { noDevice } from '../../jmap/attachment-name.ts'
+import { noDevice, shortName } from '../../jmap/attachment-name.ts'
 
-const LONGEST = 180
 /** What some system forbids in names, or takes for more than a name. */
 const UNSAFE = /[\p{Cc}"*/:<>?\\|]/gu
 
@@ -11,8 +10,7 @@ export type UsedNames = Map<string, number>
 /** A name that any system can unpack, beside those that the folder has already. */
 export function archiveName(name: string, used: UsedNames): string {
   const safe = readOneWay(name.toWellFormed().normalize()).replace(UNSAFE, '_')
-  const short = Array.from(safe).slice(0, LONGEST).join('')
-  const free = noDevice(short.replace(/[. ]+$/, '') || 'Unnamed')
+  const free = noDevice(shortName(safe).replace(/[. ]+$/, '') || 'Unnamed')
   const dot = free.lastIndexOf('.')
   const [stem, ending] = dot > 0 ? [free.slice(0, dot), free.slice(dot)] : [free, '']
   let number = used.get(free.toLowerCase()) ?? 1

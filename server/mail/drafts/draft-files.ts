@@ -10,7 +10,7 @@ import { uploadBlob } from '../../jmap/upload-blob.ts'
 import { fillTemplate } from '../../jmap/url-template.ts'
 import { shownAttachments } from '../reading/message-record.ts'
 import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
-import { PART_FILE_PROPERTIES } from '../reading/stored-files.ts'
+import { isSizeRough, PART_FILE_PROPERTIES } from '../reading/stored-files.ts'
 import { type DigestedFile, type DraftFile, fileInfo, fileList, invalidImage } from './draft-file-list.ts'
 
 const MOST_UPLOADS = 100
@@ -30,7 +30,8 @@ interface UploadGrant extends DraftFile, FileEvidence {
   accountId: string
 }
 
-const uploads = perSignIn(() => new Map<string, UploadGrant>())
+/** The oldest make room: by then their drafts are saved, and name them as parts of a message. */
+const uploads = perSignIn(() => new ShortMemory<UploadGrant>({ most: MOST_UPLOADS }))
 /** By account, blob, size and type: a blob's bytes never change. */
 const evidence = perSignIn(() => new ShortMemory<FileEvidence>({ most: MOST_EVIDENCE }))
 
@@ -56,16 +57,13 @@ export class DraftFiles {
     if (bytes.length > limits.uploadBytes)
       throw new Failure(413, 'ATTACHMENT_TOO_LARGE', 'This file exceeds the upload limit.')
     const given = fileInfo({ blobId: 'pending', size: bytes.length, name, type: carriedType(type, bytes) })
-    const granted = uploads(connection.session)
-    if (granted.size >= MOST_UPLOADS)
-      throw new Failure(429, 'UPLOAD_LIMIT', 'Save your draft and reconnect before uploading more files.')
 
     const url = fillTemplate(uploadUrl, { accountId }, 'Unsupported upload URL template.')
     const stored = await uploadBlob(connection, url, { accountId, type: given.type, bytes })
     if (!stored) throw new Failure(502, 'INVALID_UPLOAD', 'The server did not confirm this file. Attach it again.')
     const file = fileInfo({ ...given, blobId: stored.blobId, type: stored.type || given.type })
     const uploadId = randomUUID()
-    granted.set(uploadId, { ...file, ...evidenceOf(file.type, bytes), accountId })
+    uploads(connection.session).set(uploadId, { ...file, ...evidenceOf(file.type, bytes), accountId })
     return { ...file, uploadId }
   }
 
@@ -103,8 +101,7 @@ export class DraftFiles {
     if (known) return known
 
     const read = (await this.#told(file)) ?? evidenceOf(type, (await this.#mail.attachment(sourceId, partId)).bytes)
-    if (read.size !== size && !/^text\//i.test(type))
-      throw changed('An attachment did not preserve its complete contents.')
+    if (read.size !== size && !isSizeRough(type)) throw changed('An attachment did not preserve its complete contents.')
     proven.set(key, read)
     return read
   }

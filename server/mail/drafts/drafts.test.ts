@@ -312,6 +312,16 @@ describe('files of drafts', () => {
     expect(kept.bytes.toString()).toBe(event)
   })
 
+  test('can be attached without end, also to a letter that lay open meanwhile', async () => {
+    const { id, draftId, attachments } = await save(
+      written({ attachments: [await upload('first.txt', 'text/plain', bytes('first'))] }),
+    )
+    for (let count = 0; count < 100; count++) await upload('more.txt', 'text/plain', bytes(`${count}`))
+    const last = await upload('last.txt', 'text/plain', bytes('last'))
+    const saved = await save(written({ id, draftId, attachments: [...attachments, last] }))
+    expect(saved.attachments).toMatchObject([{ name: 'first.txt' }, { name: 'last.txt' }])
+  })
+
   test('have to be attached again when the mail server has thrown them away meanwhile', async () => {
     const file = await upload('pond.png', 'image/png', PNG)
     mail.clock.advance(2 * 60 * 60_000)

@@ -42,7 +42,7 @@ export class MailDownloads {
     const file = email && (partId === null ? messageFile(email) : partFile(email, partId))
     if (!file) throw new Failure(404, 'DOWNLOAD_UNAVAILABLE', 'This message or attachment is no longer available.')
     const { blobId, name } = file
-    const size = file.isText ? await this.#byteCount(id, partId!, file) : file.size
+    const size = file.isSizeRough ? await this.#byteCount(id, partId!, file) : file.size
     if (!whole(size)) throw new Failure(502, 'INVALID_DOWNLOAD_SIZE', 'The server returned an invalid download size.')
     const { connection, account } = this.#mail
     const blob = { accountId: account.id, blobId, name }

@@ -324,7 +324,7 @@ export class ReadOnlyJmap {
       { limit: ATTACHMENT_LIMIT, timeout: transferTimeout(size, REQUEST_TIMEOUT) },
     )
     if (bytes.length === size) return { name, bytes }
-    const trueSize = file.isText ? (await this.fileFacts(blobId))?.size : size
+    const trueSize = file.isSizeRough ? (await this.fileFacts(blobId))?.size : size
     if (trueSize !== undefined && bytes.length !== trueSize) throw new Failure(502, ...words.incomplete)
     return { name, bytes }
   }

@@ -10,8 +10,7 @@ export interface StoredFile {
   /** As the mail server sent it. */
   size: unknown
   name: string
-  /** Some mail servers give the size of the text in such a file, not that of its bytes. */
-  isText: boolean
+  isSizeRough: boolean
 }
 
 export const MESSAGE_FILE_PROPERTIES = ['id', 'blobId', 'size', 'subject']
@@ -20,7 +19,7 @@ export const PART_FILE_PROPERTIES = ['id', 'attachments', 'bodyStructure', 'text
 /** The whole message as a file. */
 export function messageFile({ blobId, size, subject }: JsonObject): StoredFile | undefined {
   if (!text(blobId)) return undefined
-  return { blobId, size, name: `${attachmentName(filled(subject) ?? 'Message')}.eml`, isText: false }
+  return { blobId, size, name: `${attachmentName(filled(subject) ?? 'Message')}.eml`, isSizeRough: false }
 }
 
 /** An attachment, something shown in the body, or a calendar file from anywhere in the message. */
@@ -29,7 +28,12 @@ export function partFile(email: JsonObject, partId: string): StoredFile | undefi
   const part = messageFiles(email).find(named) ?? calendarParts(email).find(named)
   if (!part || !text(part.blobId)) return undefined
   const { blobId, size, type } = part
-  return { blobId, size, name: partName(part), isText: /^text\//i.test(String(type)) }
+  return { blobId, size, name: partName(part), isSizeRough: isSizeRough(type) }
+}
+
+/** Of texts and of messages some mail servers tell another size than that of the bytes that they send. */
+export function isSizeRough(type: unknown): boolean {
+  return /^(text\/|message\/rfc822$)/i.test(String(type))
 }
 
 function partName(part: MailFilePart): string {

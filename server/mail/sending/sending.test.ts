@@ -108,6 +108,17 @@ describe('sending', () => {
     return (draft: { id: string; draftId: string }) => around.send(draft, mail.clock.now())
   }
 
+  test('at once is not taken for later while the message is still in the queue, and the next second begins', async () => {
+    const fetcher: Fetcher = async (url, init) => {
+      if (String(init.body).includes('EmailSubmission/set')) mail.clock.advance(1000)
+      const response = await fetch(url, init)
+      return new Response((await response.text()).replace('"undoStatus":"final"', '"undoStatus":"pending"'), response)
+    }
+    const sending = new SubmissionJmap(changedConnection(service, { fetcher }), accountId)
+    const draft = await saved()
+    expect(await sending.send(draft, mail.clock.now())).toMatchObject({ status: 'accepted' })
+  })
+
   test('goes on while mail arrives again and again', async () => {
     const draft = await saved()
     let calls = 0

@@ -94,7 +94,8 @@ export class SubmissionJmap {
       onSuccessUpdateEmail: { [`#${SEND}`]: filing },
     })
     if (attempt.kind === 'submitted') {
-      const status = await this.#confirmed(draft, now)
+      // Mail servers tell whole seconds, and the next one may have begun: what leaves at once waits for none.
+      const status = await this.#confirmed(draft, heldUntil === undefined ? Number.POSITIVE_INFINITY : now)
       if (status) return status
       if (needsReading) throw sendUncertain()
       return accepted(attempt)
