@@ -1,4 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
+import { setTimeout as sleep } from 'node:timers/promises'
 import PostalMime from 'postal-mime'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { DraftRecord } from '../shared/drafts.ts'
@@ -101,5 +102,18 @@ describe.each(imapServers)('writing at $name', ({ start, isThere }) => {
       expect([await one.send(draft), await two.send(draft)]).toEqual(['accepted', 'accepted'])
     }
     expect(await folder('Sent Items')).toHaveLength(21)
+  }, 120_000)
+
+  test('nor do they when neither is a step ahead, having saved it', async () => {
+    const [one, two] = writers as [Writer, Writer]
+    const drafts = []
+    for (let times = 0; times < 10; times++)
+      drafts.push(await one.save({ draftId: randomUUID(), subject: 'Later', body: `Once ${times}`, to: ben }))
+    await sleep(3100)
+    for (const draft of drafts) {
+      const before = smtp.received.length
+      expect(await Promise.all([one.send(draft), two.send(draft)])).toEqual(['accepted', 'accepted'])
+      expect(smtp.received.length - before).toBe(1)
+    }
   }, 120_000)
 })

@@ -7,6 +7,8 @@ import { assignRoles, isInbox, type Role } from './folder-roles.ts'
 /** Milliseconds for which a list is good enough to read from. */
 const FRESH = 3000
 const MOST_RENAMES = 100
+/** What the names of folders begin with that are there for a moment only, and that nobody is to see. */
+export const CLAIM = 'tavro-sending-'
 /** Folders in all the lists of before together. */
 const MOST_REMEMBERED = 20_000
 
@@ -136,7 +138,7 @@ export class Folders {
   }
 
   #listing({ folders: entries, prefix }: FolderList): Listing {
-    const named = entries.filter(({ path }) => isNameablePath(path))
+    const named = entries.filter(({ path, name }) => isNameablePath(path) && !name.startsWith(CLAIM))
     const roles = assignRoles(named.filter(({ status }) => status))
     const folders = new Map(
       [...named.map((entry) => ({ ...entry, virtual: false })), ...missingParents(named)].map((entry) => [

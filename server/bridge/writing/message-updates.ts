@@ -13,6 +13,7 @@ import { fetchByUid, type LocatedMessage } from '../reading/message-rows.ts'
 import { atProvider } from '../set-outcomes.ts'
 import { keptIn } from './keywords-in-folder.ts'
 import { refused } from './refused.ts'
+import { reserve } from './reserve.ts'
 import { storeFlags } from './store-flags.ts'
 import { copyIn, messageIdOf, oneFolder } from './store-message.ts'
 
@@ -101,7 +102,8 @@ export async function carryOut(call: Call, updates: Update[], unchangedSince?: s
   const free = updates.filter(({ place, marks, addsMarks }) => !addsMarks || !isMarked(call, place, marks))
   for (const { place, marks } of free) mark(call.account, place, marks)
   const uids = free.map((update) => update.place.uid)
-  const lost = new Set(await storeFlags(call, place.path, uids, { add, remove, unchangedSince }))
+  const store = add.includes(SEND_PENDING) && !call.account.folders.countsChanges ? reserve : storeFlags
+  const lost = new Set(await store(call, place.path, uids, { add, remove, unchangedSince }))
   const left = free.map((update) => update.place).filter(({ uid }) => !lost.has(uid))
   const gone = target && left.length > 0 ? (await moveMessages(call, left, target)).gone : []
   const open = free.filter(({ place: { uid } }) => !lost.has(uid) && !gone.includes(uid))

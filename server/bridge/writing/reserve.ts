@@ -1,0 +1,69 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { SEND_PENDING } from '../../../shared/mail-tags.ts'
+import { BridgeError } from '../bridge-error.ts'
+import type { Call } from '../call.ts'
+import { CLAIM, digest } from '../folders/folders.ts'
+import type { FlagChange } from '../imap/mailbox-connection.ts'
+import { storeFlags } from './store-flags.ts'
+
+const PAUSE = 250
+/** Milliseconds for which somebody may hold a claim. After that he has broken off, and others may take it. */
+const LONGEST_CLAIM = 10_000
+/** Milliseconds in which the mark has to follow the claim, well before others take it away. */
+const TIME_TO_MARK = 5000
+/** Milliseconds in which somebody who has marked a draft mostly has sent it. */
+const TIME_TO_SEND = 5000
+
+/**
+ * Marks drafts as being sent at a server that compares nothing: it would set the mark for everybody who asks at the same
+ * moment. But it makes a folder for one only, so whoever has made the folder named after a draft is alone with it. Gives
+ * the messages that somebody else has marked, or taken away.
+ */
+export async function reserve(
+  call: Call,
+  path: string,
+  uids: readonly number[],
+  change: FlagChange,
+): Promise<readonly number[]> {
+  const { folders, mailbox } = call.account
+  const { prefix } = await folders.recent()
+  const claim = `${prefix}${CLAIM}${digest([path, uids])}`
+  const claimed = await claimedAt(call, claim)
+  let lost = uids
+  try {
+    const open = await mailbox.search(path, { and: [{ uid: uids.join() }, { flag: SEND_PENDING, set: false }] })
+    const isLate = claimed !== undefined && performance.now() - claimed > TIME_TO_MARK
+    if (open.length > 0 && !isLate) {
+      const left = await storeFlags(call, path, open, change)
+      lost = uids.filter((uid) => left.includes(uid) || !open.includes(uid))
+    }
+  } finally {
+    if (claimed !== undefined) await mailbox.deleteFolder(claim).catch(() => {})
+  }
+  // Whoever has lost wants to know next whether it was sent.
+  for (let waited = 0; lost.length > 0 && waited < TIME_TO_SEND; waited += PAUSE) {
+    if ((await mailbox.search(path, { uid: lost.join() })).length === 0) break
+    await sleep(PAUSE)
+  }
+  return lost
+}
+
+/** Makes a folder, once nobody else has it, and gives when that began; nothing where the server lets nobody do it. */
+async function claimedAt({ account }: Call, path: string): Promise<number | undefined> {
+  const { mailbox } = account
+  for (let waited = 0; ; waited += PAUSE) {
+    const start = performance.now()
+    try {
+      await mailbox.createFolder(path)
+      return start
+    } catch (error) {
+      const kind = error instanceof BridgeError ? error.kind : 'auth'
+      if (kind === 'auth' || kind === 'busy' || waited > 2 * LONGEST_CLAIM) throw error
+      // When the line broke, it may be there all the same; and not every server says why it refuses.
+      const isThere = kind === 'exists' || (await mailbox.list()).folders.some((folder) => folder.path === path)
+      if (!isThere && kind !== 'unavailable') return undefined
+      if (isThere && waited >= LONGEST_CLAIM) await mailbox.deleteFolder(path).catch(() => {})
+    }
+    await sleep(PAUSE)
+  }
+}
