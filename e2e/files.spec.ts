@@ -147,6 +147,62 @@ test('uploads go on beside the mail, also two at once, and say what has stopped 
   await expect(dialog.locator('.dialog-body > [role="alert"]')).toBeVisible()
 })
 
+test('among many photos the pressed one stays in sight, the ticked ones show it, and so does the way back', async ({
+  page,
+  tavro,
+  mail,
+}) => {
+  const { files } = mail.account('mira@tavro.test')
+  const photo = { ...files.find('lake.jpg')!, size: 5_000_000 }
+  const names = [
+    'Photos of this long summer',
+    'Willow Park and the lake',
+    'The rowing club and its guests',
+    'The last week of July',
+  ]
+  let folder = files.find('Home')!
+  for (const name of names) folder = files.add({ ...folder, name, parentId: folder.id })
+  for (let number = 100; number < 160; number++)
+    files.add({ ...photo, name: `Photo ${number}.jpg`, parentId: folder.id })
+  const fetched: string[] = []
+  page.on('request', (request) => {
+    if (request.url().includes('api/file-download')) fetched.push(request.url())
+  })
+  await page.setViewportSize({ width: 900, height: 800 })
+  await openFiles(page, tavro)
+  for (const name of ['Home', ...names]) await row(page, name).click()
+  await expect(row(page, 'Photo 100')).toBeVisible()
+  const way = page.getByLabel('Folder path').getByRole('button')
+  await expect(way.last()).toBeInViewport({ ratio: 0.9 })
+  await expect(way.first()).not.toBeInViewport()
+  await page.waitForTimeout(300)
+  // The small one at the top.
+  expect(fetched.length).toBeLessThan(2)
+
+  await button(page, 'Grid view').click()
+  await row(page, 'Photo 131').click()
+  await expect(details(page).getByRole('heading')).toBeVisible()
+  await expect(row(page, 'Photo 131')).toBeInViewport({ ratio: 1 })
+  await button(page, 'Close file details').click()
+  await button(page, 'Select files').click()
+  await row(page, 'Photo 131').click()
+  const ground = (name: string) =>
+    row(page, name)
+      .locator('.file-check')
+      .evaluate((box) => getComputedStyle(box).background)
+  expect(await ground('Photo 131')).not.toBe(await ground('Photo 130'))
+
+  const isOpenedByBrowser = await row(page, 'Photo 131').evaluate((element) => {
+    const dataTransfer = new DataTransfer()
+    dataTransfer.items.add(new File(['photo'], 'photo.jpg'))
+    const drag = (type: string) => new DragEvent(type, { bubbles: true, cancelable: true, dataTransfer })
+    element.dispatchEvent(drag('dragenter'))
+    return element.dispatchEvent(drag('dragover'))
+  })
+  expect(isOpenedByBrowser).toBe(false)
+  await expect(page.getByText('"Add File" takes them.')).toBeVisible()
+})
+
 test('what is shared with somebody is theirs to see and no more, until it is taken back', async ({
   page,
   tavro,

@@ -2,6 +2,7 @@ import { Activity, useEffect, useState } from 'react'
 import type { MailSource } from '../api/source.ts'
 import { WorkspaceShell } from '../shell/WorkspaceShell.tsx'
 import { lazyPart } from '../ui/LazyPart.tsx'
+import { refuseDroppedFiles } from '../ui/refuse-dropped-files.ts'
 import { useHeldWork } from '../ui/use-held-work.ts'
 import { isExpired } from './connection-state.ts'
 import { Connections, useConnections } from './connections.ts'
@@ -33,6 +34,7 @@ export function AppRoot({ sample }: { sample?: MailSource }) {
   const [connections] = useState(() => new Connections())
   const state = useConnections(connections)
   useEffect(() => connections.start(), [connections])
+  useEffect(refuseDroppedFiles, [])
   const signedIn = state.sessions.some((session) => !isExpired(state, session))
   const { warning, stay } = useIdleSignOut(signedIn || state.waiting !== null, () => connections.signOutAll())
   useHeldWork(state.waiting !== null)

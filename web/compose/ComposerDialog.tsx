@@ -1,4 +1,4 @@
-import { type ClipboardEvent, type FormEvent, useEffect, useId } from 'react'
+import { type ClipboardEvent, type FormEvent, useId } from 'react'
 import { Alert } from '../ui/Alert.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
 import { Modal } from '../ui/Modal.tsx'
@@ -28,10 +28,6 @@ export function ComposerDialog() {
   const draftId = useComposerState((state) => state.record?.draft.draftId)
   const heldOpen = useComposerState(isHeldOpen)
   useHeldWork(useComposerState(holdsWork))
-  useEffect(() => {
-    addEventListener('dragover', refuseFiles)
-    return () => removeEventListener('dragover', refuseFiles)
-  }, [])
 
   const submit = (event: FormEvent) => {
     event.preventDefault()
@@ -125,13 +121,6 @@ function SignatureNotice() {
       </button>
     </div>
   )
-}
-
-/** The browser would open a dropped file, perhaps in the place of the message. */
-function refuseFiles(event: DragEvent): void {
-  if (!event.dataTransfer?.types.includes('Files')) return
-  event.preventDefault()
-  event.dataTransfer.dropEffect = 'none'
 }
 
 /** It cannot close now. A save is no reason: the dialog closes after it. */

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react'
+import { type DragEvent, type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react'
 import { useStore } from '../lib/use-store.ts'
 import { menuOf } from '../ui/action.ts'
 import { CLASS } from '../ui/class-names.ts'
@@ -6,6 +6,7 @@ import { openContextMenu } from '../ui/context-menu.ts'
 import { EmptyState } from '../ui/EmptyState.tsx'
 import { FileField } from '../ui/FileButton.tsx'
 import { Icon } from '../ui/Icon.tsx'
+import { bringsFiles } from '../ui/refuse-dropped-files.ts'
 import { SearchField } from '../ui/SearchField.tsx'
 import { ShellSlot, useShellSlots } from '../ui/ShellSlot.tsx'
 import { useBackCloses } from '../ui/use-back-closes.ts'
@@ -90,6 +91,10 @@ function FilesPage() {
     const isGround = page.current?.contains(target) && !target.closest('button, a, input, textarea, select, .file-pane')
     if (isGround) openContextMenu(event, selecting ? [] : groundActions())
   }
+  const dragEnter = ({ nativeEvent }: DragEvent) => {
+    if (!bringsFiles(nativeEvent) || !files.page?.canUpload) return
+    files.workspace.notices.notify(`Files cannot be dropped here. "${uploadLabel(hasColumn)}" takes them.`, 'nav')
+  }
   const classes = [
     CLASS.filesWorkspace,
     'panel',
@@ -104,6 +109,7 @@ function FilesPage() {
       aria-label="Files workspace"
       onKeyDown={keyDown}
       onContextMenu={menu}
+      onDragEnter={dragEnter}
     >
       <div className="workspace-controls files-controls">
         <ShellSlot area="action" active={shown}>
@@ -133,6 +139,10 @@ function FilesPage() {
   )
 }
 
+function uploadLabel(hasColumn: boolean): string {
+  return hasColumn ? 'Add File' : 'Upload'
+}
+
 function AddFileButton() {
   const files = useFiles()
   const hasColumn = useShellSlots() !== null
@@ -145,7 +155,7 @@ function AddFileButton() {
       onClick={() => files.openDialog({ kind: 'upload' })}
     >
       <Icon name={hasColumn ? 'plus' : 'paperclip'} />
-      {hasColumn ? 'Add File' : 'Upload'}
+      {uploadLabel(hasColumn)}
     </button>
   )
 }

@@ -55,25 +55,27 @@ export function DestinationPicker(props: DestinationPickerProps) {
   return (
     <div className="destination-picker">
       <nav aria-label="Destination path" className="file-path">
-        <button
-          type="button"
-          disabled={disabled}
-          aria-current={folderId === '' ? 'location' : undefined}
-          onClick={() => setFolderId('')}
-        >
-          All files
-        </button>
-        {answer?.breadcrumbs.map((folder) => (
+        <div>
           <button
-            key={folder.id}
             type="button"
-            disabled={disabled || excluded.includes(folder.id)}
-            aria-current={folder.id === folderId ? 'location' : undefined}
-            onClick={() => setFolderId(folder.id)}
+            disabled={disabled}
+            aria-current={folderId === '' ? 'location' : undefined}
+            onClick={() => setFolderId('')}
           >
-            {shownName(folder)}
+            All files
           </button>
-        ))}
+          {answer?.breadcrumbs.map((folder) => (
+            <button
+              key={folder.id}
+              type="button"
+              disabled={disabled || excluded.includes(folder.id)}
+              aria-current={folder.id === folderId ? 'location' : undefined}
+              onClick={() => setFolderId(folder.id)}
+            >
+              {shownName(folder)}
+            </button>
+          ))}
+        </div>
       </nav>
       <div ref={scroller} className="scroller" aria-busy={loading}>
         {folders.map((folder) => (

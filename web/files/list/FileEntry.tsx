@@ -1,4 +1,4 @@
-import { type MouseEvent, memo } from 'react'
+import { type MouseEvent, memo, useRef } from 'react'
 import type { FileItem } from '../../../shared/files.ts'
 import { menuOf } from '../../ui/action.ts'
 import { openContextMenu } from '../../ui/context-menu.ts'
@@ -11,6 +11,8 @@ import { useFiles } from '../use-files.ts'
 
 interface FileEntryProps {
   item: FileItem
+  /** It is shown as a tile, not as a row. */
+  tile: boolean
   /** Picked while items are being picked, else the one whose details are shown. */
   selected: boolean
   selecting: boolean
@@ -19,13 +21,19 @@ interface FileEntryProps {
   favorite: boolean
 }
 
-export const FileEntry = memo(function FileEntry({ item, selected, selecting, full, favorite }: FileEntryProps) {
+export const FileEntry = memo(function FileEntry({ item, tile, selected, selecting, full, favorite }: FileEntryProps) {
   const files = useFiles()
   const name = shownName(item)
+  const entry = useRef<HTMLLIElement>(null)
   const isFolder = item.kind === 'folder'
   const menu = (event: MouseEvent) => openContextMenu(event, menuOf(fileActions(files, item)))
+  /** Beside the details there is less room, and tiles move. */
+  const keepInSight = () => {
+    if (files.state.open?.id === item.id)
+      requestAnimationFrame(() => entry.current?.scrollIntoView({ block: 'nearest' }))
+  }
   return (
-    <li className={selected ? 'selected' : undefined}>
+    <li ref={entry} className={selected ? 'selected' : undefined}>
       <button
         type="button"
         className="file-row"
@@ -33,11 +41,14 @@ export const FileEntry = memo(function FileEntry({ item, selected, selecting, fu
         aria-pressed={selected}
         aria-label={selecting ? `${selected ? 'Deselect' : 'Select'} ${name}` : undefined}
         disabled={selecting && full && !selected}
-        onClick={() => files.activate(item)}
+        onClick={() => {
+          files.activate(item)
+          keepInSight()
+        }}
         onContextMenu={menu}
       >
         {selecting && <span className="file-check">{selected && <Icon name="check" />}</span>}
-        <FilePicture item={item} />
+        <FilePicture item={item} inRow={!tile} />
         <span className="file-name">
           <strong title={name} dir="auto">
             {name}
@@ -53,7 +64,14 @@ export const FileEntry = memo(function FileEntry({ item, selected, selecting, fu
         <span className="file-date">{fileDateText(item.modified)}</span>
       </button>
       {isFolder && !selecting && (
-        <IconButton name="ellipsis" label={`Details for ${name}`} onClick={() => files.openDetails(item)} />
+        <IconButton
+          name="ellipsis"
+          label={`Details for ${name}`}
+          onClick={() => {
+            files.openDetails(item)
+            keepInSight()
+          }}
+        />
       )}
     </li>
   )

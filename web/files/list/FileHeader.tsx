@@ -130,20 +130,22 @@ function FolderPath() {
   if (places.length === 0) return null
   return (
     <nav aria-label="Folder path" className="file-path">
-      <button type="button" onClick={() => files.showFolder(null)}>
-        All files
-      </button>
-      {places.map(({ id, name, show }, index) => (
-        <button
-          key={id}
-          type="button"
-          title={name}
-          aria-current={index === places.length - 1 ? 'page' : undefined}
-          onClick={show}
-        >
-          {name}
+      <div>
+        <button type="button" onClick={() => files.showFolder(null)}>
+          All files
         </button>
-      ))}
+        {places.map(({ id, name, show }, index) => (
+          <button
+            key={id}
+            type="button"
+            title={name}
+            aria-current={index === places.length - 1 ? 'page' : undefined}
+            onClick={show}
+          >
+            {name}
+          </button>
+        ))}
+      </div>
     </nav>
   )
 }

@@ -20,7 +20,7 @@ export function FileList() {
   const { list } = files
   const { view, open, selecting, selection } = useStore(files, (state) => state)
   const { rows, position, loading, loadingMore, outdated, error } = useStore(list, (state) => state)
-  const favorites = useStore(files.library, ({ value }) => value.favorites)
+  const { favorites, view: look } = useStore(files.library, ({ value }) => value)
   const scroller = useRef<HTMLDivElement>(null)
   const hasMore = position !== null && position.nextPosition !== null
   useScrollMemory(scroller, workspaceScope(useSource()), 'file-list-scroll', JSON.stringify(view), {
@@ -59,6 +59,7 @@ export function FileList() {
           <FileEntry
             key={item.id}
             item={item}
+            tile={look === 'grid'}
             selected={selecting ? picked.has(item.id) : item.id === open?.id}
             selecting={selecting}
             full={picked.size >= MOST_SELECTED}

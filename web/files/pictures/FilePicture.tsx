@@ -10,11 +10,15 @@ import './file-picture.css'
 /** Begins so far before a picture comes into view. */
 const MARGIN = '200px'
 
+/** Bytes. To see it as small as a row shows it, nobody fetches a photo of many megabytes. */
+const MOST_IN_ROW = 524_288
+
 /** A picture as itself, anything else as its sign. */
-export function FilePicture({ item }: { item: FileItem }) {
+export function FilePicture({ item, inRow = false }: { item: FileItem; inRow?: boolean }) {
   const source = useFilesSource()
   const accountId = useStore(useFiles(), ({ view }) => view.accountId)
-  const read = isPicture(item) ? (stop: AbortSignal) => smallPicture(source, accountId, item, stop) : undefined
+  const isShown = isPicture(item) && !(inRow && item.size! > MOST_IN_ROW)
+  const read = isShown ? (stop: AbortSignal) => smallPicture(source, accountId, item, stop) : undefined
   return <Sign key={item.revision} name={signOf(item.kind === 'folder', item.mediaType)} read={read} />
 }
 

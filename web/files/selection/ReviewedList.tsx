@@ -64,7 +64,7 @@ interface EntryProps extends Pick<ReviewedItem, 'label' | 'node' | 'status' | 'e
 const Entry = memo(function Entry({ label, node, status, state, error }: EntryProps) {
   return (
     <li data-status={status}>
-      {node && <FilePicture item={node} />}
+      {node && <FilePicture item={node} inRow />}
       <span>
         <strong dir="auto">{label}</strong>
         {error && <small>{error}</small>}

@@ -99,7 +99,7 @@ function Selected({ items }: { items: FileItem[] }) {
       <ul>
         {items.map((item) => (
           <li key={item.id}>
-            <FilePicture item={item} />
+            <FilePicture item={item} inRow />
             <strong dir="auto">{shownName(item)}</strong>
             <small>{item.kind === 'folder' ? 'Folder and contents' : 'File'}</small>
           </li>
