@@ -17,7 +17,9 @@ test.describe('with a mail provider of one’s own', () => {
     writeFileSync(caFile, provider.certificate)
     const development = { allowPrivateHosts: true, allowAnyPort: true, caFile, serverName: 'localhost' }
     tavro = await startTavro([], {
-      settings: { mailProviders: { presets: ['gmail'], other: { enabled: true, development } } },
+      settings: {
+        mailProviders: { presets: ['gmail'], other: { enabled: true, development, personal: { localBridge: true } } },
+      },
       providerLookup: async () => [{ address: '127.0.0.1', family: 4 }],
       providerDiscovery: {
         fetchText: async () => undefined,
@@ -72,6 +74,20 @@ test.describe('with a mail provider of one’s own', () => {
     await choose(page, 'ada@outlook.com')
     await page.getByRole('button', { name: 'Find my mail settings' }).click()
     await expect(servers(page)).toContainText('cannot be connected here')
+  })
+
+  test('mail that has moved away from a bridge is found elsewhere', async ({ page }) => {
+    const side = (port: number) => ({ host: '127.0.0.1', port, security: 'starttls' })
+    const bridge = { network: 'loopback', imap: side(1143), smtp: side(1025), certificate: provider.certificate }
+    await page.addInitScript(
+      (list) => localStorage.setItem('tavro:other-providers', list),
+      JSON.stringify([['firm.com', bridge]]),
+    )
+    await choose(page, 'ada@firm.com')
+    await expect(page.getByLabel('Bridge password')).toBeVisible()
+    await page.getByLabel('Mail server').selectOption('Other mail provider')
+    await page.getByRole('button', { name: 'Find my mail settings' }).click()
+    await expect(servers(page)).toContainText('Found in the DNS records of firm.com.')
   })
 
   test('settings that have worked are there the next time', async ({ page }) => {

@@ -175,6 +175,8 @@ export interface WritingOptions {
   accountReadOnly: boolean
   mailActionsEnabled: boolean
   identityEditingEnabled: boolean
+  /** Providers without accounts of their own here have one sender for each mailbox, which Tavro keeps. */
+  identityCreationEnabled: boolean
   draftsEnabled: boolean
   identities: SenderIdentity[]
   draftMailboxes: { id: string; name: string; rights: MailboxRights }[]

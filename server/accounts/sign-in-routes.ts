@@ -15,8 +15,10 @@ import type { HeldIds } from './held-ids.ts'
 import { customEntry, customFailure } from './other-provider.ts'
 import { publicSession } from './public-session.ts'
 
-/** Providers that print their app passwords in spaced groups. */
-const SPACED_PASSWORDS = new Set(['gmail', 'icloud', 'yahoo', 'zoho'])
+/** Providers that take nothing but app passwords, which they print in spaced groups. */
+const SPACED_PASSWORDS = new Set(['gmail', 'icloud', 'yahoo'])
+/** Such a password, where a normal one is taken as well. */
+const IN_GROUPS = /^\s*[a-z\d]{4}(\s+[a-z\d]{4}){2,}\s*$/i
 const LONGEST_USERNAME = 320
 const LONGEST_PASSWORD = 4096
 /** Sign-ins with "Other mail provider" that one address may try in a minute. */
@@ -123,7 +125,8 @@ async function signIn(exchange: Exchange, server: ServerEntry) {
   if (server.password !== true) throw new Failure(400, 'PASSWORD_DISABLED', 'Use your server sign-in page.')
   const { username, password } = credentials(body)
   const parent = addingConnection(exchange, body)
-  const secret = guide && SPACED_PASSWORDS.has(guide) ? password.replace(/\s/g, '') : password
+  const isSpaced = SPACED_PASSWORDS.has(guide ?? '') || (guide === 'zoho' && IN_GROUPS.test(password))
+  const secret = isSpaced ? password.replace(/\s/g, '') : password
   const value = basicAuthorization(username, secret)
   const jmap = await limitGuesses(exchange, `${server.id}:${username}`, () => discover(app, server, value))
   const auth = { kind: 'password', value } as const

@@ -21,6 +21,7 @@ export const NO_OPTIONS: WritingOptions = {
   accountReadOnly: false,
   mailActionsEnabled: false,
   identityEditingEnabled: false,
+  identityCreationEnabled: false,
   draftsEnabled: false,
   identities: [],
   draftMailboxes: [],

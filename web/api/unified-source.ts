@@ -68,7 +68,7 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
       await accounts.reload(signal)
       const mailActionsEnabled = accounts.all.some(({ options }) => options.mailActionsEnabled)
       const { options = NO_OPTIONS } = accounts.byKey(defaultKey) ?? {}
-      return { ...options, identityEditingEnabled: false, mailActionsEnabled }
+      return { ...options, identityEditingEnabled: false, identityCreationEnabled: false, mailActionsEnabled }
     },
     page: (query, signal) => pages.page(query, signal),
     async message(id, signal, preview) {

@@ -75,6 +75,8 @@ const BRIDGE: PublicServer = { ...OTHER, id: 'bridge', label: 'Proton Mail (Brid
 function ServerForm({ connections, config }: ServerFormProps) {
   const { busy, form, browserSignIn } = useConnections(connections)
   const [chosen, setChosen] = useState(form.serverId)
+  /** The domain whose bridge was left by hand for another way to its mail. */
+  const [unbridged, setUnbridged] = useState('')
   const [username, setUsername] = useState(form.username)
   const [password, setPassword] = useState('')
   const [stay, setStay] = useState(true)
@@ -91,7 +93,7 @@ function ServerForm({ connections, config }: ServerFormProps) {
     onPreset: setChosen,
     onBridge: servers.includes(BRIDGE) ? () => setChosen(BRIDGE.id) : undefined,
   })
-  const server = serverFor(servers, chosen, username)
+  const server = serverFor(servers, chosen, unbridged === emailDomain(username) ? '' : username)
   if (!server) return <StatusLine>No mail servers are configured on this preview.</StatusLine>
 
   const provider = server === OTHER ? other.settings : server === BRIDGE ? bridge.settings : undefined
@@ -109,6 +111,7 @@ function ServerForm({ connections, config }: ServerFormProps) {
   }
   const chooseServer = (id: string) => {
     setChosen(id)
+    setUnbridged(id === OTHER.id ? emailDomain(username) : '')
     connections.clearSignInError()
   }
 

@@ -95,7 +95,7 @@ async function begin(composer: Composer, unsigned: boolean): Promise<void> {
   const typed = identityId !== undefined || Boolean(answer?.quick?.body.trim())
   const saved = typed ? '' : draftFingerprint(draft)
   composer.caret = answer ? caret : null
-  const suggestedSender = (options?.identityEditingEnabled && reply?.suggestedSender) || ''
+  const suggestedSender = (options?.identityCreationEnabled && reply?.suggestedSender) || ''
   composer.keep(newRecord(draft, saved, signed.appliedSignature), { busy: false, suggestedSender })
   if (composer.movedFrom) IN_TAB_DRAFTS.delete(composer.movedFrom)
   composer.movedFrom = null

@@ -176,7 +176,7 @@ export class Writing extends Store<WritingState> {
       const { source, id } = messageId ? unified.owner(messageId) : { source: unified.defaultSource, id: '' }
       const options = await writingOptionsOf(source)
       // Senders are managed in an account of its own, not in the combined inbox.
-      await this.#open(await openingIn(source, id), { source, options: { ...options, identityEditingEnabled: false } })
+      await this.#open(await openingIn(source, id), { source, options: { ...options, identityCreationEnabled: false } })
     }
     this.workspace.change(OPENING, open).catch(() => {})
   }

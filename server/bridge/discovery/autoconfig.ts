@@ -63,9 +63,11 @@ function read(document: string): { servers: PublishedServer[]; name: string } | 
     if (path.length === 3 && path[1] === 'emailProvider' && /^(?:incoming|outgoing)Server$/.test(tag))
       server = { incoming: tag === 'incomingServer', type: (attributes.type ?? '').toLowerCase() }
   })
-  parser.on('text', (more) => {
+  const read = (more: string) => {
     if (text.length < LONGEST_TEXT) text += more
-  })
+  }
+  parser.on('text', read)
+  parser.on('cdata', read)
   parser.on('closetag', ({ name: tag }) => {
     const value = text.trim()
     if (server && path.length === 4 && (tag === 'hostname' || tag === 'port' || tag === 'socketType'))

@@ -13,7 +13,7 @@ const BOTH = published(
   server('incoming', 'imap', '%USER%.firm.com', 993, 'SSL'),
   server('incoming', 'imap', 'imap.%EMAILDOMAIN%', 993, 'ssl'),
   server('outgoing', 'smtp', 'smtp.firm.com', 587, 'SSL'),
-  server('outgoing', 'smtp', 'smtp.firm.com', 587, 'STARTTLS'),
+  server('outgoing', 'smtp', '<![CDATA[smtp.firm.com]]>', 587, 'STARTTLS'),
 )
 const record = (name: string, port: number, priority = 0, weight = 0): SrvRecord => ({ name, port, priority, weight })
 

@@ -18,6 +18,8 @@ import { afterSend } from './file-sent.ts'
 import { chosen, IDENTITY } from './identities.ts'
 import type { SendOutcome } from './submit.ts'
 
+/** Nobody was given the letter: the line, the sign-in or the server itself failed before. */
+export const NOT_REACHED = 'The outgoing mail server could not be used.'
 const MOST_SUBMISSIONS = 200
 const MOST_RECIPIENTS = 100
 const MOST_RESULTS = 1000
@@ -142,7 +144,7 @@ async function sendEmail(value: unknown, call: Call): Promise<{ submission: Subm
   const letter = { from, recipients, source: withoutHeader(source, 'Bcc') }
   const outcome = await account.submit(letter).catch((error: unknown) => {
     if (error instanceof BridgeError && error.kind === 'unknown') throw error
-    throw new SetError('forbiddenToSend', 'The outgoing mail server could not be used.')
+    throw new SetError('forbiddenToSend', NOT_REACHED)
   })
   if (outcome.outcome === 'rejected') throw refusal(outcome)
   call.changed('elsewhere')

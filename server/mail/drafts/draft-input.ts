@@ -17,7 +17,7 @@ const LONGEST_ADDRESS = 320
 /** Where other signs stand in a domain, mail servers were seen to read another address. */
 const ADDRESS = /^[^\s<>@,;]+@[a-z\d-]+(\.[a-z\d-]+)+$/i
 /** The same goes for these in front of it. */
-const MISREAD = /[:()\p{Cc}\p{Cs}]/u
+const MISREAD = /[:()"\\\p{Cc}\p{Cs}]/u
 /** More than a pasted table of 20,000 cells has. All users share the thread that checks them. */
 const MOST_ELEMENTS = 50_000
 const MOST_MESSAGE_IDS = 100

@@ -28,6 +28,7 @@ export function writingOptions(facts: WritingFacts): WritingOptions {
   const { server, session, accountId, readOnly, submission, mailboxes } = facts
   const identities = (facts.identities ?? []).map(senderIdentity)
   const drafts = server.drafts === true && !readOnly
+  const editsIdentities = drafts && submission && facts.identities !== undefined
   const sending = server.sending === true && !readOnly && submission
   const withRole = (role: string, ...rights: (keyof MailboxRights)[]) =>
     mailboxes.find((mailbox) => mailbox.role === role && rights.every((right) => mailbox.myRights?.[right] === true))
@@ -45,7 +46,8 @@ export function writingOptions(facts: WritingFacts): WritingOptions {
     submissionAvailable: submission,
     accountReadOnly: readOnly,
     mailActionsEnabled: server.mailActions === true && !readOnly,
-    identityEditingEnabled: drafts && submission && facts.identities !== undefined,
+    identityEditingEnabled: editsIdentities,
+    identityCreationEnabled: editsIdentities && server.kind !== 'imap',
     draftsEnabled: drafts && identities.length > 0 && draftFolder !== undefined,
     identities,
     draftMailboxes: mailboxes

@@ -2,12 +2,16 @@ import type { RefusedRecipient, SendStatus } from '../../../shared/drafts.ts'
 import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
 import { SEND_CANCELED, SEND_PENDING } from '../../../shared/mail-tags.ts'
 import { refusedRecipientsText } from '../../../shared/refused-recipients.ts'
+import { NOT_REACHED } from '../../bridge/sending/submissions.ts'
+import type { ServerEntry } from '../../config-types.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { storedDelivery, verifyDeliveryEnvelope } from '../drafts/delivery-options.ts'
 
 const STATES = ['pending', 'final', 'canceled']
 /** What servers say that hold mail for a shorter time than they promise. */
 const REFUSED_TIME = 'forbiddenMailFrom'
+const MENDING_SERVERS =
+  'Try again later. If it stays so, sign in to this mailbox again and check the name of its outgoing server.'
 const ADDRESS = /[^\s<>"'`,;:()[\]]+@[^\s<>"'`,;:()[\]]+/g
 
 /** A submission that the mail server took and could give to nobody. It sends no notice of that. */
@@ -65,7 +69,13 @@ function recipientCount({ deliveryStatus, envelope }: JsonObject): number {
 }
 
 /** Why the mail server refused to take a message (RFC 8621, section 7.5). */
-export function refusedSubmission(error: JsonObject, recipients: string[], isScheduled: boolean): Failure {
+export function refusedSubmission(
+  error: JsonObject,
+  recipients: string[],
+  { isScheduled, server }: { isScheduled: boolean; server: Pick<ServerEntry, 'custom'> },
+): Failure {
+  if (error.description === NOT_REACHED)
+    return sendRejected(`${NOT_REACHED} Nothing was sent. ${server.custom ? MENDING_SERVERS : 'Try again later.'}`)
   if (isScheduled && error.type === REFUSED_TIME)
     return new Failure(400, 'INVALID_SEND_TIME', 'The mail server refused this delivery time. Choose an earlier one.')
   const refused = invalidRecipients(error, recipients).map((email) => ({ email, reason: '' }))

@@ -6,6 +6,7 @@ import { MAILBOX_RIGHTS } from '../../../mailserver/store/account.ts'
 import { allRights } from '../../../mailserver/store/sharing.ts'
 import { anna, ben } from '../../../mailserver/test-people.ts'
 import type { DraftSaveInput, ScheduledItem } from '../../../shared/drafts.ts'
+import { NOT_REACHED } from '../../bridge/sending/submissions.ts'
 import type { ServerEntry } from '../../config-types.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
 import { changedConnection, serviceFor } from '../../jmap/testing.ts'
@@ -167,14 +168,16 @@ describe('sending', () => {
     expect(await send(better)).toMatchObject({ status: 'accepted' })
   })
 
-  test('names the addresses for which the submission itself is refused', async () => {
+  test.each([
+    ['names the addresses', { type: 'invalidRecipients', invalidRecipients: [ben.login] }, `because of ${ben.login}.`],
+    ['tells of a server that is not there', { type: 'forbiddenToSend', description: NOT_REACHED }, 'Nothing was sent.'],
+  ])('%s when the submission itself is refused', async (_, error, words) => {
     const draft = await saved()
-    const error = { type: 'invalidRecipients', invalidRecipients: [ben.login] }
     const refusing = sendWith('EmailSubmission/set', async () => {
       const answer = ['EmailSubmission/set', { accountId, notCreated: { send: error } }, 'submission']
       return Response.json({ methodResponses: [answer] })
     })
-    const refusal = { code: 'SEND_REJECTED', message: expect.stringContaining(`because of ${ben.login}.`) }
+    const refusal = { code: 'SEND_REJECTED', message: expect.stringContaining(words) }
     await expect(refusing(draft)).rejects.toMatchObject(refusal)
     expect([copies(draft), await status(draft)]).toEqual([0, { status: 'not-started' }])
     expect(await send(draft)).toMatchObject({ status: 'accepted' })

@@ -103,7 +103,8 @@ export class SubmissionJmap {
     const released = attempt.kind !== 'unknown' && (await this.#release(draft))
     if (attempt.kind === 'rejected' && released) {
       const recipients = [...draft.to, ...draft.cc, ...draft.bcc].map(({ email }) => email)
-      throw refusedSubmission(attempt.error, recipients, heldUntil !== undefined)
+      const { server } = this.#drafts.mail.connection
+      throw refusedSubmission(attempt.error, recipients, { isScheduled: heldUntil !== undefined, server })
     }
     throw sendUncertain()
   }

@@ -30,7 +30,9 @@ const DISCARD = { question: 'Discard the changes to this sender?', discard: 'Dis
 
 export function SenderSettingsDialog({ onClose, senderId, startAdding = false }: SenderSettingsDialogProps) {
   const workspace = useWorkspace()
-  const { identities = [], identityEditingEnabled: editable = false } = useWritingOptions() ?? {}
+  const options = useWritingOptions()
+  const { identities = [], identityEditingEnabled: editable = false } = options ?? {}
+  const extensible = options?.identityCreationEnabled === true
   const scope = workspaceScope(useSource())
   const [identity, setIdentity] = useState<SenderIdentity>()
   const form = useForm(EMPTY_FORM)
@@ -104,12 +106,14 @@ export function SenderSettingsDialog({ onClose, senderId, startAdding = false }:
       >
         <header>
           <p>
-            Set the name, reply address, automatic Bcc, and signature for each sender. Changes are saved to your mail
-            server.
+            Set the name, reply address, automatic Bcc, and signature for each sender.{' '}
+            {extensible ? 'Changes are saved to your mail server.' : 'Tavro keeps them for this mailbox.'}
           </p>
-          <button type="button" disabled={busy || changed || !editable} onClick={() => setAdding(true)}>
-            Add sender
-          </button>
+          {extensible && (
+            <button type="button" disabled={busy || changed || !editable} onClick={() => setAdding(true)}>
+              Add sender
+            </button>
+          )}
         </header>
         <Form id={formId} onSubmit={save}>
           <div className="sender-form">

@@ -22,9 +22,9 @@ const mira: SenderIdentity = {
 }
 const shop: SenderIdentity = { ...mira, id: 'shop', name: '', email: 'shop@tavro.test' }
 
-async function open(dialog: React.ReactNode, identityEditingEnabled = true) {
+async function open(dialog: React.ReactNode, identityEditingEnabled = true, identityCreationEnabled = true) {
   let identities = [mira, shop]
-  const options = () => ({ identities, identityEditingEnabled }) as WritingOptions
+  const options = () => ({ identities, identityEditingEnabled, identityCreationEnabled }) as WritingOptions
   const change = (id: string, changed: (identity: SenderIdentity) => SenderIdentity) => {
     identities = identities.map((identity) => (identity.id === id ? changed(identity) : identity))
     return { id }
@@ -128,4 +128,10 @@ test('without the right to edit senders nothing can be saved', async () => {
   await getByLabelText('Sender display name').fill('Other')
   await expect.element(button('Save changes')).toBeDisabled()
   await expect.element(button('Add sender')).toBeDisabled()
+})
+
+test('a mailbox that has one sender for good offers no other', async () => {
+  const { button, getByText } = await open(<SenderSettingsDialog onClose={() => {}} />, true, false)
+  await expect.element(getByText(/Tavro keeps them for this mailbox\.$/)).toBeVisible()
+  await expect.element(button('Add sender')).not.toBeInTheDocument()
 })

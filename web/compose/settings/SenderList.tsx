@@ -13,10 +13,10 @@ const LONGEST_SIGNATURE = 60
 
 /** The names and addresses that mail can be sent from. */
 export function SenderList({ onOpen }: SenderListProps) {
-  const identities = useWritingOptions()?.identities ?? []
+  const { identities = [], identityCreationEnabled: extensible = false } = useWritingOptions() ?? {}
   const busy = useBusy()
   return (
-    <SettingsBlock title="Senders and signatures" scope="server">
+    <SettingsBlock title="Senders and signatures" scope={extensible ? 'server' : undefined}>
       {identities.map((identity) => (
         <div key={identity.id} className="settings-mailbox">
           <Avatar name={identity.name || identity.email}>{(identity.name || identity.email)[0]?.toUpperCase()}</Avatar>
@@ -35,11 +35,13 @@ export function SenderList({ onOpen }: SenderListProps) {
           </button>
         </div>
       ))}
-      <SettingsRow label="Add a sender" note="Another name or alias you send as">
-        <button type="button" disabled={busy} onClick={() => onOpen('add-sender')}>
-          Add sender
-        </button>
-      </SettingsRow>
+      {extensible && (
+        <SettingsRow label="Add a sender" note="Another name or alias you send as">
+          <button type="button" disabled={busy} onClick={() => onOpen('add-sender')}>
+            Add sender
+          </button>
+        </SettingsRow>
+      )}
     </SettingsBlock>
   )
 }
