@@ -13,12 +13,14 @@ const FEW = 500
 const PORTION = 4000
 
 const contentType = (value: string): SearchNode => ({ header: 'Content-Type', value })
-/** All messages but those that are one plain text, which servers tell apart much quicker than by their structure. */
-const MAY_HOLD_FILES: SearchNode = {
-  or: [
-    contentType('multipart/'),
-    { and: [contentType(''), { not: { or: [contentType('text/plain'), contentType('text/html')] } }] },
-    { header: 'Content-Disposition', value: 'attachment' },
+/**
+ * Messages that are one text, which servers find much quicker than their structure. Some find nothing by such fields, so
+ * only what is found counts.
+ */
+const ONE_TEXT: SearchNode = {
+  and: [
+    { or: [contentType('text/plain'), contentType('text/html')] },
+    { not: { or: [contentType('multipart/'), { header: 'Content-Disposition', value: 'attachment' }] } },
   ],
 }
 
@@ -57,8 +59,8 @@ export function attachmentChoice(
 
 async function suspects(mailbox: MailboxConnection, path: string, uids: number[]): Promise<number[]> {
   const range = { uid: `${Math.min(...uids)}:${Math.max(...uids)}` }
-  const found = new Set(await mailbox.search(path, { and: [range, MAY_HOLD_FILES] }))
-  return uids.filter((uid) => found.has(uid))
+  const texts = new Set(await mailbox.search(path, { and: [range, ONE_TEXT] }))
+  return uids.filter((uid) => !texts.has(uid))
 }
 
 function holdsFile(structure: BodyStructure | undefined): boolean {

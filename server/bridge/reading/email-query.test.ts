@@ -36,22 +36,32 @@ function mailboxWith(letters: Letter[], folders: Parameters<typeof testAccount>[
 const FILE = 'Content-Type: application/pdf\r\nContent-Disposition: attachment\r\n\r\nx'
 const NOON = '2026-03-01T12:00:00Z'
 
-test.each(['SORT', undefined])(
-  'the files in a great folder are found, however old and sent (%s)',
-  async (capability) => {
-    const plain = Array.from({ length: 2000 }, (_, minutes): Letter => ({ subject: `${minutes}`, minutes }))
-    const typed = (type: string) => `Content-Type: ${type}\r\n\r\nx`
-    const { mailbox, found } = mailboxWith([
-      { subject: 'text', minutes: -1, more: typed('text/html; name="multipart/x"') },
-      { subject: 'file', minutes: -2, more: FILE },
-      { subject: 'sent as a file', minutes: -3, more: `Content-Disposition: attachment\r\n${typed('text/plain')}` },
-      { subject: 'invitation', minutes: -4, more: typed('text/calendar') },
-      ...plain,
-    ])
-    if (!capability) mailbox.capabilities.delete('SORT')
-    expect(await found({ filter: { hasAttachment: true } })).toEqual(['file', 'sent as a file', 'invitation'])
-  },
-)
+test.each([
+  ['a server that sorts', true, true],
+  ['one that does not', false, true],
+  ['one that finds nothing by header fields', true, false],
+])('the files in a great folder are found, however old and sent (%s)', async (_, sorts, findsFields) => {
+  const typed = (type: string) => `Content-Type: ${type}\r\n\r\nx`
+  const more = typed('text/plain')
+  const plain = Array.from({ length: 2000 }, (_, minutes): Letter => ({ subject: `${minutes}`, minutes, more }))
+  const { mailbox, found } = mailboxWith([
+    { subject: 'text', minutes: -1, more: typed('text/html; name="multipart/x"') },
+    { subject: 'file', minutes: -2, more: FILE },
+    { subject: 'sent as a file', minutes: -3, more: `Content-Disposition: attachment\r\n${typed('text/plain')}` },
+    { subject: 'invitation', minutes: -4, more: typed('text/calendar') },
+    ...plain,
+  ])
+  if (!sorts) mailbox.capabilities.delete('SORT')
+  const { fetch } = mailbox
+  if (!findsFields) mailbox.search = async () => []
+  let structures = 0
+  mailbox.fetch = (path, uids, request) => {
+    if (request.bodyStructure) structures += uids.length
+    return fetch.call(mailbox, path, uids, request)
+  }
+  expect(await found({ filter: { hasAttachment: true } })).toEqual(['file', 'sent as a file', 'invitation'])
+  if (findsFields) expect(structures).toBeLessThan(1500)
+})
 
 test.each([
   ['nothing', null, 'read file draft old'],
