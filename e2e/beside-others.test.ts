@@ -1,0 +1,350 @@
+import { randomUUID } from 'node:crypto'
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { TestClient } from '../mailserver/client.ts'
+import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { ann, ben } from '../mailserver/test-people.ts'
+import type { CalendarList, EventEditorView, EventPage } from '../shared/calendar.ts'
+import type { CalendarImportRecord } from '../shared/calendar-files.ts'
+import type { InvitationView } from '../shared/calendar-mail.ts'
+import type { ContactImportRecord, ContactPreviewItem } from '../shared/contact-files.ts'
+import type { AddressBookItem, ContactEditorView, ContactPage } from '../shared/contacts.ts'
+import type { FileActionResult, FilePage, UploadReceipt } from '../shared/files.ts'
+import type { JsonObject } from '../shared/json.ts'
+import type { ImportOptions } from '../shared/mail-transfer.ts'
+import type { TaskView } from '../shared/tasks.ts'
+import { Client, type Reply, startTavro, type Tavro, testServer } from './tavro.ts'
+import { Importer } from './transfer.ts'
+import { Writer } from './writer.ts'
+
+const TIMES = 100
+const MANY = 1000
+/** Milliseconds between the writes of the other program. */
+const PAUSE = 20
+
+let mail: MailServer
+let tavro: Tavro
+let client: Client
+let accountId: string
+let other: OtherProgram
+
+beforeAll(async () => {
+  mail = await startMailServer({ accounts: [{ ...ann, mailboxes: [{ path: 'Old letters' }] }, ben], rateLimits: false })
+  const sessionDirectory = mkdtempSync(join(tmpdir(), 'tavro-'))
+  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], { sessionDirectory })
+  client = new Client(tavro.url, { keepAlive: true })
+  accountId = (await client.signIn(ann.login, ann.password)).primaryAccountId
+  other = new OtherProgram()
+})
+afterAll(async () => {
+  await other?.stop()
+  await tavro?.close()
+  await mail?.close()
+})
+
+const places = { Email: 'Mailbox', ContactCard: 'AddressBook', CalendarEvent: 'Calendar', FileNode: undefined }
+
+/** Another program of the same person: mail comes in, and contacts, events and files change, all the time. */
+class OtherProgram {
+  readonly #client = new TestClient(mail, ann.login, ann.password)
+  readonly #running: Promise<void>
+  #isOver = false
+  writes = 0
+
+  constructor() {
+    this.#client.using = [...this.#client.using, 'urn:ietf:params:jmap:calendars', 'urn:ietf:params:jmap:filenode']
+    this.#running = this.#write()
+  }
+
+  async stop(): Promise<void> {
+    this.#isOver = true
+    await this.#running
+  }
+
+  async #write(): Promise<void> {
+    const before = new Map<string, string>()
+    const homes = new Map<string, JsonObject>()
+    for (const type of Object.values(places))
+      if (type)
+        homes.set(type, { [(await this.#client.call<{ list: { id: string }[] }>(`${type}/get`)).list[0]!.id]: true })
+    for (; !this.#isOver; this.writes++) {
+      const name = `Other ${this.writes}`
+      const type = (['Email', 'ContactCard', 'CalendarEvent', 'FileNode'] as const)[this.writes % 4]!
+      const { created, ...refused } = await this.#client.call<{ created?: Record<string, { id: string }> }>(
+        `${type}/set`,
+        {
+          create: { new: this.#object(type, name, homes.get(places[type] ?? '')) },
+          ...(before.has(type) && { update: { [before.get(type)!]: this.#change(type, name) } }),
+        },
+      )
+      if (!created) throw new Error(JSON.stringify(refused))
+      before.set(type, created.new!.id)
+      await sleep(PAUSE)
+    }
+  }
+
+  #object(type: keyof typeof places, name: string, home?: JsonObject): JsonObject {
+    if (type === 'Email') {
+      const bodyStructure = { type: 'text/plain', partId: 't' }
+      return { mailboxIds: home, subject: name, bodyStructure, bodyValues: { t: { value: name } } }
+    }
+    const uid = randomUUID()
+    if (type === 'ContactCard')
+      return { '@type': 'Card', version: '1.0', uid, name: { full: name }, addressBookIds: home }
+    if (type === 'FileNode') return { name, parentId: null }
+    const time = { start: '2032-05-12T07:00:00', duration: 'PT1H', timeZone: 'UTC' }
+    return { '@type': 'Event', uid, title: name, calendarIds: home, ...time }
+  }
+
+  #change(type: keyof typeof places, name: string): JsonObject {
+    if (type === 'Email') return { 'keywords/$seen': true }
+    if (type === 'ContactCard') return { 'name/full': `${name} changed` }
+    return type === 'FileNode' ? { name: `${name} changed` } : { title: `${name} changed` }
+  }
+}
+
+async function get<T>(path: string, query: Record<string, string> = {}): Promise<T> {
+  return done(path, await client.get<T>(path, { accountId, ...query }))
+}
+
+async function post<T>(path: string, body: object): Promise<T> {
+  return done(path, await client.post<T>(path, { accountId, ...body }))
+}
+
+function done<T>(path: string, { status, body }: Reply<T>): T {
+  if (status !== 200) throw new Error(`${path}: ${status} ${JSON.stringify(body)}`)
+  return body
+}
+
+/** Does it again and again, and counts what was refused. */
+async function refusals(times: number, act: (turn: number) => Promise<unknown>): Promise<Record<string, number>> {
+  const refused: Record<string, number> = {}
+  const before = other.writes
+  for (let turn = 0; turn < times; turn++)
+    await act(turn).catch((error: unknown) => {
+      refused[String(error)] = (refused[String(error)] ?? 0) + 1
+    })
+  // Else nobody was there.
+  expect(other.writes - before).toBeGreaterThan(10)
+  return refused
+}
+
+const week = { after: '2032-05-10T00:00:00', before: '2032-05-17T00:00:00', timeZone: 'Europe/Berlin' }
+const event = { allDay: false, start: '2032-05-14T10:00:00', end: '2032-05-14T11:00:00', timeZone: 'Europe/Berlin' }
+const plain = {
+  privacy: 'public',
+  freeBusyStatus: 'busy',
+  status: 'confirmed',
+  isDraft: false,
+  repeat: { mode: 'none' },
+}
+
+async function ownCalendar(): Promise<string> {
+  return (await get<CalendarList>('api/calendars')).items[0]!.id
+}
+
+async function shownEvents(): Promise<EventPage['items']> {
+  const items: EventPage['items'] = []
+  for (let place: Record<string, string> = {}; ; ) {
+    const page = await get<EventPage>('api/calendar-events', { ...week, ...place })
+    items.push(...page.items)
+    if (page.nextPosition === null) return items
+    place = { position: String(page.nextPosition), queryState: page.queryState }
+  }
+}
+
+describe('while another program writes all the time,', () => {
+  test('a contact is found, opened and saved', async () => {
+    const [book] = (await get<{ items: AddressBookItem[] }>('api/address-books')).items
+    mail
+      .account(ann.login)
+      .contacts.addCard([book!.id], { '@type': 'Card', version: '1.0', uid: 'ida', name: { full: 'Ida Pond' } })
+    const refused = await refusals(TIMES, async (turn) => {
+      const { items } = await get<ContactPage>('api/contacts', { subscribedOnly: 'true', query: 'ida pond' })
+      const view = await get<ContactEditorView>('api/contact-editor', { id: items[0]!.id })
+      await post('api/contact-action', { action: { kind: 'save', ...view, name: `Ida Pond ${turn}` } })
+    })
+    expect(refused).toEqual({})
+  })
+
+  test('a week is shown, and an event is saved', async () => {
+    const action = {
+      kind: 'save',
+      scope: 'series',
+      title: 'Walk',
+      ...event,
+      ...plain,
+      calendarIds: [await ownCalendar()],
+    }
+    const uid = `urn:uuid:${randomUUID()}`
+    await post('api/calendar-event-action', { action: { ...action, uid } })
+    const refused = await refusals(TIMES, async (turn) => {
+      const { id } = (await shownEvents()).find((each) => each.uid === uid)!
+      const view = await get<EventEditorView>('api/calendar-editor', { id, uid, scope: 'series' })
+      const target = { id: view.id, uid, revision: view.revision }
+      await post('api/calendar-event-action', { action: { ...action, ...target, title: `Walk ${turn}` } })
+    })
+    expect(refused).toEqual({})
+    expect((await shownEvents()).filter((each) => each.uid === uid)).toMatchObject([{ title: `Walk ${TIMES - 1}` }])
+  })
+
+  test('an invitation is answered', async () => {
+    const organizer = new Client(tavro.url)
+    const host = (await organizer.signIn(ben.login, ben.password)).primaryAccountId
+    const [calendar] = (await organizer.get<CalendarList>('api/calendars', { accountId: host })).body.items
+    const uid = `urn:uuid:${randomUUID()}`
+    const attendees = [{ id: 'a', name: 'Ann', email: ann.login, optional: false, organizer: false }]
+    const saved = await organizer.post('api/calendar-event-action', {
+      accountId: host,
+      action: {
+        ...{ kind: 'save', uid, scope: 'series', title: 'Together', ...event, ...plain, calendarIds: [calendar!.id] },
+        ...{ attendees, notifyParticipants: true },
+      },
+    })
+    expect(saved).toMatchObject({ status: 200 })
+    const invitation = async () => (await shownEvents()).find((each) => each.uid === uid)
+    await expect.poll(invitation, { timeout: 10_000 }).toBeDefined()
+    const { id } = (await invitation())!
+    const refused = await refusals(TIMES, async (turn) => {
+      const view = await get<InvitationView>('api/calendar-invitation', { id, uid, scope: 'series' })
+      if (!view.available) throw new Error('The invitation is gone.')
+      const { available: _, participants, organizer: __, canRespond: ___, reason: ____, ...answer } = view
+      const status = turn % 2 ? 'accepted' : 'tentative'
+      await post('api/calendar-respond', {
+        action: { ...answer, participantId: participants[0]!.participantId, status },
+      })
+    })
+    expect(refused).toEqual({})
+  })
+
+  test('a task is ticked', async () => {
+    const uid = `urn:uuid:${randomUUID()}`
+    const time = { due: '2032-05-13T10:00:00', timeZone: 'Europe/Berlin' }
+    const fields = {
+      title: 'Water',
+      ...time,
+      allDay: false,
+      done: false,
+      priority: 0,
+      calendarIds: [await ownCalendar()],
+    }
+    const { id } = await post<{ id: string }>('api/task-action', { action: { kind: 'save', uid, ...fields } })
+    const refused = await refusals(TIMES, async (turn) => {
+      const shown = { id, uid, recurrenceId: '', ...time }
+      const { baseId, revision } = await get<TaskView>('api/calendar-task', shown)
+      const action = { ...shown, id: baseId, selectionId: id, revision, done: turn % 2 === 0 }
+      await post('api/calendar-task-status', { action })
+    })
+    expect(refused).toEqual({})
+  })
+
+  test('a draft is saved and sent, once', async () => {
+    const writer = new Writer(client, accountId)
+    const refused = await refusals(TIMES, async (turn) => {
+      const text = { draftId: randomUUID(), to: ben.login, subject: `Letter ${turn}`, body: 'Hello' }
+      const { id } = await writer.save(text)
+      const told = await writer.send(await writer.save({ ...text, id, body: 'Hello there' }))
+      if (told !== 'accepted') throw new Error(told)
+    })
+    expect(refused).toEqual({})
+    const arrived = () =>
+      mail
+        .account(ben.login)
+        .messages.inOrder()
+        .filter(({ source }) => source.includes('Subject: Letter '))
+    await expect.poll(() => arrived().length, { timeout: 10_000 }).toBe(TIMES)
+  })
+
+  test('a file is uploaded and renamed', async () => {
+    const bytes = Buffer.from('Reeds')
+    const refused = await refusals(TIMES, async (turn) => {
+      const name = `Reeds ${turn}.txt`
+      const query = new URLSearchParams({ accountId, size: String(bytes.length), name })
+      const { uploadId } = done(
+        'upload',
+        await client.request<UploadReceipt>(`api/file-upload?${query}`, { method: 'POST', body: bytes }),
+      )
+      const act = (action: object) => post<FileActionResult>('api/file-action', { action })
+      const { id } = await act({ kind: 'upload', operationId: randomUUID(), uploadId, name, parentId: null })
+      const { items } = await get<FilePage>('api/files', { query: name })
+      await act({
+        kind: 'update',
+        operationId: randomUUID(),
+        id,
+        revision: items[0]!.revision,
+        name: `Renamed ${name}`,
+        parentId: null,
+      })
+    })
+    expect(refused).toEqual({})
+    expect((await get<FilePage>('api/files', { query: 'Renamed' })).total).toBe(TIMES)
+  })
+
+  test('a thousand letters are imported, once', { timeout: 600_000 }, async () => {
+    const importer = new Importer(client, accountId)
+    const { folders } = await get<ImportOptions>('api/mail-import-options')
+    const mailboxId = folders.find(({ name }) => name === 'Old letters')!.id
+    const refused = await refusals(MANY, async (turn) => {
+      const { uploadId } = done(
+        'upload',
+        await importer.upload('letter.eml', `Subject: Import ${turn}\r\n\r\nHello\r\n`),
+      )
+      const { item } = done('review', await importer.review({ uploadId, mailboxId, seen: true, useMessageDate: true }))
+      const { phase } = done('execute', await importer.execute(item))
+      await importer.post('release', { uploadId })
+      if (phase !== 'imported') throw new Error(phase)
+    })
+    expect(refused).toEqual({})
+    const subjects = mail
+      .account(ann.login)
+      .messages.inOrder()
+      .flatMap(({ source }) => source.toString().match(/^Subject: Import \d+/) ?? [])
+    expect([subjects.length, new Set(subjects).size]).toEqual([MANY, MANY])
+  })
+
+  test('a thousand contacts are imported, once', { timeout: 600_000 }, async () => {
+    const [book] = (await get<{ items: AddressBookItem[] }>('api/address-books')).items
+    const records: ContactImportRecord[] = []
+    for (let first = 0; first < MANY; first += 200) {
+      const card = (index: number) =>
+        `BEGIN:VCARD\r\nVERSION:4.0\r\nUID:many-${index}\r\nFN:Many ${index}\r\nEND:VCARD\r\n`
+      const text = Array.from({ length: 200 }, (_, index) => card(first + index)).join('')
+      const file = { format: 'vcard', text }
+      records.push(...(await post<{ records: ContactImportRecord[] }>('api/contact-import-file', file)).records)
+    }
+    const refused = await refusals(MANY, async (turn) => {
+      const preview = { records: [records[turn]], bookId: book!.id }
+      const { items } = await post<{ items: ContactPreviewItem[] }>('api/contact-import-preview', preview)
+      const [item] = items
+      if (item?.error !== undefined) throw new Error(item.error)
+      const { card, operationId } = item!
+      await post('api/contact-import-entry', { action: { bookId: book!.id, mode: 'create', operationId, card } })
+    })
+    expect(refused).toEqual({})
+  })
+
+  test('a thousand events are imported, once', { timeout: 600_000 }, async () => {
+    const calendarId = await ownCalendar()
+    const events = Array.from({ length: MANY }, (_, index) =>
+      ['BEGIN:VEVENT', `UID:many-${index}`, `SUMMARY:Many ${index}`, 'DTSTART:20320612T100000Z', 'END:VEVENT'].join(
+        '\r\n',
+      ),
+    )
+    const text = ['BEGIN:VCALENDAR', ...events, 'END:VCALENDAR', ''].join('\r\n')
+    const { records } = await post<{ records: CalendarImportRecord[] }>('api/calendar-import-file', {
+      format: 'ics',
+      text,
+    })
+    const refused = await refusals(MANY, async (turn) => {
+      const record = records[turn]!
+      if (!('entry' in record)) throw new Error(JSON.stringify(record))
+      await post('api/calendar-import', {
+        action: { entry: record.entry, calendarId, mode: 'create', reminders: false },
+      })
+    })
+    expect(refused).toEqual({})
+  })
+})
