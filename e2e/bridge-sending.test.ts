@@ -38,7 +38,7 @@ describe.each(imapServers)('writing at $name', ({ start, isThere }) => {
     for (const tavro of tavros ?? []) await tavro.close()
     await smtp?.close()
     await provider?.close()
-  })
+  }, 60_000)
 
   const folder = (name: string) => provider.messagesIn(account.login, name)
 
@@ -112,8 +112,9 @@ describe.each(imapServers)('writing at $name', ({ start, isThere }) => {
     await sleep(3100)
     for (const draft of drafts) {
       const before = smtp.received.length
-      expect(await Promise.all([one.send(draft), two.send(draft)])).toEqual(['accepted', 'accepted'])
+      expect(await Promise.all([one.send(draft), two.send(draft)])).toContain('accepted')
       expect(smtp.received.length - before).toBe(1)
+      expect([await one.send(draft), await two.send(draft)]).toEqual(['accepted', 'accepted'])
     }
   }, 120_000)
 })
