@@ -64,6 +64,16 @@ test.each([
   expect(reply.headers.get('content-security-policy')).toContain("default-src 'self'")
 })
 
+test('a refused client hears at once, and can still send the rest', async () => {
+  const socket = raw()
+  socket.write('POST /api/logout HTTP/1.1\r\nhost: x\r\ncontent-length: 2000000\r\nconnection: close\r\n\r\n')
+  const [answer] = await once(socket, 'data')
+  expect(answer.toString()).toMatch(/^HTTP\/1.1 401 /)
+  const closed = once(socket, 'close')
+  await new Promise((sent) => setTimeout(() => socket.write(Buffer.alloc(2_000_000), sent), 100))
+  expect(await closed).toEqual([false])
+})
+
 test('a client that sends a header now and then is cut off, and others are served meanwhile', async () => {
   const socket = raw()
   socket.write('GET / HTTP/1.1\r\nhost: x\r\n')

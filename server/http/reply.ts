@@ -1,4 +1,5 @@
 import type { ServerResponse } from 'node:http'
+import { finished } from 'node:stream/promises'
 import { gzip, gzipSync } from 'node:zlib'
 import { accepts } from './compression.ts'
 
@@ -8,6 +9,8 @@ const PACKED_AT_ONCE = 32_768
 const FAST = { level: 1 }
 /** A client whose connection stands still for this long is cut off. */
 export const IDLE_TIMEOUT = 30_000
+/** Milliseconds in which a refused client may go on sending. */
+const LONGEST_REST = 30_000
 
 /** Answers with JSON, packed from the size on where that saves the way more than it costs. */
 export function json(response: ServerResponse, status: number, value: unknown): void {
@@ -33,13 +36,20 @@ export function disconnectSignal(response: ServerResponse): AbortSignal {
   return controller.signal
 }
 
-/** What a refused client goes on sending is thrown away, and its connection ends with the reply. */
-export function endUnread(response: ServerResponse): void {
-  const { complete, headers } = response.req
+/**
+ * Refuses a request that may still be coming in. Its sender hears at once, but keeps the connection until the rest has
+ * come and been thrown away: what arrives at a closed one would take the answer with it, most of all behind a proxy.
+ */
+export async function refusal(response: ServerResponse, status: number, value: unknown): Promise<void> {
+  const { req: request } = response
+  const { complete, headers } = request
   // A request that carries nothing is not complete yet while it is being handled.
-  if (complete || !(headers['content-length'] || headers['transfer-encoding'])) return
-  response.setHeader('connection', 'close')
-  response.req.resume()
+  if (complete || !(headers['content-length'] || headers['transfer-encoding'])) return json(response, status, value)
+  const text = Buffer.from(JSON.stringify(value))
+  const type = 'application/json; charset=utf-8'
+  response.writeHead(status, { 'content-type': type, 'content-length': text.length, connection: 'close' }).write(text)
+  await finished(request.resume(), { signal: AbortSignal.timeout(LONGEST_REST) }).catch(() => {})
+  response.end()
 }
 
 /** Whoever answers may be silent for long, but a client that takes nothing of what is there has gone. */

@@ -5,8 +5,8 @@ import { logCause } from '../lib/log.ts'
 export function reportFault(error: unknown): void {
   if (error instanceof Failure) return void (error.report && logCause(error.code, error.report))
   // Whoever leaves in the middle of a download has ended it.
-  if (!(error instanceof Error) || error.name === 'AbortError') return
-  const { code } = error as NodeJS.ErrnoException
+  const { code, name } = error as NodeJS.ErrnoException
+  if (!(error instanceof Error) || name === 'AbortError' || code === 'ERR_STREAM_PREMATURE_CLOSE') return
   const place = /server\/[^\s)]+/.exec(error.stack ?? '')?.[0] ?? 'an unknown place'
   logCause(place, `Unexpected error at ${place}: ${code ? error.message : error.name}`)
 }

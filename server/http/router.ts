@@ -3,7 +3,7 @@ import type { AppContext } from '../app-context.ts'
 import { Failure } from '../jmap/failure.ts'
 import type { SelectedConnection } from '../session-types.ts'
 import { connectionCookie, cookie, setCookie } from './cookies.ts'
-import { endUnread, json } from './reply.ts'
+import { json, refusal } from './reply.ts'
 import { reportFault } from './report-fault.ts'
 import type { Exchange, Route } from './route.ts'
 import { pagePolicy, setSecurityHeaders } from './security-headers.ts'
@@ -98,8 +98,7 @@ function refuse(app: AppContext, response: ServerResponse, error: unknown, conne
   if (failure.retryAfter !== undefined) response.setHeader('retry-after', failure.retryAfter)
   if (failure.status === 401 && connection && !signOut(app, response, connection))
     failure = new Failure(503, 'SESSION_STORAGE', 'Sign-in storage is unavailable. Try again shortly.')
-  endUnread(response)
-  json(response, failure.status, { code: failure.code, message: failure.message })
+  void refusal(response, failure.status, { code: failure.code, message: failure.message })
 }
 
 /** A connection that the mail server no longer accepts ends here too; false when that cannot be saved. */

@@ -1,7 +1,7 @@
 import type { IncomingHttpHeaders, ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
 import { noIdleLimit } from '../http/guards.ts'
-import { cutOffStalled, disconnectSignal, endUnread, json } from '../http/reply.ts'
+import { cutOffStalled, disconnectSignal, json, refusal } from '../http/reply.ts'
 import { reportFault } from '../http/report-fault.ts'
 import type { Exchange, PublicRoute } from '../http/route.ts'
 import { Failure } from '../jmap/failure.ts'
@@ -111,8 +111,7 @@ function refuse(response: ServerResponse, error: unknown, held: () => string): v
   ) as Failure & { lock?: string }
   if (status === 409) response.setHeader('x-wopi-lock', lock ?? held())
   if (retryAfter !== undefined) response.setHeader('retry-after', retryAfter)
-  endUnread(response)
-  json(response, status, { code, message })
+  void refusal(response, status, { code, message })
 }
 
 /** Who has the document, for a conflict that says nothing of it: an empty answer means nobody. */
