@@ -189,6 +189,19 @@ test('a file that changed since it was chosen stops no other, and contents go be
   await expect(dialog.getByText('Saved and verified')).toBeVisible()
   expect(files.contentOf(files.find('Changing/mine.txt')!)?.toString()).toBe('second and longer')
   expect(files.find('Changing/a.txt')!.blobId).toBe(files.find('Pond/pond-sketch.png')!.blobId)
+  await button(page, 'Done').click()
+
+  await page.locator('.file-row', { hasText: 'c.txt' }).click()
+  await button(page, 'Replace file').click()
+  await dialog.getByLabel('File to upload').setInputFiles(paths[1]!)
+  await dialog.getByLabel('Replace the contents of c.txt').check()
+  files.change(files.find('Changing/c.txt')!, { name: 'renamed.txt' })
+  await button(page, 'Replace contents').click()
+  await button(page, 'Refresh and review').click()
+  await dialog.getByLabel('Replace the contents of renamed.txt').check()
+  await button(page, 'Replace contents').click()
+  await expect(dialog.getByText('Saved and verified')).toBeVisible()
+  expect(files.contentOf(files.find('Changing/renamed.txt')!)?.toString()).toBe('second and longer')
 })
 
 /** Answers the browser's own question for a folder, which no test can. */

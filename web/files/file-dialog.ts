@@ -4,7 +4,8 @@ import type { FolderUploadView } from '../../shared/folder-uploads.ts'
 /** What can lie over the files. A new dialog has its member here and its case in `FileDialogs.tsx`. */
 export type FileDialog =
   | ItemChange
-  | { kind: 'replace'; item: FileItem }
+  /** Without files it asks for the new contents first. */
+  | { kind: 'replace'; item: FileItem; files?: File[] }
   | { kind: 'share'; item: FileItem }
   | { kind: 'preview'; item: FileItem }
   | { kind: 'document'; item: FileItem }

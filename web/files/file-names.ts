@@ -51,9 +51,12 @@ function isOneName(name: string): boolean {
 
 const names = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
 
+/** As people order names: 2 before 10. */
+export const compareNames = names.compare
+
 /** The order of items that no server has sorted. What has no size or date comes first, and last when descending. */
 export function compareFiles(one: FileItem, other: FileItem, sort: FileSort, descending: boolean): number {
-  const byName = names.compare(one.name, other.name) || names.compare(one.id, other.id)
+  const byName = compareNames(one.name, other.name) || compareNames(one.id, other.id)
   const direction = descending ? -1 : 1
   if (sort === 'name') return direction * byName
   const [a, b] = [one, other].map((item) => (sort === 'size' ? (item.size ?? Number.NaN) : Date.parse(item[sort])))

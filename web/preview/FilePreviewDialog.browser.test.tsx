@@ -72,3 +72,20 @@ test('a saved message opens with its pictures, and its parts can be opened in tu
   await expect.element(screen.getByText('Inside')).toBeVisible()
   expect(document.querySelectorAll('dialog[open]')).toHaveLength(2)
 })
+
+test('after a wrong password the next one can be typed', async () => {
+  const key = `<${'00'.repeat(32)}>`
+  const source = [
+    '%PDF-1.4',
+    '1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj',
+    '2 0 obj << /Type /Pages /Kids [] /Count 0 >> endobj',
+    `3 0 obj << /Filter /Standard /V 1 /R 2 /O ${key} /U ${key} /P -4 >> endobj`,
+    'trailer << /Size 4 /Root 1 0 R /Encrypt 3 0 R /ID [<00> <00>] >>',
+  ].join('\n')
+  const screen = await show('locked.pdf', 'application/pdf', source)
+  const field = screen.getByLabelText('PDF password')
+  await field.fill('wrong')
+  await screen.getByRole('button', { name: 'Unlock preview' }).click()
+  await expect.element(screen.getByText('That password did not unlock this PDF.')).toBeVisible()
+  await expect.element(field).toHaveFocus()
+})

@@ -42,10 +42,11 @@ export default function PdfPreview({ blob }: { blob: Blob }) {
   const { pdf, message, locked, giveUp } = usePdf(blob, password)
   const root = useRef<HTMLDivElement>(null)
 
-  // The field that had the keyboard is gone while the document is opened with its password.
+  // After a password the keyboard goes on at the next one, or at the document.
   useEffect(() => {
     const next = (locked || pdf) && root.current?.querySelector<HTMLElement>('input, .pdf-page')
-    if (next && password.attempts && document.activeElement === document.body) next.focus({ preventScroll: true })
+    const isFree = document.activeElement === document.body || root.current?.contains(document.activeElement)
+    if (next && password.attempts && isFree) next.focus({ preventScroll: true })
   }, [locked, pdf, password])
 
   return (
@@ -73,7 +74,8 @@ function usePdf(blob: Blob, password: Password): OpenedPdf & { giveUp(): void } 
     const abandoned = new AbortController()
     const { signal } = abandoned
     running.current = abandoned
-    setOpened({})
+    // The field stays while its password is tried: with it the keyboard would go elsewhere.
+    setOpened(({ locked }) => ({ locked }))
     openPdf(blob, password.text, signal).then(
       (pdf) => !signal.aborted && setOpened({ pdf }),
       (failure) => !signal.aborted && setOpened(refusal(failure, password.attempts)),

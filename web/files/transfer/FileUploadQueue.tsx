@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { FileItem } from '../../../shared/files.ts'
 import { isChosen, isPending } from '../../api/write-in-turn.ts'
 import { counted } from '../../lib/counted.ts'
+import { messageOf } from '../../lib/message-of.ts'
 import { Store } from '../../lib/store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { CheckField } from '../../ui/Field.tsx'
@@ -58,6 +59,17 @@ export function FileUploadQueue(props: FileUploadQueueProps) {
   const skip = (row: UploadRow) =>
     run.show(rows.map((one) => (one.id === row.id ? { ...one, selected: false, error: undefined, sent: 0 } : one)))
   const discarding = useDiscard(accountId, run, skip)
+  const outdated = replaced && !busy ? rows.find((row) => row.outdated && isChosen(row)) : undefined
+  /** Begins anew with the file that is to be replaced as it is now. */
+  const review = async ({ id, file, kept }: UploadRow) => {
+    try {
+      const item = await source.inspect(accountId, replaced!.id)
+      if (kept) await source.stages?.discard(accountId, id)
+      files.openDialogIn({ accountId, page }, { kind: 'replace', item, files: [file!] })
+    } catch (error) {
+      run.setError(messageOf(error, 'The current item could not load.'))
+    }
+  }
   const loss = source.stages ? lossOfStaged(rows) : remaining > 0 ? lossOf(open) : undefined
 
   const verb = replaced ? 'Replace contents' : 'Upload files'
@@ -137,6 +149,13 @@ export function FileUploadQueue(props: FileUploadQueueProps) {
               : undefined
           }
         />
+      )}
+      {outdated && (
+        <div className="button-row">
+          <button type="button" onClick={() => review(outdated)}>
+            Refresh and review
+          </button>
+        </div>
       )}
       {discarding.question}
       {replaced ? (

@@ -10,6 +10,7 @@ import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import { useReviewedRun } from '../../ui/use-reviewed-run.ts'
 import type { Besides, FilePlace } from '../file-dialog.ts'
+import { compareNames } from '../file-names.ts'
 import { useFiles, useFilesSource } from '../use-files.ts'
 import { DIFFERENT_FILE, isOriginal } from './resume-staged-upload.ts'
 import { TransferList } from './TransferList.tsx'
@@ -38,7 +39,7 @@ export function StagedUploadsDialog({ accountId, besides, onClose }: StagedUploa
   const load = useEffectEvent(() =>
     list.run(async (signal) => {
       const stages = await source.stages!.list(accountId, signal)
-      if (!signal.aborted) run.show(stages.map(rowOf))
+      if (!signal.aborted) run.show(stages.toSorted((one, other) => compareNames(one.name, other.name)).map(rowOf))
       return stages
     }),
   )

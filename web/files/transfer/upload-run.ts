@@ -25,6 +25,8 @@ export interface UploadRow extends TransferRow<SaveFile>, UploadPlace {
   size: number
   /** Its bytes are there: another try, or another name, does not send them again. */
   receipt?: UploadReceipt
+  /** The file that it was to replace is no longer as the user saw it. */
+  outdated?: boolean
 }
 
 export type ChangeRow = (changes: Partial<UploadRow>) => void
@@ -133,6 +135,6 @@ export function endsUploads(error: unknown, { status }: TransferRow): boolean {
 function lessonOf({ code }: ApiError, { stages }: FilesSource): Partial<UploadRow> {
   if (code === 'FILE_UPLOAD_EXPIRED') return { receipt: undefined }
   if (code === 'FILE_STAGE_EXPIRED') return { kept: false, sent: 0 }
-  if (code === 'FILES_CHANGED' && stages) return { fixedName: false, note: SAVED_BESIDE }
+  if (code === 'FILES_CHANGED') return { outdated: true, ...(stages && { fixedName: false, note: SAVED_BESIDE }) }
   return {}
 }
