@@ -198,8 +198,7 @@ export class Service {
   }
 
   #download(user: Account, accountId: string, blobId: string, type: string | null): Reply {
-    const account = this.#store.account(accountId)
-    const bytes = account && readBlob(this.#store, account, user, blobId)
+    const bytes = this.#store.account(accountId) && readBlob(this.#store, user, blobId)
     if (!bytes) throw notFound()
     return reply(200, bytes, {
       'content-type': type || 'application/octet-stream',

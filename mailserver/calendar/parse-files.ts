@@ -14,7 +14,7 @@ export function parseCalendarFiles(args: JsonObject, context: Context): JsonObje
   const parsed: JsonObject = {}
   const notParsable: string[] = []
   for (const id of blobIds) {
-    const bytes = readBlob(context.store, account, context.user, id)
+    const bytes = readBlob(context.store, context.user, id)
     const entries = bytes && readIcalendar(bytes.toString())
     // The real server fails without an answer here.
     if (entries?.length === 0) throw new Dropped()

@@ -3,14 +3,17 @@ import type { Account } from './account.ts'
 import { content, type ParsedMessage, parseMessage } from './parsed-message.ts'
 import type { Store } from './store.ts'
 
-/** The bytes of an upload, a message or a message's part, for a user who may read them through that account. */
-export function readBlob(store: Store, account: Account, user: Account, blobId: string): Buffer | undefined {
+/**
+ * The bytes of an upload, a message or a message's part, for a user who may read them. Through which account they are
+ * asked for does not matter; what was uploaded into somebody else's account only its owner can read.
+ */
+export function readBlob(store: Store, user: Account, blobId: string): Buffer | undefined {
   const found = store.blobs.find(blobId)
-  if (!found || found.blob.accountId !== account.id) return undefined
+  const account = found && store.account(found.blob.accountId)
+  if (!account) return undefined
   const { blob, path } = found
   if (blob.upload) {
-    const { userId, expiresAt } = blob.upload
-    const isOpen = userId === user.id && expiresAt > store.clock.now()
+    const isOpen = account === user && blob.upload.expiresAt > store.clock.now()
     return isOpen ? partAt(blob.origin.source, undefined, path) : undefined
   }
   if (blob.nodeId !== undefined) {

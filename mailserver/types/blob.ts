@@ -22,7 +22,7 @@ export const blob: DataType = {
       const notFound: string[] = []
       for (const given of wantedIds(args.ids)) {
         const id = knownId(given, context.createdIds)
-        const bytes = readBlob(context.store, account, context.user, id)
+        const bytes = readBlob(context.store, context.user, id)
         if (bytes) list.push({ id, ...described(bytes, args) })
         else notFound.push(id)
       }
@@ -44,7 +44,7 @@ export const blob: DataType = {
       const unknown = types.find((type) => !LOOKED_UP.includes(type))
       if (unknown !== undefined) throw new MethodError('unknownDataType', `Blobs are not looked up in ${unknown}.`)
       const ids = wantedIds(args.ids).map((id) => knownId(id, context.createdIds))
-      const isOpen = (id: string) => readBlob(context.store, account, context.user, id) !== undefined
+      const isOpen = (id: string) => readBlob(context.store, context.user, id) !== undefined
       const list = ids.filter(isOpen).map((id) => ({ id, matchedIds: matchedIds(id, types, account, context) }))
       return { accountId: account.id, list, notFound: ids.filter((id) => !isOpen(id)) }
     },
@@ -52,7 +52,7 @@ export const blob: DataType = {
       const from = accountOf(args, context, 'fromAccountId')
       const account = accountOf(args, context)
       const { done, failed } = outcomes(wantedIds(args.blobIds), (id) => {
-        const bytes = readBlob(context.store, from, context.user, id)
+        const bytes = readBlob(context.store, context.user, id)
         if (!bytes) throw new SetError('notFound', 'No such blob.')
         return keep(bytes, 'application/octet-stream', account, context).id
       })
@@ -109,12 +109,12 @@ function upload(given: unknown, account: Account, context: Context) {
   if (!object(given) || sources.length === 0 || sources.length > BLOB_LIMITS.maxDataSources) {
     throw invalidProperties('Data sources are needed.', 'data')
   }
-  const bytes = Buffer.concat(sources.map((source) => bytesOf(source, account, context)))
+  const bytes = Buffer.concat(sources.map((source) => bytesOf(source, context)))
   if (bytes.length > BLOB_LIMITS.maxSizeBlobSet) throw new SetError('tooLarge', 'The blob is too large.')
   return keep(bytes, typeof given.type === 'string' ? given.type : 'application/octet-stream', account, context)
 }
 
-function bytesOf(source: JsonObject, account: Account, { store, user, createdIds }: Context): Buffer {
+function bytesOf(source: JsonObject, { store, user, createdIds }: Context): Buffer {
   const text = source['data:asText']
   const base64 = source['data:asBase64']
   if (typeof text === 'string') return Buffer.from(text)
@@ -124,7 +124,7 @@ function bytesOf(source: JsonObject, account: Account, { store, user, createdIds
     offset?: number | null
     length?: number | null
   }
-  const bytes = readBlob(store, account, user, String(blobId))
+  const bytes = readBlob(store, user, String(blobId))
   if (!bytes) throw new SetError('blobNotFound', 'No such blob.', { notFound: [blobId] })
   const start = offset ?? 0
   return bytes.subarray(start, start + (length ?? bytes.length))

@@ -53,7 +53,7 @@ export const contactCard: DataType = {
       const notParsable: string[] = []
       const notFound: string[] = []
       for (const id of blobIds) {
-        const bytes = readBlob(context.store, account, context.user, id)
+        const bytes = readBlob(context.store, context.user, id)
         const card = bytes && parseVcard(bytes)
         if (card) parsed[id] = card
         else (bytes ? notParsable : notFound).push(id)

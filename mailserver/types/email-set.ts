@@ -22,7 +22,7 @@ export function setEmails(args: JsonObject, context: Context): JsonObject {
   return setObjects(args, context, account, {
     type: 'Email',
     create: ({ mailboxIds, keywords, receivedAt, ...email }) => {
-      const writer = new MessageWriter(email, (blobId) => readBlob(context.store, account, context.user, blobId))
+      const writer = new MessageWriter(email, (blobId) => readBlob(context.store, context.user, blobId))
       const domain = context.user.login.replace(/^.*@/, '')
       const place = filer.place({ mailboxIds, keywords, receivedAt })
       return filer.add(writer.write(context.store.clock.now(), domain), place)
@@ -45,7 +45,7 @@ export function importEmails(args: JsonObject, context: Context): JsonObject {
       throw invalidProperties('A blobId is needed.', 'blobId')
     }
     const place = filer.place(given)
-    const source = readBlob(context.store, account, context.user, given.blobId)
+    const source = readBlob(context.store, context.user, given.blobId)
     if (!source) throw new SetError('blobNotFound', 'No such blob.', { notFound: [given.blobId] })
     if (messageHeaders(source).length === 0) throw new SetError('invalidEmail', 'The blob is no message.')
     const made = filer.add(source, { receivedAt: newestReceived(source), ...place })

@@ -80,7 +80,7 @@ export const email: DataType = {
       const notParsable: string[] = []
       for (const id of blobIds) {
         const blobId = knownId(id, context.createdIds)
-        const source = readBlob(context.store, account, context.user, blobId)
+        const source = readBlob(context.store, context.user, blobId)
         if (!source) notFound.push(blobId)
         else if (messageHeaders(source).length === 0) notParsable.push(blobId)
         else parsed.set(blobId, parsedEmail(blobId, source, args))

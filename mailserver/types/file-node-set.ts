@@ -204,7 +204,7 @@ class NodeWriter {
     const blob = store.blobs.find(String(value))?.blob
     const holder = blob && store.account(blob.accountId)
     if (!holder) throw invalidProperties('No such blob.', 'blobId')
-    const content = readBlob(store, holder, user, String(value))
+    const content = readBlob(store, user, String(value))
     if (!content) throw new SetError('forbidden', 'This blob belongs to somebody else.')
     return { content }
   }

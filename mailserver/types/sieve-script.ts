@@ -53,14 +53,14 @@ export const sieveScript: DataType = {
     set: setScripts,
     validate(args, context) {
       const account = ownAccountOf(args, context)
-      return { accountId: account.id, error: scriptError(args.blobId, account, context) }
+      return { accountId: account.id, error: scriptError(args.blobId, context) }
     },
   },
 }
 
-function scriptError(blobId: unknown, account: Account, context: Context): JsonObject | null {
+function scriptError(blobId: unknown, context: Context): JsonObject | null {
   try {
-    checkedScript(blobId, account, context)
+    checkedScript(blobId, context)
     return null
   } catch (error) {
     if (error instanceof SetError) return error.details
@@ -68,9 +68,9 @@ function scriptError(blobId: unknown, account: Account, context: Context): JsonO
   }
 }
 
-function checkedScript(blobId: unknown, account: Account, { store, user }: Context): Buffer {
+function checkedScript(blobId: unknown, { store, user }: Context): Buffer {
   if (typeof blobId !== 'string' || !isBlobId(blobId)) throw invalidProperties('Not the id of a blob.', 'blobId')
-  const source = readBlob(store, account, user, blobId)
+  const source = readBlob(store, user, blobId)
   if (!source) throw new SetError('blobNotFound', 'No such blob.', { notFound: [blobId] })
   if (source.length > SIEVE_LIMITS.maxSizeScript) throw new SetError('tooLarge', 'The script is too large.')
   try {
@@ -103,7 +103,7 @@ function setScripts(args: JsonObject, context: Context): JsonObject {
     create: ({ name, blobId, isActive: _, ...others }) => {
       refuse(others)
       if (sieveScripts.size >= SIEVE_LIMITS.maxNumberScripts) throw new SetError('overQuota', 'Too many scripts.')
-      const source = checkedScript(blobId, account, context)
+      const source = checkedScript(blobId, context)
       const script = account.saveScript({ name: checkName(name || randomUUID(), undefined), source })
       return { id: script.id, blobId: script.blobId }
     },
@@ -112,7 +112,7 @@ function setScripts(args: JsonObject, context: Context): JsonObject {
       if (script.name === VACATION_SCRIPT) throw new SetError('forbidden', 'This is the vacation response.')
       refuse(others)
       const newName = name === undefined ? script.name : checkName(name, id)
-      const source = blobId === undefined ? undefined : checkedScript(blobId, account, context)
+      const source = blobId === undefined ? undefined : checkedScript(blobId, context)
       const saved = account.saveScript({ name: newName, source }, script)
       return source && { blobId: saved.blobId }
     },

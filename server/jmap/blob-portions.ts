@@ -51,6 +51,15 @@ export class BlobPortions<File extends SizedBlob> {
   }
 }
 
+/** What the mail server tells of blobs within its answers; nothing where it does not, as of somebody else's. */
+export async function blobFacts(call: ReadCall, ids: string[], properties: string[]): Promise<JsonObject[]> {
+  const { list } = await call('Blob/get', { ids, properties }).catch((error: unknown): JsonObject => {
+    if (error instanceof Failure && [403, 502].includes(error.status)) return {}
+    throw error
+  })
+  return Array.isArray(list) ? list.filter(object) : []
+}
+
 /** The bytes of small files, by blob id, where the mail server hands them out within its answers. */
 export async function smallBlobs(call: ReadCall, files: SizedBlob[]): Promise<Map<string, Buffer>> {
   const told = await toldBlobs(call, files, 'data:asBase64')
@@ -61,14 +70,8 @@ export async function smallBlobs(call: ReadCall, files: SizedBlob[]): Promise<Ma
 export async function toldBlobs(call: ReadCall, files: SizedBlob[], property: string): Promise<Map<string, string>> {
   if (files.length === 0) return new Map()
   const ids = files.map(({ blobId }) => blobId)
-  const { list } = await call('Blob/get', { ids, properties: [property, 'size'] }).catch(missing)
+  const found = await blobFacts(call, ids, [property, 'size'])
   const sizes = new Map(files.map(({ blobId, size }) => [blobId, size]))
-  const found = Array.isArray(list) ? list.filter(object) : []
   const isWhole = (blob: JsonObject) => sizes.get(String(blob.id)) === blob.size && typeof blob[property] === 'string'
   return new Map(found.filter(isWhole).map((blob) => [String(blob.id), String(blob[property])]))
-}
-
-function missing(error: unknown): JsonObject {
-  if (error instanceof Failure && error.status === 502) return {}
-  throw error
 }

@@ -2,6 +2,7 @@ import { setImmediate as othersTurn } from 'node:timers/promises'
 import { type JsonObject, line, object } from '../../../shared/json.ts'
 import { validAddress } from '../../../shared/mail-address.ts'
 import { CALENDAR_PARSE, CALENDARS } from '../../jmap/capabilities.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { callMethod } from '../../jmap/method-call.ts'
 import { uploadBlob } from '../../jmap/upload-blob.ts'
@@ -46,8 +47,10 @@ export async function jsonEntries(text: string): Promise<FileEntries> {
 
 /** What an iCalendar file holds, as the mail server reads it: nobody else knows how it keeps what has no usual place. */
 export async function icalendarEntries(calendars: CalendarsJmap, text: string): Promise<FileEntries> {
-  const { connection, accountId, legacy } = calendars
-  const { capabilities, accountCapabilities, uploadUrl } = connection.session
+  const { connection, legacy } = calendars
+  const { capabilities, accountCapabilities, uploadUrl, primaryCalendarAccountId } = connection.session
+  // Some mail servers let nobody read what was uploaded into another's account.
+  const accountId = primaryCalendarAccountId ?? calendars.accountId
   const isParsed = capabilities.includes(CALENDAR_PARSE) && object(accountCapabilities[accountId]?.[CALENDAR_PARSE])
   if (!isParsed || !uploadUrl)
     throw invalidImport(
@@ -61,7 +64,7 @@ export async function icalendarEntries(calendars: CalendarsJmap, text: string): 
   const upload = { accountId, type: 'text/calendar;charset=utf-8', bytes: Buffer.from(file.completed ?? text) }
   const blob = await uploadBlob(connection, url, upload)
   if (!blob) throw invalidImport('The calendar upload could not be confirmed.')
-  const entries = await parsed(calendars, blob.blobId)
+  const entries = await parsed(connection, accountId, blob.blobId)
   const found = new Set(entries.map((entry) => (object(entry) ? entry.uid : undefined)))
   if (found.symmetricDifference(identities).size > 0) throw incomplete()
   if (!entries.every(object)) return { entries, skipped, unreadable }
@@ -95,7 +98,7 @@ function identitiesOf({ uids }: CalendarText): Set<unknown> {
   return new Set(uids)
 }
 
-async function parsed({ connection, accountId }: CalendarsJmap, blobId: string): Promise<unknown[]> {
+async function parsed(connection: JmapConnection, accountId: string, blobId: string): Promise<unknown[]> {
   const outcome = await callMethod(connection, {
     method: 'CalendarEvent/parse',
     accountId,

@@ -1,6 +1,7 @@
 import { hash } from 'node:crypto'
 import { type JsonObject, object } from '../../../shared/json.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { callMethod } from '../../jmap/method-call.ts'
 import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
@@ -92,8 +93,10 @@ async function parsedByServer(
   texts: string[],
 ): Promise<[text: string, card: JsonObject | { error: string }][]> {
   if (texts.length === 0) return []
-  const { connection, accountId } = contacts
-  const stored = await Promise.all(texts.map((text) => uploaded(contacts, text).catch(recordError)))
+  const { connection } = contacts
+  // Some mail servers let nobody read what was uploaded into another's account.
+  const accountId = connection.session.primaryContactAccountId ?? contacts.accountId
+  const stored = await Promise.all(texts.map((text) => uploaded(connection, accountId, text).catch(recordError)))
   const blobIds = stored.filter((blobId) => typeof blobId === 'string')
   const call = { method: 'ContactCard/parse', accountId, args: { blobIds }, using: [CONTACTS], callId: 'transfer' }
   const outcome = blobIds.length > 0 ? await callMethod(connection, call) : undefined
@@ -111,7 +114,7 @@ async function parsedByServer(
   })
 }
 
-async function uploaded({ connection, accountId }: ContactsJmap, text: string): Promise<string> {
+async function uploaded(connection: JmapConnection, accountId: string, text: string): Promise<string> {
   const { uploadUrl } = connection.session
   if (!uploadUrl)
     throw new Failure(403, 'CONTACT_PARSE_UNAVAILABLE', 'This server does not provide contact-file uploads.')

@@ -15,6 +15,7 @@ import { isPartId } from '../../../shared/mail-body-files.ts'
 import type { MailAccount } from '../../../shared/session.ts'
 import { transferTimeout } from '../../../shared/transfer-time.ts'
 import { foundIds, foundObject, foundObjects, inOrder, invalidAnswer, isIdList } from '../../jmap/answers.ts'
+import { blobFacts } from '../../jmap/blob-portions.ts'
 import { BLOB, MAIL, MAIL_SHARE, QUOTA, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
@@ -332,8 +333,8 @@ export class ReadOnlyJmap {
   /** What the mail server knows of a file's bytes, where it tells that. */
   async fileFacts(blobId: string): Promise<FileFacts | undefined> {
     if (!this.offers(BLOB)) return undefined
-    const answer = await this.call('Blob/get', { ids: [blobId], properties: ['size', 'digest:sha-256'] })
-    const { size, 'digest:sha-256': digest } = foundObject(answer, blobId) ?? {}
+    const [facts = {}] = await blobFacts(this.call, [blobId], ['size', 'digest:sha-256'])
+    const { size, 'digest:sha-256': digest } = facts
     return whole(size) && text(digest) ? { size, sha256: Buffer.from(digest, 'base64').toString('hex') } : undefined
   }
 

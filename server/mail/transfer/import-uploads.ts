@@ -8,7 +8,7 @@ import { sendBlob } from '../../jmap/blobs.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { shownAddresses, shownSubject } from './shown-headers.ts'
-import type { TransferMail } from './transfer-mail.ts'
+import { TransferMail } from './transfer-mail.ts'
 
 const LIFETIME = 30 * 60_000
 const MOST_FILES = 100
@@ -67,7 +67,9 @@ export async function uploadMessage(
     )
 
   const accountId = mail.account.id
-  const file = { accountId, type: 'message/rfc822', size, content }
+  // Some mail servers let nobody read what was uploaded into another's account.
+  const own = new TransferMail(mail.connection, mail.connection.session.primaryAccountId)
+  const file = { accountId: own.account.id, type: 'message/rfc822', size, content }
   const complaint = 'This server uses an unsupported upload address.'
   const sent = await sendBlob(mail.connection, file, { limit, signal, complaint })
   if (!sent) throw new Failure(502, 'INVALID_IMPORT_UPLOAD', 'The server did not confirm the complete message file.')
@@ -76,7 +78,7 @@ export async function uploadMessage(
     uploadId: randomUUID(),
     name: shortened(attachmentName(name)),
     size,
-    ...(await read(mail, sent.blobId)),
+    ...(await read(own, sent.blobId)),
   }
   signal.throwIfAborted()
   const uploaded = { ...summary, accountId, blobId: sent.blobId, fingerprint: sent.sha256, uploadedAt: now() }
