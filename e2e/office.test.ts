@@ -39,6 +39,7 @@ beforeEach(async () => {
     { path: 'Letter.odt', content: 'first text', type: 'application/vnd.oasis.opendocument.text' },
     { path: 'Shared', shareWith: { [ben.login]: all } },
     { path: 'Shared/Plan.odt', content: 'first plan', shareWith: { [ben.login]: all } },
+    { path: 'Private/Alone.odt', content: 'alone', shareWith: { [ben.login]: all } },
     { path: 'Empty.odt', content: '' },
   ]
   mail = await startMailServer({ accounts: [{ ...ann, files }, ben], rateLimits: false })
@@ -130,7 +131,7 @@ test('two people work on one document, and whoever has another editor waits', as
 
 test.each([
   ['that arrived', { effect: 'apply-then-drop' }, 200],
-  ['that is still open', { effect: 'drop', times: 2 }, 409],
+  ['that is still open', { effect: 'drop', times: 2 }, 503],
 ] as const)('after a save without an answer %s, other text can be saved', async (_, fault, status) => {
   const editor = await open('Letter.odt')
   await editor.lock('LOCK', 'L')
@@ -210,24 +211,65 @@ test('who signs in again after the end of the day goes on in the open document',
   expect(held('Letter.odt')).toBe('in the evening')
 })
 
+/** As many programs save: the old file goes, and a new one gets its name. */
+function replaceNode(path: string, text: string): void {
+  const { files } = mail.account(ann.login)
+  const { id: _, ...node } = files.find(path)!
+  files.remove(files.find(path)!)
+  files.setContent(files.add({ ...node, blobId: null }), { source: Buffer.from(text) })
+}
+
 test.each([
   ['arrives later', undefined, 'Letter.odt'],
-  ['is saved beside what somebody has changed since', 'of another program', 'Letter (2).odt'],
-])('what the mail server refuses for now %s, also after a restart', async (_, changed, path) => {
+  ['is saved beside what somebody has changed since', rewrite, 'Letter (2).odt'],
+  ['is saved beside a new file that took the place of the old one', replaceNode, 'Letter (2).odt'],
+])('what the mail server refuses for now %s, also after a restart', async (_, change, path) => {
   const editor = await open('Letter.odt')
   await editor.lock('LOCK', 'L')
   mail.faults.add({ at: 'upload', effect: 'status', status: 429 })
   expect((await editor.put('over the quota', 'L')).status).toBe(429)
   await editor.lock('UNLOCK', 'L')
   expect(held('Letter.odt')).toBe('first text')
-  if (changed) rewrite('Letter.odt', changed)
+  change?.('Letter.odt', 'of another program')
   const { port } = new URL(tavro.url)
   await tavro.close()
   tavro = await start(Number(port))
   owner = new Client(tavro.url)
   await owner.signIn(ann.login, ann.password)
   await expect.poll(() => held(path), { timeout: 5000 }).toBe('over the quota')
-  if (changed) expect(held('Letter.odt')).toBe(changed)
+  if (change) expect(held('Letter.odt')).toBe('of another program')
+})
+
+test('a late text that may go nowhere beside its document comes among the own files of its writer', async () => {
+  const other = new Client(tavro.url)
+  await other.signIn(ben.login, ben.password)
+  const editor = await launch(other, accountId, await listed(other, accountId, 'Alone.odt'))
+  await editor.lock('LOCK', 'L')
+  mail.faults.add({ at: 'upload', effect: 'status', status: 429 })
+  await editor.put('by Ben', 'L')
+  await editor.lock('UNLOCK', 'L')
+  rewrite('Private/Alone.odt', 'by Ann')
+  await other.post('api/logout', {})
+  await other.signIn(ben.login, ben.password)
+  const { files } = mail.account(ben.login)
+  const own = () => files.find('Alone.odt') && files.contentOf(files.find('Alone.odt')!)?.toString()
+  await expect.poll(own, { timeout: 5000 }).toBe('by Ben')
+  expect(held('Private/Alone.odt')).toBe('by Ann')
+  await expect.poll(() => readdirSync(join(directory, 'office-staging'))).toEqual([])
+})
+
+test('an editor that comes back to a document gets what it could not save before', async () => {
+  const editor = await open('Letter.odt')
+  await editor.lock('LOCK', 'L')
+  mail.faults.add({ at: 'upload', effect: 'status', status: 429 })
+  await editor.put('an hour of work', 'L')
+  await editor.lock('UNLOCK', 'L')
+  mail.faults.add({ at: 'upload', effect: 'status', status: 429, times: 2 })
+  expect((await editor.lock('LOCK', 'M')).status).toBe(409)
+  expect((await editor.lock('LOCK', 'M')).status).toBe(200)
+  expect((await editor.get()).bytes.toString()).toBe('an hour of work')
+  expect((await editor.put('an hour of work, and a word', 'M')).status).toBe(200)
+  expect(held('Letter.odt')).toBe('an hour of work, and a word')
 })
 
 test.each([
@@ -328,7 +370,7 @@ describe('Save As', () => {
     expect(held('Copy.odt')).toBe('a copy')
 
     mail.faults.add({ at: 'FileNode/set', effect: 'drop', times: 2 })
-    expect((await editor.saveAs('one', exact('Other.odt'))).status).toBe(409)
+    expect((await editor.saveAs('one', exact('Other.odt'))).status).toBe(503)
     expect((await editor.saveAs('two', exact('Other.odt'))).status).toBe(200)
     expect(held('Other.odt')).toBe('two')
   })

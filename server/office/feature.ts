@@ -36,18 +36,20 @@ export function office(app: AppContext): Feature {
 
   const grants = new OfficeGrants(sessions, fileTurns, now)
   const documents = new OfficeDocuments(grants, app, directory)
-  const late = new LateSaves(documents, staging)
+  const late = new LateSaves(documents, staging, now)
   const discovery = new OfficeDiscovery(settings, fetcher, now)
   const tidy = () => {
     // A disk that fails now is told to whoever saves.
     for (const store of [staging, copies]) store.prune().catch(() => {})
   }
   tidy()
+  // Whoever is still signed in need not come back for it.
+  for (const session of sessions.values()) late.resume(session)
   const tidying = setInterval(tidy, TIDYING).unref()
   return {
     publicRoutes: [
       wopiRoute({
-        files: new OfficeFiles(documents, config),
+        files: new OfficeFiles(documents, late, config),
         saves: new DocumentSaves(documents, staging, late),
         saveAs: new SaveAs(documents, copies),
         publicBaseUrl: settings.publicBaseUrl,

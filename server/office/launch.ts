@@ -68,26 +68,31 @@ export class Launcher {
     await this.#current(files, request)
     const actions = await discovery.get()
     if (writable) await late.deliver(files, id)
-    const document = await this.#current(files, request)
-    const { item, revision } = document
-    const chosen = selectOfficeAction(actions, item.name, action, CAPABILITIES)
-    if (!chosen)
-      throw new Failure(
-        415,
-        'OFFICE_FORMAT_UNAVAILABLE',
-        'The configured editor does not support this document action.',
-      )
-    const relativeWritable = writable && (await mayAddTo(files, item.parentId))
-    const place = { nodeId: id, parentId: item.parentId, mediaType: documentType(document) }
-    const access = grants.issue({ session, accountId, ...place, revision, writable, relativeWritable })
-    try {
-      const wopiSrc = new URL(access.fileId, settings.publicBaseUrl).href
-      const url = officeActionUrl(chosen.urlTemplate, { language, wopiSrc })
-      return { name: item.name, action, url, accessToken: access.token, accessTokenExpires: access.expires }
-    } catch (error) {
-      grants.revoke(access.token)
-      throw error
-    }
+    const { turns } = grants
+    // What a colleague saves meanwhile moves on all who have the document, so nothing may come between reading and issuing.
+    return turns.withNodes(files.address, [id], async () => {
+      const document = await this.#current(files, request)
+      const { item, revision } = document
+      const { name, parentId } = item
+      const chosen = selectOfficeAction(actions, name, action, CAPABILITIES)
+      if (!chosen)
+        throw new Failure(
+          415,
+          'OFFICE_FORMAT_UNAVAILABLE',
+          'The configured editor does not support this document action.',
+        )
+      const relativeWritable = writable && (await mayAddTo(files, parentId))
+      const place = { nodeId: id, name, parentId, mediaType: documentType(document) }
+      const access = grants.issue({ session, accountId, ...place, revision, writable, relativeWritable })
+      try {
+        const wopiSrc = new URL(access.fileId, settings.publicBaseUrl).href
+        const url = officeActionUrl(chosen.urlTemplate, { language, wopiSrc })
+        return { name, action, url, accessToken: access.token, accessTokenExpires: access.expires }
+      } catch (error) {
+        grants.revoke(access.token)
+        throw error
+      }
+    })
   }
 
   /** The document as it is now: editors save it also after they were closed, and the page learns of that later. */

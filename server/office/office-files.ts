@@ -6,6 +6,7 @@ import { Failure } from '../jmap/failure.ts'
 import { isId } from '../jmap/ids.ts'
 import { checkWritable, type OfficeDocuments } from './documents.ts'
 import { addressOf } from './office-grants.ts'
+import type { LateSaves } from './saving/late-saves.ts'
 import { declaredLength } from './saving/office-body.ts'
 
 const MOST_EXPECTED = 2_147_483_647
@@ -40,11 +41,13 @@ interface OfficeDownload {
 /** What editors read of a document, and how they keep it for themselves. */
 export class OfficeFiles {
   readonly #documents: OfficeDocuments
+  readonly #late: LateSaves
   /** Where people come from, and where they go back to. */
   readonly #page: { origin: string; publicUrl: string }
 
-  constructor(documents: OfficeDocuments, page: { origin: string; publicUrl: string }) {
+  constructor(documents: OfficeDocuments, late: LateSaves, page: { origin: string; publicUrl: string }) {
     this.#documents = documents
+    this.#late = late
     this.#page = page
   }
 
@@ -54,7 +57,8 @@ export class OfficeFiles {
     return grants.lockOf(grants.find(token, fileId))?.value ?? ''
   }
 
-  checkFileInfo(token: string, fileId: string): Promise<CheckFileInfo> {
+  async checkFileInfo(token: string, fileId: string): Promise<CheckFileInfo> {
+    await this.#complete(token, fileId)
     return this.#documents.withFile(token, fileId, {}, async (grant, files) => {
       const { item, revision } = await this.#documents.current(files, grant)
       const { server, session } = files.connection
@@ -77,6 +81,12 @@ export class OfficeFiles {
         CloseUrl: this.#page.publicUrl,
       }
     })
+  }
+
+  /** Whoever comes back to a document, and may change it, gets it with what an earlier editor could not save yet. */
+  async #complete(token: string, fileId: string): Promise<void> {
+    const grant = this.#documents.grants.resolve(token, fileId)
+    if (grant.writable) await this.#documents.ask(grant, (files) => this.#late.deliver(files, grant.nodeId))
   }
 
   /** Opens a document. Its bytes come after the turn: whoever takes them slowly keeps nobody from saving. */
@@ -124,6 +134,7 @@ export class OfficeFiles {
       })
     }
     const write = operation !== 'GET_LOCK'
+    if (operation === 'LOCK') await this.#complete(token, fileId)
     return this.#documents.withFile(token, fileId, { write }, async (grant, files) => {
       const address = addressOf(grant)
       const { folders, revision: version } = await this.#documents.current(files, grant, { write })

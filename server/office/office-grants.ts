@@ -20,7 +20,8 @@ export interface OfficeGrant {
   session: SignInSession
   accountId: string
   nodeId: string
-  /** Its folder and type when it was opened, for what is saved while nobody can ask. */
+  /** Its name, folder and type when it was opened, for what is saved while nobody can ask. */
+  name: string
   parentId: string | null
   mediaType: string
   /** The contents that the editor knows. It moves on with what editors save here, and with nothing else. */

@@ -12,6 +12,9 @@ import type { DocumentSaves } from './saving/save-document.ts'
 
 const DOCUMENT = /^wopi\/files\/([\w-]{43})(\/contents)?$/
 
+/** Editors take any conflict for somebody else's text. */
+const STATUS: Record<string, number> = { FILE_QUOTA: 413, FILE_SAVE_UNCERTAIN: 503, FILE_TRANSFER_BUSY: 503 }
+
 interface WopiPlace {
   files: OfficeFiles
   saves: DocumentSaves
@@ -106,9 +109,10 @@ function refuse(response: ServerResponse, error: unknown, held: () => string): v
   reportFault(error)
   // A document that breaks off must not look complete.
   if (response.headersSent) return void response.destroy()
-  const { status, code, message, retryAfter, lock } = (
+  const { code, message, retryAfter, lock, ...failure } = (
     error instanceof Failure ? error : new Failure(500, 'OFFICE_FAILED', 'The document request could not be completed.')
   ) as Failure & { lock?: string }
+  const status = STATUS[code] ?? failure.status
   if (status === 409) response.setHeader('x-wopi-lock', lock ?? held())
   if (retryAfter !== undefined) response.setHeader('retry-after', retryAfter)
   void refusal(response, status, { code, message })

@@ -20,6 +20,8 @@ import { chunkSize, type FileStaging, receivedBytes, type StagedUpload } from '.
 const SENT_LIFETIME = 30 * 60_000
 /** Chunks may follow one another faster than a mail server likes to be asked. */
 const CHECK_LIFETIME = 15_000
+/** What mail servers may say where they no longer have the bytes that were sent. */
+const UNKNOWN_BYTES = ['INVALID_FILE_ACTION', 'FILE_REJECTED', 'FILE_PERMISSION']
 
 const isStagedFile = exactRecord<{ [Field in keyof StagedFile]: unknown }>({
   name: isAnything,
@@ -94,7 +96,7 @@ export class FileStagingService {
     const { file } = this.#staging.find(this.scope, id)
     const name = checkedName(this.#files, given)
     await this.#check({ ...file, name, replacement: undefined })
-    return this.#staging.rename(this.scope, id, name)
+    return this.#staging.relocate(this.scope, id, { name })
   }
 
   /** Saves the file. It goes on when nobody waits any more, so that a long one is done some time. */
@@ -185,7 +187,7 @@ export class FileStagingService {
       if (error instanceof Failure && error.status === 401) throw error
       if (error instanceof Failure && error.code === uncertain().code) throw uncertain()
       // Nothing was written, and the bytes are still there for another try; perhaps only here.
-      const isForgotten = error instanceof Failure && ['INVALID_FILE_ACTION', 'FILE_REJECTED'].includes(error.code)
+      const isForgotten = error instanceof Failure && UNKNOWN_BYTES.includes(error.code)
       this.#note(id, { saving: undefined, ...(isForgotten && { sent: undefined }) })
       throw error
     }

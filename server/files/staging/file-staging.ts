@@ -17,7 +17,7 @@ import { logCause } from '../../lib/log.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import { type RecordName, SealedRecords } from '../../vault/sealed-records.ts'
 import { ownerOf, uploadName } from '../upload-name.ts'
-import type { PreparedFileWrite, UploadedFile } from '../writing/file-change.ts'
+import type { Place, PreparedFileWrite, UploadedFile } from '../writing/file-change.ts'
 
 const DAY = 24 * 60 * 60_000
 /** From the last try on. A write with an open outcome is kept for long: its retry must find it, not write again. */
@@ -143,13 +143,13 @@ export class FileStaging {
     }
   }
 
-  /** Makes it a file of its own, with another name. One that was refused can then be saved after all. */
-  rename(scope: Scope, id: unknown, newName: string): Promise<UploadStage> {
+  /** Makes it a file of its own, in another place. One that was refused can then be saved after all. */
+  relocate(scope: Scope, id: unknown, place: Partial<Place>): Promise<UploadStage> {
     const name = recordName(scope, id)
     return this.#alone(name, async () => {
       const { saving, ...upload } = this.#found(name)
       if (saving && saving.phase !== 'rejected') throw changed()
-      return told(this.#write(name, { ...upload, file: { ...upload.file, name: newName, replacement: undefined } }))
+      return told(this.#write(name, { ...upload, file: { ...upload.file, ...place, replacement: undefined } }))
     })
   }
 

@@ -3,7 +3,6 @@ import type { FilesJmap } from '../../files/files-jmap.ts'
 import { OfficeConflict, type OfficeLock } from '../../files/turns/document-locks.ts'
 import { checkDestination, checkedName, findByName } from '../../files/writing/places.ts'
 import { Failure } from '../../jmap/failure.ts'
-import type { OfficeDocument } from '../documents.ts'
 import { type OfficeRelativeRequest, splitName } from './relative-request.ts'
 
 const MOST_ATTEMPTS = 32
@@ -16,10 +15,10 @@ interface OfficeRelativePlan {
   replacement?: { id: string; revision: string }
 }
 
-/** Finds a place beside the document that somebody works on. It writes nothing. */
+/** Finds a place for a further document in a folder, mostly that of the one that somebody works on. It writes nothing. */
 export async function planOfficeRelative(
   files: FilesJmap,
-  { item: { parentId } }: OfficeDocument,
+  parentId: string | null,
   request: OfficeRelativeRequest,
   lockOf: (nodeId: string) => OfficeLock | undefined = () => undefined,
 ): Promise<OfficeRelativePlan> {

@@ -10,9 +10,10 @@ import { Failure } from '../../jmap/failure.ts'
 import { revisionOf } from '../../jmap/revision.ts'
 import { documentType, fileChanged, type OfficeDocuments, readDocument } from '../documents.ts'
 import type { OfficeAccess, OfficeGrant } from '../office-grants.ts'
+import { copyBody } from '../saving/copy-body.ts'
 import { isPassing } from '../saving/late-saves.ts'
 import type { OfficeBody } from '../saving/office-body.ts'
-import { copyBody } from '../saving/save-document.ts'
+import { typeOfExtension } from './document-types.ts'
 import { planOfficeRelative } from './relative-plan.ts'
 import { type OfficeRelativeRequest, officeRelativeRequest, splitName } from './relative-request.ts'
 
@@ -112,14 +113,15 @@ export class SaveAs {
     const lockOf = (nodeId: string) => grants.turns.locks.find({ ...files.address, nodeId })
     let isStaged = false
     for (let round = 0; round < MOST_ROUNDS; round++) {
-      const { name, parentId, replacement } = await planOfficeRelative(files, source, request, lockOf)
+      const { name, parentId, replacement } = await planOfficeRelative(files, source.item.parentId, request, lockOf)
       if (replacement && !targets.includes(replacement.id)) throw fileChanged()
       try {
         if (isStaged) await stages.rename(id, name)
         else {
           const { size } = body
-          const isAlike = splitName(name).extension === splitName(source.item.name).extension
-          const mediaType = isAlike ? documentType(source) : 'application/octet-stream'
+          const { extension } = splitName(name)
+          const isAlike = extension === splitName(source.item.name).extension
+          const mediaType = isAlike ? documentType(source) : typeOfExtension(extension)
           await stages.create(id, {
             name,
             parentId,
@@ -147,10 +149,10 @@ export class SaveAs {
     const document = await readDocument(files, node.id)
     const { item } = document
     const revision = contentRevision(node)
-    const { parentId } = item
-    const place = { nodeId: node.id, parentId, mediaType: documentType(document) }
+    const { name, parentId } = item
+    const place = { nodeId: node.id, name, parentId, mediaType: documentType(document) }
     const opened = { session, accountId, ...place, revision, writable: item.replaceable, relativeWritable }
-    return { name: item.name, version: revision, access: this.#documents.grants.issue(opened, { ends, reuseKey }) }
+    return { name, version: revision, access: this.#documents.grants.issue(opened, { ends, reuseKey }) }
   }
 }
 

@@ -4,10 +4,10 @@ import type { FilesJmap } from '../../files/files-jmap.ts'
 import type { FileStaging } from '../../files/staging/file-staging.ts'
 import { FileStagingService } from '../../files/staging/file-staging-service.ts'
 import { contentHash } from '../../files/writing/content-hash.ts'
-import { Failure } from '../../jmap/failure.ts'
-import type { Scope } from '../../vault/scope-files.ts'
+import type { Failure } from '../../jmap/failure.ts'
 import { checkLock, checkWritable, fileChanged, type OfficeDocuments } from '../documents.ts'
 import { addressOf, type OfficeGrant } from '../office-grants.ts'
+import { copyBody } from './copy-body.ts'
 import { isPassing, type LateSaves, type StoredSave } from './late-saves.ts'
 import type { OfficeBody } from './office-body.ts'
 
@@ -21,6 +21,17 @@ interface Sent {
   /** The "content-length" header. */
   length?: string
   lock?: string
+}
+
+interface Save {
+  body: OfficeBody
+  lock?: string
+  /** The contents from which this text was made. */
+  base: string
+  /** Somebody else's text was saved while this one was on its way. */
+  isOvertaken: boolean
+  /** Where it lies until it is in the file. */
+  stored?: StoredSave
 }
 
 /** Takes what editors save and puts it into the file. What the mail server refuses for now stays here until it is taken. */
@@ -38,43 +49,43 @@ export class DocumentSaves {
   async putFile(token: string, fileId: string, stream: Readable, { length, lock }: Sent): Promise<SavedDocument> {
     const { grants } = this.#documents
     const grant = grants.resolve(token, fileId)
-    const { saves } = grant
+    const { saves, revision } = grant
     // What certainly cannot be saved is refused before it is on its way.
     checkWritable(grant)
     if (grants.lockOf(grant)) checkLock(grants.lockOf(grant), lock, null)
     return this.#documents.receive(grant, stream, length, (body) =>
-      this.#documents.withFile(token, fileId, { write: true }, (current, files) =>
-        this.#save(files, current, body, { lock, isOvertaken: current.saves !== saves }),
-      ),
+      this.#documents.withFile(token, fileId, { write: true }, async (current, files) => {
+        const isOvertaken = current.saves !== saves
+        const save: Save = { body, lock, isOvertaken, base: isOvertaken ? revision : current.revision }
+        try {
+          return await this.#save(files, current, save)
+        } catch (error) {
+          await this.#keep(files, current, save, error)
+          throw error
+        }
+      }),
     )
   }
 
-  async #save(
-    files: FilesJmap,
-    grant: OfficeGrant,
-    body: OfficeBody,
-    { lock, isOvertaken, isSecond = false }: { lock?: string; isOvertaken: boolean; isSecond?: boolean },
-  ): Promise<SavedDocument> {
+  async #save(files: FilesJmap, grant: OfficeGrant, save: Save, isSecond = false): Promise<SavedDocument> {
     const { grants } = this.#documents
-    const reading = this.#documents.current(files, grant, { write: true, allowChanged: true })
-    const now = await reading.catch(async (error: unknown) => {
-      // The editor may be closed before the mail server is back.
-      const isHeld = lock !== undefined && grants.lockOf(grant)?.value === lock
-      if (isHeld && !isOvertaken && isPassing(error))
-        await this.#late.add(await this.#stage(files, grant, body), error as Failure)
-      throw error
-    })
+    const { body, lock, isOvertaken } = save
+    const now = await this.#documents.current(files, grant, { write: true, allowChanged: true })
     const check = () => checkLock(grants.lockOf(grant), lock, now.item.size)
     check()
     if (now.item.size === body.size && (await contentHash(files, now.node)) === body.hash) {
       grants.settleRevision(grant, now.revision)
-      await this.#late.drop(addressOf(grant))
-      return { version: now.revision, unchanged: true }
+      return this.#done(grant, save, { version: now.revision, unchanged: true })
     }
     if (isOvertaken || now.revision !== grant.revision) throw fileChanged(grants.lockOf(grant))
 
-    const late = await this.#stage(files, grant, body)
-    const { stageId } = late
+    if (save.base !== grant.revision) {
+      // An earlier text of this editor has arrived only now.
+      await this.#discard(save)
+      Object.assign(save, { base: grant.revision, stored: undefined })
+    }
+    save.stored ??= await this.#stage(files, grant, save)
+    const { stageId } = save.stored
     const stages = new FileStagingService(files, this.#staging)
     grants.noteSent(grant, { size: body.size, sha256: body.hash })
     let saved: FileNode | undefined
@@ -89,58 +100,58 @@ export class DocumentSaves {
         },
       })
     } catch (error) {
-      if (isPassing(error)) await this.#late.add(late, error as Failure)
-      else await stages.discard(stageId)
       const { code } = error as Failure
       // Another look tells whether this save has arrived without an answer, or an earlier one only now.
       if (!isSecond && ['FILE_SAVE_UNCERTAIN', 'FILES_CHANGED'].includes(code))
-        return this.#save(files, grant, body, { lock, isOvertaken, isSecond: true })
-      if (code === 'FILES_CHANGED') throw fileChanged(grants.lockOf(grant))
-      // Editors take any conflict for somebody else's text.
-      throw code === 'FILE_QUOTA' ? new Failure(413, code, (error as Failure).message) : error
+        return this.#save(files, grant, save, true)
+      throw code === 'FILES_CHANGED' ? fileChanged(grants.lockOf(grant)) : error
     }
     const version = contentRevision(saved!)
     grants.commitRevision(grant, version)
-    // The same contents may have waited there for another try.
-    await stages.discard(stageId)
-    await this.#late.drop(addressOf(grant))
-    return { version }
+    return this.#done(grant, save, { version })
+  }
+
+  /** What waited for another try is part of what is saved now. */
+  async #done(grant: OfficeGrant, save: Save, saved: SavedDocument): Promise<SavedDocument> {
+    await this.#discard(save)
+    await this.#late.drop({ address: addressOf(grant), lock: save.lock ?? '' })
+    return saved
+  }
+
+  async #discard({ stored }: Save): Promise<void> {
+    if (stored) await this.#staging.discard(stored.scope, stored.stageId, [])
   }
 
   /**
-   * Stores the contents where they outlast a restart, without the mail server, which may be away. Those of earlier tries
-   * are over: what became of them is known.
+   * Keeps what could not be saved when its editor may let the document go: as long as the mail server is away, or once the
+   * document is gone or closed to this person. Of a text by somebody else editors tell their users, who then decide.
    */
-  async #stage(files: FilesJmap, grant: OfficeGrant, body: OfficeBody): Promise<StoredSave> {
-    const { session, nodeId, revision, parentId, mediaType } = grant
+  async #keep(files: FilesJmap, grant: OfficeGrant, save: Save, error: unknown): Promise<void> {
+    const { grants } = this.#documents
+    const { status } = error as Partial<Failure>
+    const isHeld = save.lock !== undefined && grants.lockOf(grant)?.value === save.lock
+    if (!isHeld || !(isPassing(error) || status === 403 || status === 404)) return this.#discard(save)
+    const late = save.stored ?? (await this.#stage(files, grant, save))
+    const { size, hash } = save.body
+    grants.noteSent(grant, { size, sha256: hash })
+    await this.#late.add(late, error as Failure)
+  }
+
+  /** Stores the contents where they outlast a restart, without the mail server, which may be away. */
+  async #stage(files: FilesJmap, grant: OfficeGrant, { body, base, lock = '' }: Save): Promise<StoredSave> {
+    const { session, nodeId, name, parentId, mediaType } = grant
     const { scope } = new FileStagingService(files, this.#staging)
-    const save = { session, address: addressOf(grant), scope }
-    for (const { id, replacement } of this.#staging.list(scope)) {
-      if (replacement?.id !== nodeId) continue
-      const { item: staged, chunks } = this.#staging.evidence(scope, id)
-      const isOpen = staged.complete && staged.phase !== 'saved' && staged.phase !== 'rejected'
-      const isSame = isOpen && replacement.revision === revision && staged.size === body.size
-      if (isSame && JSON.stringify(chunks) === JSON.stringify(body.chunks)) return { ...save, stageId: id }
-      await this.#staging.discard(scope, id, [])
-    }
+    const save = { session, address: addressOf(grant), scope, lock }
+    const same = this.#staging.list(scope).find(({ id, replacement, complete, phase, size }) => {
+      const isOpen = complete && phase !== 'saved' && phase !== 'rejected'
+      const isFit = isOpen && replacement?.id === nodeId && replacement.revision === base && size === body.size
+      return isFit && JSON.stringify(this.#staging.evidence(scope, id).chunks) === JSON.stringify(body.chunks)
+    })
+    if (same) return { ...save, stageId: same.id }
     const stageId = crypto.randomUUID()
-    // The file keeps the name that it has, which need not be one that could be given.
-    const file = { name: 'Document', parentId, mediaType, size: body.size, lastModified: 0 }
-    await this.#staging.create(scope, stageId, { ...file, replacement: { id: nodeId, revision } })
+    const file = { name, parentId, mediaType, size: body.size, lastModified: 0 }
+    await this.#staging.create(scope, stageId, { ...file, replacement: { id: nodeId, revision: base } })
     await copyBody(this.#staging, scope, stageId, body)
     return { ...save, stageId }
-  }
-}
-
-export async function copyBody(staging: FileStaging, scope: Scope, id: string, body: OfficeBody): Promise<void> {
-  try {
-    let offset = 0
-    for await (const chunk of body.read()) {
-      await staging.append(scope, id, offset, chunk)
-      offset += chunk.length
-    }
-  } catch (error) {
-    await staging.discard(scope, id).catch(() => {})
-    throw error
   }
 }
