@@ -41,7 +41,7 @@ export interface UploadStage extends StagedFile {
   phase: StagePhase
   /** Once it is saved. */
   result?: FileActionResult
-  /** Once it is rejected. */
+  /** Once it is rejected, or when the last try to save it was refused. */
   error?: Refusal
 }
 

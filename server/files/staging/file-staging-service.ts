@@ -1,5 +1,11 @@
 import { Readable } from 'node:stream'
-import { FILE_CHUNK_SIZE, type StagedFile, type StageEvidence, type UploadStage } from '../../../shared/file-uploads.ts'
+import {
+  FILE_CHUNK_SIZE,
+  type Refusal,
+  type StagedFile,
+  type StageEvidence,
+  type UploadStage,
+} from '../../../shared/file-uploads.ts'
 import type { FileActionResult } from '../../../shared/files.ts'
 import { whole } from '../../../shared/json.ts'
 import { exactRecord, isAnything, nullable, optional, record } from '../../../shared/record.ts'
@@ -143,7 +149,7 @@ export class FileStagingService {
     return revisionOf([this.scope, file])
   }
 
-  #note(id: unknown, step: Pick<StagedUpload, 'sent' | 'saving'>): void {
+  #note(id: unknown, step: Pick<StagedUpload, 'sent' | 'saving' | 'refused'>): void {
     this.#staging.note(this.scope, id, step)
   }
 
@@ -159,11 +165,11 @@ export class FileStagingService {
       return result
     } catch (error) {
       if (!(error instanceof Failure)) throw error
-      const { status, code, message } = error
+      const { status, code } = error
       if (status === 401 || status === 429) throw error
       if (code !== 'FILES_CHANGED') throw uncertain()
       // Written or not: it must not be done twice.
-      this.#note(id, { saving: { phase: 'rejected', error: { status, code, message } } })
+      this.#note(id, { saving: { phase: 'rejected', error: refusalOf(error) } })
       throw error
     }
   }
@@ -188,7 +194,8 @@ export class FileStagingService {
       if (error instanceof Failure && error.code === uncertain().code) throw uncertain()
       // Nothing was written, and the bytes are still there for another try; perhaps only here.
       const isForgotten = error instanceof Failure && UNKNOWN_BYTES.includes(error.code)
-      this.#note(id, { saving: undefined, ...(isForgotten && { sent: undefined }) })
+      const refused = error instanceof Failure && error.status !== 429 ? refusalOf(error) : undefined
+      this.#note(id, { saving: undefined, refused, ...(isForgotten && { sent: undefined }) })
       throw error
     }
   }
@@ -212,6 +219,10 @@ export class FileStagingService {
 function changeTo({ name, parentId, replacement }: StagedFile, content: UploadedFile): FileChange {
   const place = { name, parentId, content }
   return replacement ? { kind: 'replace', ...replacement, ...place } : { kind: 'upload', ...place }
+}
+
+function refusalOf({ status, code, message }: Failure): Refusal {
+  return { status, code, message }
 }
 
 function uncertain(): Failure {

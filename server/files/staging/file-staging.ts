@@ -45,6 +45,8 @@ export interface StagedUpload {
   /** The whole file, once the mail server has its bytes. */
   sent?: { content: UploadedFile; at: number }
   saving?: Saving
+  /** Why the last try to save it failed: another can succeed. */
+  refused?: Refusal
 }
 
 interface FileStagingOptions {
@@ -147,7 +149,7 @@ export class FileStaging {
   relocate(scope: Scope, id: unknown, place: Partial<Place>): Promise<UploadStage> {
     const name = recordName(scope, id)
     return this.#alone(name, async () => {
-      const { saving, ...upload } = this.#found(name)
+      const { saving, refused, ...upload } = this.#found(name)
       if (saving && saving.phase !== 'rejected') throw changed()
       return told(this.#write(name, { ...upload, file: { ...upload.file, ...place, replacement: undefined } }))
     })
@@ -175,7 +177,7 @@ export class FileStaging {
   }
 
   /** Stores where a save stands before it goes on. */
-  note(scope: Scope, id: unknown, step: Pick<StagedUpload, 'sent' | 'saving'>): void {
+  note(scope: Scope, id: unknown, step: Pick<StagedUpload, 'sent' | 'saving' | 'refused'>): void {
     const name = recordName(scope, id)
     const { saving } = this.#write(name, { ...this.#found(name), ...step })
     if (saving?.phase === 'saved') this.#records.deleteParts(name)
@@ -251,7 +253,7 @@ export class FileStaging {
 }
 
 function told(upload: StagedUpload): UploadStage {
-  const { id, file, expires, sent, saving } = upload
+  const { id, file, expires, sent, saving, refused } = upload
   return {
     ...file,
     id,
@@ -261,6 +263,7 @@ function told(upload: StagedUpload): UploadStage {
     complete: isComplete(upload),
     phase: saving?.phase ?? (sent ? 'preparing' : 'receiving'),
     ...(saving?.phase === 'saved' && { result: saving.result }),
+    ...(!saving && refused && { error: refused }),
     ...(saving?.phase === 'rejected' && { error: saving.error }),
   }
 }

@@ -108,6 +108,8 @@ test('a taken name is told before the first byte, and one that was taken meanwhi
   const another = await stage(service)
   await service.publish(another)
   await expect(service.publish(id)).rejects.toMatchObject({ code: 'FILE_EXISTS' })
+  const open = async () => (await uploads()).list().find((upload) => upload.id === id)
+  expect(await open()).toMatchObject({ complete: true, error: { code: 'FILE_EXISTS' } })
   await service.rename(id, 'film 2.mp4')
   await service.publish(id)
   expect(named('film 2.mp4')).toHaveLength(1)
