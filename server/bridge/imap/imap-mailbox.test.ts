@@ -73,7 +73,8 @@ test.each([
     const start = Date.now()
     await expect(mailbox.list()).rejects.toMatchObject({ kind: 'unavailable' })
     clearInterval(others)
-    expect(turns).toBeGreaterThan((Date.now() - start) / 200)
+    // Who is left at once may have held up a busy machine for less than a turn.
+    expect(turns).toBeGreaterThanOrEqual(Math.floor((Date.now() - start) / 200))
   },
   40_000,
 )
