@@ -126,7 +126,7 @@ async function idleTabs(context: BrowserContext, tavro: Tavro): Promise<[Page, P
   await one.getByLabel('Sign out when idle').selectOption('After 15 minutes')
   await other.goto(tavro.url)
   await expect(account(other)).toBeVisible()
-  await context.clock.runFor('14:05')
+  await context.clock.fastForward('14:05')
   return [one, other]
 }
 
@@ -136,7 +136,8 @@ test('an idle device warns and signs out in every tab', { tag: ['@cyrus', '@dove
   await other.keyboard.press('Escape')
   for (const tab of [one, other]) await expect(tab.getByRole('alertdialog')).toBeHidden()
 
-  await context.clock.runFor('15:01')
+  // Minutes that pass one after the other would end the time for the sign-out before the server can answer.
+  await context.clock.fastForward('15:01')
   for (const tab of [one, other]) await expect(tab.getByRole('heading', { name: 'Connect your mailbox' })).toBeVisible()
   // The tabs of this test do not share a clock: one finds itself signed out by the other.
   const told = [one, other].map((tab) => tab.getByText(/You were signed out after 15 minutes without activity/).count())
