@@ -51,6 +51,21 @@ test('an editor offers what people reach from outside, and wants locks for chang
   expect(selectOfficeAction(offered, 'odt', 'edit', ['locks', 'update'])).toBeUndefined()
 })
 
+test('what an editor only offers to change can be looked at as well', () => {
+  const urlsrc = 'https://office.test/browser/55317ef/cool.html?'
+  const office = [
+    action('default="true" ext="odt" name="edit"', urlsrc),
+    action('default="true" ext="ott" name="view"', urlsrc),
+    action('ext="pdf" name="view_comment"', urlsrc),
+  ]
+  const offered = parse(inZone(office.join(''), 'external-http'))
+  const ways = (name: string) =>
+    (['view', 'edit'] as const).map((way) => selectOfficeAction(offered, name, way, ['locks', 'update'])?.urlTemplate)
+  expect(ways('a.odt')).toEqual([urlsrc, urlsrc])
+  expect(ways('a.ott')).toEqual([urlsrc, undefined])
+  expect(ways('a.pdf')).toEqual([undefined, undefined])
+})
+
 test('of two ways to open a file the default one is taken, wherever it stands', () => {
   const plain = action('name="view" ext="xlsx"', 'https://office.test/old?')
   const preferred = action('name="view" ext="xlsx" default="true"', 'https://office.test/new?')

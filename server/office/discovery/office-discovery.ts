@@ -4,10 +4,11 @@ import type { OfficeHostSettings } from '../../office-settings.ts'
 import { discoveryInvalid, editorUnavailable, OFFICE_DISCOVERY_BYTES } from './discovery-failures.ts'
 import { type OfficeAction, type OfficeActionName, parseOfficeDiscovery } from './parse-discovery.ts'
 
-const LIFETIME = 12 * 60 * 60_000
+/** The addresses of many editors name their version: after an update the old ones lead nowhere. */
+const LIFETIME = 10 * 60_000
 const TIMEOUT = 10_000
 
-/** What the editor can open, asked of itself at most twice a day. */
+/** What the editor can open, asked of itself and kept for a while. */
 export class OfficeDiscovery {
   readonly #settings: OfficeHostSettings
   readonly #fetcher: Fetcher
@@ -58,7 +59,10 @@ export class OfficeDiscovery {
   }
 }
 
-/** The first of the editor's actions for a file that wants nothing else than what is offered. */
+/**
+ * The first of the editor's actions for a file that wants nothing else than what is offered. Many editors name only one for
+ * each kind of file: that for changing it, which shows it as well to somebody whose token allows no change.
+ */
 export function selectOfficeAction(
   actions: OfficeAction[],
   fileName: string,
@@ -66,8 +70,10 @@ export function selectOfficeAction(
   offered: string[],
 ): OfficeAction | undefined {
   const [, extension] = /\.([^.]*)$/.exec(fileName) ?? []
-  return actions.find(
-    ({ extension: own, action, requires }) =>
-      own === extension?.toLowerCase() && action === wanted && requires.every((each) => offered.includes(each)),
+  const usable = actions.filter(
+    ({ extension: own, requires }) =>
+      own === extension?.toLowerCase() && requires.every((each) => offered.includes(each)),
   )
+  const meant = usable.find(({ action }) => action === wanted)
+  return meant ?? (wanted === 'view' ? usable[0] : undefined)
 }
