@@ -6,7 +6,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
 import type { Place } from '../mailserver/faults.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
-import { ben } from '../mailserver/test-people.ts'
+import { anna, ben } from '../mailserver/test-people.ts'
 import type { ExportTicket, ImportOptions, ImportReceipt } from '../shared/mail-transfer.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 import { download, exportMail, Importer } from './transfer.ts'
@@ -49,7 +49,7 @@ async function start(port?: number) {
   client = new Client(tavro.url)
 }
 beforeAll(async () => {
-  mail = await startMailServer({ accounts: [ann, ben], rateLimits: false })
+  mail = await startMailServer({ accounts: [ann, anna, ben], rateLimits: false })
   await start()
   accountId = (await client.signIn(ann.login, ann.password)).primaryAccountId
 })
@@ -101,6 +101,29 @@ test('a message that goes while an archive is fetched breaks the download off, o
   await expect(reply.arrayBuffer()).rejects.toThrow()
   await expect((await download(client, accountId, body.ticket)).arrayBuffer()).resolves.toBeDefined()
   expect((await download(client, accountId, 'x'.repeat(43))).status).toBe(404)
+})
+
+test('mail that comes, goes and moves while an export is prepared keeps nothing out of it', async () => {
+  const { messages } = mail.account(anna.login)
+  const letters = Array.from({ length: 60 }, (_, index) => mail.deliver(anna.login, letter(`Busy ${index}`)))
+  const busy = new Client(tavro.url)
+  const account = (await busy.signIn(anna.login, anna.password)).primaryAccountId
+  let calls = 0
+  let isListed = false
+  mail.faults.meanwhile = (method) => {
+    isListed ||= method === 'Email/changes'
+    mail.deliver(anna.login, letter(`Late ${++calls}`))
+    const leaving = isListed ? undefined : letters.shift()
+    if (leaving) messages.remove(leaving)
+  }
+  onTestFinished(() => {
+    mail.faults.meanwhile = undefined
+  })
+  const { index } = await exportMail(busy, account, whole)
+  const left = letters.length
+  expect(left).toBeLessThan(60)
+  const entries = index.messages.map(({ entry }) => entry)
+  expect(entries.filter((entry) => entry.includes('Busy'))).toHaveLength(left)
 })
 
 describe('importing', () => {

@@ -1,4 +1,4 @@
-import { type JsonObject, object, text, trueKeys, whole } from '../../../shared/json.ts'
+import { type JsonObject, object, trueKeys, whole } from '../../../shared/json.ts'
 import {
   BACKUP_INDEX_BYTES,
   BACKUP_MAILBOX_LIMIT,
@@ -13,17 +13,19 @@ import {
 import type { ExportScope } from '../../../shared/mail-transfer.ts'
 import type { Manifest } from '../../http/export-tickets.ts'
 import { foundObjects, inOrder, invalidAnswer } from '../../jmap/answers.ts'
+import { changesSince, isState } from '../../jmap/changes.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
 import { mostObjects } from '../../jmap/limits.ts'
 import { MESSAGE_FILE_PROPERTIES } from '../reading/stored-files.ts'
-import type { MessageFile, MessagePage, TransferMail } from './transfer-mail.ts'
+import type { MessageFile, TransferMail } from './transfer-mail.ts'
 
 const EXPORT_LIMIT = 500
 const EMAIL_PROPERTIES = [...MESSAGE_FILE_PROPERTIES, 'mailboxIds', 'keywords', 'receivedAt']
 const FOLDER_PROPERTIES = ['id', 'name', 'parentId', 'role', 'sortOrder', 'myRights']
 const OLDEST_FIRST = [{ property: 'receivedAt', isAscending: true }]
-const CHANGED = 'Mail changed while preparing the export. Prepare it again'
+/** So many messages are read twice at the end of a page. */
+const OVERLAP = 10
 
 /** All that an archive will hold, but for the checksums of its messages. */
 export interface ExportManifest extends Manifest {
@@ -33,66 +35,94 @@ export interface ExportManifest extends Manifest {
   indexBytes: number
 }
 
-interface FolderCatalog {
-  folders: Map<string, JsonObject>
-  state: unknown
-}
-
 /** Lists chosen messages, at most 500. */
 export async function selectionManifest(mail: TransferMail, ids: unknown): Promise<ExportManifest> {
   const isSelection =
     Array.isArray(ids) && whole(ids.length, 1, EXPORT_LIMIT) && ids.every(isId) && new Set(ids).size === ids.length
   if (!isSelection) throw new Failure(400, 'INVALID_EXPORT', 'Select between 1 and 500 different messages per mailbox.')
-  const reading = mail.call('Email/get', { ids, properties: EMAIL_PROPERTIES })
-  const [catalog, answer] = await Promise.all([folderCatalog(mail), reading])
+  const answer = await mail.call('Email/get', { ids, properties: EMAIL_PROPERTIES })
   const list = new ExportList(mail, 3, 'Select fewer messages for this export.')
   const emails = inOrder(ids, foundObjects(answer, 'Invalid message data.'))
   if (emails.length < ids.length) mail.file(undefined)
-  for (const email of emails) list.add(email)
-  await confirm(mail, catalog, answer.state, `${CHANGED}.`)
-  return list.manifest(catalog, { kind: 'selection' }, [])
+  for (const email of emails) list.put(email)
+  return list.manifest(await folderCatalog(mail), { kind: 'selection' }, [])
 }
 
-/** Lists a folder or a whole account, as it is at one moment: a change on the way is told, never missed. */
+/** Lists a folder or a whole account, with all that came, went or was changed until the list was complete. */
 export async function scopeManifest(mail: TransferMail, given: unknown, signal: AbortSignal): Promise<ExportManifest> {
   const scope = exportScope(given)
   const mailboxId = scope.kind === 'folder' ? scope.mailboxId : undefined
-  const catalog = await folderCatalog(mail)
-  if (mailboxId !== undefined && !isReadable(catalog.folders.get(mailboxId))) throw folderGone()
+  if (mailboxId !== undefined && !isReadable((await folderCatalog(mail)).get(mailboxId))) throw folderGone()
 
-  const changed = `${CHANGED} for a complete copy.`
   const list = new ExportList(mail, 6, 'Choose a smaller folder for this export.')
+  const since = await mail.state()
+  await readScope(mail, list, mailboxId, signal)
+  await catchUp(mail, list, since, mailboxId)
+  const folders = await folderCatalog(mail)
+  if (mailboxId !== undefined && !isReadable(folders.get(mailboxId))) throw folderGone()
+  const included = [...folders].filter(([id, folder]) => (mailboxId ? id === mailboxId : isReadable(folder)))
+  return list.manifest(
+    folders,
+    scope,
+    included.map(([id]) => id),
+  )
+}
+
+/** Reads page after page. Each begins with what the one before had, so that none is passed over when others leave. */
+async function readScope(
+  mail: TransferMail,
+  list: ExportList,
+  mailboxId: string | undefined,
+  signal: AbortSignal,
+): Promise<void> {
   const filter = mailboxId === undefined ? undefined : { inMailbox: mailboxId }
-  let first: MessagePage | undefined
-  for (let total = 1; list.length < total; total = first.total) {
+  const limit = mostObjects(mail.connection)
+  const overlap = Math.min(OVERLAP, Math.floor(limit / 2))
+  const incomplete = () => invalidAnswer('The server did not return a complete export list.')
+  for (let position = 0; ; ) {
     signal.throwIfAborted()
-    const query = { filter, sort: OLDEST_FIRST, position: list.length, limit: mostObjects(mail.connection) }
-    const page = await mail.page(query, EMAIL_PROPERTIES, () =>
-      invalidAnswer('The server did not return a complete export list.'),
+    const { ids, total, emails } = await mail.page(
+      { filter, sort: OLDEST_FIRST, position, limit },
+      EMAIL_PROPERTIES,
+      incomplete,
     )
-    first ??= page
-    if (page.total > BACKUP_MESSAGE_LIMIT)
+    if (total > BACKUP_MESSAGE_LIMIT)
       throw new Failure(
         400,
         'EXPORT_TOO_LARGE',
         'This export exceeds 100,000 messages. Export individual folders instead.',
       )
-    if (!page.state || page.state !== first.state || page.total !== first.total) throw exportChanged(changed)
-    if (page.ids.length === 0 && list.length < page.total)
-      throw invalidAnswer('The server stopped before the export list was complete.')
-    if (page.emails.length !== page.ids.length) throw exportChanged(changed)
-    for (const email of page.emails) {
-      const isThere = mailboxId === undefined || trueKeys(email.mailboxIds).includes(mailboxId)
-      if (!isThere || !list.add(email)) throw exportChanged(changed)
+    if (position > 0 && !list.has(ids[0])) {
+      position = Math.max(0, position - limit)
+      continue
     }
+    if (ids.length === 0 && total > 0) throw invalidAnswer('The server stopped before the export list was complete.')
+    for (const email of emails) list.put(email)
+    if (position + ids.length >= total) return
+    position += ids.length - overlap
   }
-  await confirm(mail, catalog, first?.state, changed, mailboxId)
-  const included = [...catalog.folders].filter(([id, folder]) => (mailboxId ? id === mailboxId : isReadable(folder)))
-  return list.manifest(
-    catalog,
-    scope,
-    included.map(([id]) => id),
-  )
+}
+
+/** Takes in what others changed while the list was read. */
+async function catchUp(
+  mail: TransferMail,
+  list: ExportList,
+  from: unknown,
+  mailboxId: string | undefined,
+): Promise<void> {
+  const most = mostObjects(mail.connection)
+  const changed = () => exportChanged('Mail changed while preparing the export. Prepare it again for a complete copy.')
+  for (let since = from; since !== (await mail.state()); ) {
+    const changes = isState(since) ? await changesSince(mail.call, 'Email', { since, most }, changed) : undefined
+    if (!changes) throw changed()
+    const touched = [...changes.created, ...changes.updated]
+    const answer = await mail.call('Email/get', { ids: touched, properties: EMAIL_PROPERTIES })
+    for (const id of [...touched, ...changes.destroyed]) list.remove(id)
+    for (const email of foundObjects(answer, 'Invalid message data.'))
+      if (mailboxId === undefined || trueKeys(email.mailboxIds).includes(mailboxId)) list.put(email)
+    since = changes.newState
+    if (!changes.hasMoreChanges) return
+  }
 }
 
 function exportScope(given: unknown): ExportScope {
@@ -107,28 +137,13 @@ function archivedName(name: unknown): unknown {
   return typeof name === 'string' ? name.replace(/\p{Cc}/gu, ' ') : name
 }
 
-async function folderCatalog(mail: TransferMail): Promise<FolderCatalog> {
-  const { list, state } = await mail.call('Mailbox/get', { ids: null, properties: FOLDER_PROPERTIES })
+async function folderCatalog(mail: TransferMail): Promise<Map<string, JsonObject>> {
+  const { list } = await mail.call('Mailbox/get', { ids: null, properties: FOLDER_PROPERTIES })
   const all = Array.isArray(list) ? list.filter(object) : []
   const folders = new Map(all.map((folder) => [String(folder.id), { ...folder, name: archivedName(folder.name) }]))
   const isWhole = Array.isArray(list) && list.length <= BACKUP_MAILBOX_LIMIT && folders.size === list.length
-  if (!isWhole || !text(state)) throw new Failure(502, 'EXPORT_UNAVAILABLE', 'The folder list could not be confirmed.')
-  return { folders, state }
-}
-
-/** Nothing has changed since the first page, neither the messages nor the folders. */
-async function confirm(
-  mail: TransferMail,
-  catalog: FolderCatalog,
-  state: unknown,
-  changed: string,
-  mailboxId?: string,
-): Promise<void> {
-  const folder = mail.call('Mailbox/get', { ids: mailboxId ? [mailboxId] : [], properties: ['id', 'myRights'] })
-  const [now, { list, state: foldersNow }] = await Promise.all([mail.state(), folder])
-  if (mailboxId && !(Array.isArray(list) && list.some(isReadable))) throw folderGone()
-  if (!text(state) || now !== state) throw exportChanged(changed)
-  if (foldersNow !== catalog.state) throw exportChanged('Folders changed while preparing the export. Prepare it again.')
+  if (!isWhole) throw new Failure(502, 'EXPORT_UNAVAILABLE', 'The folder list could not be confirmed.')
+  return folders
 }
 
 /** The messages of an export in their order. */
@@ -137,9 +152,10 @@ class ExportList {
   readonly #digits: number
   readonly #tooLarge: string
   readonly #files = new Map<string, MessageFile>()
-  readonly #messages: BackupMessage[] = []
+  readonly #messages = new Map<string, BackupMessage>()
   readonly #lists = new Map<string, string[]>()
   #bytes = 0
+  #count = 0
 
   constructor(mail: TransferMail, digits: number, tooLarge: string) {
     this.#mail = mail
@@ -147,23 +163,27 @@ class ExportList {
     this.#tooLarge = tooLarge
   }
 
-  get length(): number {
-    return this.#files.size
+  has(id: string | undefined): boolean {
+    return id !== undefined && this.#files.has(id)
   }
 
-  /** False for a message that is in it already. */
-  add(email: JsonObject): boolean {
+  put(email: JsonObject): void {
     const file = this.#mail.file(email)
-    if (this.#files.has(file.id)) return false
     const { id, blobId, size } = file
-    const name = `${String(this.length + 1).padStart(this.#digits, '0')} - ${file.name}`
+    if (this.#files.has(id)) return
+    const name = `${String(++this.#count).padStart(this.#digits, '0')} - ${file.name}`
     this.#files.set(id, { id, blobId, size, name })
     const { mailboxIds, keywords, ...message } = backupMessage(email, name, size)
     // In a great mailbox thousands of messages lie in the same folders and have the same marks.
-    this.#messages.push({ ...message, mailboxIds: this.#shared(mailboxIds), keywords: this.#shared(keywords) })
+    this.#messages.set(id, { ...message, mailboxIds: this.#shared(mailboxIds), keywords: this.#shared(keywords) })
     this.#bytes += size
     if (!whole(this.#bytes)) throw new Failure(400, 'EXPORT_TOO_LARGE', this.#tooLarge)
-    return true
+  }
+
+  remove(id: string): void {
+    this.#bytes -= this.#files.get(id)?.size ?? 0
+    this.#files.delete(id)
+    this.#messages.delete(id)
   }
 
   #shared(list: string[]): string[] {
@@ -175,18 +195,18 @@ class ExportList {
 
   #foldersWith(included: string[]): Set<string> {
     const ids = new Set(included)
-    for (const { mailboxIds } of this.#messages) for (const id of mailboxIds) ids.add(id)
+    for (const { mailboxIds } of this.#messages.values()) for (const id of mailboxIds) ids.add(id)
     return ids
   }
 
-  manifest({ folders }: FolderCatalog, scope: BackupScope, included: string[]): ExportManifest {
+  manifest(folders: Map<string, JsonObject>, scope: BackupScope, included: string[]): ExportManifest {
     const backup = validated({
       format: 'tavro-mail-backup',
       version: 1,
       createdAt: utcTime(Date.now()),
       scope,
       mailboxes: withParents(folders, this.#foldersWith(included)),
-      messages: this.#messages,
+      messages: [...this.#messages.values()],
     })
     let indexBytes = 0
     for (const part of indexText(backup)) indexBytes += Buffer.byteLength(part)
@@ -198,7 +218,7 @@ class ExportList {
       )
     const { id: accountId } = this.#mail.account
     const kind = scope.kind === 'selection' ? '' : `${scope.kind}-`
-    const name = `Tavro-${kind}${this.length}-messages.zip`
+    const name = `Tavro-${kind}${this.#files.size}-messages.zip`
     return { accountId, name, files: [...this.#files.values()], bytes: this.#bytes, backup, indexBytes }
   }
 }
