@@ -121,8 +121,8 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
       const page = await get('messages', { ...pageParameters(wanted, folders), limit }, signal)
       return { ...page, items: page.items.map((item) => normalizeMessageWithThread(item, folders)) }
     },
-    async tagPage(position, queryState, signal) {
-      const page = await get('messages', { position, queryState }, signal)
+    async tagPage(position, signal) {
+      const page = await get('messages', { position }, signal)
       return { ...page, items: page.items.map((item) => normalizeMessage(item, folders)) }
     },
     async message(id, signal, preview): Promise<MailMessage> {

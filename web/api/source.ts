@@ -125,7 +125,7 @@ interface ReadingMembers {
   foldersChanged?(): boolean
   page(query: MailQuery, signal?: AbortSignal): Promise<MailPage>
   /** All mail, newest first. */
-  tagPage?(position: number, queryState?: string, signal?: AbortSignal): Promise<MailPage>
+  tagPage?(position: number, signal?: AbortSignal): Promise<MailPage>
   message(id: string, signal?: AbortSignal, preview?: 'standard' | 'expanded'): Promise<MailMessage>
   conversation?(id: string, position?: number, state?: string, signal?: AbortSignal): Promise<MailConversationPage>
   inlineImage?(id: string, partId: string, signal?: AbortSignal): Promise<InlineImage>

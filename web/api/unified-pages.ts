@@ -10,6 +10,7 @@ import { UNIFIED_INBOX_ID, type UnifiedAccount, type UnifiedAccounts } from './u
 
 const MOST_CURSORS = 4
 const MOST_EMPTY_PAGES = 32
+const OVERLAP = 5
 
 export const NO_MAILBOX = 'None of the connected mailboxes could load. Refresh or reconnect in account settings.'
 
@@ -32,6 +33,8 @@ interface Queue {
   /** What its first page answered. */
   state?: string
   total: number | null
+  /** The last message that was fetched. */
+  last?: string
   failed?: string
 }
 
@@ -132,16 +135,26 @@ export class UnifiedPages {
   }
 
   async #fetch(queue: Queue, position: number, signal?: AbortSignal): Promise<void> {
-    const { account, query, state } = queue
-    const paging = state === undefined ? {} : { position, queryState: state }
-    const answer = await account.source.page({ ...query, ...paging }, signal)
-    const { items, queryState, nextPosition, total } = answer
-    if ((state !== undefined && queryState !== state) || (nextPosition !== null && nextPosition <= position))
-      throw new ApiError(409, 'UNIFIED_PAGE_CHANGED', 'A mailbox changed while loading. Refresh the combined inbox.')
-    queue.state = queryState
-    queue.total = total
-    queue.next = nextPosition
+    const { account } = queue
+    const { items, queryState, nextPosition, total } = await this.#pageAt(queue, position, signal)
+    if (nextPosition !== null && nextPosition <= position) throw changedMeanwhile()
+    Object.assign(queue, { state: queryState, total, next: nextPosition, last: items.at(-1)?.id ?? queue.last })
     queue.buffer.push(...items.map((item) => this.#accounts.message(account, item)))
+  }
+
+  async #pageAt({ account, query, state, last }: Queue, position: number, signal?: AbortSignal): Promise<MailPage> {
+    const read = (place: Partial<MailQuery>) => account.source.page({ ...query, ...place }, signal)
+    if (state === undefined) return read({})
+    try {
+      return await read({ position, queryState: state })
+    } catch (error) {
+      if (!isListChanged(error)) throw error
+    }
+    // Where mail comes in all the time, a page that begins earlier shows where the list goes on.
+    const page = await read({ position: Math.max(1, position - OVERLAP) })
+    const known = page.items.findIndex(({ id }) => id === last)
+    if (known < 0) throw changedMeanwhile()
+    return { ...page, items: page.items.slice(known + 1) }
   }
 
   /** What the account is asked for; nothing when it has no part in the list. */
@@ -159,6 +172,10 @@ export class UnifiedPages {
     if (searched === undefined || listed === undefined) return undefined
     return { ...view, mailboxId: listed, search: searched ? { ...search, mailboxId: searched } : search }
   }
+}
+
+function changedMeanwhile(): ApiError {
+  return new ApiError(409, 'UNIFIED_PAGE_CHANGED', 'A mailbox changed while loading. Refresh the combined inbox.')
 }
 
 function byHead(oldestFirst: boolean): (one: Queue, other: Queue) => number {

@@ -4,6 +4,7 @@ import type { MailMessage } from './message.ts'
 import { ApiError } from './request.ts'
 import type { LiveSource, MailPage, MailQuery, MeetingMembers } from './source.ts'
 import { minutesAgo, twoAccounts } from './test-accounts.ts'
+import type { TestServer } from './test-server.ts'
 import { UNIFIED_INBOX_ID } from './unified-accounts.ts'
 
 const ALL: MailQuery = { mailboxId: UNIFIED_INBOX_ID, query: '', search: {}, filter: 'all', reverse: false }
@@ -59,14 +60,40 @@ test.each([
   expect((await readAll(source)).last.sourceErrors).toEqual([{ name: 'Work', message: error.message }])
 })
 
-test('a list that changed while it was read is begun anew', async () => {
+test('a list goes on while mail comes in', async () => {
+  const { source, work } = twoAccounts()
+  const known = work.messages.length
+  work.before.page = () => arriveAt(work, 1)
+  const { rows } = await readAll(source)
+  expect(work.messages.length).toBeGreaterThan(known)
+  const old = rows.filter(({ receivedAt }) => receivedAt <= minutesAgo(0))
+  expect(old.map(({ receivedAt }) => receivedAt)).toEqual(Array.from({ length: 240 }, (_, index) => minutesAgo(index)))
+})
+
+test('a list that changed a lot while it was read is begun anew', async () => {
   const { source, work } = twoAccounts()
   const first = await source.page(ALL)
   const next = { ...ALL, position: 50, queryState: first.queryState }
   const second = await source.page(next)
-  work.arrive(500)
+  arriveAt(work, 100)
   await expect(source.page({ ...next, position: second.nextPosition! })).rejects.toMatchObject({ status: 409 })
 })
+
+/** So many messages that are newer than all others. */
+function arriveAt(server: TestServer, count: number): void {
+  const { length } = server.messages
+  const [any] = server.messages
+  const late = Array.from({ length: count }, (_, index) => length + index)
+  server.change((messages) => [
+    ...late.map((number) => ({
+      ...any!,
+      id: `late ${number}`,
+      threadId: `late ${number}`,
+      receivedAt: minutesAgo(-number),
+    })),
+    ...messages,
+  ])
+}
 
 test('what is done to a message is done in its account', async () => {
   const { source, work } = twoAccounts(3)

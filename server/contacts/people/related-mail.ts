@@ -39,7 +39,7 @@ export async function relatedMail(
   const { accounts, batchSize } = contacts.connection.session
   if (!accounts.some((account) => account.id === mailAccountId))
     throw new Failure(400, 'INVALID_ACCOUNT', 'Choose an available account.')
-  if (!whole(position, 0, LONGEST_LIST) || (position > 0 && !(queryState && contactState)))
+  if (!whole(position, 0, LONGEST_LIST) || (position > 0 && !contactState))
     throw new Failure(400, 'INVALID_CONTACT_MAIL', 'Refresh related mail before loading another page.')
 
   const person = await contact(contacts, id)
@@ -66,7 +66,7 @@ export async function relatedMail(
   if (!isIdList(ids) || ids.length > batchSize || typeof found.queryState !== 'string') throw invalidAnswer(UNREADABLE)
   // Past the end some servers answer an empty page at the beginning.
   if (found.position !== position && ids.length > 0) throw invalidAnswer(UNREADABLE)
-  if (position > 0 && found.queryState !== queryState) throw changed()
+  if (position > 0 && queryState !== undefined && found.queryState !== queryState) throw changed()
   const messages = inOrder(ids, foundObjects(answer, UNREADABLE))
   return {
     items: messages.filter((message) => isWith(message, addresses)).map(relatedMessage),

@@ -140,14 +140,19 @@ export abstract class InboxDocument<Name extends string, Content> {
     )
   }
 
-  async #write(accountId: string, { inboxId, state }: Snapshot<Content>, content: Content | null): Promise<void> {
+  async #write(accountId: string, before: Snapshot<Content>, content: Content | null): Promise<void> {
     const { name, namespace, stored } = this.kind
+    // An Inbox changes with each message; what matters is the document in it.
+    const reread = async () => {
+      const now = await this.#snapshot(accountId)
+      return now.revision === before.revision ? now.state : undefined
+    }
     const document = content === null ? null : { version: VERSION, ...stored(content) }
     const rejected = () => new Failure(403, this.#code('REJECTED'), `The server rejected this change to ${name}.`)
     await updateObject(
       this.#connection,
-      { type: 'Mailbox', using: [MAIL, METADATA], accountId, state },
-      inboxId,
+      { type: 'Mailbox', using: [MAIL, METADATA], accountId, state: before.state, basis: { reread } },
+      before.inboxId,
       { [`privateMetadata/${namespace}`]: document },
       {
         changed: () => this.#changed(),

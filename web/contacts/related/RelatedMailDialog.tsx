@@ -32,11 +32,11 @@ export function RelatedMailDialog({ contact, onClose }: RelatedMailDialogProps) 
   const list = usePagedList<Item, Page>(
     {
       name: JSON.stringify([accountId, contact.id]),
-      async page({ position }, signal) {
+      async page({ position, queryState }, signal) {
         if (!relatedMail) throw new Error(FAILURES.first)
         // A later page is bound to the addresses that the contact had.
-        const { queryState, contactState } = (position ? last.current : undefined) ?? {}
-        const place = { position, queryState: queryState ?? undefined, contactState }
+        const contactState = position ? last.current?.contactState : undefined
+        const place = { position, queryState: queryState || undefined, contactState }
         last.current = await relatedMail.page(accountId, contact.id, place, signal)
         return { ...last.current, queryState: last.current.queryState ?? '' }
       },

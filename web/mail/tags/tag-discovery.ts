@@ -5,13 +5,13 @@ import type { TagCatalogStore } from './tag-catalog-store.ts'
 import { mergeTagKeywords } from './tag-list.ts'
 
 const PAGES_PER_RUN = 20
+/** Each page begins so many messages earlier, as some may have left meanwhile. */
+const OVERLAP = 5
 
 /** How far all mail of an account was looked through. */
 export interface ScanProgress {
   /** Where to go on; null when all was read. */
   position: number | null
-  /** What the first page answered: with another one the positions mean other messages. */
-  state?: string
   checked: number
   total: number | null
 }
@@ -29,11 +29,9 @@ export async function runTagDiscovery(
   if (!tagPage) throw new Error('Tag discovery is unavailable for this connection.')
   let progress = from
   for (let read = 0; read < PAGES_PER_RUN && progress.position !== null; read++) {
-    const { position, state } = progress
-    const page = await tagPage(position, state, signal)
+    const { position } = progress
+    const page = await tagPage(Math.max(0, position - OVERLAP), signal)
     signal.throwIfAborted()
-    if (!page.queryState || (state && page.queryState !== state))
-      throw new Error('Mail changed during discovery. Start a new scan to check the current list.')
     if (page.nextPosition !== null && !whole(page.nextPosition, position + 1))
       throw new Error('The server did not advance the tag scan. Start a new scan.')
 
@@ -45,8 +43,7 @@ export async function runTagDiscovery(
     if (found.length > known.length) await catalog.saveTags(found)
     progress = {
       position: page.nextPosition,
-      state: page.queryState,
-      checked: progress.checked + page.items.length,
+      checked: page.nextPosition ?? page.total ?? position + page.items.length,
       total: page.total,
     }
     onProgress(progress)
