@@ -215,6 +215,7 @@ test('what is shared with somebody is theirs to see and no more, until it is tak
   await sharing.getByLabel('Find a person or group').fill('jonas')
   await sharing.getByRole('button', { name: 'Search' }).click()
   await sharing.getByRole('button', { name: /^jonas/ }).click()
+  await expect(sharing.getByText('Access is for accounts on this server.')).toBeVisible()
   await sharing.getByLabel('Apply these permissions').check()
   await sharing.getByRole('button', { name: 'Save access' }).click()
   await expect(page.getByText('Access updated.')).toBeVisible()

@@ -33,9 +33,12 @@ test('a file whose formatting would hold up the page stays text', async () => {
   await expect.element(screen.getByRole('region', { name: 'File text' })).toBeVisible()
 })
 
-test('a file of another size than announced is not shown', async () => {
-  const screen = await show('a.txt', 'text/plain', 'four', 5)
-  await expect.element(screen.getByText(/contents changed or exceeded/)).toBeVisible()
+test.each([
+  ['four', /contents changed or exceeded/],
+  [new Uint8Array([0x63, 0x61, 0x66, 0xe9]), /not supported Unicode text/],
+])('a text of another size than announced is not shown: %s', async (content, reason) => {
+  const screen = await show('a.txt', 'text/plain', content, 5)
+  await expect.element(screen.getByText(reason)).toBeVisible()
   await expect.element(screen.getByRole('button', { name: 'Retry preview' })).toBeVisible()
 })
 

@@ -92,10 +92,14 @@ export function FilePreviewDialog({ file, load, label = 'FILE PREVIEW', onClose 
 }
 
 async function checkedPreview(blob: Blob, size: number, { type, kind, limit }: PreviewFormat): Promise<Decoded> {
-  if (blob.size !== size || blob.size > limit) {
-    throw new Error('The preview contents changed or exceeded the preview limit. Close this preview and refresh.')
-  }
-  return decodePreviewBlob(blob, type, kind)
+  const refused = new Error(
+    'The preview contents changed or exceeded the preview limit. Close this preview and refresh.',
+  )
+  if (blob.size > limit) throw refused
+  // Of a text that is not Unicode mail servers tell another size: it is refused for what it is.
+  const decoded = blob.size === size || kind === 'text' ? await decodePreviewBlob(blob, type, kind) : undefined
+  if (!decoded || blob.size !== size) throw refused
+  return decoded
 }
 
 interface ContentProps {

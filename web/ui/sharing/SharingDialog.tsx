@@ -116,6 +116,10 @@ export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved
               <dd>{detail.name}</dd>
             </div>
           </dl>
+          <p>{kind.explanation}</p>
+          {kind.notes?.(detail).map((note) => (
+            <p key={note}>{note}</p>
+          ))}
           {choice ? (
             <AccessForm
               kind={kind}
@@ -127,13 +131,7 @@ export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved
               onConfirm={setConfirmed}
             />
           ) : (
-            <>
-              <p>{kind.explanation}</p>
-              {kind.notes?.(detail).map((note) => (
-                <p key={note}>{note}</p>
-              ))}
-              <PeopleList kind={kind} source={source} detail={detail} disabled={locked} onChoose={choose} />
-            </>
+            <PeopleList kind={kind} source={source} detail={detail} disabled={locked} onChoose={choose} />
           )}
         </>
       )}
