@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import { expect, test } from 'vitest'
-import { clientAddress, proxyList } from './client-address.ts'
+import { clientAddress, proxyList, sender } from './client-address.ts'
 
 test.each([
   ['a client that speaks for itself', '203.0.113.9', '198.51.100.1', '203.0.113.9'],
@@ -11,4 +11,15 @@ test.each([
 ])('%s', (_, remoteAddress, forwarded, expected) => {
   const request = { socket: { remoteAddress }, headers: { 'x-forwarded-for': forwarded } } as unknown as IncomingMessage
   expect(clientAddress(request, proxyList(['127.0.0.0/8', '10.0.0.0/8']))).toBe(expected)
+})
+
+test.each([
+  ['two addresses of one home', '2001:db8:1:2::1', '2001:db8:1:2:ffff:9::5', true],
+  ['two homes', '2001:db8:1:2::1', '2001:db8:1:3::1', false],
+  ['both forms of an IPv4 address', '203.0.113.9', '::ffff:203.0.113.9', true],
+  ['two neighbours with IPv4', '::ffff:203.0.113.9', '::ffff:203.0.113.10', false],
+])('%s', (_, one, other, same) => {
+  const from = (remoteAddress: string) => ({ socket: { remoteAddress }, headers: {} }) as unknown as IncomingMessage
+  const [first, second] = [one, other].map((address) => sender(from(address), proxyList([])))
+  expect(first === second).toBe(same)
 })

@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import { BlockList, isIP } from 'node:net'
+import { ownNetwork } from './public-address.ts'
 
 /** The addresses of the operator's own proxies, each an address or a block such as "10.0.0.0/8". */
 export function proxyList(addresses: readonly string[]): BlockList {
@@ -16,7 +17,12 @@ export function proxyList(addresses: readonly string[]): BlockList {
   return list
 }
 
-/** Who sent a request: the neighbour on the network, or whom a trusted proxy names as its own neighbour. */
+/** Who sent a request, for counting what one sender may do: one who has many addresses counts as one. */
+export function sender(request: IncomingMessage, proxies: BlockList): string {
+  return ownNetwork(clientAddress(request, proxies))
+}
+
+/** The neighbour on the network, or whom a trusted proxy names as its own neighbour. */
 export function clientAddress({ headers, socket }: IncomingMessage, proxies: BlockList): string {
   const neighbour = socket.remoteAddress ?? ''
   const family = isIP(neighbour) === 6 ? 'ipv6' : 'ipv4'

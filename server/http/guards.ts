@@ -1,7 +1,7 @@
 import { ATTACHMENT_LIMIT } from '../../shared/attachment-limit.ts'
 import { Failure } from '../jmap/failure.ts'
 import { readBody, SMALL_BODY } from './body.ts'
-import { clientAddress } from './client-address.ts'
+import { sender } from './client-address.ts'
 import { IDLE_TIMEOUT } from './reply.ts'
 import type { Exchange, Guard, SignedInExchange } from './route.ts'
 import { same } from './tokens.ts'
@@ -93,13 +93,13 @@ const WRONG_FROM_ADDRESS = 100
 
 /** Counts a sign-in that leaves for another page, where its password is entered. */
 export function limitSignIns({ app, request }: Exchange): () => void {
-  return app.attempts.count(clientAddress(request, app.config.proxies), WRONG_FROM_ADDRESS)
+  return app.attempts.count(sender(request, app.config.proxies), WRONG_FROM_ADDRESS)
 }
 
 /** Runs a sign-in with a password. Only those that fail count, and whoever guesses locks out nobody else. */
 export async function limitGuesses<T>(exchange: Exchange, username: string, signIn: () => Promise<T>): Promise<T> {
   const { app, request } = exchange
-  const name = JSON.stringify([clientAddress(request, app.config.proxies), username.toLowerCase()])
+  const name = JSON.stringify([sender(request, app.config.proxies), username.toLowerCase()])
   const forName = app.attempts.count(name, WRONG_FOR_NAME)
   const fromAddress = limitSignIns(exchange)
   const value = await signIn()

@@ -69,11 +69,20 @@ export function publicFeedAddress(address: string): boolean {
 
 /** Whether two texts name one address; an IPv4 address may be written in its IPv6 form. */
 export function sameAddress(one: string, other: string): boolean {
-  const [first, second] = [one, other].map((address) => {
-    const bytes = addressBytes(address)
-    return bytes && (within(bytes, MAPPED) ? bytes.subarray(12) : bytes)
-  })
+  const [first, second] = [one, other].map(plainBytes)
   return first !== undefined && second !== undefined && Buffer.compare(first, second) === 0
+}
+
+/** What one sender has for itself: an IPv4 address, or the 64 bits that every home and every server gets with IPv6. */
+export function ownNetwork(address: string): string {
+  const bytes = plainBytes(address.split('%')[0]!)
+  return bytes ? Buffer.from(bytes.subarray(0, 8)).toString('hex') : address
+}
+
+/** The bytes of an address, of an IPv4 one also when it is written in its IPv6 form. */
+function plainBytes(address: string): Uint8Array | undefined {
+  const bytes = addressBytes(address)
+  return bytes && within(bytes, MAPPED) ? bytes.subarray(12) : bytes
 }
 
 /** The 4 or 16 bytes of an IP address; nothing for any other text. */

@@ -12,6 +12,8 @@ const LARGEST = 3_145_728
 /** Of one person. */
 const MOST_OPEN = 100
 const MOST_FINISHED = 50
+/** Characters of all plans of one person, since every look at them reads them all. */
+const LARGEST_TOGETHER = 4_194_304
 /** For which one that is finished can still be looked at. */
 const FINISHED_LIFETIME = 7 * 24 * 60 * 60_000
 
@@ -63,10 +65,15 @@ export class FileFolderJournal {
     if (known) return known
     const uploads = this.#records.list(name.owner).records.map(({ content }) => content)
     const finished = uploads.filter(isFinished).sort((a, b) => b.updated - a.updated)
-    if (uploads.length - finished.length >= MOST_OPEN)
+    const open = uploads.filter((upload) => !isFinished(upload))
+    let room = LARGEST_TOGETHER - lengthOf(plan) - open.reduce((sum, { plan }) => sum + lengthOf(plan), 0)
+    if (open.length >= MOST_OPEN || (open.length > 0 && room < 0))
       throw new Failure(429, 'FOLDER_PLAN_LIMIT', 'Clear completed folder uploads before adding more.')
     const [sessionUrl, username] = scope
-    for (const { accountId, id } of finished.slice(MOST_FINISHED)) this.delete([sessionUrl, username, accountId], id)
+    for (const [index, { accountId, id, plan }] of finished.entries()) {
+      room -= lengthOf(plan)
+      if (index >= MOST_FINISHED || room < 0) this.delete([sessionUrl, username, accountId], id)
+    }
     const created = this.#now()
     return this.#write(name, { accountId: scope[2], id: String(id), created, updated: created, plan, progress: {} })
   }
@@ -129,6 +136,10 @@ export class FileFolderJournal {
 
 function isFinished({ plan, progress }: FolderUpload): boolean {
   return plan.entries.every(({ id }) => progress[id] && progress[id].phase !== 'pending')
+}
+
+function lengthOf(plan: FolderPlan): number {
+  return JSON.stringify(plan).length
 }
 
 function recordName(scope: Scope, id: unknown): RecordName {

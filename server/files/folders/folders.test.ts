@@ -202,3 +202,16 @@ test.each<[string, FolderPlanEntry[]]>([
 ])('%s is no folder to upload', (_, entries) => {
   expect(() => folderPlan({ parentId: null, entries })).toThrow('Review the folder tree')
 })
+
+test('the plans of one person have a size together, for which finished ones make room', () => {
+  const journal = new FileFolderJournal(join(directory, 'journal'), Buffer.alloc(32, 1), Date.now)
+  const scope = ['url', ANN.login, 'account'] as const
+  const large = { parentId: null, entries: [folder('x'.repeat(1_500_000))] }
+  const [first, second, third] = [crypto.randomUUID(), crypto.randomUUID(), crypto.randomUUID()]
+  journal.create(scope, first, large)
+  journal.create(scope, second, large)
+  expect(() => journal.create(scope, third, large)).toThrow('Clear completed folder uploads')
+  journal.note(scope, first, { [large.entries[0]!.id]: { phase: 'skipped' } })
+  journal.create(scope, third, large)
+  expect(new Set(journal.list(scope).map((upload) => upload.id))).toEqual(new Set([second, third]))
+})
