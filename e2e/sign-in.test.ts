@@ -215,6 +215,14 @@ test('a stranger who guesses passwords locks out nobody else behind the same pro
   expect(madeUp.filter((status) => status === 401)).toHaveLength(95)
 })
 
+test('whoever tries again and again while the mail server is away is let in once it is back', async () => {
+  const { url } = await start([testServer(`${mail.url}/jmap/session`)])
+  const client = new Client(url)
+  mail.faults.add({ at: 'session', effect: 'status', status: 503, times: 8 })
+  for (let tries = 0; tries < 8; tries++) await expect(client.signIn(ada.login, ada.password)).rejects.toThrow(' 502 ')
+  await client.signIn(ada.login, ada.password)
+})
+
 test('whoever signs in again and again ends the own oldest sign-ins, and keeps nobody out', async () => {
   const tavro = await start([testServer(`${mail.url}/jmap/session`)])
   const ben = new Client(tavro.url)

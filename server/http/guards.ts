@@ -96,14 +96,23 @@ export function limitSignIns({ app, request }: Exchange): () => void {
   return app.attempts.count(sender(request, app.config.proxies), WRONG_FROM_ADDRESS)
 }
 
-/** Runs a sign-in with a password. Only those that fail count, and whoever guesses locks out nobody else. */
+/** Runs a sign-in with a password. Only wrong ones count, and whoever guesses locks out nobody else. */
 export async function limitGuesses<T>(exchange: Exchange, username: string, signIn: () => Promise<T>): Promise<T> {
   const { app, request } = exchange
   const name = JSON.stringify([sender(request, app.config.proxies), username.toLowerCase()])
   const forName = app.attempts.count(name, WRONG_FOR_NAME)
   const fromAddress = limitSignIns(exchange)
-  const value = await signIn()
-  forName()
-  fromAddress()
-  return value
+  const takeBack = () => {
+    forName()
+    fromAddress()
+  }
+  try {
+    const value = await signIn()
+    takeBack()
+    return value
+  } catch (error) {
+    // A mail server that is away has tried no password.
+    if (error instanceof Failure && error.status >= 500) takeBack()
+    throw error
+  }
 }
