@@ -229,3 +229,17 @@ test('a document that is only looked at closes by itself, and one without an edi
   await button(page, 'Open in document editor').click()
   await expect(page.getByText('This file format is not supported by your configured editor.')).toBeVisible()
 })
+
+test('what the editor opens in a tab is shown there, such as a PDF to print', async ({ page, tavro, opened }) => {
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  const frame = await open(page)
+  expect(opened).toHaveLength(1)
+  await page
+    .context()
+    .route('**/letter.pdf', (route) => route.fulfill({ contentType: 'application/pdf', body: '%PDF-1.1' }))
+  const tab = page.waitForEvent('popup')
+  await frame.evaluate(() => void window.open('https://office.test/letter.pdf'))
+  // Where the limits of the frame hold, browsers block it.
+  await expect(await tab).toHaveURL('https://office.test/letter.pdf')
+})

@@ -2,6 +2,8 @@
 export interface OfficeOptions {
   view: boolean
   edit: boolean
+  /** When changes that the mail server does not take yet come into the file, in milliseconds. */
+  savedAt?: number
 }
 
 /** A document that waits to be opened: the page posts the token to the address, in a frame. */

@@ -52,11 +52,13 @@ export class Launcher {
 
   async officeOptions(mailServer: JmapConnection, given: object): Promise<OfficeOptions> {
     const request = checked({ ...given, action: 'view' })
-    const { item } = await this.#current(new FilesJmap(mailServer, request.accountId), request)
+    const files = new FilesJmap(mailServer, request.accountId)
+    const { item } = await this.#current(files, request)
     const actions = await this.#place.discovery.get()
     const offers = (action: OfficeActionName) =>
       selectOfficeAction(actions, item.name, action, CAPABILITIES) !== undefined
-    return { view: offers('view'), edit: item.replaceable && offers('edit') }
+    const savedAt = this.#place.late.expected({ ...files.address, nodeId: request.id })
+    return { view: offers('view'), edit: item.replaceable && offers('edit'), ...(savedAt !== undefined && { savedAt }) }
   }
 
   async launchOffice(session: SignInSession, mailServer: JmapConnection, given: unknown): Promise<OfficeLaunch> {

@@ -91,8 +91,9 @@ export class LateSaves {
     }
   }
 
-  /** When a document gets what it still lacks, in milliseconds. */
+  /** When a document gets what it still lacks, in milliseconds; nothing while an editor has it, which saves it anew. */
   expected(address: FileAddress): number | undefined {
+    if (this.#documents.grants.turns.locks.find(address)) return undefined
     const times = this.#of(address).map(({ next }) => next)
     return times.length > 0 ? Math.min(...times) : undefined
   }

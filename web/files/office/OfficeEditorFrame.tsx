@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useId, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { FileItem } from '../../../shared/files.ts'
 import type { OfficeLaunch, OfficeOptions } from '../../../shared/office.ts'
+import { timeText } from '../../lib/local-date-time.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
@@ -52,7 +53,7 @@ export function OfficeEditorFrame({ item, accountId }: OfficeEditorFrameProps) {
     }, 'The editor could not open.')
 
   if (launch) return <OpenDocument launch={launch} name={name} label={label} frameName={frameName} onClose={close} />
-  const { view = false, edit = false } = options.answer ?? {}
+  const { view = false, edit = false, savedAt } = options.answer ?? {}
   return (
     <Dialog
       area="DOCUMENT WORKSPACE"
@@ -80,6 +81,12 @@ export function OfficeEditorFrame({ item, accountId }: OfficeEditorFrameProps) {
     >
       <h3>Open your document</h3>
       <p>Your configured editor opens here. Saving updates the file in your connected storage.</p>
+      {savedAt !== undefined && (
+        <p className="note">
+          The last changes are not in this file yet: the mail server takes no more for now. They are kept, and saved at
+          about {timeText(savedAt)}. Edit the document after that.
+        </p>
+      )}
       {options.answer && !view && !edit && (
         <p>This file format is not supported by your configured editor. You can still download it from Files.</p>
       )}

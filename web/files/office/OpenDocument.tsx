@@ -110,7 +110,8 @@ export function OpenDocument({ launch, name, label, frameName, onClose }: OpenDo
           title={`Document: ${name}`}
           referrerPolicy="no-referrer"
           allow={EXPECTED.map((feature) => `${feature} ${origin}`).join('; ')}
-          sandbox="allow-scripts allow-same-origin allow-forms allow-downloads allow-modals allow-popups"
+          // What it opens in a tab of its own, such as a PDF, is shown there without these limits.
+          sandbox="allow-scripts allow-same-origin allow-forms allow-downloads allow-modals allow-popups allow-popups-to-escape-sandbox"
         />
         {isClosing && (
           <Confirmation
