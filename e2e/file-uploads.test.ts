@@ -66,7 +66,7 @@ test('a file comes in chunks, also after a restart, and nobody else can reach it
 test('a ZIP is for whoever has prepared it', async () => {
   const ids = [mail.account(ann.login).files.find('Films')!.id]
   const { body } = await client.post<{ ticket: string }>('api/file-export-prepare', { accountId, ids })
-  expect(body).toMatchObject({ name: 'Tavro-files.zip', count: 1, folders: 1, renamed: 0, bytes: 1 })
+  expect(body).toMatchObject({ name: 'Films.zip', count: 1, folders: 1, renamed: 0, bytes: 1 })
   const { ticket } = body
   const archive = await client.get<string>('api/file-export', { accountId, ticket })
   expect(archive.headers.get('content-length')).toBe(String(archive.body.length))

@@ -50,15 +50,25 @@ export function fileActions(files: Files, item: FileItem): Record<FileActionId, 
       allowed: item.downloadable && files.source?.office !== undefined,
       run: open({ kind: 'document', item }),
     },
-    download: {
-      id: 'download',
-      label: 'Download file',
-      icon: 'download',
-      group: 'view',
-      allowed: item.downloadable,
-      disabled: files.downloads.state.busy,
-      run: () => files.download(item),
-    },
+    download:
+      kind === 'folder'
+        ? {
+            id: 'download',
+            label: 'Download folder',
+            icon: 'download',
+            group: 'view',
+            allowed: true,
+            run: open({ kind: 'zip', items: [item] }),
+          }
+        : {
+            id: 'download',
+            label: 'Download file',
+            icon: 'download',
+            group: 'view',
+            allowed: item.downloadable,
+            disabled: files.downloads.state.busy,
+            run: () => files.download(item),
+          },
     favorite: {
       id: 'favorite',
       label: isFavorite ? 'Remove from favorites' : 'Add to favorites',
@@ -191,7 +201,7 @@ export function selectionActions(files: Files, items: FileItem[]): Action[] {
 export function placeActions(files: Files): Action[] {
   const { page } = files
   const folder = page?.folder
-  const { rename, delete: remove } = folder ? fileActions(files, folder) : {}
+  const { download, rename, delete: remove } = folder ? fileActions(files, folder) : {}
   return [
     {
       id: 'upload',
@@ -209,6 +219,7 @@ export function placeActions(files: Files): Action[] {
       allowed: page?.mayCreate === true,
       run: () => files.openDialog({ kind: 'new-folder' }),
     },
+    ...(download ? [download] : []),
     ...(rename ? [{ ...rename, label: 'Rename folder' }] : []),
     ...(remove ? [{ ...remove, label: 'Delete folder' }] : []),
   ]

@@ -71,7 +71,10 @@ export class FileExports {
       if (tree.item(root).kind === 'folder') await this.#addFolder(list, root, tree, used)
       else list.add(root, tree, { path: '', depth: 0, used })
     }
-    return { accountId: this.#files.account.id, name: 'Tavro-files.zip', state, ...list.content }
+    const { content } = list
+    const [first] = content.files
+    const name = roots.length === 1 && first?.name.endsWith('/') ? first.name.slice(0, -1) : 'Tavro-files'
+    return { accountId: this.#files.account.id, name: `${name}.zip`, state, ...content }
   }
 
   /** Opens the archive when all that it holds is still as it was prepared; its first file is under way then. */

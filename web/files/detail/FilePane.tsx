@@ -66,6 +66,7 @@ function OpenFile({ item }: { item: FileItem }) {
         )}
         {preview.allowed && actionButton(preview)}
         <PreviewNote item={item} />
+        {open.allowed && actionButton(download)}
         {document.allowed && actionButton(document)}
         <dl>
           <dt>Type</dt>

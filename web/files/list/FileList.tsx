@@ -131,7 +131,10 @@ function ListTroubles() {
 
 function Nothing({ view: { query, collection } }: { view: FilesView }) {
   const [title, text] = query
-    ? ['No matching files', 'Try another search.']
+    ? [
+        'No matching files',
+        collection === 'folder' ? 'Only this folder was searched, not the folders in it.' : 'Try another search.',
+      ]
     : {
         favorites: ['No favorites yet', 'Open file or folder details and choose Add to favorites.'],
         recent: ['No recent files', 'Open a file to find it here later.'],

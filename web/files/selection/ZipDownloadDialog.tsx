@@ -44,10 +44,11 @@ export function ZipDownloadDialog({ items, accountId, onClose }: ZipDownloadDial
     startDownload(zip)
     setStarted(true)
   }
+  const isOneFolder = items.length === 1 && items[0]!.kind === 'folder'
   return (
     <Dialog
-      area={`${items.length} SELECTED`}
-      title="Download selected files"
+      area={isOneFolder ? 'YOUR FILES' : `${items.length} SELECTED`}
+      title={isOneFolder ? 'Download folder' : 'Download selected files'}
       closeLabel="Close file download"
       onClose={onClose}
       footer={
@@ -80,8 +81,9 @@ export function ZipDownloadDialog({ items, accountId, onClose }: ZipDownloadDial
     >
       <AccountLine accountId={accountId} />
       <p>
-        Download a ZIP with the selected files and folder contents. Folder structure and empty folders are included. A
-        selected file inside a selected folder is included once.
+        {isOneFolder
+          ? 'Download a ZIP with all that is in this folder, its empty folders included.'
+          : 'Download a ZIP with the selected files and folder contents. Folder structure and empty folders are included. A selected file inside a selected folder is included once.'}
       </p>
       {prepared ? <Prepared {...prepared} /> : <Selected items={items} />}
       <StatusLine busy={busy}>{busy ? 'Checking files and folder contents...' : started && STARTED}</StatusLine>
