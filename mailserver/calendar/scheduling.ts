@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
 import { applyOverride, overridesOf, rootOf } from '../../shared/calendar-overrides.ts'
 import { type JsonObject, object, trueKeys } from '../../shared/json.ts'
@@ -57,8 +58,9 @@ export class Scheduling {
     }
     const guests = this.#guestsOf(after)
     if (guests.length === 0 || !this.#isAhead(after)) return
+    const concerned = this.#concernedBy(before, after)
     after.content = withNextSequence(after.content)
-    this.#tell(this.#listenersOf(after), after.content, 'REQUEST', 'Updated invitation')
+    this.#tell(concerned, after.content, 'REQUEST', 'Updated invitation')
     const left = this.#listenersOf(before).filter((guest) => !guests.includes(guest))
     this.#tell(left, before.content, 'CANCEL', 'Cancelled')
   }
@@ -86,6 +88,22 @@ export class Scheduling {
     }
     if (guests.length > MOST_RECIPIENTS) throw invalidProperties('Too many guests.', 'participants')
     return guests.map(loginOf)
+  }
+
+  /** Here only who has not answered yet hears of an exception that is new, as long as the series stays as it is. */
+  #concernedBy(before: Scheduled, after: Scheduled): string[] {
+    const listeners = this.#listenersOf(after)
+    if (this.#standard || !isDeepStrictEqual(seriesAlone(before.content), seriesAlone(after.content))) return listeners
+    const known = overridesOf(before.content)
+    const dates = Object.entries(overridesOf(after.content)).filter(
+      ([date, patch]) => !isDeepStrictEqual(withoutVersion(patch), withoutVersion(known[date] ?? {})),
+    )
+    const concerned = dates.flatMap(([date, patch]) =>
+      participantsOf(patch)
+        .filter(([, guest]) => known[date] || (guest.participationStatus ?? 'needs-action') === 'needs-action')
+        .map(([, { calendarAddress }]) => loginOf(calendarAddress)),
+    )
+    return listeners.filter((guest) => concerned.includes(guest))
   }
 
   /** Here nothing is told to a guest of whom no reply is expected, nor to one who has declined. */
@@ -193,6 +211,16 @@ export class Scheduling {
       invitationMail({ from: this.#account, to, content, method, word, now }),
     )
   }
+}
+
+const withoutVersion = ({ updated: _, sequence: __, ...content }: JsonObject) => content
+
+/** A series without what its changed dates say; the days that are left out are its own. */
+function seriesAlone(content: JsonObject): JsonObject {
+  const left = Object.entries(overridesOf(content)).filter(
+    ([, patch]) => patch.excluded || Object.keys(patch).length === 0,
+  )
+  return { ...withoutVersion(content), recurrenceOverrides: Object.fromEntries(left) }
 }
 
 function participantsOf({ participants }: JsonObject): [string, JsonObject][] {

@@ -136,6 +136,30 @@ describe.each(servers)('$name', (family) => {
     expect(writes()).toBe(before)
   })
 
+  test('guests who answer meanwhile keep nobody from saving, and their answers stay', async () => {
+    const guest = { '@type': 'Participant', roles: { attendee: true }, participationStatus: 'needs-action' }
+    const id = await put({
+      ...{ title: 'Choir', start: '2032-07-03T10:00:00', organizerCalendarAddress: `mailto:${anna.login}` },
+      participants: {
+        a: { '@type': 'Participant', calendarAddress: `mailto:${anna.login}`, roles: { owner: true } },
+        b: { ...guest, calendarAddress: `mailto:${ben.login}` },
+        c: { ...guest, calendarAddress: 'mailto:cleo@tavro.test' },
+      },
+    })
+    const view = await open((await dates('2032-07-03', 1))[0]!, 'series')
+    await change(id, { 'participants/b/participationStatus': 'accepted' })
+    mail.faults.meanwhile = async (method) => {
+      if (method !== 'CalendarEvent/set') return
+      mail.faults.meanwhile = undefined
+      await change(id, { 'participants/c/participationStatus': 'declined' })
+    }
+    await save(edited(view, { description: 'Bring your notes', notifyParticipants: false }))
+    expect(stored(id)).toMatchObject({
+      description: 'Bring your notes',
+      participants: { b: { participationStatus: 'accepted' }, c: { participationStatus: 'declined' } },
+    })
+  })
+
   test('a server that keeps something else is noticed', async () => {
     mail.faults.switches.altersTitles = true
     const create = draft(family, { start: '2032-07-02T10:00:00', end: '2032-07-02T11:00:00' })

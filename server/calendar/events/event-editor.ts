@@ -1,5 +1,5 @@
 import type { EventActionResult, EventEditorView, EventTarget } from '../../../shared/calendar.ts'
-import { overrideAt, withoutOccurrenceReminders } from '../../../shared/calendar-overrides.ts'
+import { overrideAt, overridesOf, withoutOccurrenceReminders } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, object } from '../../../shared/json.ts'
 import { type Check, isAnything, oneOf, optional, record } from '../../../shared/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
@@ -18,11 +18,11 @@ import { participantsOf, repeats } from '../calendars/calendar-records.ts'
 import { eventGone, isCalendarId } from '../calendars/calendars.ts'
 import { areGuestsStored, attendeePatch } from '../guests/calendar-attendees.ts'
 import { address, participantAddress } from '../guests/guest-address.ts'
-import { isSilenced, reachingAll } from '../guests/series-guests.ts'
+import { isHost, isPassedOver, reachingAll } from '../guests/series-guests.ts'
 import { isLocalTime } from '../local-time.ts'
 import { exceptionWith } from '../recurrence/series-exceptions.ts'
 import { noDefaults } from '../reminders/calendar-alerts.ts'
-import { differences, eventFingerprint } from './event-changes.ts'
+import { differences, editedRevision, same } from './event-changes.ts'
 import { editable, eventFields } from './event-fields.ts'
 
 /** What says which event a change is about; the editor's fields are checked in words of their own. */
@@ -78,6 +78,8 @@ const COMPARED = [
 ]
 /** What guests do not see: nobody gets mail about it. */
 const OF_ORGANIZER_ALONE = ['calendarIds', 'freeBusyStatus', 'alerts', 'useDefaultAlerts']
+/** So many guests the main peer writes to. */
+const MOST_INVITED = 99
 const OF_WHOLE_SERIES = ['calendarIds', 'privacy', 'isDraft', 'recurrenceRule', 'recurrenceOverrides']
 
 const wantsDefaults = ({ reminder }: JsonObject) => object(reminder) && reminder.mode === 'default'
@@ -121,7 +123,7 @@ export class EventEditor {
     return {
       id: String(base.id),
       uid,
-      revision: eventFingerprint(base),
+      revision: editedRevision(base),
       selectionId,
       scope,
       recurrenceId: scope === 'occurrence' ? String(row.recurrenceId) : null,
@@ -202,7 +204,7 @@ export class EventEditor {
       : wanted
     const patch = differences(base, desired, legacy)
     if (Object.keys(patch).length === 0) return { id: String(base.id), unchanged: true }
-    if (action.id === undefined || eventFingerprint(base) !== action.revision) throw eventChanged()
+    if (action.id === undefined || editedRevision(base) !== action.revision) throw eventChanged()
     await this.#actions.rights(base, memberIds(desired))
     this.#actions.permitReminders(patch, base)
     const options = this.#notifying(action, base, desired, patch)
@@ -216,7 +218,7 @@ export class EventEditor {
   async #delete(action: Change, base: JsonObject, snapshot: Snapshot): Promise<EventActionResult> {
     const id = String(base.id)
     if (action.timeOnly !== undefined) throw reviewRequired()
-    if (eventFingerprint(base) !== action.revision) throw eventChanged()
+    if (editedRevision(base) !== action.revision) throw eventChanged()
     await this.#actions.rights(base, memberIds(base), true)
     const options = this.#notifying(action, base, {})
     const reached = options.sendSchedulingMessages
@@ -233,16 +235,19 @@ export class EventEditor {
    * takes a write of its own.
    */
   async #reaching(leaving: JsonObject[], base: JsonObject, snapshot: Snapshot): Promise<Snapshot> {
-    if (base.isOrigin !== true || !leaving.some(isSilenced)) return snapshot
-    const patch = reachingAll(base, await this.#actions.withExceptions(base, {}, snapshot))
-    const written = this.#actions.written(snapshot, { sendSchedulingMessages: false })
-    const { state } = await updateObject(
-      this.#actions.calendars.connection,
-      written,
-      String(base.id),
-      patch,
-      EVENT_WORDS,
+    if (base.isOrigin !== true || !leaving.some(isPassedOver)) return snapshot
+    return this.#prepare(
+      base,
+      reachingAll(base, await this.#actions.withExceptions(base, {}, snapshot), leaving),
+      snapshot,
     )
+  }
+
+  /** A first write, of which nobody is told, so that the one after it reaches all. */
+  async #prepare({ id }: JsonObject, patch: JsonObject, snapshot: Snapshot): Promise<Snapshot> {
+    const written = this.#actions.written(snapshot, { sendSchedulingMessages: false })
+    const { connection } = this.#actions.calendars
+    const { state } = await updateObject(connection, written, String(id), patch, EVENT_WORDS)
     return { ...snapshot, state: String(state) }
   }
 
@@ -253,7 +258,7 @@ export class EventEditor {
     const recurrenceId = String(action.recurrenceId)
     const before = overrideAt(base, recurrenceId)
     if (kind === 'delete' && before?.excluded === true) return { id, unchanged: true }
-    if (eventFingerprint(base) !== revision) throw eventChanged()
+    if (editedRevision(base) !== revision) throw eventChanged()
     const { state, list } = await calendars.readEvents([selectionId])
     const date = list.find((event) => event.id === selectionId)
     const isDate =
@@ -275,9 +280,15 @@ export class EventEditor {
     const stated = 'alerts' in fields && !('start' in fields) ? { start: date.start, ...fields } : fields
     const exception =
       kind === 'delete' ? { ...before, excluded: true } : exceptionWith(series, date, stated, calendars.legacy)
-    const recurrenceOverrides = { ...(series.recurrenceOverrides as JsonObject | undefined), [recurrenceId]: exception }
+    const withDate = (patch: JsonObject): JsonObject => ({
+      recurrenceOverrides: { ...overridesOf(series), [recurrenceId]: patch },
+    })
     const reminded = 'alerts' in desired ? { ...date, ...desired, recurrenceId } : undefined
-    return this.#update(action, base, { recurrenceOverrides }, { snapshot, options, reminded })
+    // Of an exception that is new to it, the main peer tells only who has not answered yet.
+    const isNews = kind === 'save' && !before && calendars.legacy && options.sendSchedulingMessages === true
+    const asItWas = isNews && withDate(exceptionWith(series, date, { start: date.start }, true))
+    const known = asItWas ? await this.#prepare(base, asItWas, snapshot) : snapshot
+    return this.#update(action, base, withDate(exception), { snapshot: known, options, reminded })
   }
 
   async #desired(action: Change & JsonObject, stored: JsonObject): Promise<JsonObject> {
@@ -299,7 +310,11 @@ export class EventEditor {
     const patch = options.sendSchedulingMessages ? reachingAll(base, change) : change
     const { connection, legacy } = this.#actions.calendars
     const id = String(base.id)
-    await updateObject(connection, this.#actions.written(snapshot, options), id, patch, EVENT_WORDS)
+    const written = {
+      ...this.#actions.written(snapshot, options),
+      basis: { reread: () => this.#stillHolds(base, patch) },
+    }
+    await updateObject(connection, written, id, patch, EVENT_WORDS)
     const { saved, state } = await this.#readBack(id, uid)
     const expected = Object.fromEntries(
       COMPARED.map((name) => [name, name in patch ? patch[name] : (base[name] ?? null)]),
@@ -312,6 +327,14 @@ export class EventEditor {
       withoutOccurrenceReminders(event, String(recurrenceId)),
     ) as [JsonObject, JsonObject]
     return this.#verified(id, kept, wanted)
+  }
+
+  /** The present state, if guests have answered since an event was read, but nothing that a change replaces. */
+  async #stillHolds(before: JsonObject, change: JsonObject): Promise<string | undefined> {
+    const { list, state } = await this.#actions.snapshot(String(before.id))
+    const [now] = list
+    const isKept = now && Object.keys(change).every((name) => same(now[name], before[name]))
+    return isKept && editedRevision(now) === editedRevision(before) ? state : undefined
   }
 
   async #readBack(id: string, uid: string): Promise<{ saved: JsonObject; state: string }> {
@@ -345,7 +368,14 @@ export class EventEditor {
     const sendSchedulingMessages = guests.length > 0 && notifyParticipants === true && isSeen
     if (!sendSchedulingMessages) return { sendSchedulingMessages }
 
-    const { sending, sendRecipientAllowlist: allowed } = this.#actions.calendars.connection.server
+    const { legacy, connection } = this.#actions.calendars
+    if (legacy && new Set(guests.filter((guest) => !isHost(guest)).map(participantAddress)).size > MOST_INVITED)
+      throw new Failure(
+        400,
+        'TOO_MANY_GUESTS',
+        `This server sends invitations to at most ${MOST_INVITED} guests. Invite fewer, or save without notifying them.`,
+      )
+    const { sending, sendRecipientAllowlist: allowed } = connection.server
     if (sending !== true)
       throw new Failure(403, 'SENDING_DISABLED', 'Participant notifications are not enabled for this connection.')
     const organizer = address(base?.organizerCalendarAddress)

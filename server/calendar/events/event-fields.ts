@@ -8,7 +8,7 @@ import { lengthOf } from '../calendars/calendar-records.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
 import { attendeeView } from '../guests/calendar-attendees.ts'
 import { isLocalTime, isZone, placed, stamp } from '../local-time.ts'
-import { movedRule } from '../recurrence/moved-rule.ts'
+import { differInEndAlone, movedRule } from '../recurrence/moved-rule.ts'
 import { reminderFields, reminderSummary, seriesDefaults } from '../reminders/calendar-alerts.ts'
 import { same } from './event-changes.ts'
 
@@ -208,12 +208,14 @@ function ruleMembers({ repeat, scope, start }: JsonObject, stored: JsonObject): 
   return { recurrenceRule: { frequency: mode, interval, ...(count !== null && { count }) } }
 }
 
-/** Exceptions go along to another time or weekday, but another pattern or zone has other dates. */
+/** Exceptions go along to another time, weekday or end, but another pattern or zone has other dates. */
 function clearedOverrides(action: JsonObject, stored: JsonObject, desired: JsonObject): JsonObject {
   if (Object.keys(overridesOf(stored)).length === 0) return {}
+  const isSameRule =
+    (object(action.repeat) && action.repeat.mode === 'keep') ||
+    differInEndAlone(stored.recurrenceRule, desired.recurrenceRule)
   const isSameKind =
-    object(action.repeat) &&
-    action.repeat.mode === 'keep' &&
+    isSameRule &&
     desired.timeZone === (stored.timeZone ?? null) &&
     desired.showWithoutTime === (stored.showWithoutTime ?? false)
   if (isSameKind && action.clearOverrides !== true) return {}

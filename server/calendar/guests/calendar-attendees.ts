@@ -108,7 +108,8 @@ function participant({ name, email, optional }: GuestEntry, stored: JsonObject |
     ...before,
     name: name.trim(),
     email: own,
-    calendarAddress: `mailto:${own}`,
+    // The main peer would not find the guest's calendar otherwise when the meeting ends.
+    calendarAddress: `mailto:${own.toLowerCase()}`,
     roles: { ...roles, attendee: true, ...(optional && { optional: true }) },
   }
 }

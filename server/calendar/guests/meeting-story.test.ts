@@ -150,7 +150,8 @@ test('the guests of a series see what the organizer sees, to its end, and get no
   await answerElsewhere(cleo, 'accepted', '2032-05-25T11:00:00')
   const isStaying = ({ email }: GuestEntry) => email.toLowerCase() !== cleo.login
   await host.change(({ attendees }) => ({ attendees: [...attendees.filter(isStaying), guest(dora)] }))
-  await step([host, ben, cleo, dora], [ben, dora], ['05-04T11', '05-10T15', '05-25T11'])
+  // Cleo, who had declined one date, was asked anew when the series moved, and has declined again.
+  await step([host, host, ben, cleo, dora], [ben, dora], ['05-04T11', '05-10T15', '05-25T11'])
   await answerElsewhere(ben, 'tentative', '2032-05-25T11:00:00')
   await step([host, host], [ben, dora], ['05-04T11', '05-10T15', '05-25T11'])
 
@@ -165,7 +166,7 @@ test('the guests of a series see what the organizer sees, to its end, and get no
   expect(told()).toEqual([host.login])
 
   await host.change({ kind: 'delete' })
-  expect(told()).toEqual([ben.login])
+  expect(told()).toEqual([ben.login, dora.login])
   for (const one of [ben, cleo])
     expect((await one.dates()).map(({ status }) => status)).toEqual(['cancelled', 'cancelled', 'cancelled'])
 })

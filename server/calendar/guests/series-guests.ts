@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
-import { type OverridePatch, overridesOf, rootOf } from '../../../shared/calendar-overrides.ts'
+import { type OverridePatch, overrideAt, overridesOf, rootOf } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
 import { participantAddress } from './guest-address.ts'
 
@@ -48,31 +48,91 @@ export function withGuestsOf(exception: OverridePatch, before: JsonObject, after
   return { ...rest, participants: Object.fromEntries([...own, ...added]) }
 }
 
-/** Whether the mail server keeps a guest in the dark: other programs expect no reply once somebody has answered. */
-export function isSilenced(guest: JsonObject): boolean {
-  return guest.expectReply === false && !isHost(guest)
+/**
+ * An event without what guests answer, be it to all of its dates or to one, of which the main peer then makes an exception
+ * that says nothing else.
+ */
+export function withoutAnswers({ updated: _, ...event }: JsonObject): JsonObject {
+  const unanswered = ({ participants, ...members }: JsonObject): JsonObject => {
+    if (!object(participants)) return { ...members, ...(participants !== undefined && { participants }) }
+    const guests = Object.entries(participants).map(([id, guest]) => {
+      const { participationStatus: __, expectReply: ___, ...place } = object(guest) ? guest : {}
+      return [id, place]
+    })
+    return { ...members, participants: Object.fromEntries(guests) }
+  }
+  const dates = Object.entries(overridesOf(event)).flatMap(([date, patch]) => {
+    const { updated: __, ...exception } = patch
+    const isAnswer = object(patch.participants) && Object.keys(exception).every((name) => OF_ANSWERS.includes(name))
+    return isAnswer ? [] : [[date, unanswered(exception)]]
+  })
+  return { ...unanswered(event), recurrenceOverrides: Object.fromEntries(dates) }
+}
+const OF_ANSWERS = ['participants', 'organizerCalendarAddress', 'sequence']
+
+/** A guest as the organizer's mail server tells of a change whom it would pass over. */
+type Told = (guest: JsonObject) => JsonObject
+
+/**
+ * Other programs expect no reply once somebody has answered, and then nothing is told. An address with capital letters gets
+ * its mail, but is not found among the calendars of the server.
+ */
+const reached: Told = (guest) => {
+  if (isHost(guest)) return guest
+  const { calendarAddress, expectReply } = guest
+  const isWritten = typeof calendarAddress === 'string' && calendarAddress !== calendarAddress.toLowerCase()
+  return {
+    ...guest,
+    ...(expectReply === false && { expectReply: true }),
+    ...(isWritten && { calendarAddress: calendarAddress.toLowerCase() }),
+  }
+}
+
+/** Who has declined hears of nothing more until asked anew. */
+const askedAnew: Told = (guest) => {
+  const told = reached(guest)
+  return told.participationStatus === 'declined' && !isHost(guest)
+    ? { ...told, participationStatus: 'needs-action' }
+    : told
+}
+
+/** Whether somebody who leaves, or whose event ends, would not hear of it. */
+export function isPassedOver(guest: JsonObject): boolean {
+  return !isDeepStrictEqual(askedAnew(guest), guest)
 }
 
 /** A change of whole members of one's own event, after which the mail server tells all of its guests what happens. */
-export function reachingAll(event: JsonObject, patch: JsonObject): JsonObject {
+export function reachingAll(event: JsonObject, patch: JsonObject, leaving: JsonObject[] = []): JsonObject {
   if (event.isOrigin !== true) return patch
   const after = { ...event, ...patch }
+  const gone = leaving.map(participantAddress)
+  const isNewTime = TIMES.some((name) => name in patch && !isDeepStrictEqual(patch[name], event[name]))
+  const tell = (isAsked: boolean): Told => {
+    return (guest) => (isAsked || gone.includes(participantAddress(guest)) ? askedAnew(guest) : reached(guest))
+  }
   const overrides = overridesOf(after)
-  const heard = Object.entries(overrides).map(([date, exception]) => [
-    date,
-    { ...exception, ...heardGuests(exception) },
-  ])
-  const recurrenceOverrides = Object.fromEntries(heard)
+  const told = Object.entries(overrides).map(([date, exception]) => {
+    const isMoved = !isDeepStrictEqual(timesOf(event, date), timesOf(after, date))
+    return [date, withGuestsTold(exception, tell(isNewTime || isMoved))]
+  })
+  const { participants } = withGuestsTold(after, tell(isNewTime))
+  const recurrenceOverrides = Object.fromEntries(told)
   return {
     ...patch,
-    ...heardGuests(after),
+    ...(!isDeepStrictEqual(participants, after.participants) && { participants }),
     ...(!isDeepStrictEqual(recurrenceOverrides, overrides) && { recurrenceOverrides }),
   }
 }
 
-function heardGuests(event: JsonObject): { participants?: JsonObject } {
-  const places = placesOf(event)
-  if (!places.some(([, guest]) => isSilenced(guest))) return {}
-  const heard = places.map(([id, guest]) => [id, isSilenced(guest) ? { ...guest, expectReply: true } : guest])
-  return { participants: Object.fromEntries(heard) }
+const TIMES = ['start', 'duration', 'timeZone', 'recurrenceRule']
+
+function timesOf(series: JsonObject, date: string): unknown[] {
+  const { start = date, duration = series.duration } = overrideAt(series, date) ?? {}
+  return [start, duration]
+}
+
+function withGuestsTold(event: JsonObject, tell: Told): JsonObject {
+  if (!object(event.participants)) return event
+  const places = Object.entries(event.participants).map(([id, guest]) => [id, object(guest) ? tell(guest) : guest])
+  return { ...event, participants: Object.fromEntries(places) }
 }

@@ -65,8 +65,16 @@ test.each<[string, JsonObject, string, string, JsonObject, JsonObject]>([
     { '2031-04-07T09:00:00': excluded, '2031-09-01T09:00:00': excluded },
     { '2031-04-08T09:00:00': excluded, '2031-09-09T09:00:00': excluded },
   ],
+  [
+    'nowhere, but ends earlier',
+    { frequency: 'weekly', count: 3 },
+    '2031-03-03T09:00:00',
+    '2031-03-03T09:00:00',
+    { '2031-03-10T09:00:00': excluded, '2031-03-24T09:00:00': { title: 'Last' }, '2031-03-27T12:00:00': {} },
+    { '2031-03-10T09:00:00': excluded, '2031-03-27T12:00:00': {} },
+  ],
 ])('exceptions go along with a series that moves %s', (_, recurrenceRule, start, to, recurrenceOverrides, expected) => {
-  const before = { start, recurrenceRule, recurrenceOverrides }
+  const before = { start, recurrenceRule: { ...recurrenceRule, count: undefined }, recurrenceOverrides }
   const after = { ...before, start: to, recurrenceRule: movedRule(recurrenceRule, start, to) }
   expect(movedExceptions(before, after)).toEqual(expected)
 })

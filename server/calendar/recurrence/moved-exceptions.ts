@@ -16,13 +16,26 @@ const PERIODS = { daily: 'days', weekly: 'weeks', monthly: 'months', yearly: 'ye
  */
 export function movedExceptions(before: JsonObject, after: JsonObject, overrides = overridesOf(before)): JsonObject {
   const [from, to] = [before, after].map(({ start, due }) => start ?? due)
-  if (from === to || !isLocalTime(from) || !isLocalTime(to) || Object.keys(overrides).length === 0) return overrides
+  if (!isLocalTime(from) || !isLocalTime(to) || Object.keys(overrides).length === 0) return overrides
+  if (from === to) return withinRule(before, after, overrides)
   const placeOf = places(before, after, Object.keys(overrides).filter(isLocalTime).sort())
   const moved = Object.entries(overrides).flatMap(([date, patch]) => {
     const place = placeOf(date)
     return place === undefined ? [] : [[place, movedPatch(patch, date, place, before)]]
   })
   return Object.fromEntries(moved)
+}
+
+/** The exceptions of a series that ends earlier or later: those of dates that it no longer reaches go. */
+function withinRule(before: JsonObject, after: JsonObject, overrides: JsonObject): JsonObject {
+  const rules = [before.recurrenceRule, after.recurrenceRule]
+  const dates = Object.keys(overrides).filter(isLocalTime).sort()
+  if (!rules.every(object) || same(...(rules as [JsonObject, JsonObject])) || dates.length === 0) return overrides
+  if (mayBeFrequent(before)) return overrides
+  const start = String(before.start ?? before.due)
+  const span = { from: dates[0], to: dates.at(-1), limit: Number.POSITIVE_INFINITY }
+  const [old, now] = rules.map((rule) => new Set(ruleStarts(rule, start, span)))
+  return Object.fromEntries(Object.entries(overrides).filter(([date]) => !old!.has(date) || now!.has(date)))
 }
 
 /** Some servers keep the times of an exception also where they are those of its date. */

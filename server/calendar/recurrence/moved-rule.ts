@@ -1,4 +1,5 @@
 import { type JsonObject, object } from '../../../shared/json.ts'
+import { same } from '../events/event-changes.ts'
 import { isLocalTime, stamp } from '../local-time.ts'
 
 const WEEKDAYS = ['mo', 'tu', 'we', 'th', 'fr', 'sa', 'su']
@@ -11,6 +12,14 @@ const WEEKDAYS = ['mo', 'tu', 'we', 'th', 'fr', 'sa', 'su']
 export function movedRule(rule: JsonObject, from: string, to: string): JsonObject {
   const [before, after] = [Temporal.PlainDateTime.from(from), Temporal.PlainDateTime.from(to)]
   return { ...rule, ...movedDays(rule, before, after), ...movedEnd(rule, before, after) }
+}
+
+/** Whether two rules give the same dates, but for where they end. */
+export function differInEndAlone(rule: unknown, other: unknown): boolean {
+  const [pattern, otherPattern] = [rule, other].map(
+    (each) => object(each) && { interval: 1, ...each, count: null, until: null, '@type': null },
+  )
+  return same(pattern, otherPattern)
 }
 
 function movedDays(rule: JsonObject, before: Temporal.PlainDateTime, after: Temporal.PlainDateTime): JsonObject {

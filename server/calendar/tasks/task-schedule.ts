@@ -6,7 +6,7 @@ import { repeats } from '../calendars/calendar-records.ts'
 import { same } from '../events/event-changes.ts'
 import { FREQUENCIES } from '../events/event-fields.ts'
 import { isZone, localTime, placed } from '../local-time.ts'
-import { movedRule } from '../recurrence/moved-rule.ts'
+import { differInEndAlone, movedRule } from '../recurrence/moved-rule.ts'
 
 export interface TaskTimes {
   start?: string | null
@@ -78,7 +78,7 @@ export function taskRepeat(action: JsonObject, stored: JsonObject, times: TaskTi
   const task: JsonObject = { ...stored, ...times, ...rule }
   const hasNewRule =
     repeat.mode !== 'keep' &&
-    (hasOldRules(stored) || !same(plainRule(task.recurrenceRule), plainRule(stored.recurrenceRule)))
+    (hasOldRules(stored) || !differInEndAlone(plainRule(task.recurrenceRule), plainRule(stored.recurrenceRule)))
   const hasNewClock = !same(clockOf(task), clockOf(stored))
   // Exceptions go along to another time or weekday, unless their changes are to go.
   const isOther = hasNewRule || !same(kindOf(task), kindOf(stored)) || (hasNewClock && clearOverrides === true)
