@@ -111,7 +111,10 @@ function plainProperties(entry: JsonObject): Property[] {
     ...told(SETS, (value) => trueKeys(value).map(escaped).join()),
     ...(isStyled ? [property('STYLED-DESCRIPTION', escaped(description), { FMTTYPE: [descriptionContentType] })] : []),
     ...(text(privacy) ? [property('CLASS', PRIVACIES[privacy] ?? 'PRIVATE')] : []),
-    ...(text(freeBusyStatus) ? [property('TRANSP', TRANSPARENCIES[freeBusyStatus] ?? 'OPAQUE')] : []),
+    // Tasks have none: they take nobody's time.
+    ...(text(freeBusyStatus) && entry['@type'] !== 'Task'
+      ? [property('TRANSP', TRANSPARENCIES[freeBusyStatus] ?? 'OPAQUE')]
+      : []),
     ...[status, progress].filter((one) => text(one)).map((one) => property('STATUS', escaped(one.toUpperCase()))),
   ].filter(({ value }) => value !== '')
   // Every entry of a file has a time stamp.

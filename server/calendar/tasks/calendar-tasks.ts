@@ -14,7 +14,7 @@ import { differences, eventFingerprint } from '../events/event-changes.ts'
 import { isLocalTime, isZone, localTime, stamp } from '../local-time.ts'
 import { isSetAside, setAsideFinishedDay } from './finished-days.ts'
 import { dateOfTask, exceptionOfTask, utcNow } from './task-exceptions.ts'
-import { editableTask, progressOf, taskCanonical } from './task-fields.ts'
+import { editableTask, progressOf, TAKES_NO_TIME, taskCanonical } from './task-fields.ts'
 
 const MOST_DATES = 100
 
@@ -152,7 +152,7 @@ export class CalendarTasks {
       return { id }
     }
     const status = { progress, progressUpdated: utcNow() }
-    const patch = date ? exceptionOfTask(series, date, status, legacy) : { progress }
+    const patch = date ? exceptionOfTask(series, date, status, legacy) : { progress, ...TAKES_NO_TIME }
     const written = this.#actions.written(snapshot, { sendSchedulingMessages: false })
     await updateObject(connection, written, id, patch, WORDS)
 

@@ -2,8 +2,9 @@ import { overrideAt, overridesOf } from '../../../shared/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/json.ts'
 import { createObject, updateObject, type WriteWords } from '../../jmap/object-write.ts'
 import type { CalendarActions, Snapshot } from '../calendars/calendar-actions.ts'
-import { withWholeDays } from '../conversion/file-times.ts'
+import { asKept } from '../conversion/file-times.ts'
 import { storedCopies } from '../events/stored-copies.ts'
+import { TAKES_NO_TIME } from './task-fields.ts'
 
 /** What the series says, or the mail server, and reminders of what is done. */
 const NOT_OF_DAY = [
@@ -45,7 +46,7 @@ export async function setAsideFinishedDay(
   const members = Object.entries(date).filter(
     ([name, value]) => !NOT_OF_DAY.includes(name) && value !== null && value !== undefined,
   )
-  const day = withWholeDays({ ...Object.fromEntries(members), uid, progress: 'completed' })
+  const day = asKept({ ...Object.fromEntries(members), uid, progress: 'completed', ...TAKES_NO_TIME })
   const options = { sendSchedulingMessages: false }
   const [kept] = copies.list
   if (kept)

@@ -12,7 +12,7 @@ import { participantsOf, repeats } from '../calendars/calendar-records.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
 import { differences, eventFingerprint } from '../events/event-changes.ts'
 import { withDueTimes } from './task-exceptions.ts'
-import { editableTask, taskCanonical, taskFields } from './task-fields.ts'
+import { editableTask, TAKES_NO_TIME, taskCanonical, taskFields } from './task-fields.ts'
 import { tasksChanged } from './task-list.ts'
 import { keptSource } from './task-source.ts'
 
@@ -160,7 +160,7 @@ export class TaskEditor {
     await this.#actions.rights(undefined, memberIds(desired))
     this.#actions.permitReminders(desired, {})
     const filled = Object.entries(desired).filter(([, value]) => value !== null)
-    const task = { '@type': 'Task', uid: action.uid, ...Object.fromEntries(filled) }
+    const task = { '@type': 'Task', uid: action.uid, ...TAKES_NO_TIME, ...Object.fromEntries(filled) }
     const written = this.#actions.created({ sendSchedulingMessages: false })
     const { id } = await createObject(this.#actions.calendars.connection, written, task, WORDS)
     return this.#verified(id, action.uid, desired)
@@ -178,7 +178,7 @@ export class TaskEditor {
     if (action.id === undefined || action.revision !== eventFingerprint(stored)) throw tasksChanged()
     this.#actions.permitReminders(patch, stored)
 
-    const followed = await this.#actions.withExceptions(stored, patch, snapshot)
+    const followed = await this.#actions.withExceptions(stored, { ...patch, ...TAKES_NO_TIME }, snapshot)
     const whole = calendars.legacy ? withDueTimes(stored, followed) : followed
     const expected: JsonObject = { ...stored, ...whole }
     const iCalendar = keptSource(stored)

@@ -15,6 +15,9 @@ const LONGEST_LABEL = 255
 const MOST_REMINDERS = 10
 const WEEK = 7 * 24 * 60
 
+/** Whoever has something to do is not busy; a mail server takes a task for an appointment until it is told so. */
+export const TAKES_NO_TIME = { freeBusyStatus: 'free' }
+
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 
 /** A task, or one date of a series, as the editor shows it. */
