@@ -2,9 +2,20 @@ import { overrideAt, overridesOf } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, object } from '../../../shared/json.ts'
 import { inZone } from '../local-time.ts'
 
+/**
+ * Whether the mail server has lost the zone of an entry. Where a date of a series is told in UTC, it names that zone in
+ * place of one that it does not know.
+ */
+function lacksZone({ timeZone, iCalendar }: JsonObject): boolean {
+  if (!timeZone) return true
+  const converted = object(iCalendar) && object(iCalendar.convertedProperties) ? iCalendar.convertedProperties : {}
+  const parameters = object(converted.start) ? converted.start.parameters : undefined
+  return timeZone === 'Etc/UTC' && object(parameters) && Boolean(parameters.tzid)
+}
+
 /** Whether the mail server may have read the times of an entry wrongly (`withFileTimes`). */
 export function hasDoubtfulTimes(entry: JsonObject): boolean {
-  const hasNoZone = !entry.timeZone && entry.showWithoutTime !== true
+  const hasNoZone = lacksZone(entry) && entry.showWithoutTime !== true
   return hasNoZone || Object.values(overridesOf(entry)).some(({ start, excluded }) => start !== undefined || excluded)
 }
 
@@ -18,7 +29,7 @@ export function withFileTimes(entries: JsonObject[], written: JsonObject[] = [])
   return entries.map((entry) => {
     const source = hasDoubtfulTimes(entry) ? sources.get(entry.uid) : undefined
     if (!source || entry.recurrenceId || entry.showWithoutTime === true) return entry
-    const isLost = !entry.timeZone && Boolean(source.timeZone)
+    const isLost = lacksZone(entry) && Boolean(source.timeZone)
     const timed = isLost ? { ...entry, ...timesOf(entry, source) } : entry
     return entry.recurrenceOverrides ? { ...timed, recurrenceOverrides: datesOf(timed, source, isLost) } : timed
   })
@@ -57,11 +68,19 @@ function datesOf(entry: JsonObject, source: JsonObject, isLost: boolean): JsonOb
 }
 
 /**
- * An entry of whole days as it goes into a calendar: without a zone, with which the main peer would begin it at midnight,
- * and an event that tells no end takes its day.
+ * An entry of a file as it goes into a calendar. One of whole days has no zone, with which the main peer would begin it at
+ * midnight, and an event that tells no end takes its day.
  */
-export function withWholeDays(entry: JsonObject): JsonObject {
+export function asKept(given: JsonObject): JsonObject {
+  const entry = withoutFileForm(given)
   if (entry.showWithoutTime !== true) return entry
   const { timeZone: _, ...days } = entry
   return entry['@type'] === 'Event' ? { ...days, duration: entry.duration ?? 'P1D' } : days
+}
+
+/** Without how its members stood in the file: the main peer would go by that, and not by what they say. */
+export function withoutFileForm(entry: JsonObject): JsonObject {
+  if (!object(entry.iCalendar)) return entry
+  const { convertedProperties: _, ...iCalendar } = entry.iCalendar
+  return { ...entry, iCalendar }
 }

@@ -11,6 +11,8 @@ export interface Component {
   name: string
   properties: Property[]
   components: Component[]
+  /** One of its lines could not be read. */
+  isBroken?: true
 }
 
 export interface ICalendar {
@@ -27,13 +29,18 @@ const PARAMETER = /^;([A-Za-z0-9-]+)=/
 const PARAMETER_VALUE = /^(?:"([^"]*)"|([^";:,]*))/
 const DEEPEST = 30
 
-/** Reads a file; several calendars in it become one. Throws where a line or the nesting makes no sense. */
+/** Reads a file; several calendars in it become one. Throws where the nesting makes no sense. */
 export function parseIcalendar(text: string): ICalendar {
   const root: Component = { name: '', properties: [], components: [] }
   const open = [root]
   for (const line of unfolded(text)) {
     const property = parsedLine(line)
     const current = open.at(-1)!
+    if (!property) {
+      if (current === root) throw new RangeError('Text outside of the calendar.')
+      current.isBroken = true
+      continue
+    }
     if (property.name === 'BEGIN') {
       const component = { name: property.value.trim().toUpperCase(), properties: [], components: [] }
       if (open.length > DEEPEST) throw new RangeError('Components too deep within each other.')
@@ -133,9 +140,10 @@ function unfolded(text: string): string[] {
     .filter((line) => line.trim() !== '')
 }
 
-function parsedLine(line: string): Property {
+/** Nothing for a line that is none. */
+function parsedLine(line: string): Property | undefined {
   const [name] = NAME.exec(line) ?? []
-  if (!name) throw new RangeError('A line without a name.')
+  if (!name) return undefined
   const parameters: Property['parameters'] = {}
   let rest = line.slice(name.length)
   for (let start = PARAMETER.exec(rest); start; start = PARAMETER.exec(rest)) {
@@ -148,8 +156,8 @@ function parsedLine(line: string): Property {
     } while (rest.startsWith(','))
     parameters[start[1]!.toUpperCase()] = values
   }
-  if (!rest.startsWith(':')) throw new RangeError('A line without a value.')
-  return { name: name.toUpperCase(), parameters, value: rest.slice(1) }
+  // A blank behind a time is no part of it.
+  return rest.startsWith(':') ? { name: name.toUpperCase(), parameters, value: rest.slice(1).trimEnd() } : undefined
 }
 
 /** How parameters write what would end them (RFC 6868). */

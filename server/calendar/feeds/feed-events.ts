@@ -5,8 +5,8 @@ import { overridesOf } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
 import { shortText } from '../../jmap/answers.ts'
 import { Failure } from '../../jmap/failure.ts'
-import { fromIcalendar } from '../conversion/from-icalendar.ts'
 import { type ICalendar, isAboutKnown, isEventOrTask, parseIcalendar, valueIn } from '../conversion/icalendar-text.ts'
+import { readableEntries } from '../conversion/readable-entries.ts'
 import { isLocalTime, isZone } from '../local-time.ts'
 import { type Occurrence, type OccurrenceWindow, occurrences } from '../recurrence/occurrences.ts'
 import { FEED_BYTES } from './feed-address.ts'
@@ -28,7 +28,7 @@ const MOST_DESCRIPTIONS = 16_777_216
 export function parseCalendarFeed(source: unknown, range: unknown): FeedExpansion {
   const window = feedWindow(range)
   const calendar = feedCalendar(source)
-  const entries = fromIcalendar(calendar).entries as JsonObject[]
+  const { entries, unreadable } = readableEntries(calendar)
   const events: FeedEvent[] = []
   let described = 0
   for (const entry of entries) {
@@ -48,7 +48,7 @@ export function parseCalendarFeed(source: unknown, range: unknown): FeedExpansio
   return {
     events: events.sort((a, b) => (order(a) < order(b) ? -1 : 1)),
     skippedTasks: entries.filter((entry) => entry['@type'] === 'Task').length,
-    skippedOthers: calendar.entries.length - calendar.entries.filter(isEventOrTask).length,
+    skippedOthers: calendar.entries.length - calendar.entries.filter(isEventOrTask).length + unreadable.length,
   }
 }
 

@@ -49,6 +49,13 @@ test('a feed shows its dates, without cancelled ones and tasks, each under the s
   expect(later.map(({ id }) => id)).toEqual(expect.arrayContaining(events.map(({ id }) => id)))
 })
 
+test('a feed shows what can be read of it, and counts the rest', () => {
+  const blank = event('blank').replace('090000Z', '090000Z ')
+  const text = feed(blank, event('torn', 'DESCRIPTION:One', '- two'), event('odd', 'RRULE:FREQ=OFTEN'))
+  const { events, skippedOthers } = parseCalendarFeed(text, range)
+  expect([events.map(({ uid }) => uid), skippedOthers]).toEqual([['blank'], 2])
+})
+
 test.each([
   ['an answer to an invitation', feed('METHOD:REPLY', event('a')), 'not invitation replies'],
   ['the same event twice', feed(event('a'), event('a')), 'duplicate event identities'],

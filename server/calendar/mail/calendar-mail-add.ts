@@ -8,7 +8,7 @@ import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { CalendarActions, eventChanged } from '../calendars/calendar-actions.ts'
 import { eventSummary } from '../calendars/calendar-records.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
-import { withWholeDays } from '../conversion/file-times.ts'
+import { asKept, withoutFileForm } from '../conversion/file-times.ts'
 import { differences, same } from '../events/event-changes.ts'
 import { datesOf, storedCopies, withoutMembers } from '../events/stored-copies.ts'
 import { isLocalTime, localTime, placed } from '../local-time.ts'
@@ -109,10 +109,10 @@ function newEvent(entry: JsonObject, calendarId: string, legacy: boolean): JsonO
       'CALENDAR_ADD_ATTACHMENT',
       'This event contains embedded files that cannot yet be transferred. Download the original calendar file.',
     )
-  const { recurrenceOverrides, ...members } = withWholeDays(entry)
+  const { recurrenceOverrides, ...members } = asKept(entry)
   const taken = Object.entries(members).filter(([name, value]) => value !== null && !NOT_TAKEN.includes(name))
   const dates = Object.entries(overridesOf(entry)).map(([date, patch]) => {
-    const kept = Object.entries(patch).filter(([pointer]) => !REMINDERS.includes(rootOf(pointer)))
+    const kept = Object.entries(withoutFileForm(patch)).filter(([pointer]) => !REMINDERS.includes(rootOf(pointer)))
     return [date, Object.fromEntries(kept)]
   })
   return {

@@ -191,6 +191,8 @@ function checkNewer(entry: JsonObject, stored: JsonObject, told: number): void {
   const isLater = Number.isNaN(told)
     ? sequence > known || instantOf(entry) > instantOf(stored)
     : instantOf(entry) > told
-  if (sequence < known || !isLater)
+  // The main peer files an invitation without the zone that only the message explains.
+  const hasLostZone = sequence === known && entry.start === stored.start && !stored.timeZone && Boolean(entry.timeZone)
+  if (sequence < known || !(isLater || hasLostZone))
     throw older('This request is not newer than your current calendar entry. No changes were made.')
 }

@@ -79,6 +79,18 @@ describe.each(servers)('$name', (family) => {
     expect(stored(uid)[0]!.content).not.toHaveProperty('participants')
   })
 
+  test('all calendars of a file are shown, also an event that nobody gave an identity', async () => {
+    const uid = crypto.randomUUID()
+    const nameless = vevent('none', ['SUMMARY:Nameless']).filter((line) => !line.startsWith('UID'))
+    const message = receive('PUBLISH', [...vevent(uid), 'END:VCALENDAR', 'BEGIN:VCALENDAR', 'VERSION:2.0', ...nameless])
+    const { items } = await preview(message)
+    expect(items.map(({ event, canAdd }) => [event.title, canAdd])).toEqual([
+      ['Plans', true],
+      ['Nameless', true],
+    ])
+    expect(await add(message)).toMatchObject({ alreadyPresent: false, event: { uid } })
+  })
+
   test('a lost answer of the server is told, and adding again finds the event', async () => {
     const message = receive('PUBLISH', vevent(crypto.randomUUID()))
     mail.faults.add({ at: 'CalendarEvent/set', effect: 'apply-then-drop' })

@@ -9,6 +9,8 @@ import { downloadBlob } from '../../jmap/download-blob.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { callMethod } from '../../jmap/method-call.ts'
 import { canonicalJson, isRevision } from '../../jmap/revision.ts'
+import { uploadBlob } from '../../jmap/upload-blob.ts'
+import { fillTemplate } from '../../jmap/url-template.ts'
 import { type CalendarPart, calendarParts } from '../../mail/reading/calendar-parts.ts'
 import type { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
@@ -39,8 +41,9 @@ export async function mailedEntries(mail: ReadOnlyJmap, messageId: unknown, part
       'CALENDAR_PARSE_UNAVAILABLE',
       'This server does not advertise calendar-file previews for this mail account. You can still download the file.',
     )
-  const parsed = await parsedFiles(mail, [...new Set(parts.map(({ blobId }) => blobId))])
-  const read = await Promise.all(parts.map((part) => entriesOf(mail, part, parsed)))
+  const blobIds = [...new Set(parts.map(({ blobId }) => blobId))]
+  const [parsed, ...texts] = await Promise.all([parsedFiles(mail, blobIds), ...blobIds.map((id) => textOf(mail, id))])
+  const read = await Promise.all(blobIds.map((id, index) => entriesOf(mail, parsed[id], texts[index] ?? '')))
   const entries = await withoutCopies(read.flat())
   if (entries.length > MOST_ENTRIES)
     throw new Failure(
@@ -99,17 +102,40 @@ async function parsedFiles({ connection, account }: ReadOnlyJmap, blobIds: strin
   return object(outcome.args.parsed) ? outcome.args.parsed : {}
 }
 
-async function entriesOf(mail: ReadOnlyJmap, { blobId }: CalendarPart, parsed: JsonObject): Promise<unknown[]> {
-  const entries = Object.hasOwn(parsed, blobId) ? parsed[blobId] : undefined
-  if (!Array.isArray(entries) || entries.length === 0)
-    throw invalidFile('A calendar attachment could not be read. The original files remain available below.')
-  const { connection, account } = mail
-  if (!entries.every(object) || !entries.some(hasDoubtfulTimes)) return entries
+/** Only some files have to be looked at, and none keeps the others back. */
+async function textOf({ connection, account }: ReadOnlyJmap, blobId: string): Promise<string | undefined> {
   const blob = { accountId: account.id, blobId, name: 'event.ics', type: 'text/calendar' }
-  const file = await downloadBlob(connection, blob, { limit: LARGEST_FILE })
-  const written = await readCalendar(file.toString())
-  return withFileTimes(entries, written?.entries)
+  const file = await downloadBlob(connection, blob, { limit: LARGEST_FILE }).catch(() => undefined)
+  return file?.toString()
 }
+
+async function entriesOf(mail: ReadOnlyJmap, entries: unknown, text: string): Promise<unknown[]> {
+  if (!Array.isArray(entries) || entries.length === 0) throw unreadable()
+  if (!entries.every(object)) return entries
+  // Mail servers read the first calendar of a file, and give an entry no identity that has none.
+  const isWhole = calendarsIn(text) <= 1 && entries.every(({ uid }) => isCalendarId(uid))
+  if (isWhole && !entries.some(hasDoubtfulTimes)) return entries
+  const written = await readCalendar(text)
+  const all = isWhole || !written?.completed ? entries : await completedEntries(mail, written.completed, written.method)
+  return withFileTimes(all, written?.entries)
+}
+
+const calendarsIn = (text: string) => (text.match(/^\uFEFF?BEGIN:VCALENDAR\s*$/gim) ?? []).length
+
+async function completedEntries(mail: ReadOnlyJmap, text: string, method?: string): Promise<JsonObject[]> {
+  const { connection, account } = mail
+  const template = connection.session.uploadUrl
+  if (!template) throw unreadable()
+  const url = fillTemplate(template, { accountId: account.id }, 'The upload endpoint is not supported.')
+  const upload = { accountId: account.id, type: 'text/calendar;charset=utf-8', bytes: Buffer.from(text) }
+  const blob = await uploadBlob(connection, url, upload)
+  const entries = blob && (await parsedFiles(mail, [blob.blobId]))[blob.blobId]
+  if (!Array.isArray(entries) || !entries.every(object)) throw unreadable()
+  return entries.map((entry) => ({ ...entry, ...(method && { method: method.toLowerCase() }) }))
+}
+
+const unreadable = () =>
+  invalidFile('A calendar attachment could not be read. The original files remain available below.')
 
 export const isSelection = exactRecord<MailCalendarSelection>({
   messageId: isCalendarId,

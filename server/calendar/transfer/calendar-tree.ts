@@ -62,6 +62,17 @@ function checkMember(name: string, value: unknown): void {
   if (name === 'iCalendar' && object(value)) checkPreserved(value)
 }
 
+/** An entry without the links and guests whose address is none, such as a website without its "https://". */
+export function withoutBadAddresses<T>(value: T): T
+export function withoutBadAddresses(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(withoutBadAddresses)
+  if (!object(value)) return value
+  const isBad = (member: unknown) =>
+    object(member) && ADDRESSES.some((name) => typeof member[name] === 'string' && !isSafeAddress(member[name]))
+  const kept = Object.entries(value).filter(([, member]) => !isBad(member))
+  return Object.fromEntries(kept.map(([name, member]) => [name, withoutBadAddresses(member)]))
+}
+
 function isSafeAddress(value: unknown): boolean {
   if (typeof value !== 'string') return false
   return (

@@ -19,6 +19,7 @@ test('an entry gets the names of the mail server, and no reminder that would sen
     replyTo: { imip: 'mailto:ben@tavro.test' },
     participants,
     alerts,
+    links: { site: { href: 'www.example.org/plans' } },
   }
   const entry = calendarImportEntry(input, { reminders: true })
   expect(entry).toMatchObject({
@@ -28,7 +29,8 @@ test('an entry gets the names of the mail server, and no reminder that would sen
     useDefaultAlerts: false,
   })
   expect(Object.keys(entry.alerts as object)).toEqual(['b', 'c'])
-  for (const name of ['id', 'method', 'replyTo', 'recurrenceRules']) expect(entry).not.toHaveProperty(name)
+  for (const name of ['id', 'method', 'replyTo', 'recurrenceRules', 'links.site'])
+    expect(entry).not.toHaveProperty(name)
   expect(calendarImportEntry(input, { legacy: true })).toMatchObject({ alerts: null })
 })
 

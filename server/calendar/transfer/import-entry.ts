@@ -2,15 +2,16 @@ import { rootOf } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, line, object } from '../../../shared/json.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { canonicalJson } from '../../jmap/revision.ts'
-import { withWholeDays } from '../conversion/file-times.ts'
+import { asKept } from '../conversion/file-times.ts'
 import { same } from '../events/event-changes.ts'
 import { isLocalTime, isZone } from '../local-time.ts'
 import { isTooFrequent, TOO_FREQUENT } from '../recurrence/frequent-dates.ts'
 import { dateOfSeries } from '../recurrence/series-dates.ts'
 import { wholeException } from '../recurrence/series-exceptions.ts'
 import { isShownAlert } from '../reminders/calendar-alerts.ts'
+import { TAKES_NO_TIME } from '../tasks/task-fields.ts'
 import { CALENDAR_EXPORT_LIMIT } from './calendar-file.ts'
-import { checkTree, hasTooMuchInDates, tooNested } from './calendar-tree.ts'
+import { checkTree, hasTooMuchInDates, tooNested, withoutBadAddresses } from './calendar-tree.ts'
 import { holdsBlob } from './embedded-files.ts'
 import { checkRecurrenceRules } from './recurrence-check.ts'
 
@@ -47,7 +48,9 @@ export interface ImportOptions {
 export const invalidImport = (message: string) => new Failure(422, 'CALENDAR_IMPORT_FILE', message)
 
 /** A whole event or task from outside, checked, as the mail server keeps it. */
-export function calendarImportEntry(input: unknown, options: ImportOptions = {}): JsonObject & { uid: string } {
+export function calendarImportEntry(given: unknown, options: ImportOptions = {}): JsonObject & { uid: string } {
+  checkTree(given)
+  const input = withoutBadAddresses(given)
   checkTree(input, { strict: true })
   if (!object(input) || !isWhole(input))
     throw invalidImport(
@@ -90,12 +93,13 @@ function stored(source: JsonObject, { reminders, legacy }: ImportOptions): JsonO
   const { recurrenceRules, replyTo, useDefaultAlerts: _, ...given } = source
   const members = Object.entries(given).filter(([name]) => !LEFT_OUT.includes(name))
   const entry: JsonObject = {
-    ...withWholeDays(Object.fromEntries(members)),
+    ...asKept(Object.fromEntries(members)),
     ...(recurrenceRules ? { recurrenceRule: onlyRule(given.recurrenceRule, recurrenceRules) } : {}),
     ...(replyTo ? { organizerCalendarAddress: onlyAddress(given.organizerCalendarAddress, replyTo, ORGANIZER) } : {}),
     ...(given.participants ? { participants: participantsFrom(given.participants) } : {}),
     isDraft: given.isDraft ?? false,
     showWithoutTime: given.showWithoutTime ?? false,
+    ...(given['@type'] === 'Task' && TAKES_NO_TIME),
     alerts: reminders ? shownAlerts(given.alerts) : null,
     ...(!legacy && { useDefaultAlerts: false }),
   }

@@ -130,15 +130,20 @@ test('all calendars of a file come in, each at the times of its own zones, witho
   const text =
     file(zoneLike('+0100', '+0200'), series, moved, 'BEGIN:VJOURNAL\r\nUID:diary\r\nEND:VJOURNAL') +
     file(zoneLike('+0200', '+0300'), event('UID:athens', start, 'DURATION:PT1H', guest), holiday) +
-    file(event('SUMMARY:Nameless', 'DTSTART:20310303T090000Z'), event('UID:odd', start, 'RRULE:FREQ=OFTEN'))
+    file(event('SUMMARY:Nameless', 'DTSTART:20310303T090000Z'), event('UID:odd', start, 'RRULE:FREQ=OFTEN')) +
+    file(
+      event('UID:torn', start, 'DESCRIPTION:One', '- two'),
+      event('UID:blank', 'DTSTART:20310303T090000Z ', 'DURATION:PT1H '),
+    )
   for (const family of both) {
     const { records, skipped } = await serviceOf(family).prepare('ics', text)
     expect(skipped).toBe(1)
     expect(records.filter((record) => 'error' in record)).toMatchObject([
       { error: expect.stringContaining('unreadable') },
+      { error: expect.stringContaining('unreadable') },
     ])
     const good = records.flatMap((record) => ('entry' in record ? [record.entry] : []))
-    expect(good).toHaveLength(4)
+    expect(good).toHaveLength(5)
     const { items } = await new CalendarsJmap(family.connection, family.accountId).calendars()
     for (const entry of good)
       await serviceOf(family).importEntry({ entry, calendarId: items[0]!.id, mode: 'create', reminders: false })

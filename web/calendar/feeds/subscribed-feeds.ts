@@ -245,7 +245,7 @@ function noticesOf({ feed: { id, name }, outcome: { answer, failure } }: Reading
   if (skippedOthers)
     notices.push(
       notice(
-        `${skippedOthers} ${skippedOthers === 1 ? 'entry' : 'entries'} of other kinds in this feed cannot be shown.`,
+        `${skippedOthers} other ${skippedOthers === 1 ? 'entry' : 'entries'} in this feed cannot be shown.`,
         `${id}:others`,
       ),
     )
