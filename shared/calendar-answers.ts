@@ -32,6 +32,8 @@ export interface CalendarAnswers {
   'calendar-task': TaskView
   'calendar-task-status': EventActionResult
   'calendar-attachment': undefined
+  /** Whether events of an account can have files. */
+  'calendar-attachments': { writable: boolean }
   'calendar-weather': WeatherReport
   'calendar-attachment-add': EventDetail & { attachmentsWritable: boolean }
   'calendar-attachment-remove': EventDetail & { attachmentsWritable: boolean }

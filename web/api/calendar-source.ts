@@ -96,6 +96,8 @@ export function calendarSource(session: PublicSession) {
     saveTask: action('task-action'),
     completeTask: action('calendar-task-status'),
 
+    keepsFiles: async (accountId: string, signal?: AbortSignal) =>
+      (await get('calendar-attachments', { accountId }, signal)).writable,
     addAttachment: async (accountId: string, id: string, file: File) => {
       const reply = await connection.request(withParameters('calendar-attachment-add', { accountId, id }), {
         method: 'POST',

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react'
 import type { EventDetail } from '../../shared/calendar.ts'
 import { emailOf } from '../lib/calendar-address.ts'
 import { descriptionAsText } from '../safe-html/description-text.ts'
+import { ANSWER_WORDS } from './answer-words.ts'
 
 interface EventContentsProps {
   detail: EventDetail
@@ -51,7 +52,7 @@ function Participant({ name, address, status, organizer }: EventDetail['particip
   return (
     <li>
       <strong>{name || email}</strong> {name && email}
-      <small>{[organizer && 'Organizer', status].filter(Boolean).join(' · ')}</small>
+      <small>{[organizer && 'Organizer', ANSWER_WORDS[status] ?? status].filter(Boolean).join(' · ')}</small>
     </li>
   )
 }

@@ -9,6 +9,7 @@ import { StatusLine } from '../ui/StatusLine.tsx'
 import { useKeptFocus } from '../ui/use-kept-focus.ts'
 import { useLatestRequest } from '../ui/use-latest-request.ts'
 import { useAwaitedTask } from '../ui/use-task.ts'
+import { ANSWER_WORDS } from './answer-words.ts'
 import './invitation-response-panel.css'
 
 interface InvitationResponsePanelProps {
@@ -22,13 +23,6 @@ interface InvitationResponsePanelProps {
   onBusy(busy: boolean): void
   /** An answer was sent. */
   onUpdated?(): void
-}
-
-const PARTICIPATION_STATUS_LABELS: Record<string, string> = {
-  accepted: 'Accepted',
-  tentative: 'Tentative',
-  declined: 'Declined',
-  'needs-action': 'Not answered',
 }
 
 const ANSWERS: { status: InvitationStatus; label: string }[] = [
@@ -82,7 +76,7 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
     sending.run(async () => {
       const action = { id, selectionId, uid, revision, scope, recurrenceId, participantId, status }
       const result = await source.respond(account, action)
-      const label = PARTICIPATION_STATUS_LABELS[status]!
+      const label = ANSWER_WORDS[status]!
       const words =
         'unchanged' in result
           ? `Your response is already ${label.toLowerCase()}.`
@@ -183,7 +177,7 @@ function Answers({ given, isOpen = false, isPlain, disabled, onAnswer }: Answers
 export function ResponseBadge({ status }: { status: string }) {
   return (
     <span className="response-badge" data-status={status}>
-      {PARTICIPATION_STATUS_LABELS[status] ?? status}
+      {ANSWER_WORDS[status] ?? status}
     </span>
   )
 }

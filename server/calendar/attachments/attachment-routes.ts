@@ -25,6 +25,9 @@ export const attachmentRoutes: Route[] = [
       attachmentsWritable: true,
     }),
   ),
+  read('api/calendar-attachments', [], async ({ mailServer, query }) => ({
+    writable: await new CalendarAttachments(mailServer, query.get('accountId')).writable(),
+  })),
   read('api/calendar-attachment', [heldDownloadGate('DOWNLOAD_BUSY'), noIdleLimit], async (exchange) => {
     const { mailServer, query } = exchange
     const attachments = new CalendarAttachments(mailServer, query.get('accountId'))

@@ -160,7 +160,6 @@ describe('availability', () => {
     calendar!.shareWith.set(accountId, {
       ...allRights(CALENDAR_RIGHTS, false),
       mayReadFreeBusy: true,
-      mayReadItems: true,
     })
     await put({ title: 'Secret', start: '2034-01-02T10:00:00' }, ben)
     const after = await serviceFor(mail, anna)

@@ -185,24 +185,30 @@ export class CalendarAvailability {
   }
 
   async #availability(person: Person, utcStart: string, utcEnd: string): Promise<AvailabilityResult> {
-    const { id, calendar, isClaimed } = person
-    const isSelf = id === this.#directory.currentUserPrincipalId
-    if (!isSelf && isClaimed) {
-      const accountId = String(calendar.accountId)
-      if (!this.#connection.session.calendarAccounts.some((account) => account.id === accountId))
-        return unknown('permissionUnknown')
-      const { list } = await this.call('Calendar/get', { ids: null, properties: ['id', 'myRights'] }, accountId)
-      if (!Array.isArray(list)) throw invalidAnswer()
-      if (!list.some((one) => member(one, 'myRights')?.mayReadFreeBusy === true)) return unknown('notShared')
-    }
-    if (calendar.mayGetAvailability === false) return unknown('notShared')
-    if (!isSelf && calendar.mayGetAvailability !== true) return unknown('permissionUnknown')
-    const args = { id, utcStart, utcEnd, showDetails: false, eventProperties: [] }
+    const doubt = await this.#doubt(person)
+    if (doubt === 'notShared') return unknown(doubt)
+    const args = { id: person.id, utcStart, utcEnd, showDetails: false, eventProperties: [] }
     const { list } = await this.call('Principal/getAvailability', args)
     if (!Array.isArray(list) || list.length > MOST_PERIODS) throw invalidAnswer()
     const periods = list.map((period) => clipped(period, utcStart, utcEnd)).filter((period) => period !== undefined)
     periods.sort((a, b) => (a.utcStart < b.utcStart ? -1 : a.utcStart > b.utcStart ? 1 : 0))
+    // Whoever has busy times is busy; only that there are none may mean that none are told.
+    if (periods.length === 0 && doubt) return unknown(doubt)
     return { status: periods.length > 0 ? 'busy' : 'free', periods }
+  }
+
+  /** Why the mail server might not tell somebody's busy times. */
+  async #doubt({ id, calendar, isClaimed }: Person): Promise<'notShared' | 'permissionUnknown' | undefined> {
+    if (calendar.mayGetAvailability === false) return 'notShared'
+    if (id === this.#directory.currentUserPrincipalId) return undefined
+    if (calendar.mayGetAvailability !== true) return 'permissionUnknown'
+    if (!isClaimed) return undefined
+    const accountId = String(calendar.accountId)
+    if (!this.#connection.session.calendarAccounts.some((account) => account.id === accountId))
+      return 'permissionUnknown'
+    const { list } = await this.call('Calendar/get', { ids: null, properties: ['id', 'myRights'] }, accountId)
+    if (!Array.isArray(list)) throw invalidAnswer()
+    return list.some((one) => member(one, 'myRights')?.mayReadFreeBusy === true) ? undefined : 'notShared'
   }
 }
 

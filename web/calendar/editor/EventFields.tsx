@@ -33,6 +33,8 @@ interface EventFieldsProps extends Pick<EditingPlace, 'source' | 'account' | 'ca
 export function EventFields({ form, view, source, account, calendars, zone, children }: EventFieldsProps) {
   const { values, change } = form
   const ofDate = view?.scope === 'occurrence'
+  // Nobody invites in the name of somebody who shares a calendar.
+  const isOwn = account === source.primaryAccountId
   return (
     <>
       {view?.recurring && (
@@ -68,7 +70,9 @@ export function EventFields({ form, view, source, account, calendars, zone, chil
             />
           )}
           <Locations locations={values.locations} onChange={(locations) => change({ locations })} />
-          <Guests guests={values.attendees} ofSeries={ofDate} onChange={(attendees) => change({ attendees })} />
+          {(isOwn || values.attendees.length > 0) && (
+            <Guests guests={values.attendees} ofSeries={ofDate} onChange={(attendees) => change({ attendees })} />
+          )}
           {values.attendees.length > 0 && source.availabilityAccounts.includes(account) && (
             <AvailabilityPanel key={availabilityKey(account, values)} {...{ source, account, zone }} fields={values} />
           )}

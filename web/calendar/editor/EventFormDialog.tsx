@@ -93,7 +93,7 @@ export function EventFormDialog(props: EventFormDialogProps) {
         {event ? (
           <StoredFiles {...props} event={event} disabled={busy} onChange={filesChanged} onBusy={setAttaching} />
         ) : (
-          <EventAttachmentsSection source={source} account={account} pending={files} onPending={setFiles} />
+          <NewFiles source={source} account={account} files={files} onChange={setFiles} />
         )}
       </EventFields>
     </EntryDialog>
@@ -115,6 +115,22 @@ interface StoredFilesProps extends Pick<EditingPlace, 'source' | 'account'> {
   disabled: boolean
   onChange(): Promise<void>
   onBusy(busy: boolean): void
+}
+
+interface NewFilesProps extends Pick<EditingPlace, 'source' | 'account'> {
+  files: File[]
+  onChange(files: File[]): void
+}
+
+/** Files for an event that is not there yet, where the mail server will take them. */
+function NewFiles({ source, account, files, onChange }: NewFilesProps) {
+  const [keepsFiles, setKeepsFiles] = useState(false)
+  useEffect(() => {
+    const load = new AbortController()
+    source.keepsFiles(account, load.signal).then(setKeepsFiles, () => {})
+    return () => load.abort()
+  }, [source, account])
+  return keepsFiles && <EventAttachmentsSection {...{ source, account }} pending={files} onPending={onChange} />
 }
 
 function StoredFiles({ source, account, event, disabled, onChange, onBusy }: StoredFilesProps) {
