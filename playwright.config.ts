@@ -25,6 +25,7 @@ export default defineConfig<object, WorkerFixtures>({
   projects: [
     { name: 'development' },
     ...(testsCyrus ? [{ name: 'cyrus', grep: /@cyrus/, use: { backend: 'cyrus' as const } }] : []),
+    ...(testsCyrus ? [{ name: 'cyrus-imap', grep: /@dovecot/, use: { backend: 'cyrus-imap' as const } }] : []),
     ...(testsDovecot ? [{ name: 'dovecot', grep: /@dovecot/, use: { backend: 'dovecot' as const } }] : []),
   ],
   use: {

@@ -7,7 +7,7 @@ import { ImapClient } from './imap.ts'
 import { startSmtpListener } from './smtp.ts'
 import { testProvider, testServer } from './tavro.ts'
 
-export type BackendName = 'development' | 'cyrus' | 'dovecot'
+export type BackendName = 'development' | 'cyrus' | 'dovecot' | 'cyrus-imap'
 
 /** What a scenario that holds on every mail server may ask of it; the rest it sees through the page. */
 export interface Backend {
@@ -34,7 +34,8 @@ export interface DevelopmentBackend extends Backend {
 
 export async function startBackend(name: BackendName, accounts: SeedAccount[]): Promise<Backend | DevelopmentBackend> {
   if (name === 'development') return developmentServer(accounts)
-  return name === 'cyrus' ? cyrusServer(accounts) : imapProvider(accounts)
+  if (name === 'cyrus') return cyrusServer(accounts)
+  return imapProvider(name === 'dovecot' ? startDovecot : startCyrus, accounts)
 }
 
 /** Mail servers that other people run. They are left out where they are not installed. */
@@ -63,8 +64,8 @@ async function cyrusServer(accounts: SeedAccount[]): Promise<Backend> {
 }
 
 /** Hands what is sent to those who have a mailbox there too. */
-async function imapProvider(accounts: SeedAccount[]): Promise<Backend> {
-  const server = await startDovecot()
+async function imapProvider(start: () => Promise<Cyrus | Dovecot>, accounts: SeedAccount[]): Promise<Backend> {
+  const server = await start()
   for (const account of accounts) await server.addAccount(account)
   const ways = throughImap(server)
   const smtp = await startSmtpListener(({ to, source }) => Promise.all(to.map((login) => ways.deliver(login, source))))
