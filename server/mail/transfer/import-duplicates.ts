@@ -8,105 +8,77 @@ import type { MessageFile, TransferMail } from './transfer-mail.ts'
 const LIFETIME = 30 * 60_000
 const MOST_CHECKSUMS = 16_384
 const MOST_SEARCHES = 2
-/** How often a search begins anew because other mail has changed. */
+/** How often what has come in meanwhile is looked at as well. */
 const MOST_LOOKS = 8
-const MAIL_CHANGED = 'IMPORT_CHECK_CHANGED'
 const MOST_CANDIDATES = 100_000
 /** Bytes that one search may download before it asks to be continued. */
 const BYTE_BUDGET = 268_435_456
 const OLDEST_FIRST = [{ property: 'receivedAt', isAscending: true }]
 
-/** A search that was stopped by its budget, or ended without a hit; good while the account's mail stays the same. */
-interface Search {
-  checked: Set<string>
-  total: number
-  state: string
-}
-
 /** What searches of one sign-in have learnt: checksums and ids, never mail. */
 const memories = perSignIn(() => ({
   /** By account and blob. */
   checksums: new ShortMemory<string>({ lifetime: LIFETIME, most: MOST_CHECKSUMS }),
-  searches: new ShortMemory<Search>({ lifetime: LIFETIME, most: MOST_SEARCHES }),
+  /** The messages that a file was compared with. */
+  searches: new ShortMemory<Set<string>>({ lifetime: LIFETIME, most: MOST_SEARCHES }),
 }))
 
 type Wanted = Pick<ImportPlan, 'size' | 'fingerprint'>
 
+/** A message with certain bytes, or the state of the mail at which the account had none. */
+export type Found = { emailId: string } | { emailId?: undefined; state: string }
+
 /**
- * Finds a message with exactly these bytes. Nothing is found only when all mail of that size was looked at while the
- * account stayed the same; where that takes long downloads, the next call goes on where this one stopped.
+ * Finds a message with exactly these bytes. Nothing is found only when all mail of that size was looked at, what came in
+ * meanwhile included; where that takes long downloads, the next call goes on where this one stopped.
  */
 export async function findImportDuplicate(
-  mail: TransferMail,
-  wanted: Wanted,
-  now: () => number,
-  signal?: AbortSignal,
-): Promise<string | undefined> {
-  for (let look = 1; ; look++) {
-    try {
-      return await search(mail, wanted, now, signal)
-    } catch (error) {
-      // The checksums are remembered, so that looking again takes a moment only.
-      if (!(error instanceof Failure && error.code === MAIL_CHANGED) || look === MOST_LOOKS) throw error
-      signal?.throwIfAborted()
-    }
-  }
-}
-
-async function search(
   mail: TransferMail,
   { size, fingerprint }: Wanted,
   now: () => number,
   signal?: AbortSignal,
-): Promise<string | undefined> {
+): Promise<Found> {
   const { checksums: remembered, searches } = memories(mail.connection.session)
   const key = JSON.stringify([mail.account.id, size, fingerprint])
-  const earlier = searches.get(key, now())
-  searches.delete(key)
-  const remember = (search: Search) => searches.set(key, search, now())
-
-  let known = earlier && (await mail.state()) === earlier.state ? earlier : undefined
-  const checked = known?.checked ?? new Set<string>()
+  const checked = searches.get(key, now()) ?? new Set<string>()
+  const checksums = new Checksums(mail, remembered, now)
   // The mail server works out the checksums of a page at once.
   const limit = Math.min(mostObjects(mail.connection), Math.max(1, Math.floor(BYTE_BUDGET / size)))
+  const query = { filter: { minSize: size, maxSize: size + 1 }, sort: OLDEST_FIRST, limit }
   const budget = { left: Math.max(size, BYTE_BUDGET) }
-  while (!known || checked.size < known.total) {
-    const query = { filter: { minSize: size, maxSize: size + 1 }, sort: OLDEST_FIRST, position: checked.size }
-    const page = await mail.page({ ...query, limit }, MESSAGE_FILE_PROPERTIES, incomplete)
-    const { ids, total, emails, state } = page
-    if (total > MOST_CANDIDATES)
-      throw new Failure(
-        409,
-        'IMPORT_CHECK_LIMIT',
-        'More than 100,000 messages have this file size. This duplicate search needs a smaller mailbox.',
-      )
-    const isSame = !known || (known.state === state && known.total === total)
-    if (!state || !isSame || emails.length !== ids.length || ids.some((id) => checked.has(id))) throw mailChanged()
-    const files = emails.map((email) => mail.file(email))
-    if ((ids.length === 0 && checked.size < total) || files.some((file) => file.size !== size)) throw incomplete()
-    known = { checked, total, state }
-
-    const checksums = new Checksums(mail, remembered, now)
-    await checksums.ask(files)
-    for (const file of files) {
-      signal?.throwIfAborted()
-      const gone = async (error: unknown) => {
+  for (let look = 1; ; look++) {
+    const before = checked.size
+    let state: string | undefined
+    let after: string | undefined
+    for (let position = 0, isLast = false; !isLast; ) {
+      const page = await mail.page({ ...query, position, after }, MESSAGE_FILE_PROPERTIES, incomplete)
+      if (page.total > MOST_CANDIDATES)
+        throw new Failure(
+          409,
+          'IMPORT_CHECK_LIMIT',
+          'More than 100,000 messages have this file size. This duplicate search needs a smaller mailbox.',
+        )
+      const files = page.emails.map((email) => mail.file(email)).filter(({ id }) => !checked.has(id))
+      if (files.some((file) => file.size !== size)) throw incomplete()
+      await checksums.ask(files)
+      for (const file of files) {
         signal?.throwIfAborted()
-        // Somebody may have deleted it just before it was read.
-        throw (await mail.state()) === state ? error : mailChanged()
+        const checksum = checksums.known(file) ?? (await checksums.download(file, budget, signal))
+        if (checksum === undefined) {
+          searches.set(key, checked, now())
+          throw unfinished(checked.size, page.total)
+        }
+        if (checksum === fingerprint) return { emailId: file.id }
+        checked.add(file.id)
       }
-      const checksum = checksums.known(file) ?? (await checksums.download(file, budget, signal).catch(gone))
-      if (checksum === undefined) {
-        remember(known)
-        throw unfinished(checked.size, total)
-      }
-      if (checksum === fingerprint) return file.id
-      checked.add(file.id)
+      state ??= page.state
+      after = page.end
+      position += page.ids.length
+      isLast = page.isLast
     }
+    searches.set(key, checked, now())
+    if (checked.size === before || look === MOST_LOOKS) return { state: state! }
   }
-  if (checked.size > 0 && (await mail.state()) !== known.state) throw mailChanged()
-  remember(known)
-  return undefined
 }
 
 class Checksums {
@@ -136,13 +108,19 @@ class Checksums {
     return checksum
   }
 
-  /** Nothing when the budget does not allow it. */
+  /** Nothing when the budget does not allow it; no checksum at all when somebody has deleted the message just before. */
   async download(file: MessageFile, budget: { left: number }, signal?: AbortSignal): Promise<string | undefined> {
     if (file.size > budget.left) return undefined
     budget.left -= file.size
-    const checksum = await this.#mail.checksum(file, signal)
-    this.#keep(file, checksum)
-    return checksum
+    try {
+      const checksum = await this.#mail.checksum(file, signal)
+      this.#keep(file, checksum)
+      return checksum
+    } catch (error) {
+      signal?.throwIfAborted()
+      if ((await this.#mail.files([file.id])).length > 0) throw error
+      return ''
+    }
   }
 
   #keep(file: MessageFile, checksum: string): void {
@@ -160,10 +138,6 @@ function incomplete(): Failure {
     'IMPORT_DUPLICATE_CHECK',
     'The server did not return a complete duplicate search. Try the review again.',
   )
-}
-
-function mailChanged(): Failure {
-  return new Failure(409, MAIL_CHANGED, 'Mail changed while checking duplicates. Review this file again.')
 }
 
 function unfinished(checked: number, total: number): Failure {

@@ -16,7 +16,6 @@ const MOST_CANDIDATES = 1000
 const PAGE = 25
 const MOST_FOLDERS = 6
 const TOO_MUCH = 'Too much mail changed to check this import automatically. Review the destination folder.'
-const SEARCH_CHANGED = 'The results changed. Search again to refresh the list.'
 const NEWEST_FIRST = [{ property: 'receivedAt', isAscending: false }]
 
 /** Finds out what became of an import whose answer was lost. It only reads: nothing is ever sent again. */
@@ -66,7 +65,7 @@ export class ImportRecovery {
     const words = query.trim()
     const filter = { minSize: size, maxSize: size + 1, ...(words && { text: words }) }
     const page = await this.#mail.page(
-      { filter, sort: NEWEST_FIRST, position, limit: PAGE },
+      { filter, sort: NEWEST_FIRST, position, after: text(queryState) ? queryState : undefined, limit: PAGE },
       ['id', 'size', 'subject', 'from', 'receivedAt', 'mailboxIds'],
       () =>
         new Failure(
@@ -75,15 +74,13 @@ export class ImportRecovery {
           'The server did not return a complete result page. Try searching again.',
         ),
     )
-    const { ids, emails, total, state } = page
-    const isSame = queryState === undefined || queryState === state
-    if (!state || !isSame || emails.length !== ids.length || emails.some((email) => email.size !== size))
-      throw new Failure(409, 'IMPORT_SEARCH_CHANGED', SEARCH_CHANGED)
+    const { ids, total, end } = page
+    const emails = page.emails.filter((email) => email.size === size)
     const folders = emails.map(({ mailboxIds }) => trueKeys(mailboxIds).slice(0, MOST_FOLDERS))
     const names = await this.#folderNames([...new Set(folders.flat())])
     return {
       total,
-      queryState: state,
+      queryState: end,
       nextPosition: nextPosition(position, ids.length, total),
       items: emails.map((email, index) => ({
         id: String(email.id),

@@ -3,10 +3,10 @@ import type { ImportFolder, ImportOptions, ImportReceipt, ImportReview } from '.
 import { foundObjects, outcomeOf } from '../../jmap/answers.ts'
 import { MAIL } from '../../jmap/capabilities.ts'
 import { Failure } from '../../jmap/failure.ts'
+import { type GuardWords, guardedWrite } from '../../jmap/guarded-write.ts'
 import { isId } from '../../jmap/ids.ts'
-import { callMethod, type MethodOutcome } from '../../jmap/method-call.ts'
 import { inTurn } from '../../jmap/turns.ts'
-import { findImportDuplicate } from './import-duplicates.ts'
+import { type Found, findImportDuplicate } from './import-duplicates.ts'
 import {
   type ImportAttempt,
   type ImportJournal,
@@ -19,9 +19,6 @@ import { destination, type ImportPlan, importPlan } from './import-plan.ts'
 import { checkDestination, proveImport } from './import-proof.ts'
 import { type UploadedMessage, uploadLimit, uploadsOf } from './import-uploads.ts'
 import type { TransferMail } from './transfer-mail.ts'
-
-/** How often an import goes out that the mail server refused because other mail had changed. */
-const MOST_TRIES = 8
 
 /** Puts message files into an account, each exactly once. */
 export class MailImport {
@@ -52,7 +49,7 @@ export class MailImport {
     const file = this.#upload(wish.uploadId, 'Review this file again. Its temporary upload has expired.')
     const plan = importPlan({ ...planned(file, wish) })
     await checkDestination(this.#mail, plan)
-    const duplicate = (await this.#find(plan, signal)) !== undefined
+    const duplicate = (await this.#find(plan, signal)).emailId !== undefined
     signal.throwIfAborted()
     const { item } = this.#journal.prepare(this.#mail.scope, plan)
     if (item.phase === 'prepared') this.#grant(item, file)
@@ -75,7 +72,7 @@ export class MailImport {
         'This is not the same original message. Keep the existing review and select the original source, or start a separate review of the changed file.',
       )
     await checkDestination(this.#mail, item.plan)
-    const duplicate = (await this.#find(item.plan, signal)) !== undefined
+    const duplicate = (await this.#find(item.plan, signal)).emailId !== undefined
     signal.throwIfAborted()
 
     // The search can take long, and others may have worked on the same attempt.
@@ -150,11 +147,11 @@ export class MailImport {
   }
 
   /** A message of the account with exactly the bytes of a plan. */
-  async #find(plan: ImportPlan, signal?: AbortSignal): Promise<string | undefined> {
+  async #find(plan: ImportPlan, signal?: AbortSignal): Promise<Found> {
     // What was imported before is found even while the mail server's search does not know it yet.
     for (const { plan: earlier, emailId } of this.#journal.list(this.#mail.scope))
       if (emailId && earlier.fingerprint === plan.fingerprint)
-        if (await proveImport(this.#mail, emailId, plan, { anywhere: true, signal })) return emailId
+        if (await proveImport(this.#mail, emailId, plan, { anywhere: true, signal })) return { emailId }
     return findImportDuplicate(this.#mail, plan, this.#now, signal)
   }
 
@@ -164,96 +161,86 @@ export class MailImport {
     this.checkEnabled()
     if (item.revision !== revision) throw new Failure(409, 'IMPORT_CHANGED', 'Review this file again before importing.')
     const { granted } = uploadsOf(this.#mail)
-    const emailId = await this.#find(item.plan)
-    if (emailId) {
+    const found = await this.#find(item.plan)
+    if (found.emailId !== undefined) {
       const state = await this.#mail.state()
       granted.delete(id)
-      return this.#journal.skip(this.#mail.scope, { id, revision, state, emailId })
+      return this.#journal.skip(this.#mail.scope, { id, revision, state, emailId: found.emailId })
     }
 
     const file = granted.get(id, this.#now())
     if (!file) throw uploadExpired('Refresh this review before importing. Its temporary upload has expired.')
     await checkDestination(this.#mail, item.plan)
-    const state = await this.#state()
     // A sign-in that has to be renewed first must not fail once the attempt counts as sent.
     await this.#mail.connection.authorization()
+    const { state } = found
     const { started, item: pending } = this.#journal.start(this.#mail.scope, { id, revision, state, searched: true })
     if (!started) return pending
     granted.delete(id)
-    return this.#send(pending, file.blobId, state)
-  }
-
-  async #send(pending: ImportAttempt, blobId: string, since: string): Promise<ImportAttempt> {
-    const finish = (outcome: ImportOutcome) => this.#journal.finish(this.#mail.scope, pending, outcome)
-    try {
-      let state: string | undefined = since
-      for (let attempt = 1; ; attempt++) {
-        const { emailId, reason } = await this.#import(pending, blobId, state)
-        if (emailId) {
-          const proof = await proveImport(this.#mail, emailId, pending.plan)
-          if (!proof) throw uncertain()
-          return finish({ phase: 'imported', emailId, ...proof })
-        }
-        if (reason === 'invalidArguments' && state !== undefined) {
-          // Cyrus knows no such guard and refuses the whole call, so that nothing was made.
-          state = undefined
-          continue
-        }
-        if (reason !== 'stateMismatch' || attempt === MOST_TRIES) {
-          if (!isRefusal(reason)) throw uncertain()
-          return finish({ phase: 'rejected', reason })
-        }
-        // Other mail came in that moment, and nothing was made. It may have been this very message.
-        const now = await this.#lookAgain(pending.plan).catch(() => undefined)
-        if (!now) return finish({ phase: 'rejected', reason })
-        if (now.copy) return finish({ phase: 'present', emailId: now.copy })
-        state = now.state
-      }
-    } catch (error) {
-      if (error instanceof Failure && error.code === 'IMPORT_STORAGE') throw error
+    const outcome = await this.#import(pending.plan, file.blobId, state).catch(() => {
       throw uncertain()
-    }
+    })
+    return this.#journal.finish(this.#mail.scope, pending, outcome)
   }
 
-  async #lookAgain(plan: ImportPlan): Promise<{ copy?: string; state: string }> {
-    return { copy: await this.#find(plan), state: await this.#state() }
-  }
-
-  /** The one request that makes a message. */
-  async #import(
-    { plan }: ImportAttempt,
-    blobId: string,
-    ifInState: string | undefined,
-  ): Promise<{ emailId?: string; reason?: string }> {
-    const { mailboxIds, keywords } = destination(plan)
-    const marked = (names: string[]) => Object.fromEntries(names.map((name) => [name, true]))
-    const message = {
-      blobId,
-      mailboxIds: marked(mailboxIds),
-      keywords: marked(keywords),
-      ...(plan.receivedAt && { receivedAt: plan.receivedAt }),
+  /** Makes a message, once. Other mail may come in meanwhile, but no copy of this one. */
+  async #import(plan: ImportPlan, blobId: string, state: string): Promise<ImportOutcome> {
+    let copy: string | undefined
+    const lookAgain = async () => {
+      const found = await this.#find(plan).catch(() => undefined)
+      copy = found?.emailId
+      return found?.emailId === undefined ? found?.state : undefined
     }
-    const call = {
-      method: 'Email/import',
-      accountId: this.#mail.account.id,
-      args: { ifInState, emails: { message } },
-      using: [MAIL],
-      callId: 'import',
+    const { connection, account } = this.#mail
+    const call = { method: 'Email/import', accountId: account.id, using: [MAIL], callId: 'import' }
+    const emails = { message: importedMessage(plan, blobId) }
+    const send = (guard: JsonObject) =>
+      guardedWrite(connection, { ...call, args: { ...guard, emails } }, words, { ids: 'all', reread: lookAgain })
+    try {
+      const answer = await send({ ifInState: state }).catch((error: unknown) => {
+        // Cyrus knows no such guard and refuses the whole call, so that nothing was made.
+        if (error instanceof Refused && error.reason === 'invalidArguments') return send({})
+        throw error
+      })
+      const created = outcomeOf(answer, 'created', 'message')?.value
+      const refused = outcomeOf(answer, 'notCreated', 'message')?.value
+      if (!object(created)) throw object(refused) ? new Refused(String(refused.type)) : uncertain()
+      const emailId = String(created.id)
+      const proof = await proveImport(this.#mail, emailId, plan).catch(() => undefined)
+      if (!proof) throw uncertain()
+      return { phase: 'imported', emailId, ...proof }
+    } catch (error) {
+      if (copy !== undefined) return { phase: 'present', emailId: copy }
+      // Whoever is not signed in has changed nothing.
+      const reason = error instanceof Failure && error.status === 401 ? 'forbidden' : undefined
+      const refusal = error instanceof Refused ? error.reason : reason
+      if (isRefusal(refusal)) return { phase: 'rejected', reason: refusal }
+      throw error
     }
-    const outcome = await callMethod(this.#mail.connection, call).catch(signInRefused)
-    if (outcome.kind === 'error') return { reason: outcome.type }
-    if (outcome.kind === 'foreign') return {}
-    const created = outcomeOf(outcome.args, 'created', 'message')?.value
-    const refused = outcomeOf(outcome.args, 'notCreated', 'message')?.value
-    if (object(created)) return isId(created.id) ? { emailId: created.id } : {}
-    return object(refused) ? { reason: String(refused.type) } : {}
   }
+}
 
-  async #state(): Promise<string> {
-    const state = await this.#mail.state()
-    if (isId(state)) return state
-    throw new Failure(502, 'IMPORT_STATE', 'The server did not provide a usable mail state.')
+function importedMessage(plan: ImportPlan, blobId: string): JsonObject {
+  const { mailboxIds, keywords } = destination(plan)
+  const marked = (names: string[]) => Object.fromEntries(names.map((name) => [name, true]))
+  const { receivedAt } = plan
+  return { blobId, mailboxIds: marked(mailboxIds), keywords: marked(keywords), ...(receivedAt && { receivedAt }) }
+}
+
+/** The mail server says why it has made nothing. */
+class Refused extends Failure {
+  readonly reason: string
+
+  constructor(reason: string) {
+    super(409, 'IMPORT_REFUSED', 'The mail server did not take this message.')
+    this.reason = reason
   }
+}
+
+const words: GuardWords = {
+  changed: () => new Refused('stateMismatch'),
+  lost: uncertain,
+  refused: (type) => new Refused(type),
 }
 
 /** What the user wants done with a file, in the form of a plan. */
@@ -274,12 +261,6 @@ function planned(file: UploadedMessage, { restore, mailboxId, seen, useMessageDa
 
 function reviewed(item: ImportAttempt): ImportReview {
   return { item: importReceipt(item), duplicate: item.phase === 'imported' || item.phase === 'present' }
-}
-
-/** Whoever is not signed in has changed nothing. */
-function signInRefused(error: unknown): MethodOutcome {
-  if (error instanceof Failure && error.status === 401) return { kind: 'error', type: 'forbidden' }
-  throw error
 }
 
 function uploadExpired(message: string): Failure {

@@ -10,6 +10,7 @@ import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
 import { fromAnswer } from '../../jmap/joint-reads.ts'
+import { endOfPage, type Place, readOnFrom } from '../../jmap/paged-read.ts'
 import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
 import { downloadTemplate } from '../../jmap/url-template.ts'
 import type { Scope } from '../../vault/scope-files.ts'
@@ -26,6 +27,10 @@ const AREA: ReadArea = {
     'Blob/get': [BLOB],
   },
   ...readWords,
+  errors: {
+    ...readWords.errors,
+    anchorNotFound: [409, 'MAIL_CHANGED', 'Mail changed while loading. Refresh this view.'],
+  },
 }
 
 /** A message as it came over the wire. Its bytes never change without its blob id. */
@@ -40,15 +45,21 @@ interface PageQuery {
   filter?: JsonObject
   sort: JsonObject[]
   position: number
+  /** What the page before ended with. */
+  after?: string
   limit: number
 }
 
 export interface MessagePage {
   ids: string[]
   total: number
+  isLast: boolean
+  /** What the next page has to quote. */
+  end: string
   /** In the order of the list, without those that are gone. */
   emails: JsonObject[]
-  state: string | undefined
+  /** The earliest at which any of it was read. */
+  state: string
 }
 
 /** Reads whole messages of one account, many at once where the mail server can. */
@@ -82,20 +93,36 @@ export class TransferMail {
   }
 
   /**
-   * A page of a list with the messages themselves, read in one request. Its state covers both; without one, mail has
-   * changed in between. Some servers give each page of a list a state of its own, so that says nothing.
+   * A page of a list with the messages themselves, read in one request. A later one goes on after what the page before
+   * ended with, wherever that stands by now; counted from the top only where nothing of it is left.
    */
-  async page(query: PageQuery, properties: string[], invalid: () => Failure): Promise<MessagePage> {
-    const { position, limit } = query
+  async page({ position, after = '', ...query }: PageQuery, properties: string[], invalid: () => Failure) {
+    const read = (place: Place) => this.#page({ ...query, ...place }, properties, invalid)
+    const gone = new Failure(409, 'MAIL_CHANGED', 'Mail changed while loading. Refresh this view.')
+    const reading = after === '' ? read({ position }) : readOnFrom(position, after, read, () => gone)
+    const page = await reading.catch((error: unknown) => {
+      if (error !== gone) throw error
+      return read({ position })
+    })
+    return { ...page, end: endOfPage(page.ids, position) }
+  }
+
+  async #page(
+    query: { limit: number } & JsonObject & Place,
+    properties: string[],
+    invalid: () => Failure,
+  ): Promise<Omit<MessagePage, 'end'>> {
     const before = this.state()
     const list = this.call('Email/query', { collapseThreads: false, calculateTotal: true, ...query })
     const messages = this.call('Email/get', { ids: fromAnswer(list, '/ids'), properties })
-    const [state, { ids, total, position: at }, answer] = await Promise.all([before, list, messages])
+    const [state, { ids, total, position }, answer] = await Promise.all([before, list, messages])
+    if (!isIdList(ids) || ids.length > query.limit || !Array.isArray(answer.list) || !text(state)) throw invalid()
     // Past the end some servers answer for position 0.
-    const isPage = isIdList(ids) && ids.length <= limit && (at === position || ids.length === 0)
-    if (!isPage || !whole(total, ids.length && position + ids.length) || !Array.isArray(answer.list)) throw invalid()
+    const isPlace = ids.length === 0 || (whole(position) && ('anchor' in query || query.position === position))
+    const end = ids.length === 0 ? 0 : Number(position) + ids.length
+    if (!isPlace || !whole(total, end)) throw invalid()
     const emails = inOrder(ids, answer.list.filter(object))
-    return { ids, total, emails, state: text(state) && answer.state === state ? state : undefined }
+    return { ids, total, isLast: ids.length === 0 || end >= total, emails, state }
   }
 
   async files(ids: string[]): Promise<MessageFile[]> {
