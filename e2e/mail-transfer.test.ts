@@ -228,6 +228,14 @@ describe('importing', () => {
     expect((await running).body).toMatchObject({ phase: 'imported' })
   })
 
+  test('nor does mail of the same size that comes all the time', async () => {
+    const item = await reviewed(letter('Steady 00'))
+    let calls = 0
+    mail.faults.meanwhile = () => ++calls % 4 && mail.deliver(ben.login, letter(`Steady ${String(calls).slice(-2)}`))
+    expect((await importer.execute(item)).body).toMatchObject({ phase: 'imported' })
+    mail.faults.clear()
+  })
+
   test('an import that was refused and cannot be looked into again is refused, not left open', async () => {
     const source = letter('Refused')
     const { running } = await importing(await reviewed(source))
