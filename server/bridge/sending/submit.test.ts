@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { type AddressInfo, createServer, type Socket } from 'node:net'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { submit } from './submit.ts'
 
 const source = Buffer.from(`Subject: Hello\r\n\r\n${'.a line\r\n'.repeat(40_000)}`)
@@ -10,24 +10,28 @@ interface Script {
   cutAt?: string
   /** Ends it right after that answer. */
   cutAfter?: string
+  /** Says nothing more, and keeps the connection. */
+  silentAt?: string
   answers?: Record<string, string>
 }
 
 /** An outgoing mail server that does as it is told. */
-async function outgoingServer({ cutAt, cutAfter, answers = {} }: Script) {
+async function outgoingServer({ cutAt, cutAfter, silentAt, answers = {} }: Script) {
   const received: string[] = []
+  const heard = Promise.withResolvers<void>()
   const server = createServer((socket) => converse(socket).catch(() => socket.destroy()))
   server.listen(0, '127.0.0.1')
   await once(server, 'listening')
   onTestFinished(() => void server.close())
   const { port } = server.address() as AddressInfo
-  return { received, endpoint: { host: '127.0.0.1', port, security: 'none' as const } }
+  return { received, heard: heard.promise, endpoint: { host: '127.0.0.1', port, security: 'none' as const } }
 
   async function converse(socket: Socket): Promise<void> {
     let text = ''
     let isLetter = false
     const answer = (command: string, usual: string) => {
       if (cutAt === command) return socket.destroy()
+      if (silentAt === command) return heard.resolve()
       socket.write(`${answers[command] ?? usual}\r\n`)
       if (cutAfter === command) socket.end(() => socket.destroy())
       return undefined
@@ -77,6 +81,19 @@ test.each<[Script, string]>([
   await expect(send(endpoint)).rejects.toMatchObject({ kind })
   expect(received).toHaveLength(kind === 'unknown' ? 1 : 0)
 })
+
+test.each(['greeting', 'EHLO', 'AUTH', 'DATA'])(
+  'a server that falls silent at %s has not got the letter',
+  async (silentAt) => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    onTestFinished(() => void vi.useRealTimers())
+    const { endpoint, heard } = await outgoingServer({ silentAt })
+    const told = expect(send(endpoint)).rejects.toMatchObject({ kind: 'unavailable' })
+    await heard
+    vi.advanceTimersByTime(25_000)
+    await told
+  },
+)
 
 test('a large letter of which only a part went out was not sent', async () => {
   const { endpoint } = await outgoingServer({ cutAt: 'text' })

@@ -12,6 +12,8 @@ import { openMailSocket, tlsOptions } from '../sockets/mail-socket.ts'
 
 /** Milliseconds for the whole exchange, beside the time for the message itself. */
 const EXCHANGE_TIMEOUT = 120_000
+/** Milliseconds until the text begins: whoever sends it is to hear that it never left, and waits no longer than that. */
+const OPENING_TIMEOUT = 25_000
 const GREETING_TIMEOUT = 10_000
 /** Of a connection on which nothing moves. */
 const SOCKET_TIMEOUT = 60_000
@@ -57,10 +59,15 @@ export async function submit(
 ): Promise<SendOutcome> {
   const text = new LetterText(letter.source)
   const end = AbortSignal.timeout(transferTimeout(letter.source.length, EXCHANGE_TIMEOUT))
+  const silence = new AbortController()
+  const opening = setTimeout(() => text.hasBegun || silence.abort(), OPENING_TIMEOUT)
   let connection: SMTPConnection | undefined
   try {
     connection = connectionOver(await openMailSocket(endpoint, lookup), endpoint)
-    const { response, rejectedErrors } = await unlessAborted(end, converse(connection, credentials, letter, text))
+    const { response, rejectedErrors } = await unlessAborted(
+      AbortSignal.any([end, silence.signal]),
+      converse(connection, credentials, letter, text),
+    )
     connection.quit()
     return { outcome: 'sent', rejected: refusals({ rejectedErrors }), reply: reply(response) }
   } catch (error) {
@@ -70,6 +77,8 @@ export async function submit(
       failure.code === 'EENVELOPE' || (failure.code === 'EMESSAGE' && failure.responseCode !== undefined)
     if (!isRefusal) throw new BridgeError(text.isOut ? 'unknown' : 'unavailable')
     return { outcome: 'rejected', rejected: refusals(failure), reply: reply(failure.response) }
+  } finally {
+    clearTimeout(opening)
   }
 }
 
@@ -113,10 +122,11 @@ async function converse(
   )
 }
 
-/** The text of a letter, which knows whether all of it was handed on: until then nobody can have accepted it. */
+/** The text of a letter, which knows how much of it was handed on: until that is all, nobody can have accepted it. */
 class LetterText extends Readable {
   readonly #source: Buffer
   #at = 0
+  hasBegun = false
   isOut = false
 
   constructor(source: Buffer) {
@@ -125,6 +135,7 @@ class LetterText extends Readable {
   }
 
   override _read(): void {
+    this.hasBegun = true
     const piece = this.#source.subarray(this.#at, this.#at + PIECE)
     this.#at += piece.length
     this.isOut = this.#at >= this.#source.length
