@@ -1,5 +1,5 @@
 import { X509Certificate } from 'node:crypto'
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { ImapMailbox } from '../server/bridge/imap/imap-mailbox.ts'
 import type { MailEndpoint } from '../server/config-types.ts'
 import { imapServers } from './backend.ts'
@@ -135,6 +135,23 @@ test.runIf(testsDovecot)('a certificate that was handed over is the only proof, 
   } finally {
     await server.close()
   }
+})
+
+test.runIf(testsDovecot)('a line that was forgotten while nobody used it holds up nobody', async () => {
+  const server = await startDovecot()
+  onTestFinished(() => server.close())
+  const line = await BreakingLine.to(server.imapPort)
+  onTestFinished(() => line.close())
+  const endpoint: MailEndpoint = { host: '127.0.0.1', port: line.port, security: 'none' }
+  const mailbox = ImapMailbox.at(endpoint, { user: login, pass: 'any' })
+  await mailbox.select('INBOX')
+  line.set({ at: 0, how: 'silent' })
+  const start = performance.now()
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  expect(await mailbox.select('INBOX')).toMatchObject({ exists: 0 })
+  expect(performance.now() - start).toBeLessThan(9000)
+  mailbox.close()
 })
 
 test.runIf(testsDovecot)(

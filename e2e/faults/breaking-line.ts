@@ -1,8 +1,11 @@
 import { once } from 'node:events'
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net'
 
-/** What becomes of the command at which the line breaks: it is lost, or only its answer. */
-export type Break = 'before' | 'after'
+/**
+ * What becomes of the command at which the line breaks: it is lost, or only its answer. A silent line stays open and
+ * carries nothing more, as when a firewall has forgotten it.
+ */
+export type Break = 'before' | 'after' | 'silent'
 
 /** Milliseconds for an answer; not everything gets one. */
 const ANSWER_TIME = 100
@@ -35,7 +38,7 @@ export class BreakingLine {
           cut()
         })
       }
-      client.on('data', (data: Buffer) => line.#carry(data, upstream, cut))
+      client.on('data', (data: Buffer) => line.#carry(data, client, upstream, cut))
       upstream.on('data', (data) => client.write(data))
     })
     server.listen(0, '127.0.0.1')
@@ -57,8 +60,12 @@ export class BreakingLine {
     this.#close()
   }
 
-  #carry(data: Buffer, upstream: Socket, cut: () => void): void {
+  #carry(data: Buffer, client: Socket, upstream: Socket, cut: () => void): void {
     const broken = this.sent.push(data) - 1 === this.#broken?.at ? this.#broken : undefined
+    if (broken?.how === 'silent') {
+      for (const end of [client, upstream]) end.removeAllListeners('data').resume()
+      return
+    }
     if (broken?.how === 'before') cut()
     else upstream.write(data)
     if (broken?.how !== 'after') return

@@ -5,6 +5,13 @@ import { classify } from './classify.ts'
 import { ImapSession } from './imap-session.ts'
 
 const OPERATION_TIMEOUT = 45_000
+const SIGN_IN_TIMEOUT = 20_000
+/** Milliseconds after which a server that says nothing has gone: firewalls and sleeping computers forget connections. */
+export const LONGEST_SILENCE = 10_000
+/** Milliseconds without work after which the line is tried first, and those in which it has to answer. */
+const UNUSED = 30_000
+const TRIAL = 4000
+const SECOND = 1000
 const IDLE_LOGOUT = 120_000
 const LOGOUT_TIMEOUT = 3000
 const MOST_WAITING = 48
@@ -12,6 +19,8 @@ const MOST_WAITING = 48
 export interface Unit {
   /** Milliseconds, connecting included. */
   timeout?: number
+  /** Milliseconds for which the server may say nothing; by default that is all the time of work with a time of its own. */
+  silence?: number
   /** Whoever waits for it; once that one has left, work that has not begun is not done. */
   asker?: AbortSignal
   /** Work that ends with its asker also when it has begun, at the price of the connection. */
@@ -31,6 +40,8 @@ export class ImapLine {
   #last: Promise<unknown> = Promise.resolve()
   #waiting = 0
   #idle?: NodeJS.Timeout
+  /** When it was last used. */
+  #used = 0
   #closed = false
   capabilities: ReadonlySet<string> = new Set()
 
@@ -67,24 +78,49 @@ export class ImapLine {
   }
 
   async #perform<T>(work: (session: ImapSession) => Promise<T>, unit: Unit): Promise<T> {
-    const { timeout = OPERATION_TIMEOUT, asker, endsWithAsker } = unit
+    const { timeout = OPERATION_TIMEOUT, silence = unit.timeout ?? LONGEST_SILENCE, asker, endsWithAsker } = unit
     asker?.throwIfAborted()
     clearTimeout(this.#idle)
-    const time = AbortSignal.timeout(timeout)
-    const end = asker && endsWithAsker ? AbortSignal.any([time, asker]) : time
+    const silent = new AbortController()
+    const listening = this.#listen(silence, silent)
+    const ends = [AbortSignal.timeout(timeout), silent.signal]
+    const end = AbortSignal.any(asker && endsWithAsker ? [...ends, asker] : ends)
     try {
       return await unlessAborted(end, this.#connected(end).then(work))
     } finally {
+      clearInterval(listening)
+      this.#used = Date.now()
       // The library still works on what was given up, so it loses the connection.
       if (end.aborted) this.#drop()
       this.#idle = setTimeout(() => this.#logOut(), IDLE_LOGOUT).unref()
     }
   }
 
+  /** Counts seconds without a word; a process that was held up itself has not heard what was said meanwhile. */
+  #listen(longest: number, silent: AbortController): NodeJS.Timeout {
+    let heard: number | undefined
+    let seconds = 0
+    return setInterval(() => {
+      const received = this.#client?.stats().received
+      seconds = received === undefined || received !== heard ? 0 : seconds + 1
+      heard = received
+      if (seconds * SECOND >= longest) silent.abort()
+    }, SECOND)
+  }
+
+  /** Whether a line that nobody has used for a while is still one. */
+  async #answers(client: ImapFlow): Promise<boolean> {
+    if (Date.now() - this.#used < UNUSED) return true
+    return unlessAborted(AbortSignal.timeout(TRIAL), client.noop()).then(
+      () => true,
+      () => false,
+    )
+  }
+
   async #connected(end: AbortSignal): Promise<ImapSession> {
-    if (this.#session && this.#client?.usable) return this.#session
+    if (this.#session && this.#client?.usable && (await this.#answers(this.#client))) return this.#session
     this.#drop()
-    const client = await this.#signIn(end)
+    const client = await this.#signIn(AbortSignal.any([end, AbortSignal.timeout(SIGN_IN_TIMEOUT)]))
     if (end.aborted || this.#closed) {
       client.close()
       throw new BridgeError('unavailable')

@@ -2,7 +2,7 @@ import { transferTimeout } from '../../../shared/transfer-time.ts'
 import type { MailEndpoint } from '../../config-types.ts'
 import type { OutsideTransport } from '../../http/outside-transport.ts'
 import { BridgeError } from '../bridge-error.ts'
-import { ImapLine, type Unit } from './imap-line.ts'
+import { ImapLine, LONGEST_SILENCE, type Unit } from './imap-line.ts'
 import type { ImapSession } from './imap-session.ts'
 import type { FetchRequest, FlagChange, MailboxConnection, NewMessage, Uids } from './mailbox-connection.ts'
 import type { SearchNode } from './search-node.ts'
@@ -14,6 +14,8 @@ const MOST_APART = 3
 const PAUSE = 60_000
 /** Milliseconds for what takes long, beside the time for its bytes. */
 const LONG_TIMEOUT = 120_000
+/** Milliseconds that a server may need to move or delete a message, without a word in between. */
+const SLOWEST_MESSAGE = 500
 /** Bytes that are read without anybody having to wait for them. */
 const QUICK_READ = 262_144
 const LARGEST_READ = 52_428_800
@@ -88,11 +90,11 @@ export class ImapMailbox implements MailboxConnection {
   }
 
   move(path: string, uids: readonly number[], destination: string) {
-    return this.#quick((session) => session.move(path, uids, destination))
+    return this.#quick((session) => session.move(path, uids, destination), timeFor(uids))
   }
 
   expunge(path: string, uids: readonly number[]) {
-    return this.#quick((session) => session.expunge(path, uids))
+    return this.#quick((session) => session.expunge(path, uids), timeFor(uids))
   }
 
   append(path: string, message: NewMessage) {
@@ -123,8 +125,8 @@ export class ImapMailbox implements MailboxConnection {
     for (const line of [quick, ...apart]) line.close()
   }
 
-  #quick<T>(work: (session: ImapSession) => Promise<T>): Promise<T> {
-    return this.#isAside ? this.#apart(work) : this.#lines.quick.run(work, { asker: this.#asker })
+  #quick<T>(work: (session: ImapSession) => Promise<T>, unit: Unit = {}): Promise<T> {
+    return this.#isAside ? this.#apart(work, unit) : this.#lines.quick.run(work, { ...unit, asker: this.#asker })
   }
 
   #find(node: SearchNode, work: (session: ImapSession) => Promise<number[]>): Promise<number[]> {
@@ -158,6 +160,10 @@ export class ImapMailbox implements MailboxConnection {
     if (apart.length < MOST_APART && Date.now() >= enoughUntil) return apart[apart.push(open()) - 1]!
     return apart.reduce((best, line) => (line.waiting < best.waiting ? line : best), apart[0] ?? quick)
   }
+}
+
+function timeFor({ length }: readonly number[]): Unit {
+  return { silence: LONGEST_SILENCE + length * SLOWEST_MESSAGE }
 }
 
 function isQuick({ source, parts = [] }: FetchRequest): boolean {
