@@ -1,5 +1,6 @@
 import { object, text } from '../../shared/json.ts'
 import { transferTimeout } from '../../shared/transfer-time.ts'
+import { fileChanged, isReadable, proveLength } from './chosen-file.ts'
 import { reportConnectionHealth } from './connection-health.ts'
 import { ApiError, reportExpiry } from './request.ts'
 
@@ -9,14 +10,27 @@ const STALL_TIMEOUT = 30_000
  * Sends a file to an address of the local API and gives the server's receipt, once `acceptReceipt` agrees that it covers
  * the whole file. There is no limit to the whole time; an upload ends when nothing moves.
  */
-export function uploadWithProgress<Receipt>(
+export async function uploadWithProgress<Receipt>(...upload: Upload<Receipt>): Promise<Receipt> {
+  const [, file, , , signal] = upload
+  // Safari and Firefox would wait for the missing bytes.
+  if (!(await isReadable(file))) throw fileChanged()
+  try {
+    return await send(...upload)
+  } finally {
+    if (file instanceof File && !signal?.aborted) await proveLength(file, signal)
+  }
+}
+
+type Upload<Receipt> = [
   url: string,
   file: Blob,
   csrf: string,
   acceptReceipt: (receipt: unknown) => receipt is Receipt,
   signal?: AbortSignal,
   onProgress?: (bytes: number) => void,
-): Promise<Receipt> {
+]
+
+function send<Receipt>(...[url, file, csrf, acceptReceipt, signal, onProgress]: Upload<Receipt>): Promise<Receipt> {
   if (new URL(url, location.href).origin !== location.origin)
     return Promise.reject(new Error('The upload address is invalid.'))
   if (signal?.aborted) return Promise.reject(new DOMException('Upload cancelled.', 'AbortError'))
@@ -85,7 +99,10 @@ export function uploadWithProgress<Receipt>(
       // A file that was saved again since it was chosen fails just so.
       if (await isReadable(file))
         fail(503, 'CONNECTION_FAILED', 'The upload could not connect. Your selected file is kept here.')
-      else fail(0, 'FILE_UNREADABLE', 'This file has changed since it was chosen. Choose it again.')
+      else {
+        end()
+        reject(fileChanged())
+      }
     },
     listening,
   )
@@ -102,16 +119,6 @@ export function uploadWithProgress<Receipt>(
     fail(503, 'CONNECTION_FAILED', 'The upload could not start. Your selected file is kept here.')
   }
   return promise
-}
-
-function isReadable(file: Blob): Promise<boolean> {
-  return file
-    .slice(0, 1)
-    .arrayBuffer()
-    .then(
-      () => true,
-      () => false,
-    )
 }
 
 function parseReply(body: string): Record<string, unknown> {

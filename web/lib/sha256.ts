@@ -1,6 +1,7 @@
 /** In lower-case hexadecimal digits. It cannot be had on a page served over plain http. */
-export async function sha256(content: string | Blob): Promise<string> {
-  const bytes = typeof content === 'string' ? new TextEncoder().encode(content) : await content.arrayBuffer()
+export async function sha256(content: string | Blob | Uint8Array<ArrayBuffer>): Promise<string> {
+  const given = typeof content === 'string' ? new TextEncoder().encode(content) : content
+  const bytes = given instanceof Blob ? await given.arrayBuffer() : given
   return hexOf(new Uint8Array(await crypto.subtle.digest('SHA-256', bytes)))
 }
 

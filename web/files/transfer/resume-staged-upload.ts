@@ -1,4 +1,5 @@
 import type { UploadStage } from '../../../shared/file-uploads.ts'
+import { fileChanged, filePieces, proveLength } from '../../api/chosen-file.ts'
 import type { StagedUploads } from '../../api/staged-uploads.ts'
 import { sha256 } from '../../lib/sha256.ts'
 
@@ -26,7 +27,11 @@ export async function resumeStagedUpload(
 ): Promise<UploadStage> {
   if (stage.phase === 'rejected')
     throw new Error(stage.error?.message ?? 'This upload needs to be reviewed before trying again.')
-  if (stage.complete) return stage
+  if (stage.complete) {
+    // Of an empty one nothing is ever read, and somebody may have written into it by now.
+    if (file && stage.size === 0) await proveLength(file, signal)
+    return stage
+  }
   if (!file) throw new Error('Choose the original file to resume this upload.')
   if (!isOriginal(stage, file)) throw new Error(DIFFERENT_FILE)
   if (stage.received > 0) await prove(stages, accountId, stage, file, signal, tell)
@@ -36,6 +41,7 @@ export async function resumeStagedUpload(
     signal.throwIfAborted()
     const offset = now.received
     const bytes = chunkAt(stage, file, offset)
+    if (offset + bytes.size === stage.size) await proveWhole(stages, accountId, now, file, signal, tell)
     const next = await stages.append(accountId, { id: stage.id, offset, bytes }, signal, (sent) =>
       tell(offset + sent, 'uploading'),
     )
@@ -67,6 +73,30 @@ async function prove(
     tell(offset, 'checking')
   }
   if (offset !== stage.received || intentOf(item) !== intentOf(stage)) throw unverified()
+}
+
+/**
+ * Sees to it, before an upload gets complete, that it is of one file. Firefox reads on when that is saved again meanwhile:
+ * the server would have something old and something new, cut off where the old one ended.
+ */
+async function proveWhole(
+  stages: StagedUploads,
+  accountId: string,
+  stage: UploadStage,
+  file: File,
+  signal: AbortSignal,
+  tell: Tell,
+): Promise<void> {
+  const { chunks } = stage.received > 0 ? await stages.evidence(accountId, stage.id, signal) : { chunks: [] }
+  let offset = 0
+  for await (const bytes of filePieces(file, stage.chunkSize)) {
+    signal.throwIfAborted()
+    const sent = chunks.shift()
+    if (sent && sent.hash !== (await sha256(bytes))) throw fileChanged()
+    offset += bytes.length
+    if (stage.received > 0) tell(offset, 'checking')
+  }
+  if (offset !== stage.size) throw fileChanged()
 }
 
 function chunkAt({ chunkSize }: UploadStage, file: File, offset: number): Blob {

@@ -1,0 +1,57 @@
+import { ApiError } from './request.ts'
+
+const PIECE = 4_194_304
+
+/** Told where a file was saved again after it had been chosen. */
+export function fileChanged(): ApiError {
+  return new ApiError(0, 'FILE_UNREADABLE', 'This file has changed since it was chosen. Choose it again.')
+}
+
+/** Most browsers read nothing of a file that was saved again; Firefox at least not what it has no more. */
+export async function isReadable(file: Blob): Promise<boolean> {
+  const end = await file
+    .slice(-1)
+    .arrayBuffer()
+    .catch(() => undefined)
+  return end?.byteLength === Math.min(file.size, 1)
+}
+
+/** Fails when a file is no longer as long as it was when it was chosen. */
+export async function proveLength(file: File, signal?: AbortSignal): Promise<void> {
+  let length = 0
+  for await (const piece of filePieces(file, PIECE)) {
+    signal?.throwIfAborted()
+    length += piece.length
+  }
+  if (length !== file.size) throw fileChanged()
+}
+
+/**
+ * What a file holds now. Firefox goes on reading one that was saved again, and only its stream leads to the new end: all
+ * else stops where the old one was.
+ */
+export async function* filePieces(file: File, size: number): AsyncGenerator<Uint8Array<ArrayBuffer>> {
+  const reader = file.stream().getReader()
+  let piece = new Uint8Array(size)
+  let filled = 0
+  try {
+    for (let read = await reader.read(); !read.done; read = await reader.read()) {
+      let rest = read.value
+      while (rest.length > 0) {
+        const next = rest.subarray(0, size - filled)
+        piece.set(next, filled)
+        filled += next.length
+        rest = rest.subarray(next.length)
+        if (filled < size) continue
+        yield piece
+        piece = new Uint8Array(size)
+        filled = 0
+      }
+    }
+  } catch {
+    throw fileChanged()
+  } finally {
+    reader.cancel().catch(() => {})
+  }
+  if (filled > 0) yield piece.subarray(0, filled)
+}
