@@ -29,7 +29,7 @@ export function MediaPreview({ kind, name, url }: MediaPreviewProps) {
   }, [])
 
   if (failed) return <Alert>This {kind} format could not be played. Download it to open in another app.</Alert>
-  const shared = { src: url, controls: true, preload: 'metadata', onError: () => setFailed(true) }
+  const shared = { src: url, controls: true, preload: 'auto', onError: () => setFailed(true) }
   return kind === 'audio' ? (
     <audio {...shared} ref={player as React.Ref<HTMLAudioElement>} aria-label={`Audio preview: ${name}`} />
   ) : (

@@ -3,6 +3,7 @@ import {
   GlobalWorkerOptions,
   getDocument,
   type PDFDocumentProxy,
+  type PDFPageProxy,
   PDFWorker,
   version,
 } from 'pdfjs-dist/legacy/build/pdf.mjs'
@@ -276,7 +277,16 @@ async function renderPage(
   })
   signal.addEventListener('abort', () => rendering.cancel(), { once: true })
   await rendering.promise
-  const { items } = await page.getTextContent()
-  const text = items.map((item) => ('str' in item ? item.str + (item.hasEOL ? '\n' : ' ') : ''))
-  return text.join('').slice(0, LONGEST_TEXT)
+  return readText(page)
+}
+
+/** `getTextContent` walks through the same stream in a way that Safari does not know. */
+async function readText(page: PDFPageProxy): Promise<string> {
+  const reader: ReadableStreamDefaultReader<Awaited<ReturnType<PDFPageProxy['getTextContent']>>> = page
+    .streamTextContent()
+    .getReader()
+  let text = ''
+  for (let part = await reader.read(); !part.done; part = await reader.read())
+    for (const item of part.value.items) if ('str' in item) text += item.str + (item.hasEOL ? '\n' : ' ')
+  return text.slice(0, LONGEST_TEXT)
 }

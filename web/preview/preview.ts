@@ -29,6 +29,8 @@ const PREVIEW_MEDIA_KINDS: Record<string, PreviewKind> = {
   'audio/mpeg': 'audio',
   'audio/mp4': 'audio',
   'audio/ogg': 'audio',
+  // So Firefox calls it.
+  'application/ogg': 'audio',
   'audio/wav': 'audio',
   'audio/x-wav': 'audio',
   'audio/webm': 'audio',
@@ -133,6 +135,7 @@ const SIGNATURES: Record<string, (start: string) => boolean> = {
   'audio/wav': riff('WAVE'),
   'audio/x-wav': riff('WAVE'),
   'audio/ogg': starts('OggS'),
+  'application/ogg': starts('OggS'),
   'video/ogg': starts('OggS'),
   'audio/webm': webm,
   'video/webm': webm,
