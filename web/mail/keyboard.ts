@@ -2,7 +2,14 @@ import type { Navigation, WorkspaceSection } from '../workspace/navigation.ts'
 import type { Workspace } from '../workspace/workspace.ts'
 import { answerActions } from './actions.ts'
 import type { MailController } from './store/record.ts'
-import { closeMessage, cycleWorkspaceFocus, focusedRowId, focusReader, focusSelectedRow } from './workspace-focus.ts'
+import {
+  BY_KEY,
+  closeMessage,
+  cycleWorkspaceFocus,
+  focusedRowId,
+  focusReader,
+  focusSelectedRow,
+} from './workspace-focus.ts'
 
 /** Where letters mean something already: a list finds its options by them. */
 const TYPING = 'input:not([type="checkbox"]), textarea, select, [contenteditable="true"], [contenteditable=""]'
@@ -61,7 +68,7 @@ function leave(navigation: Navigation, mail: MailController): void {
     return
   }
   mail.clearChecked()
-  if (mail.isShown) closeMessage(mail.deselect)
+  if (mail.isShown) closeMessage(mail.deselect, BY_KEY)
   if (navigation.state.sidebarShown) navigation.set({ sidebarShown: false })
 }
 

@@ -15,6 +15,9 @@ const PLACE = [
   `article.${CLASS.reading}`,
 ].join(', ')
 
+/** Safari does not see by itself that a key moves the focus, and would not show where it is. */
+export const BY_KEY: FocusOptions = { focusVisible: true }
+
 /** Moves the focus to the next pane of the mail workspace. False when there is none to move to. */
 export function cycleWorkspaceFocus(backwards: boolean, root: ParentNode = document, visible = paneVisible): boolean {
   const panes = [...root.querySelectorAll<HTMLElement>(PANES)].filter(visible)
@@ -24,7 +27,7 @@ export function cycleWorkspaceFocus(backwards: boolean, root: ParentNode = docum
   const target = paneFocusTarget(next)
   if (!target.matches(FOCUSABLE) && !target.hasAttribute('tabindex')) target.tabIndex = -1
   // A letter is taller than its pane: the browser would scroll its beginning away.
-  target.focus({ preventScroll: target.matches('article') })
+  target.focus(target.matches('article') ? { preventScroll: true } : BY_KEY)
   return document.activeElement === target
 }
 
@@ -70,18 +73,18 @@ export function placeInList(): HTMLElement | null {
 }
 
 /** Closes the open message. Whoever was reading it goes on at its row. */
-export function closeMessage(close: () => void): void {
-  keepPlace(close, document.querySelector<HTMLElement>(SELECTED_ROW))
+export function closeMessage(close: () => void, focus?: FocusOptions): void {
+  keepPlace(close, document.querySelector<HTMLElement>(SELECTED_ROW), focus)
 }
 
 /** Makes a change that may take away what the keyboard is on; it goes on beside that then. */
-export function keepPlace(change: () => void, held = document.activeElement): void {
+export function keepPlace(change: () => void, held = document.activeElement, focus?: FocusOptions): void {
   const place = held instanceof HTMLElement ? placeBeside(held) : null
   change()
   requestAnimationFrame(() => {
     const { activeElement } = document
     if (activeElement === document.body || activeElement?.matches(':disabled'))
-      place?.()?.focus({ preventScroll: true })
+      place?.()?.focus({ ...focus, preventScroll: true })
   })
 }
 

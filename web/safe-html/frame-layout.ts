@@ -63,7 +63,10 @@ export function handleFrameLoad(frame: HTMLIFrameElement, view: FrameView): Fram
   }
 
   const countImages = () => {
-    view.onFailedImages(failedImages(body))
+    const failed = failedImages(body)
+    // Safari keeps as much room for them as the pictures would take.
+    for (const image of failed) image.style.height = 'fit-content'
+    view.onFailedImages(hostsOf(failed))
     resize(true)
   }
   // Many pictures can arrive between two frames of the screen, and an observer may not resize what it watches.
@@ -116,9 +119,12 @@ function hasChanged(element: HTMLElement, before = { width: 0, height: 0 }): boo
   return Math.abs(now.width - before.width) > 1 || Math.abs(now.height - before.height) > 1
 }
 
-function failedImages(body: HTMLElement): FailedImages {
+function failedImages(body: HTMLElement): HTMLImageElement[] {
   const images = [...body.querySelectorAll<HTMLImageElement>('img[src]:not([data-tavro-non-content-image])')]
-  const failed = images.filter((image) => image.complete && !image.naturalWidth)
+  return images.filter((image) => image.complete && !image.naturalWidth)
+}
+
+function hostsOf(failed: HTMLImageElement[]): FailedImages {
   const hosts = Map.groupBy(failed, (image) => {
     const url = URL.parse(image.currentSrc || image.src)
     return url?.protocol === 'https:' ? url.host : 'Embedded image'
