@@ -94,7 +94,10 @@ function desktopSetup(): Plugin {
   }
 }
 
-/** The first that know what the page's scripts use anyway (RegExp.escape): nothing is rewritten for older ones. */
+/**
+ * The first that know what the page's scripts use anyway (RegExp.escape): nothing is rewritten for older ones.
+ * `web/public/old-browser.js` and the README name them, too.
+ */
 const target = ['chrome136', 'firefox134', 'safari18.2']
 
 /** The flag by which the bundled Lightning CSS writes nested rules out. */

@@ -42,5 +42,8 @@ function review(load: () => Promise<{ default: ComponentType }>, waiting: string
 }
 
 function show(page: ReactNode): void {
-  createRoot(document.getElementById('root')!).render(<ViewErrorBoundary>{page}</ViewErrorBoundary>)
+  const root = document.getElementById('root')!
+  // In an old browser it says so already.
+  if (root.hasChildNodes()) return
+  createRoot(root).render(<ViewErrorBoundary>{page}</ViewErrorBoundary>)
 }
