@@ -1,7 +1,7 @@
 #!/bin/sh
 # Installs the screen, key store and window manager in which e2e/desktop runs the application. Needs root on Debian.
 set -eu
-if command -v Xvfb xdotool openbox tint2 dbus-daemon gnome-keyring-daemon import dunst >/dev/null; then
+if which Xvfb xdotool openbox tint2 dbus-daemon gnome-keyring-daemon import dunst >/dev/null; then
   exit 0
 fi
 sh "$(dirname "$0")/apt-install.sh" --no-install-recommends \

@@ -1,0 +1,84 @@
+import { utimesSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect } from '@playwright/test'
+import { letter, test } from './page.ts'
+import { DrivenPage, engines, testsEngines } from './web-driver.ts'
+
+const MIRA = 'mira@tavro.test'
+const RECEIPT = join(import.meta.dirname, '../mailserver/samples/files/rent-receipt.pdf')
+const F6 = '\ue036'
+
+test.use({ remembers: true })
+
+for (const [name, start] of Object.entries(engines)) {
+  test(`a morning with Tavro in ${name}`, async ({ tavro, samples, mail, directory }) => {
+    test.skip(!testsEngines, 'tools/install-engines.sh brings the browsers.')
+    const subject = `Hello ${name}`
+    await samples.deliver(MIRA, letter(1, subject, 'Content-Type: text/html\r\n'))
+    const { calendars } = mail.account(MIRA)
+    const page = new DrivenPage(await start())
+    try {
+      await page.open(tavro.url)
+      await page.type('input', 'Email or username', MIRA)
+      await page.type('input', 'Password', 'tavro')
+      await page.click('button', 'Connect mailbox')
+
+      // A letter is read and moved.
+      await page.click('.message-row *', subject)
+      await page.find('article h1, article h2', subject)
+      const text = () => page.run(() => document.querySelector('iframe')?.contentDocument?.body?.textContent)
+      await expect.poll(text).toContain('Hello')
+      // From the list over the letter to the folders.
+      await page.press(F6)
+      await page.press(F6)
+      expect(await page.run(() => document.activeElement?.matches(':focus-visible'))).toBe(true)
+      await page.click('button', 'Move')
+      await page.click('option', 'Travel')
+      await page.click('button', 'Move message')
+      await expect.poll(async () => String(await samples.messagesIn(MIRA, 'Travel'))).toContain(subject)
+
+      await page.click('button', 'Calendar')
+      await page.click('button', 'New Event')
+      await page.type('input', 'Event title', subject)
+      await page.type('textarea', 'Event description', 'At the pond')
+      await page.click('button', 'Save event')
+      await expect.poll(() => calendars.events.all().map(({ content }) => content.title)).toContain(subject)
+
+      await page.click('button', 'Mail')
+      await page.click('button', 'Compose new message')
+      await page.type('input', 'Recipient', 'jonas@tavro.test')
+      await page.type('input', 'Subject', subject)
+      await page.type('textarea', 'Message body', 'The pond is frozen.')
+      await page.click('button', 'Send')
+      await expect.poll(async () => String(await samples.messagesIn('jonas@tavro.test', 'Inbox'))).toContain(subject)
+
+      // Of two files one is saved again after it was chosen.
+      const list = join(directory, `${name}.txt`)
+      writeFileSync(list, 'first')
+      utimesSync(list, 0, 0)
+      await page.click('button', 'Files')
+      await page.click('button', 'Add File')
+      await page.type('input', 'File to upload', `${RECEIPT}\n${list}`)
+      await page.find('input', 'Name for file 2')
+      writeFileSync(list, 'second and longer')
+      await page.click('button', 'Upload files')
+      await page.find('[role=alert]', 'This file has changed since it was chosen. Choose it again.')
+      await page.click('button', 'Skip file 2')
+      await page.click('button', 'Confirm discard')
+      await page.click('button', 'Done')
+
+      await page.click('.file-row *', 'rent-receipt.pdf')
+      await page.click('button', 'Preview file')
+      await page.click('summary', 'Read page text')
+      await expect.poll(() => page.run(() => document.querySelector('.pdf-text')?.textContent)).toContain('Rent')
+      await page.click('button', 'Close file preview')
+
+      await page.click('button', 'Settings')
+      await page.click('button', 'Sign out')
+      await page.find('input', 'Email or username')
+      expect(await page.errors()).toEqual([])
+    } finally {
+      await page.close()
+    }
+  })
+}
