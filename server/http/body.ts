@@ -2,7 +2,7 @@ import type { IncomingMessage } from 'node:http'
 import { type JsonObject, object } from '../../shared/json.ts'
 import { transferTimeout } from '../../shared/transfer-time.ts'
 import { Failure } from '../jmap/failure.ts'
-import { inTurn } from '../jmap/turns.ts'
+import { inSharedTurn } from '../jmap/turns.ts'
 import { parseJson } from '../lib/bounded-json.ts'
 import { runWorker } from '../lib/run-worker.ts'
 
@@ -30,7 +30,7 @@ export async function readBody(request: IncomingMessage, limit = BODY_LIMIT): Pr
 
 /** A file as JSON text takes a while to read, in which others are served. */
 function parsedElsewhere(bytes: Uint8Array): Promise<unknown> {
-  return inTurn('large bodies', MOST_AT_ONCE, () => runWorker(WORKER, bytes, { memory: MEMORY }))
+  return inSharedTurn('large bodies', MOST_AT_ONCE, () => runWorker(WORKER, bytes, { memory: MEMORY }))
 }
 
 /** Reads a file that a request carries as its body. One that says it is too large is not read at all. */

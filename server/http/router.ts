@@ -1,6 +1,7 @@
 import type { RequestListener, ServerResponse } from 'node:http'
 import type { AppContext } from '../app-context.ts'
 import { Failure } from '../jmap/failure.ts'
+import { onBehalfOf } from '../jmap/turns.ts'
 import type { SelectedConnection } from '../session-types.ts'
 import { connectionCookie, cookie, setCookie } from './cookies.ts'
 import { json, refusal } from './reply.ts'
@@ -62,7 +63,8 @@ async function runSignedIn(routes: Route[], exchange: Exchange, connection: Sele
     throw new Failure(405, 'READ_ONLY', 'This build only reads mail.')
   if (!route) throw notFound()
   const { session } = connection
-  await run(route, { ...exchange, connection, session, mailServer: mailServerOf(app, session) })
+  const signedIn = { ...exchange, connection, session, mailServer: mailServerOf(app, session) }
+  await onBehalfOf(session, () => run(route, signedIn))
 }
 
 function find<E extends Exchange>(table: Route<E>[], { request, path }: Exchange): Route<E> | undefined {

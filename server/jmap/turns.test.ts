@@ -4,7 +4,7 @@ import { anna } from '../../mailserver/test-people.ts'
 import { MAIL } from './capabilities.ts'
 import { callMethod } from './method-call.ts'
 import { changedConnection, serviceFor } from './testing.ts'
-import { inTurn } from './turns.ts'
+import { inSharedTurn, inTurn, onBehalfOf } from './turns.ts'
 
 test('twenty pieces of work on a server that takes four: never five at once, all done, also after one fails', async () => {
   let running = 0
@@ -19,6 +19,20 @@ test('twenty pieces of work on a server that takes four: never five at once, all
   const done = await Promise.allSettled(Array.from({ length: 20 }, (_, index) => inTurn('user', 4, () => work(index))))
   expect(most).toBe(4)
   expect(done.filter((result) => result.status === 'fulfilled')).toHaveLength(19)
+})
+
+test('whoever has much work keeps nobody else from theirs', async () => {
+  const done: string[] = []
+  const asked = (username: string, what: string) =>
+    onBehalfOf({ server: { sessionUrl: 'server' }, jmap: { username } }, () =>
+      inSharedTurn('calendars', 2, async () => {
+        await new Promise((resolve) => setTimeout(resolve, 5))
+        done.push(what)
+      }),
+    )
+  const much = Array.from({ length: 10 }, (_, index) => asked('anna', `anna ${index}`))
+  await Promise.all([...much, asked('ben', 'ben')])
+  expect(done.slice(0, 2).toSorted()).toEqual(['anna 0', 'ben'])
 })
 
 test('a request that finds the mail server busy with other programs of the user is answered a moment later', async () => {

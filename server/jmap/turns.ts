@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { whole } from '../../shared/json.ts'
 import type { JmapConnection } from './connection.ts'
@@ -9,6 +10,11 @@ const MOST_AT_ONCE = 4
 const PAUSES = [50, 200, 500]
 /** In seconds, where a server does not say when it will answer again. */
 const LONGEST_PAUSE = 30
+
+interface OfPerson {
+  server: { sessionUrl: string }
+  jmap: { username: string }
+}
 
 interface Line {
   running: number
@@ -33,6 +39,24 @@ export async function inTurn<T>(key: string, most: number, work: () => Promise<T
     if (next) next()
     else if (--line.running === 0) lines.delete(key)
   }
+}
+
+/** Whose request is being answered. */
+const person = new AsyncLocalStorage<string>()
+
+/** Answers a request, and remembers for `inSharedTurn` whose it is. */
+export function onBehalfOf<T>({ server, jmap }: OfPerson, answer: () => T): T {
+  return person.run(`${server.sessionUrl}\n${jmap.username}`, answer)
+}
+
+/**
+ * Does what keeps a processor busy, which all people share. One person's work waits for itself first, so that whoever
+ * has much of it keeps nobody else from theirs.
+ */
+export function inSharedTurn<T>(key: string, most: number, work: () => Promise<T>): Promise<T> {
+  const whose = person.getStore()
+  const shared = () => inTurn(key, most, work)
+  return whose === undefined ? shared() : inTurn(`${key}\n${whose}`, 1, shared)
 }
 
 /** Sends a request to a mail server when it will take one more of this user, with the authorization of that moment. */

@@ -1,4 +1,4 @@
-import { inTurn } from '../../jmap/turns.ts'
+import { inSharedTurn } from '../../jmap/turns.ts'
 import { runWorker, WorkerEnded } from '../../lib/run-worker.ts'
 import type { CalendarText } from './read-worker.ts'
 
@@ -13,7 +13,7 @@ const MOST_AT_ONCE = 2
  */
 export async function readCalendar(text: string): Promise<CalendarText | undefined> {
   try {
-    const reading = inTurn('calendar files', MOST_AT_ONCE, () => runWorker(WORKER, text, { memory: MEMORY }))
+    const reading = inSharedTurn('calendar files', MOST_AT_ONCE, () => runWorker(WORKER, text, { memory: MEMORY }))
     return (await reading) as CalendarText | undefined
   } catch (error) {
     if (error instanceof WorkerEnded) return undefined

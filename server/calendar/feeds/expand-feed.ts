@@ -1,5 +1,6 @@
 import type { FeedExpansion, FeedRange } from '../../../shared/calendar-feeds.ts'
 import { Failure } from '../../jmap/failure.ts'
+import { inSharedTurn } from '../../jmap/turns.ts'
 import { runWorker, WorkerEnded } from '../../lib/run-worker.ts'
 import { FEED_BYTES } from './feed-address.ts'
 import { feedWindow } from './feed-events.ts'
@@ -7,9 +8,8 @@ import type { FeedAnswer } from './feed-worker.ts'
 
 const WORKER = new URL('./feed-worker.ts', import.meta.url)
 const MEMORY = 128
+/** What all of them take is taken from everybody else. */
 const MOST_AT_ONCE = 2
-
-let running = 0
 
 /** The dates of a feed within a range, found where a hostile or huge one harms nobody else. */
 export async function expandCalendarFeed(text: string, range: FeedRange, signal?: AbortSignal): Promise<FeedExpansion> {
@@ -17,10 +17,9 @@ export async function expandCalendarFeed(text: string, range: FeedRange, signal?
   if (Buffer.byteLength(text) > FEED_BYTES)
     throw new Failure(422, 'FEED_SIZE', 'This calendar exceeds the 4 MiB subscription limit.')
   if (signal?.aborted) throw feedCancelled()
-  if (running >= MOST_AT_ONCE) throw feedBusy()
-  running++
   try {
-    const answer = (await runWorker(WORKER, { text, range: window }, { memory: MEMORY, signal })) as FeedAnswer
+    const work = () => runWorker(WORKER, { text, range: window }, { memory: MEMORY, signal })
+    const answer = (await inSharedTurn('subscribed calendars', MOST_AT_ONCE, work)) as FeedAnswer
     if ('result' in answer) return answer.result
     throw new Failure(422, 'FEED_PARSE', answer.error)
   } catch (error) {
@@ -31,10 +30,7 @@ export async function expandCalendarFeed(text: string, range: FeedRange, signal?
         'This calendar is too complex to display. Its previous events have been kept.',
       )
     throw signal?.aborted ? feedCancelled() : error
-  } finally {
-    running--
   }
 }
 
 export const feedCancelled = () => new Failure(499, 'FEED_CANCELLED', 'Calendar loading was cancelled.')
-export const feedBusy = () => new Failure(429, 'FEED_BUSY', 'Other calendars are being refreshed. Try again shortly.')

@@ -1,7 +1,7 @@
 import type { FeedEvents, FeedExpansion, FeedRange, FeedSubscription } from '../../../shared/calendar-feeds.ts'
 import { Failure } from '../../jmap/failure.ts'
 import type { Scope } from '../../vault/scope-files.ts'
-import { expandCalendarFeed, feedBusy, feedCancelled } from './expand-feed.ts'
+import { expandCalendarFeed, feedCancelled } from './expand-feed.ts'
 import { feedWindow } from './feed-events.ts'
 import { type FeedCache, type FeedContent, type FeedStore, isFeedFailure } from './feed-store.ts'
 import { type FeedFetchOptions, fetchCalendarFeed } from './fetch-feed.ts'
@@ -9,6 +9,7 @@ import { type FeedFetchOptions, fetchCalendarFeed } from './fetch-feed.ts'
 const MINUTE = 60_000
 /** How soon after an attempt the user may ask for another. */
 const FORCED_AFTER = 15_000
+/** Of one person, whose hosts may all be silent. */
 const MOST_AT_ONCE = 2
 /** They say nothing of the feed. */
 const PASSING = ['FEED_CHANGED', 'FEED_STORAGE', 'FEED_CANCELLED', 'FEED_BUSY']
@@ -35,7 +36,8 @@ export class FeedService {
   readonly store: FeedStore
   readonly #now: () => number
   readonly #transport: FeedFetchOptions
-  readonly #running = new Set<string>()
+  /** By the feed that is read, whose it is. */
+  readonly #running = new Map<string, string>()
 
   constructor(store: FeedStore, now: () => number, transport: FeedFetchOptions = {}) {
     this.store = store
@@ -48,8 +50,11 @@ export class FeedService {
     const feed = this.store.config(scope, id, revision)
     if (!feed.visible && !force) return { events: [], skippedTasks: 0, skippedOthers: 0, hidden: true }
     const key = JSON.stringify([scope, feed.id])
-    if (this.#running.has(key) || this.#running.size >= MOST_AT_ONCE) throw feedBusy()
-    this.#running.add(key)
+    const person = JSON.stringify(scope.slice(0, 2))
+    const ofPerson = Array.from(this.#running.values()).filter((other) => other === person).length
+    if (this.#running.has(key) || ofPerson >= MOST_AT_ONCE)
+      throw new Failure(429, 'FEED_BUSY', 'Other calendars are being refreshed. Try again shortly.')
+    this.#running.set(key, person)
     try {
       return await this.#events({ scope, feed, range: window, signal }, force)
     } finally {

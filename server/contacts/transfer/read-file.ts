@@ -1,5 +1,5 @@
 import type { ContactImportRecord } from '../../../shared/contact-files.ts'
-import { inTurn } from '../../jmap/turns.ts'
+import { inSharedTurn } from '../../jmap/turns.ts'
 import { runWorker, WorkerEnded } from '../../lib/run-worker.ts'
 import { invalidFile } from './contact-file.ts'
 import type { FileAnswer } from './file-worker.ts'
@@ -12,7 +12,9 @@ const MOST_AT_ONCE = 2
 /** Takes a contact file that anybody may have written apart, where it keeps nobody else waiting. */
 export async function readContactFile(format: unknown, text: unknown): Promise<{ records: ContactImportRecord[] }> {
   try {
-    const reading = inTurn('contact files', MOST_AT_ONCE, () => runWorker(WORKER, { format, text }, { memory: MEMORY }))
+    const reading = inSharedTurn('contact files', MOST_AT_ONCE, () =>
+      runWorker(WORKER, { format, text }, { memory: MEMORY }),
+    )
     const answer = (await reading) as FileAnswer
     if ('error' in answer) throw invalidFile(answer.error)
     return answer

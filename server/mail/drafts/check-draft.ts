@@ -1,6 +1,6 @@
 import { type JsonObject, object } from '../../../shared/json.ts'
 import { Failure } from '../../jmap/failure.ts'
-import { inTurn } from '../../jmap/turns.ts'
+import { inSharedTurn } from '../../jmap/turns.ts'
 import { runWorker, WorkerEnded } from '../../lib/run-worker.ts'
 import { type DraftInput, draftInput } from './draft-input.ts'
 import type { DraftAnswer, draftWork } from './draft-worker.ts'
@@ -32,7 +32,7 @@ function hasFewElements(html: unknown): boolean {
 
 async function elsewhere(work: keyof typeof draftWork, given: unknown[]): Promise<unknown> {
   try {
-    const checking = inTurn('drafts', MOST_AT_ONCE, () => runWorker(WORKER, { work, given }, { memory: MEMORY }))
+    const checking = inSharedTurn('drafts', MOST_AT_ONCE, () => runWorker(WORKER, { work, given }, { memory: MEMORY }))
     const answer = (await checking) as DraftAnswer
     if ('value' in answer) return answer.value
     throw new Failure(answer.status, answer.code, answer.message)

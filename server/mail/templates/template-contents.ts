@@ -1,7 +1,7 @@
 import { object } from '../../../shared/json.ts'
 import type { TemplateContent } from '../../../shared/templates.ts'
 import { Failure } from '../../jmap/failure.ts'
-import { inTurn } from '../../jmap/turns.ts'
+import { inSharedTurn } from '../../jmap/turns.ts'
 import { runWorker, WorkerEnded } from '../../lib/run-worker.ts'
 import type { ContentAnswer } from './content-worker.ts'
 import { templateContent, tooLong } from './template-content.ts'
@@ -18,7 +18,7 @@ export async function templateContents(given: unknown[]): Promise<TemplateConten
   const size = given.reduce((sum: number, each) => sum + (object(each) ? String(each.html ?? '').length : 0), 0)
   if (size <= SMALL) return given.map((each) => templateContent(each))
   try {
-    const cleaning = inTurn('templates', MOST_AT_ONCE, () => runWorker(WORKER, given, { memory: MEMORY }))
+    const cleaning = inSharedTurn('templates', MOST_AT_ONCE, () => runWorker(WORKER, given, { memory: MEMORY }))
     const answer = (await cleaning) as ContentAnswer
     if ('code' in answer) throw new Failure(answer.status, answer.code, answer.message)
     return answer

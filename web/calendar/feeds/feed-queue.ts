@@ -15,7 +15,7 @@ interface Turn {
   isSlow?(): boolean
 }
 
-/** The server reads two feeds at once for everybody: one page asks for one at a time, and again while it is busy. */
+/** The server reads two feeds of a person at once: one page asks for one at a time, and again while it is busy. */
 export class FeedQueue {
   readonly #clock: Clock
   #last: Promise<unknown> = Promise.resolve()
