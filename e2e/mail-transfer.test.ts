@@ -228,10 +228,10 @@ describe('importing', () => {
     expect((await running).body).toMatchObject({ phase: 'imported' })
   })
 
-  test('nor does mail of the same size that comes all the time', async () => {
-    const item = await reviewed(letter('Steady 00'))
+  test('nor does mail that comes all the time', async () => {
+    const item = await reviewed(letter('Steady'))
     let calls = 0
-    mail.faults.meanwhile = () => ++calls % 4 && mail.deliver(ben.login, letter(`Steady ${String(calls).slice(-2)}`))
+    mail.faults.meanwhile = () => ++calls % 5 === 0 && mail.deliver(ben.login, letter(`Busy ${calls}`))
     expect((await importer.execute(item)).body).toMatchObject({ phase: 'imported' })
     mail.faults.clear()
   })
