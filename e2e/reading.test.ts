@@ -239,6 +239,12 @@ describe('a message', () => {
 
   test.each([
     ['of an unusual type', 'Content-Type: text/enriched\r\n\r\n<bold>Hé</bold>', '<bold>Hé</bold>', false],
+    [
+      'with a "=" that the mail server stumbles over',
+      'Content-Type: text/html; charset=utf-8\r\nContent-Transfer-Encoding: quoted-printable\r\n\r\n<p id="a">H=C3=A9',
+      '<p id="a">Hé',
+      false,
+    ],
     ['that was cut off', 'Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nHé', 'Hé', false],
     ['in an unknown encoding', 'Content-Type: text/enriched; charset=klingon\r\n\r\nH', 'H', true],
   ])('has a text %s when it has no other', async (_, source, value, isEncodingProblem) => {

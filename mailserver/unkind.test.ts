@@ -58,6 +58,20 @@ test('sorted lists miss a new message for a while, and no new state tells when t
   expect(await query(newestFirst)).toMatchObject({ ids: [id], queryState: early.queryState })
 })
 
+test('a text with a bare "=" is empty, and its file gone', async () => {
+  const { id } = deliver(
+    'Content-Type: text/html',
+    'Content-Transfer-Encoding: quoted-printable',
+    '',
+    '<p id="a">=C3=BC',
+  )
+  type Answer = { list: [{ htmlBody: [{ size: number; blobId: string }]; bodyValues: JsonObject }] }
+  const { list } = await ann.call<Answer>('Email/get', { ids: [id], fetchHTMLBodyValues: true })
+  const [{ size, blobId }] = list[0].htmlBody
+  const file = await ann.fetch(`/jmap/download/${ann.accountId}/${blobId}/text`)
+  expect([size > 0, list[0].bodyValues, file.status]).toMatchObject([true, { 0: { value: '' } }, 404])
+})
+
 test('the size of a text is not that of its file', async () => {
   const { id } = deliver(
     'Content-Type: text/csv; charset=iso-8859-1',

@@ -50,6 +50,12 @@ function numbered(node: ParsedNode, source: Buffer, parts: Part[]): Part {
   return part
 }
 
+/** The real server gives up on a quoted-printable part with a "=" that means nothing: its text is empty, its file gone. */
+export function isLost({ encoding, encoded }: Part): boolean {
+  const isQuoted = encoding?.trim().toLowerCase() === 'quoted-printable'
+  return isQuoted && /=(?![0-9a-f]{2}|[ \t]*(?:\r?\n|$))/i.test(encoded.toString('latin1'))
+}
+
 export function content(part: Part): Buffer {
   return decodeTransfer(part.encoded, part.encoding)
 }

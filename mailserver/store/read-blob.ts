@@ -1,6 +1,6 @@
 import { mayReadMessage } from './access.ts'
 import type { Account } from './account.ts'
-import { content, type ParsedMessage, parseMessage } from './parsed-message.ts'
+import { content, isLost, type ParsedMessage, parseMessage } from './parsed-message.ts'
 import type { Store } from './store.ts'
 
 /**
@@ -30,5 +30,5 @@ export function readBlob(store: Store, user: Account, blobId: string): Buffer | 
 function partAt(bytes: Buffer, parsed: ParsedMessage | undefined, [step, ...rest]: number[]): Buffer | undefined {
   if (step === undefined) return bytes
   const part = (parsed ?? parseMessage(bytes)).parts[step]
-  return part && !part.subParts ? partAt(content(part), undefined, rest) : undefined
+  return part && !part.subParts && !isLost(part) ? partAt(content(part), undefined, rest) : undefined
 }

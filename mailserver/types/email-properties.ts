@@ -15,6 +15,7 @@ import {
   asAddresses,
   asGroupedAddresses,
   contentText,
+  isLost,
   type ParsedMessage,
   type Part,
   statedSize,
@@ -171,7 +172,7 @@ function bodyValues(parsed: ParsedMessage, args: JsonObject): JsonObject {
   const values = [...wanted]
     .filter((part) => part.type.startsWith('text/'))
     .map((part) => {
-      const { text, problem } = contentText(part)
+      const { text, problem } = isLost(part) ? { text: '', problem: false } : contentText(part)
       const value = shortened(text, most)
       return [String(part.number), { value, isEncodingProblem: problem, isTruncated: value !== text }]
     })

@@ -29,6 +29,7 @@ import { type ByteLimits, REQUEST_TIMEOUT, THREAD_MEMBER_LIMIT } from '../../jma
 import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
 import { type BlobAddress, downloadTemplate } from '../../jmap/url-template.ts'
 import { embeddedImage } from './embedded-image.ts'
+import { withLostText } from './lost-text.ts'
 import { LONGEST_LIST, type MessageListOptions, messageQuery } from './message-query.ts'
 import { MESSAGE_PROPERTIES, type StoredMessage, SUMMARY_PROPERTIES } from './message-record.ts'
 import { quotaItems } from './quota-items.ts'
@@ -273,7 +274,10 @@ export class ReadOnlyJmap {
       maxBodyValueBytes,
     })
     if (!email) throw new Failure(404, 'MESSAGE_GONE', 'This message is no longer available.')
-    return withUnlistedText(email as unknown as StoredMessage, maxBodyValueBytes, (blobId, limit) =>
+    const stored = email as unknown as StoredMessage
+    // A message that is too large for that is shown as it came.
+    const message = await withLostText(stored, maxBodyValueBytes, () => this.originalMessage(id)).catch(() => stored)
+    return withUnlistedText(message, maxBodyValueBytes, (blobId, limit) =>
       this.#download({ blobId, name: 'text', type: 'text/plain' }, { limit }),
     )
   }
