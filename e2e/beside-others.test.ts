@@ -35,7 +35,7 @@ beforeAll(async () => {
   mail = await startMailServer({ accounts: [{ ...ann, mailboxes: [{ path: 'Old letters' }] }, ben], rateLimits: false })
   const sessionDirectory = mkdtempSync(join(tmpdir(), 'tavro-'))
   tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], { sessionDirectory })
-  client = new Client(tavro.url, { keepAlive: true })
+  client = new Client(tavro.url)
   accountId = (await client.signIn(ann.login, ann.password)).primaryAccountId
   other = new OtherProgram()
 })
