@@ -31,6 +31,8 @@ export async function getEmails(args: JsonObject, call: Call): Promise<JsonObjec
     const row = place && rows.get(emailId(place))
     return row ? { id: id as string, place, row, structure: structureOf(row, question) } : []
   })
+  // Somebody has taken a message away since the folders were read, and it may be in another one by now.
+  if (list.length < found.length) call.account.folders.outdated()
   const objects = await describe(list, question, call)
   const known = new Set<unknown>(list.map(({ id }) => id))
   return { state: listing.mailState, list: objects, notFound: [...places.keys()].filter((id) => !known.has(id)) }

@@ -15,6 +15,8 @@ import { SEND_UNCERTAIN, sendUncertain, submittedStatus, type Undeliverable, uns
 
 const DRAFT_ID = /^[0-9a-f-]{36}$/i
 const SENDING_DISABLED = [403, 'SENDING_DISABLED', 'Sending is not enabled for this connection.'] as const
+/** Messages among the sent ones that are looked at one by one. */
+const NEWEST = 50
 const STATE_PROPERTIES = ['id', 'keywords', 'mailboxIds', 'from', draftIdHeader, deliveryHeader, receiptHeader]
 const STATUS_PROPERTIES = ['id', 'emailId', 'undoStatus', 'deliveryStatus', 'sendAt', 'envelope']
 
@@ -99,14 +101,23 @@ export class Submissions {
     const inMailbox = items.find(({ role }) => role === 'sent')?.id
     if (error.code !== 'DRAFT_CHANGED' || !inMailbox) throw error
     const [, name] = draftIdHeader.split(':')
-    const query = this.#mail.call('Email/query', { filter: { inMailbox, header: [name, draftId] }, limit: 1 })
-    const found = this.#mail.call('Email/get', { ids: fromAnswer(query, '/ids'), properties: STATE_PROPERTIES })
-    // Not every server finds messages by our headers.
-    const { list } = await found.catch((): JsonObject => ({}))
-    const [email] = Array.isArray(list) ? list.filter(object) : []
-    const isSent = email?.[draftIdHeader] === draftId && !trueKeys(email?.keywords).includes('$draft')
+    // Not every server finds messages by our headers, and some say so by finding none.
+    const isSent =
+      (await this.#hasSent(draftId, { inMailbox })) ||
+      (await this.#hasSent(draftId, { inMailbox, header: [name, draftId] }))
     if (!isSent) throw error
     return { status: 'accepted' }
+  }
+
+  /** Whether a draft is among the newest messages of a kind, and no draft any more. */
+  async #hasSent(draftId: unknown, filter: JsonObject): Promise<boolean> {
+    const limit = Math.min(NEWEST, this.#mail.connection.session.batchSize)
+    const sort = [{ property: 'receivedAt', isAscending: false }]
+    const query = this.#mail.call('Email/query', { filter, sort, limit })
+    const found = this.#mail.call('Email/get', { ids: fromAnswer(query, '/ids'), properties: STATE_PROPERTIES })
+    const { list } = await found.catch((): JsonObject => ({}))
+    const emails = Array.isArray(list) ? list.filter(object) : []
+    return emails.some((email) => email[draftIdHeader] === draftId && !trueKeys(email.keywords).includes('$draft'))
   }
 
   /**
