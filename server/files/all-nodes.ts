@@ -2,7 +2,7 @@ import { type JsonObject, whole } from '../../shared/json.ts'
 import { foundIds, foundObjects, inOrder } from '../jmap/answers.ts'
 import type { Failure } from '../jmap/failure.ts'
 import { fromAnswer } from '../jmap/joint-reads.ts'
-import { wholeList } from '../jmap/paged-read.ts'
+import { endOfPage, readOnFrom, wholeList } from '../jmap/paged-read.ts'
 import { type FilesJmap, filesChanged } from './files-jmap.ts'
 
 const COMPLAINT = 'The server returned an invalid file list.'
@@ -22,10 +22,8 @@ interface Wanted {
 /** All files and folders that a filter finds. */
 export async function allNodes(files: FilesJmap, wanted: Wanted): Promise<JsonObject[]> {
   const { filter, properties, sort, most = MOST_NODES, tooMany = filesChanged } = wanted
-  let last: string | undefined
-  const readPage = async () => {
-    // A place counted from the top would pass over something when others delete files.
-    const place = last === undefined ? {} : { anchor: last, anchorOffset: 1 }
+  let end: string | undefined
+  const readPlace = async (place: JsonObject) => {
     const found = files.call('FileNode/query', { filter, sort, ...place, calculateTotal: true })
     const read = files.call('FileNode/get', {
       ids: fromAnswer(found, '/ids'),
@@ -34,8 +32,12 @@ export async function allNodes(files: FilesJmap, wanted: Wanted): Promise<JsonOb
     const { total, ...answer } = await found
     const ids = foundIds(answer, COMPLAINT)
     if (whole(total, most + 1)) throw tooMany()
-    last = ids.at(-1)
     return { ids, state: null, total, nodes: inOrder(ids, foundObjects(await read, COMPLAINT)) }
+  }
+  const readPage = async (position: number) => {
+    const page = await (end === undefined ? readPlace({}) : readOnFrom(position, end, readPlace, filesChanged))
+    end = endOfPage(page.ids, position)
+    return page
   }
   const pages = await wholeList(readPage, { most, changed: filesChanged, tooLong: tooMany })
   return pages.flatMap(({ nodes }) => nodes)

@@ -1,22 +1,41 @@
 import { isIdList } from '../jmap/answers.ts'
 import { Failure } from '../jmap/failure.ts'
+import { batches } from '../jmap/ids.ts'
 import { mostObjects } from '../jmap/limits.ts'
-import type { FileNode } from './file-node.ts'
+import { type FileNode, fileKind } from './file-node.ts'
 import type { FilesJmap } from './files-jmap.ts'
+
+/** So much another program may have copied into the account meanwhile. */
+const MOST_CHANGES = 5000
 
 /**
  * What was created in an account since a state: it tells what a write with a lost answer has done, whatever others save
  * meanwhile. Gives nothing where that is not clear.
  */
 export async function createdSince(files: FilesJmap, state: string): Promise<FileNode[] | undefined> {
-  const changes = await files.call('FileNode/changes', { sinceState: state }).catch((error: unknown) => {
+  const args = { sinceState: state, maxChanges: MOST_CHANGES }
+  const changes = await files.call('FileNode/changes', args).catch((error: unknown) => {
     if (error instanceof Failure && error.code === 'FILES_FAILED') return { created: undefined }
     throw error
   })
   const { created, hasMoreChanges } = changes as { created: unknown; hasMoreChanges?: unknown }
-  if (!isIdList(created) || hasMoreChanges || created.length > mostObjects(files.connection)) return undefined
-  if (created.length === 0) return []
-  const { tree } = await files.get(created)
-  const nodes = created.map((id) => tree.find(id))
+  if (!isIdList(created) || hasMoreChanges) return undefined
+  const read = await Promise.all(
+    batches(created, mostObjects(files.connection)).map(async (batch) => {
+      const { tree } = await files.get(batch)
+      return batch.map((id) => tree.find(id))
+    }),
+  )
+  const nodes = read.flat()
   return nodes.every((node) => node !== undefined) ? nodes : undefined
+}
+
+/** Whether a folder was made since a state and has nothing in it. One that was there before may be somebody else's. */
+export async function isFreshFolder(files: FilesJmap, node: FileNode, state: string): Promise<boolean> {
+  const [created, { ids }] = await Promise.all([
+    createdSince(files, state),
+    files.call('FileNode/query', { filter: { parentId: node.id }, limit: 1 }),
+  ])
+  const isNew = fileKind(node) === 'folder' && created?.some(({ id }) => id === node.id) === true
+  return isNew && Array.isArray(ids) && ids.length === 0
 }

@@ -4,7 +4,7 @@ import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setImmediate as othersTurn } from 'node:timers/promises'
 import { open, seal, sealInPieces, sealOf } from './seal.ts'
-import { readExisting, replaceFile } from './vault-file.ts'
+import { readExisting, replaceFile, UNFINISHED } from './vault-file.ts'
 
 const RECORD = /^[0-9a-f]{64}\.[0-9a-f]{64}$/
 const PARTS = '.parts'
@@ -206,12 +206,12 @@ export class SealedRecords<Content> {
     })
   }
 
-  /** Deletes parts whose record is gone, as after a crash. */
+  /** Deletes what a crash has left: parts whose record is gone, and records that were being written. */
   #sweep(): void {
     for (const name of this.#names()) {
       const path = join(this.#directory, name)
       const isOrphan = name.endsWith(PARTS) && !existsSync(path.slice(0, -PARTS.length))
-      if (isOrphan || name.endsWith(REMOVED)) void removed(path)
+      if (isOrphan || name.endsWith(REMOVED) || name.endsWith(UNFINISHED)) void removed(path)
     }
   }
 

@@ -1,6 +1,9 @@
 import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { open, seal } from './seal.ts'
 
+/** Ends the names of files that are being written. */
+export const UNFINISHED = '.tmp'
+
 /** A vault file that does not open: damaged, moved, or written under another key or binding. */
 export class UnreadableFile extends Error {}
 
@@ -44,7 +47,7 @@ export class VaultFile {
  * for what was flushed, which everybody waits for.
  */
 export function replaceFile(path: string, content: Uint8Array, { flush = true } = {}): void {
-  const temporary = `${path}.tmp`
+  const temporary = path + UNFINISHED
   try {
     writeFileSync(temporary, content, { mode: 0o600, flush })
     renameSync(temporary, path)

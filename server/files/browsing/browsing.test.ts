@@ -18,7 +18,7 @@ describe.each([false, true])('in the newer form: %s', (isNewer) => {
     server = await fileServer(
       [
         { path: 'Work/b.txt', content: 'bee' },
-        { path: 'Work/a "1" \\.txt', content: 'a' },
+        { path: 'Work/é "1" \\.txt', content: 'a' },
         { path: 'Work/Plans/Boat house' },
         { path: 'Top.txt', content: 'top', type: 'text/plain' },
       ],
@@ -32,8 +32,8 @@ describe.each([false, true])('in the newer form: %s', (isNewer) => {
 
     const list = (path: string, more: FileListOptions = {}) => filePage(files, { parentId: held(path).id, ...more })
     const work = await list('Work')
-    expect(names(work.items)).toEqual(['Plans', 'a "1" \\.txt', 'b.txt'])
-    expect(names((await list('Work', { query: 'A "1" \\' })).items)).toEqual(['a "1" \\.txt'])
+    expect(names(work.items)).toEqual(['Plans', 'b.txt', 'é "1" \\.txt'])
+    expect(names((await list('Work', { query: 'e\u0301 "1" \\' })).items)).toEqual(['é "1" \\.txt'])
     const empty = await list('Work/Plans/Boat house')
     expect(empty).toMatchObject({ items: [], mayCreate: true, nextPosition: null })
     expect(empty.breadcrumbs.map(({ name }) => name)).toEqual(['Work', 'Plans', 'Boat house'])

@@ -16,7 +16,7 @@ export interface PageQuery extends Omit<FileListOptions, 'sort' | 'descending'> 
 }
 
 export function nameFilter(query = ''): JsonObject {
-  const words = query.trim()
+  const words = query.trim().normalize()
   // A pattern with one of these fails on some servers; "?" stands for any character.
   return words === '' ? {} : { nameMatch: `*${words.replace(/["\\]/g, '?')}*` }
 }

@@ -9,8 +9,8 @@ import type {
 import { folderOf } from '../../../shared/folder-uploads.ts'
 import { Failure } from '../../jmap/failure.ts'
 import type { Scope } from '../../vault/scope-files.ts'
-import { createdSince } from '../created-since.ts'
-import { type FileNode, fileKind, sameName } from '../file-node.ts'
+import { isFreshFolder } from '../created-since.ts'
+import { fileKind, sameName } from '../file-node.ts'
 import type { FilesJmap } from '../files-jmap.ts'
 import type { FileStaging } from '../staging/file-staging.ts'
 import { FileStagingService, type PublishOptions } from '../staging/file-staging-service.ts'
@@ -221,22 +221,13 @@ export class FileFolderService {
       'Folder creation could not be confirmed. No children will be uploaded until its original receipt is verified.',
     )
     const node = write.createdId ? undefined : (await findByName(this.#files, place)).node
-    if (node && !(await this.#isFresh(node, write.state))) throw uncertain
+    if (node && !(await isFreshFolder(this.#files, node, write.state))) throw uncertain
     const known = node ? { ...write, createdId: node.id } : write
     try {
       return await new FileWriter(this.#files).recover(known)
     } catch (error) {
       throw error instanceof Failure && error.code === 'FILES_CHANGED' ? uncertain : error
     }
-  }
-
-  /** A folder that was there before, or has something in it, may be somebody else's. */
-  async #isFresh({ id }: FileNode, state: string): Promise<boolean> {
-    const [created, { ids }] = await Promise.all([
-      createdSince(this.#files, state),
-      this.#files.call('FileNode/query', { filter: { parentId: id }, limit: 1 }),
-    ])
-    return Array.isArray(ids) && ids.length === 0 && created?.some((node) => node.id === id) === true
   }
 }
 

@@ -17,7 +17,7 @@ import { LOCK_MISMATCH } from '../turns/document-locks.ts'
 import { type FileChange, type PreparedFileWrite, uncertain } from './file-change.ts'
 import { FileWriter } from './file-writer.ts'
 import { checkedName, noDestination } from './places.ts'
-import { giveBackUpload, takeUpload, type WaitingUpload } from './uploads.ts'
+import { giveBackUpload, takeUpload } from './uploads.ts'
 
 /** Ten thousands of files are moved, or uploaded with their folder, in one go. */
 const MOST_OPERATIONS = 20_000
@@ -59,7 +59,6 @@ interface Attempt {
   action: FileAction
   operation: Operation<PreparedFileWrite>
   settle: PromiseWithResolvers<FileActionResult>
-  upload?: WaitingUpload
 }
 
 /** Carries out what the page asks for: each action once, however often it is sent. */
@@ -138,7 +137,7 @@ export class FileActions {
     })
     const changes = [...pending.keys()]
     const outcomes = await writer.saveAll(changes).catch((error: unknown) => changes.map(() => error))
-    for (const [index, attempt] of [...pending.values()].entries()) this.#settle(attempt, outcomes[index])
+    for (const [index, change] of changes.entries()) this.#settle(pending.get(change)!, change, outcomes[index])
   }
 
   /** Whether an action is still to be done: an earlier attempt may have reached the mail server. */
@@ -156,20 +155,17 @@ export class FileActions {
     }
   }
 
-  #change(attempt: Attempt): FileChange {
-    const { action, operation } = attempt
+  #change({ action, operation }: Attempt): FileChange {
     if (operation.plan) return operation.plan.change
-    if (!('uploadId' in action)) return action
-    attempt.upload = takeUpload(this.#files, action)
-    return { ...action, content: attempt.upload.content }
+    return 'uploadId' in action ? { ...action, content: takeUpload(this.#files, action) } : action
   }
 
-  #settle({ action, operation, settle, upload }: Attempt, outcome: unknown): void {
+  #settle({ action, operation, settle }: Attempt, change: FileChange, outcome: unknown): void {
     if (!(outcome instanceof Error)) return void settle.resolve(outcome as FileActionResult)
     const isKnown = !(outcome instanceof Failure) || (outcome.status !== 401 && outcome.code !== UNCERTAIN)
     // Only what may have happened has to be looked for.
     if (isKnown) delete operation.plan
-    if (isKnown && upload && 'uploadId' in action) giveBackUpload(this.#files, action, upload)
+    if (isKnown && 'uploadId' in action && 'content' in change) giveBackUpload(this.#files, action, change.content)
     settle.reject(outcome)
   }
 }

@@ -7,7 +7,7 @@ import { type GuardWords, guardedWrite } from '../../jmap/guarded-write.ts'
 import { isId } from '../../jmap/ids.ts'
 import { canonicalJson } from '../../jmap/revision.ts'
 import { type AccessChange, changeAccessBelow, openedFor, REVEALING, without } from '../access-below.ts'
-import { createdSince } from '../created-since.ts'
+import { createdSince, isFreshFolder } from '../created-since.ts'
 import { contentRevision, type FileNode, fileKind, fileRevision } from '../file-node.ts'
 import type { FileTree } from '../file-tree.ts'
 import type { FilesJmap } from '../files-jmap.ts'
@@ -93,7 +93,8 @@ export class FileWriter {
     const { node, tree } = read
     if (!desired && !node) return { id: knownId!, unchanged: true, unavailable: true }
     // What was copied into a folder must never land in one that somebody else made.
-    if (node && change.kind === 'copy' && !knownId && fileKind(node) !== 'file') throw uncertain()
+    const isOwn = !node || change.kind !== 'copy' || knownId !== undefined || fileKind(node) === 'file'
+    if (!isOwn && !(await isFreshFolder(this.files, node, state))) throw uncertain()
     if (node && tree.item(node).rights.mayRead && (await this.#matches(write, node))) {
       await this.#settleBelow([write])
       this.#hooks.confirmed?.(node)

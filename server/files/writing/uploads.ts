@@ -20,7 +20,7 @@ export interface FileUpload extends Place {
   replaced?: { id: unknown; revision: unknown }
 }
 
-export interface WaitingUpload {
+interface WaitingUpload {
   accountId: string
   parentId: string | null
   replaced?: Reviewed
@@ -88,7 +88,7 @@ export async function uploadFile(
 }
 
 /** Hands an upload over to the action that it was made for; no other can have it meanwhile. */
-export function takeUpload(files: FilesJmap, action: UploadAction): WaitingUpload {
+export function takeUpload(files: FilesJmap, action: UploadAction): UploadedFile {
   const waiting = waitingOf(files.connection.session)
   const upload = waiting.get(action.uploadId)
   const replaced = action.kind === 'replace' ? action : undefined
@@ -100,10 +100,12 @@ export function takeUpload(files: FilesJmap, action: UploadAction): WaitingUploa
   if (!upload || !isMeant)
     throw new Failure(409, 'FILE_UPLOAD_EXPIRED', 'This upload is no longer available. Choose the file again.')
   waiting.delete(action.uploadId)
-  return upload
+  return upload.content
 }
 
 /** After an action that did not use it. */
-export function giveBackUpload({ connection }: FilesJmap, { uploadId }: UploadAction, upload: WaitingUpload): void {
-  waitingOf(connection.session).set(uploadId, upload)
+export function giveBackUpload(files: FilesJmap, action: UploadAction, content: UploadedFile): void {
+  const { uploadId, parentId } = action
+  const replaced = action.kind === 'replace' ? action : undefined
+  waitingOf(files.connection.session).set(uploadId, { accountId: files.account.id, parentId, replaced, content })
 }

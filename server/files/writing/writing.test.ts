@@ -143,6 +143,12 @@ describe('an answer that is lost', () => {
       parentId: held('To').id,
     }),
     copy: async () => ({ kind: 'copy', operationId: operationId(), ...(await reviewed('a.txt')), name: 'b.txt' }),
+    'copy of a folder': async () => ({
+      kind: 'copy',
+      operationId: operationId(),
+      ...(await reviewed('To')),
+      name: 'Too',
+    }),
     delete: async () => ({ kind: 'delete', operationId: operationId(), ...(await reviewed('a.txt')) }),
   }
 
@@ -159,6 +165,18 @@ describe('an answer that is lost', () => {
       const count = server.seen.filter(({ at }) => at === 'FileNode/set').length
       expect(count).toBe(effect === 'drop' ? 2 : 1)
     })
+  })
+
+  test('costs no upload, also when the mail server takes nothing more right after', async () => {
+    await start(seeds)
+    const action = await kinds.upload!()
+    const actions = new FileActions(files)
+    server.faults.add({ at: 'FileNode/set', effect: 'drop' })
+    await expect(actions.save(action)).rejects.toMatchObject({ code: 'FILE_SAVE_UNCERTAIN' })
+    server.faults.add({ at: 'FileNode/set', effect: 'status', status: 429 })
+    await expect(actions.save(action)).rejects.toMatchObject({ status: 429 })
+    await actions.save(action)
+    expect(content('To/up.txt')).toBe('up')
   })
 
   test('of what was saved is no refusal, and a busy server none for good', async () => {
