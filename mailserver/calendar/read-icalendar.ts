@@ -163,9 +163,9 @@ function put(entry: JsonObject, name: string, value: unknown): true {
 
 function zoneOf([, { tzid }, , value]: Row): string | undefined {
   if (String(value).endsWith('Z')) return 'Etc/UTC'
-  // Some programs put the name of their own zone collection in front.
+  // Some programs put the name of their own zone collection in front; known are those of two steps.
   const steps = (tzid || undefined)?.split('/') ?? []
-  const name = steps.map((_, index) => steps.slice(index).join('/')).find(isZone)
+  const name = [0, 1, 3].map((index) => steps.slice(index).join('/')).find(isZone)
   return name ?? (tzid ? findIana(tzid)[0] : undefined)
 }
 
@@ -213,7 +213,10 @@ function readDates({ entry, converted }: Reading, row: Row): true {
   const overrides = (entry.recurrenceOverrides ?? {}) as JsonObject
   for (const each of values) {
     const [value, end] = Array.isArray(each) ? each : [each]
-    const date = inEntryZone(entry, zoneOf([name, row[1], type, value]), clock(value))
+    const zone = zoneOf([name, row[1], type, value])
+    // Also in place of a zone that only the file explains.
+    if (zone && type !== 'date' && entry.showWithoutTime !== true) entry.timeZone ??= zone
+    const date = inEntryZone(entry, zone, clock(value))
     overrides[date] = name === 'exdate' ? { excluded: true } : end ? { duration: lengthOf(value, end) } : {}
     if (type === 'date') converted[`recurrenceOverrides/${date}`] = { parameters: { value: 'DATE' } }
   }

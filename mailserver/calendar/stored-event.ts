@@ -1,3 +1,4 @@
+import { findIana } from 'windows-iana'
 import { invalidProperties } from '../../server/jmap-host/errors.ts'
 import { applyOverride, overridesOf, rootOf } from '../../shared/calendar-overrides.ts'
 import { type JsonObject, object, trueKeys } from '../../shared/json.ts'
@@ -55,7 +56,7 @@ export function storedEvent(given: JsonObject, now: string, standard: boolean): 
   const unknown = Object.keys(given).find((name) => !known.includes(name))
   if (unknown !== undefined) throw invalidProperties('This property cannot be kept.', unknown)
   if (Buffer.byteLength(JSON.stringify(given)) > LARGEST) throw invalidProperties('The event is too large.')
-  const event = standard ? storedMembers(given) : withKeptTimes(storedMembers(given))
+  const event = standard ? storedMembers(given) : withKeptTimes(inFileZone(storedMembers(given)))
   const overrides = Object.entries(overridesOf(event)).map(([date, patch]) => [
     date,
     standard ? patch : storedOverride(event, patch, now),
@@ -75,6 +76,19 @@ function storedMembers(given: JsonObject): JsonObject {
       return stored === undefined ? [] : [[name, stored]]
     }),
   )
+}
+
+/**
+ * An event goes back into the zone of the file that it came from, as its iCalendar form tells it: with a name that only the
+ * file explains there is none.
+ */
+function inFileZone(event: JsonObject): JsonObject {
+  const { timeZone, ...rest } = event
+  const converted = object(event.iCalendar) ? event.iCalendar.convertedProperties : undefined
+  const { parameters } = object(converted) && object(converted.start) ? converted.start : {}
+  const name = object(parameters) ? parameters.tzid : undefined
+  const isKnown = name === undefined || isZone(name) || findIana(String(name)).length > 0
+  return timeZone === undefined || isKnown ? event : rest
 }
 
 /**

@@ -106,7 +106,10 @@ class EventWriter {
     const titled = switches.altersTitles && typeof given.title === 'string' ? `${given.title} (kept)` : given.title
     const now = new Date(store.clock.now()).toISOString().replace(/\.\d+/, '')
     const content = storedEvent({ ...given, ...(titled === undefined ? {} : { title: titled }) }, now, standard)
-    if (content.participants && !content.organizerCalendarAddress) content.organizerCalendarAddress = own
+    if (content.participants && !content.organizerCalendarAddress) {
+      content.organizerCalendarAddress = own
+      if (!standard) content.participants = withOwner(content.participants as JsonObject, own)
+    }
     for (const patch of Object.values(overridesOf(content))) {
       if (switches.exceptionCreated === 'kept' || patch.created === undefined) continue
       if (switches.exceptionCreated === 'refused')
@@ -130,6 +133,12 @@ class EventWriter {
     const alerts = content.showWithoutTime === true ? view.defaultAlertsWithoutTime : view.defaultAlertsWithTime
     return { alerts: Object.fromEntries(Object.values(alerts).map((alert, index) => [`k${index + 1}`, alert])) }
   }
+}
+
+function withOwner(participants: JsonObject, calendarAddress: string): JsonObject {
+  const isOwn = (one: unknown) => object(one) && String(one.calendarAddress).toLowerCase() === calendarAddress
+  if (Object.values(participants).some(isOwn)) return participants
+  return { ...participants, owner: { '@type': 'Participant', calendarAddress, roles: { owner: true } } }
 }
 
 /** Where an exception stands in place of its series, it is what a client has changed. */

@@ -1,16 +1,17 @@
 import { overrideAt, overridesOf } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, object } from '../../../shared/json.ts'
 import { inZone } from '../local-time.ts'
+import { knownZone } from './file-zones.ts'
 
 /**
- * Whether the mail server has lost the zone of an entry. Where a date of a series is told in UTC, it names that zone in
- * place of one that it does not know.
+ * Whether the mail server has lost the zone of an entry. In place of one that it does not know, it names the zone in which
+ * some date of the series is told.
  */
 function lacksZone({ timeZone, iCalendar }: JsonObject): boolean {
   if (!timeZone) return true
   const converted = object(iCalendar) && object(iCalendar.convertedProperties) ? iCalendar.convertedProperties : {}
   const parameters = object(converted.start) ? converted.start.parameters : undefined
-  return timeZone === 'Etc/UTC' && object(parameters) && Boolean(parameters.tzid)
+  return object(parameters) && typeof parameters.tzid === 'string' && knownZone(parameters.tzid) !== timeZone
 }
 
 /** Whether the mail server may have read the times of an entry wrongly (`withFileTimes`). */
@@ -30,8 +31,9 @@ export function withFileTimes(entries: JsonObject[], written: JsonObject[] = [])
     const source = hasDoubtfulTimes(entry) ? sources.get(entry.uid) : undefined
     if (!source || entry.recurrenceId || entry.showWithoutTime === true) return entry
     const isLost = lacksZone(entry) && Boolean(source.timeZone)
+    const told = String(entry.timeZone || 'UTC')
     const timed = isLost ? { ...entry, ...timesOf(entry, source) } : entry
-    return entry.recurrenceOverrides ? { ...timed, recurrenceOverrides: datesOf(timed, source, isLost) } : timed
+    return entry.recurrenceOverrides ? { ...timed, recurrenceOverrides: datesOf(timed, source, isLost && told) } : timed
   })
 }
 
@@ -45,8 +47,11 @@ function timesOf({ recurrenceRule }: JsonObject, source: JsonObject): JsonObject
   }
 }
 
-/** The exceptions of an entry under the names and with the starts that they have in the file. */
-function datesOf(entry: JsonObject, source: JsonObject, isLost: boolean): JsonObject {
+/**
+ * The exceptions of an entry under the names and with the starts that they have in the file; `told` is the zone in which the
+ * mail server names them when it has lost that of the entry.
+ */
+function datesOf(entry: JsonObject, source: JsonObject, told: string | false): JsonObject {
   const zone = entry.timeZone ? String(entry.timeZone) : undefined
   const dates: JsonObject = { ...overridesOf(entry) }
   for (const [date, { start = date, timeZone, excluded }] of Object.entries(overridesOf(source))) {
@@ -56,7 +61,7 @@ function datesOf(entry: JsonObject, source: JsonObject, isLost: boolean): JsonOb
     const names = [
       date,
       ...(own ? [inZone(date, zone!, own)] : []),
-      ...(isLost ? [inZone(date, zone!, 'UTC')] : []),
+      ...(told ? [inZone(date, zone!, told)] : []),
       ...(excluded ? [`${date.slice(0, 10)}T00:00:00`] : []),
     ]
     const name = names.find((each) => overrideAt(entry, each))

@@ -31,7 +31,8 @@ export class FileZones {
   }
 }
 
-function knownZone(name: string): string | undefined {
+/** The zone that a name means without the file in which it stands. */
+export function knownZone(name: string): string | undefined {
   const steps = name.split('/')
   return steps.map((_, index) => steps.slice(index).join('/')).find(isZone) ?? findIana(name)[0]
 }

@@ -103,6 +103,13 @@ async function withoutOwnGuests(actions: CalendarActions, entry: JsonObject): Pr
 function newEvent(entry: JsonObject, calendarId: string, legacy: boolean): JsonObject {
   checkTimes(entry)
   if (isTooFrequent(entry)) throw new Failure(422, 'CALENDAR_ADD_FREQUENCY', TOO_FREQUENT)
+  const { recurrenceRule: rule } = entry
+  if (object(rule) && String(rule.rscale ?? 'gregorian').toLowerCase() !== 'gregorian')
+    throw new Failure(
+      422,
+      'CALENDAR_ADD_RULE',
+      'This event repeats by the dates of another calendar system, which cannot be shown here. Download the original calendar file.',
+    )
   if (holdsBlob(entry))
     throw new Failure(
       422,

@@ -131,6 +131,11 @@ describe.each(servers)('$name', (family) => {
     expect(stored(uid)).toMatchObject([{ content: { timeZone: items[0]!.event.timeZone } }])
   })
 
+  test('an event that repeats by the moon is not added on the same days of each year', async () => {
+    const message = receive('PUBLISH', vevent(crypto.randomUUID(), ['RRULE:RSCALE=CHINESE;FREQ=YEARLY']))
+    await expect(add(message)).rejects.toMatchObject({ code: 'CALENDAR_ADD_RULE' })
+  })
+
   test('an all-day series with a changed day is added only where it survives', async () => {
     const uid = crypto.randomUUID()
     const changed = vevent(uid, ['RECURRENCE-ID;VALUE=DATE:20320510', 'DTSTART;VALUE=DATE:20320511'])

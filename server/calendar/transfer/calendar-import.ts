@@ -18,6 +18,7 @@ import { CalendarActions, eventChanged } from '../calendars/calendar-actions.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
 import { differences, eventFingerprint, same } from '../events/event-changes.ts'
 import { datesOf, storedCopies, withoutMembers } from '../events/stored-copies.ts'
+import { isHost } from '../guests/series-guests.ts'
 import { CalendarExport } from './calendar-export.ts'
 import { CALENDAR_EXPORT_LIMIT } from './calendar-file.ts'
 import { holdsBlob } from './embedded-files.ts'
@@ -172,7 +173,8 @@ export class CalendarImport {
   /** Whether a stored entry says what the import would write. */
   async #matches(saved: JsonObject, desired: JsonObject): Promise<boolean> {
     const { legacy } = this.#actions.calendars
-    const stored = holdsBlob(saved) ? await this.#withFiles(saved) : saved
+    const whole = holdsBlob(saved) ? await this.#withFiles(saved) : saved
+    const stored = desired.organizerCalendarAddress ? whole : withoutAddedOwner(whole, desired)
     if (stored.uid !== desired.uid || !same(datesOf(stored), datesOf(desired))) return false
     const names = Object.keys(desired).filter((name) => !OF_SERVER.includes(name))
     const [actual, expected] = [stored, desired].map((entry) =>
@@ -191,6 +193,20 @@ export class CalendarImport {
     const { entries } = JSON.parse(backup.text) as { entries: [JsonObject] }
     return { ...entries[0], calendarIds }
   }
+}
+
+/** Who has guests, but no organizer, is given the user as one by the mail server. */
+function withoutAddedOwner(saved: JsonObject, desired: JsonObject): JsonObject {
+  const known = Object.keys(object(desired.participants) ? desired.participants : {})
+  const without = ({ organizerCalendarAddress: _, ...event }: JsonObject) => {
+    if (!object(event.participants)) return event
+    const guests = Object.entries(event.participants).filter(
+      ([id, guest]) => known.includes(id) || !(object(guest) && isHost(guest)),
+    )
+    return { ...event, participants: Object.fromEntries(guests) }
+  }
+  const dates = Object.entries(overridesOf(saved)).map(([date, patch]) => [date, without(patch)])
+  return { ...without(saved), ...(dates.length > 0 && { recurrenceOverrides: Object.fromEntries(dates) }) }
 }
 
 /** The entry with the places of the one that it replaces, and without what only that one has. */

@@ -177,6 +177,17 @@ test.each([
   await expect(serviceOf(both[0]!).prepare('ics', text)).rejects.toThrow(complaint)
 })
 
+test('a room without an organizer is one import, and found again', async () => {
+  const participants = { r: { '@type': 'Participant', calendarAddress: 'mailto:room@tavro.test', kind: 'location' } }
+  const entry = { '@type': 'Event', uid: 'room', title: 'Lesson', start: '2031-03-03T09:00:00', participants }
+  for (const family of both) {
+    const { items } = await new CalendarsJmap(family.connection, family.accountId).calendars()
+    const action = { entry, calendarId: items[0]!.id, mode: 'create', reminders: false }
+    expect(await serviceOf(family).importEntry(action)).not.toHaveProperty('unchanged')
+    expect(await serviceOf(family).importEntry(action)).toHaveProperty('unchanged', true)
+  }
+})
+
 test('one bad entry of a backup keeps no other back', async () => {
   const good = { '@type': 'Event', uid: 'good', start: '2031-03-03T09:00:00' }
   const alerts = { a: { action: 'display' }, b: { action: 'email' } }
