@@ -179,3 +179,10 @@ test.each([
   expect(response.status).toBe(status)
   expect(mailbox.asked).toEqual(['verify'])
 })
+
+test('a file that is too large is refused, and nothing else is said to be wrong', async () => {
+  const { ask } = bridgeTo()
+  const upload = (length: number) => ask(`/upload/${accountId}/`, { method: 'POST', body: Buffer.alloc(length) })
+  expect((await upload(27_262_976)).status).toBe(201)
+  expect((await upload(27_262_977)).status).toBe(413)
+})

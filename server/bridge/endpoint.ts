@@ -5,6 +5,7 @@ import { RequestError } from '../jmap-host/errors.ts'
 import type { Account } from './account.ts'
 import type { AccountPool } from './account-pool.ts'
 import { answerCalls, newCall, problem } from './api.ts'
+import { BridgeError } from './bridge-error.ts'
 import type { Credentials } from './imap/sign-in.ts'
 import { keepUpload, openBlob } from './reading/blobs.ts'
 import { sessionResource } from './session-resource.ts'
@@ -92,6 +93,7 @@ function refusal(error: unknown): Response {
   // As any server that cannot be reached.
   if (loss === 'unavailable') throw new Error('Mail provider unreachable')
   if (loss) return refusal(loss === 'auth' ? problem(401, 'unauthorized') : problem(429, 'limit'))
+  if (error instanceof BridgeError && error.kind === 'limit') return refusal(problem(413, 'limit'))
   console.error(error)
   return refusal(problem(500, 'serverFail'))
 }

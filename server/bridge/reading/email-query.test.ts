@@ -146,6 +146,23 @@ test('a list is another one when mail comes in, and one of unread mail also when
   expect((await states())[0]).not.toBe(second[0])
 })
 
+test('who begins anew gets what no state tells: stars of others, and in a while what was sorted wrongly', async () => {
+  const { mailbox, found, wait } = mailboxWith([{ subject: 'one' }, { subject: 'two' }])
+  mailbox.capabilities.delete('CONDSTORE')
+  const starred = { filter: { hasKeyword: '$flagged' } }
+  expect(await found(starred)).toEqual([])
+  await mailbox.store('INBOX', [2], { add: ['\\Flagged'] })
+  expect(await found(starred)).toEqual(['two'])
+
+  const { sort } = mailbox
+  mailbox.sort = async () => [1]
+  expect(await found()).toEqual(['one'])
+  mailbox.sort = sort
+  expect(await found()).toEqual(['one'])
+  wait(60_000)
+  expect(await found()).toEqual(['two', 'one'])
+})
+
 test('a search that was given up goes on without having lost anything', async () => {
   const letters = Array.from({ length: 1500 }, (_, index) => ({
     subject: String(index),

@@ -18,8 +18,17 @@ const MOST_RESULTS = 1000
 const MOST_KEPT = 2_000_000
 const DAY = 86_400_000
 
-const lists = perSignIn<ShortMemory<MessageList>, Account>(
-  () => new ShortMemory({ most: MOST_KEPT, weigh: ({ found }) => found + 1000 }),
+/** Milliseconds after which somebody who begins anew gets a new list: servers may sort wrongly what has just come in. */
+const OLD = 60_000
+
+interface Kept {
+  list: MessageList
+  /** When the server was asked for it. */
+  at: number
+}
+
+const lists = perSignIn<ShortMemory<Kept>, Account>(
+  () => new ShortMemory({ most: MOST_KEPT, weigh: ({ list }) => list.found + 1000 }),
 )
 
 export async function queryEmails(args: JsonObject, call: Call): Promise<JsonObject> {
@@ -36,9 +45,16 @@ export async function queryEmails(args: JsonObject, call: Call): Promise<JsonObj
   })
   const queryState = digest(['query', args.filter ?? null, isAscending, collapses, coordinates])
 
-  const kept = lists(account)
-  const list = kept.get(queryState) ?? (await search(account, mailbox, { filter, folders, isAscending, collapses }))
-  kept.set(queryState, list)
+  // What is marked elsewhere changes no state where the server does not count it.
+  const lifetime = filter.readsFlags && !account.folders.countsChanges ? 0 : OLD
+  const before = lists(account).get(queryState)
+  const isGoingOn = Boolean(args.position) || (before && account.now() < before.at + lifetime)
+  const kept = (isGoingOn && before) || {
+    list: await search(account, mailbox, { filter, folders, isAscending, collapses }),
+    at: account.now(),
+  }
+  lists(account).set(queryState, kept)
+  const { list } = kept
   const limit = whole(args.limit) ? Math.min(args.limit, MOST_RESULTS) : MOST_RESULTS
   const position = await positionIn(list, args.position, mailbox)
   const places = await list.slice(mailbox, position, position + limit)

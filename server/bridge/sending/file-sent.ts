@@ -1,11 +1,13 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type JsonObject, object } from '../../../shared/json.ts'
 import { SetError } from '../../jmap-host/errors.ts'
+import type { Account } from '../account.ts'
 import { BridgeError } from '../bridge-error.ts'
 import type { Call } from '../call.ts'
 import type { ListedFolder } from '../folders/folders.ts'
 import { type Place, parseEmailId } from '../ids.ts'
-import { noteMove } from '../message-memory.ts'
+import type { MailboxConnection } from '../imap/mailbox-connection.ts'
+import { noteMove, placeNow } from '../message-memory.ts'
 import { locate } from '../reading/message-rows.ts'
 import { lossOfProvider } from '../set-outcomes.ts'
 import { setEmails } from '../writing/email-set.ts'
@@ -14,6 +16,8 @@ import { messageIdOf, storeMessage } from '../writing/store-message.ts'
 /** Milliseconds in which a provider that keeps sent mail by itself is expected to have done so. */
 const PROVIDER_TIME = 5000
 const PAUSE = 1000
+/** Milliseconds for which a copy that comes later than that is looked for, each time after twice as long. */
+const LATEST = 64_000
 const MOST_TRIES = 3
 /** Messages of the Sent folder among which a copy is looked for. */
 const NEWEST = 20
@@ -44,24 +48,44 @@ async function file(call: Call, id: string, patch: JsonObject, source: Buffer): 
   // Somebody has deleted the draft while it was on its way: what was sent is kept all the same.
   if (settle(id, Object.hasOwn(updated as object, id), notUpdated) === 'gone' && sent)
     await storeMessage(call, listing, source, { mailboxIds: { [sent.id]: true }, keywords: { $seen: true } })
+  if (sent && account.server.smtp?.savesSent) void keepOne(account, id, sent, source).catch(() => {})
+}
+
+/** A provider that keeps sent mail by itself can be late. Then its copy stays, and ours goes. */
+async function keepOne(account: Account, id: string, { path }: ListedFolder, source: Buffer): Promise<void> {
+  const { mailbox, folders } = account
+  for (let wait = 2 * PAUSE; wait <= LATEST; wait *= 2) {
+    await sleep(wait, undefined, { ref: false })
+    const ours = placeNow(account, id)
+    if (ours?.path !== path) return
+    const copies = await copiesOf(mailbox, path, messageIdOf(source))
+    const theirs = copies.findLast(({ uid }) => uid !== ours.uid)
+    if (!theirs) continue
+    noteMove(account, ours, theirs)
+    await mailbox.expunge(path, [ours.uid])
+    return folders.changed()
+  }
 }
 
 /** The copy of a sent letter that the provider has made, or an earlier try. */
 async function sentCopy({ account }: Call, { path }: ListedFolder, source: Buffer): Promise<Place | undefined> {
   const { server, mailbox } = account
-  const messageId = messageIdOf(source)
   const patience = server.smtp?.savesSent ? PROVIDER_TIME : 0
-  for (let waited = 0; messageId !== undefined; waited += PAUSE) {
-    const { uidValidity, uidNext, exists } = await mailbox.select(path)
-    // No search: that takes long in a great folder, and the copy is among the newest.
-    const first = Math.max((uidNext ?? exists) - NEWEST, 1)
-    const rows = await mailbox.fetch(path, `${first}:*`, { headers: ['Message-ID'] })
-    const copy = rows.findLast(({ headers }) => headers && messageIdOf(headers) === messageId)
-    if (copy) return { path, uid: copy.uid, uidValidity }
-    if (waited >= patience) return undefined
+  for (let waited = 0; ; waited += PAUSE) {
+    const copy = (await copiesOf(mailbox, path, messageIdOf(source))).at(-1)
+    if (copy || waited >= patience) return copy
     await sleep(PAUSE)
   }
-  return undefined
+}
+
+/** The newest messages of a folder that have this id. No search: that takes long in a great folder. */
+async function copiesOf(mailbox: MailboxConnection, path: string, messageId: string | undefined): Promise<Place[]> {
+  if (messageId === undefined) return []
+  const { uidValidity, uidNext, exists } = await mailbox.select(path)
+  const first = Math.max((uidNext ?? exists) - NEWEST, 1)
+  const rows = await mailbox.fetch(path, `${first}:*`, { headers: ['Message-ID'] })
+  const copies = rows.filter(({ headers }) => headers && messageIdOf(headers) === messageId)
+  return copies.map(({ uid }) => ({ path, uid, uidValidity }))
 }
 
 /** What became of the draft; anything but that it is done or was gone already is thrown. */

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { JsonObject } from '../../../shared/json.ts'
 import { BridgeError } from '../bridge-error.ts'
 import { emailId, mailboxId } from '../ids.ts'
@@ -130,20 +130,25 @@ test('a draft that somebody deletes while it is on its way is still kept as sent
   expect(held('Sent').map(({ source }) => String(source))).toEqual([DRAFT])
 })
 
-test.each([true, false])(
-  'where the provider keeps sent mail by itself there is one copy, be it made or not: %s',
-  async (isMade) => {
+test.each([
+  ['made', 500],
+  ['made late', 6000],
+  ['not made', undefined],
+])(
+  'where the provider keeps sent mail by itself there is one copy: %s',
+  async (_, delay) => {
     const met = sender(() => {
-      if (isMade) setTimeout(() => met.mailbox.deliver('Sent', DRAFT.replace(/Bcc: .*\r\n/, ''), ['\\Seen']), 500)
+      if (delay) setTimeout(() => met.mailbox.deliver('Sent', DRAFT.replace(/Bcc: .*\r\n/, ''), ['\\Seen']), delay)
       return sent
     })
     Object.assign(met.account.server, { smtp: { savesSent: true } })
     await met.send()
+    if (delay === 6000) await vi.waitFor(() => expect(met.mailbox.asked).toContain('expunge'), 5000)
     expect([met.held('Drafts').length, met.held('Sent').length]).toEqual([0, 1])
     const { list } = await met.run('Email/get', { ids: [met.id], properties: ['mailboxIds'] })
     expect(list).toMatchObject([{ mailboxIds: { [mailboxId('Sent')]: true } }])
   },
-  10_000,
+  15_000,
 )
 
 test('the one sender keeps its name and signature, and there is no other', async () => {
