@@ -129,7 +129,7 @@ async function reader({ login, password }: SeedAccount, url = tavro.url) {
   return { client, accountId, read }
 }
 
-test('2,500 folders load in order, and not when one is made meanwhile', async () => {
+test('2,500 folders load in order, with one that is made meanwhile', async () => {
   const { read } = await signIn(cleo)
   const { items } = await read<{ items: Mailbox[] }>('api/mailboxes')
   const names = items.map(({ name }) => name)
@@ -137,10 +137,10 @@ test('2,500 folders load in order, and not when one is made meanwhile', async ()
   expect(names).toEqual(names.toSorted())
 
   mail.seen.length = 0
-  const loading = read('api/mailboxes')
+  const loading = read<{ items: Mailbox[] }>('api/mailboxes')
   while (mail.seen.length < 4) await turn()
   mail.account(cleo.login).mailboxAt('A new one')
-  expect(await loading).toMatchObject({ status: 409, code: 'REFRESH_REQUIRED' })
+  expect((await loading).items).toHaveLength(2506)
 })
 
 describe('lists', () => {
