@@ -51,3 +51,25 @@ test('what somebody shares is told within a minute, and dismissed on every devic
   await expect(other.getByText('No sharing updates to review.')).toBeVisible()
   await expect(marked(other)).toHaveCount(0)
 })
+
+test('an address book of somebody who never shared anything is found without loading the page anew', async ({
+  page,
+}) => {
+  const [anna, ben] = ['anna', 'ben'].map((name) => mail.account(`${name}@tavro.test`))
+  for (const { shareWith } of anna!.mailboxes.all()) shareWith.clear()
+  anna!.contacts.addCard(['a'], { uid: 'u', name: { full: 'Cleo Pond' } })
+  await page.clock.install()
+  await page.goto(tavro.url)
+  await signIn(page, 'ben@tavro.test')
+  await expect(page.getByRole('button', { name: 'Notifications' })).toBeVisible()
+
+  const share = { [`shareWith/${ben!.id}`]: { mayRead: true } }
+  await new TestClient(mail, 'anna@tavro.test', 'tavro').call('AddressBook/set', { update: { a: share } })
+  await page.clock.runFor(60_000)
+  await page.getByRole('button', { name: 'All inboxes' }).click()
+  await expect(page.getByText('need attention')).toHaveCount(0)
+  await page.getByRole('button', { name: 'Contacts' }).click()
+  await page.getByLabel('Contact account').selectOption('anna@tavro.test')
+  await expect(page.getByText('Cleo Pond')).toBeVisible()
+  await expect(page.getByRole('button', { name: 'Stalwart Address Book (anna@tavro.test)' })).toBeVisible()
+})

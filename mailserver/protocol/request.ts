@@ -1,6 +1,7 @@
 import { Dropped, limitError, MethodError, RequestError, requestError } from '../../server/jmap-host/errors.ts'
 import { type Invocation, resolveReferences } from '../../server/jmap-host/references.ts'
 import { type JsonObject, object } from '../../shared/json.ts'
+import type { SharedKind } from '../store/account.ts'
 import { checkArguments } from './arguments.ts'
 import type { Context, Method } from './context.ts'
 import { LIMITS } from './limits.ts'
@@ -47,6 +48,21 @@ function isInvocation(call: unknown): call is Invocation {
   return Array.isArray(call) && typeof call[0] === 'string' && object(call[1]) && typeof call[2] === 'string'
 }
 
+const KINDS = new Map<string, SharedKind>([
+  ...['Email', 'Mailbox', 'Thread', 'SearchSnippet'].map((type) => [type, 'mail'] as const),
+  ...['AddressBook', 'ContactCard'].map((type) => [type, 'contacts'] as const),
+  ...['Calendar', 'CalendarEvent'].map((type) => [type, 'calendars'] as const),
+  ['FileNode', 'files'],
+])
+
+/** An account that shares anything offers everything, and refuses what it does not share. */
+function checkShared(method: string, { accountId }: JsonObject, { store, user }: Omit<Context, 'follow'>): void {
+  const kind = KINDS.get(method.split('/')[0]!)
+  const account = typeof accountId === 'string' ? store.account(accountId) : undefined
+  if (!kind || !account || account === user || account.isSharedWith(user, kind)) return
+  throw new MethodError('forbidden', `No access to account ${accountId}.`)
+}
+
 /** Answers one call; a method that calls others by itself adds their answers behind its own. */
 export function answer(
   [name, given, callId]: Invocation,
@@ -61,6 +77,7 @@ export function answer(
     if (!method) throw new MethodError('unknownMethod', `Unknown method ${name}.`)
     const args = resolveReferences(given, earlier, (argument) => REFERABLE.includes(argument))
     checkArguments(args)
+    checkShared(name, args, context)
     const result: Invocation = [name, method(args, { ...context, follow }), callId]
     return [result, ...following.flatMap(([next, nextArgs]) => answer([next, nextArgs, callId], methods, context, []))]
   } catch (error) {

@@ -95,6 +95,8 @@ const FIRST_MAILBOXES = [
   ['Sent Items', 'sent'],
 ] as const
 
+export type SharedKind = 'mail' | 'contacts' | 'calendars' | 'files'
+
 /** One user and all that belongs to the user. The account's id is the user's principal id too. */
 export class Account {
   readonly id: string
@@ -150,11 +152,17 @@ export class Account {
     })
   }
 
-  /** Whether anything here is shared with a user. */
-  isSharedWith(user: Account): boolean {
-    const shareable = [this.mailboxes, this.contacts.books]
-    if (shareable.some((items) => items.all().some(({ shareWith }) => shareWith.has(user.id)))) return true
-    return this.calendars.calendarsFor(user).length > 0 || this.files.isSharedWith(user)
+  /** Whether anything here is shared with a user: of one kind, or at all. */
+  isSharedWith(user: Account, kind?: SharedKind): boolean {
+    const isShared = (items: Collection<{ id: string; shareWith: Map<string, unknown> }>) =>
+      items.all().some(({ shareWith }) => shareWith.has(user.id))
+    const shared: Record<SharedKind, () => boolean> = {
+      mail: () => isShared(this.mailboxes),
+      contacts: () => isShared(this.contacts.books),
+      calendars: () => this.calendars.calendarsFor(user).length > 0,
+      files: () => this.files.isSharedWith(user),
+    }
+    return kind ? shared[kind]() : Object.values(shared).some((isOpen) => isOpen())
   }
 
   addMailbox(name: string, parentId: string | null, role: string | null = null): Mailbox {

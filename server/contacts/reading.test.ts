@@ -136,6 +136,14 @@ describe('the contact list', () => {
     expect(names(await contactPage(contacts, { ...wholeList, bookId: 'b' }))).toEqual(['Ann Reed'])
   })
 
+  test('shows all that others share, to which nobody is subscribed', async () => {
+    const rights = { mayRead: true, mayWrite: false, mayDelete: false, mayShare: false }
+    stored('few').books.get('b')!.shareWith.set(mail.account('friend@tavro.test').id, rights)
+    const { connection } = await contactsOf('friend')
+    const shared = new ContactsJmap(connection, mail.account('few@tavro.test').id)
+    expect(names(await contactPage(shared, wholeList))).toEqual(['Ann Reed'])
+  })
+
   test('waits for a contact that the mail server does not sort yet', async () => {
     const contacts = await contactsOf('few')
     const { server, session, authorization } = contacts.connection

@@ -3,6 +3,7 @@ import { unlessAborted } from '../../shared/unless-aborted.ts'
 import { messageOf } from '../lib/message-of.ts'
 import type { DraftScope } from './draft-scope.ts'
 import type { MailMessage } from './message.ts'
+import { ApiError } from './request.ts'
 import { runWithConcurrency } from './run-with-concurrency.ts'
 import type { FolderAccount, MailFolder, Peer } from './source.ts'
 
@@ -149,6 +150,13 @@ export function unifiedKeys(key: DraftScope, mailboxIds: Record<string, boolean>
 async function loadAccount(account: UnifiedAccount): Promise<UnifiedAccount> {
   const { source, error: _, warning: __, ...known } = account
   const [folders, options] = await Promise.allSettled([source.mailboxes(), source.writingOptions?.() ?? NO_OPTIONS])
+  // Whoever shares only a calendar counts as having mail, too.
+  if (
+    folders.status === 'rejected' &&
+    folders.reason instanceof ApiError &&
+    folders.reason.code === 'PERMISSION_DENIED'
+  )
+    return { ...known, source, boxes: [] }
   if (folders.status === 'rejected')
     return { ...known, source, error: messageOf(folders.reason, 'This mailbox could not load.') }
   const loaded = { ...known, source, boxes: folders.value }

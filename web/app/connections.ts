@@ -209,6 +209,13 @@ export class Connections {
     this.#set({ notice: null })
   }
 
+  /** Has a connection look again whose accounts are open to it: others may have shared something. */
+  async renew(session: PublicSession): Promise<void> {
+    await readSession(session.connectionId)
+      .then(() => this.#refreshConnections())
+      .catch(() => {})
+  }
+
   /** Asks the server again which connections there are. */
   async refresh(): Promise<void> {
     if (!this.#state.active) return

@@ -55,8 +55,10 @@ export async function listFilter(
 ): Promise<JsonObject | undefined> {
   if (bookId !== '') return { inAddressBook: bookId }
   if (!subscribedOnly) return {}
-  const books = (await contacts.books()).filter(({ isSubscribed, myRights }) => isSubscribed && myRights.mayRead)
-  const conditions = books
+  const readable = (await contacts.books()).filter(({ myRights }) => myRights.mayRead)
+  // Nobody is subscribed to what others share: without any such book all are meant.
+  const subscribed = readable.filter(({ isSubscribed }) => isSubscribed)
+  const conditions = (subscribed.length > 0 ? subscribed : readable)
     .map(({ id }) => ({ inAddressBook: id }))
     .sort((a, b) => (a.inAddressBook < b.inAddressBook ? -1 : 1))
   return conditions.length > 1 ? { operator: 'OR', conditions } : conditions[0]

@@ -34,6 +34,12 @@ export function ConnectionNotifications({ connections, children }: ConnectionNot
   const any = sessions.length > 0
   const sharingPending = waiting.size > 0
   const reminding = useReminding(all)
+  // What was shared can lie in an account that this sign-in did not know before.
+  const renew = useEffectEvent(() => {
+    for (const session of sessions) if (waiting.has(connectionHealthKey(session))) connections.renew(session)
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each change of those that wait
+  useEffect(() => renew(), [waiting])
   const entry = useMemo(() => {
     if (!any) return null
     const showsReminders = (...calendar: [string, string]) => reminding.includes(JSON.stringify(calendar))
@@ -45,6 +51,7 @@ export function ConnectionNotifications({ connections, children }: ConnectionNot
   const page = {
     ...{ all, waiting },
     active: state.active ? alertsOf(state.active) : undefined,
+    renew: (session: PublicSession) => connections.renew(session),
     onReconnect({ state: { session } }: ConnectionAlerts) {
       close()
       connections.add('connections', session)

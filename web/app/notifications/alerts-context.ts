@@ -1,4 +1,5 @@
 import { createContext, useContext, useState } from 'react'
+import type { PublicSession } from '../../../shared/session.ts'
 import { connectionHealthKey } from '../../api/connection-health.ts'
 import type { ConnectionAlerts } from './connection-alerts.ts'
 
@@ -9,6 +10,8 @@ interface AlertsOfPage {
   active: ConnectionAlerts | undefined
   /** The connections that have sharing updates. */
   waiting: ReadonlySet<string>
+  /** Has a sign-in look again for what others share with it. */
+  renew(session: PublicSession): Promise<void>
   /** Asks to sign in again. */
   onReconnect(alerts: ConnectionAlerts): void
 }

@@ -52,7 +52,11 @@ export function ContactsNavigation() {
         {books.filter(({ isSubscribed }) => isSubscribed).map(entryOf)}
       </Part>
       {others.length > 0 && (
-        <Part name="other address books" folded={!others.some(({ id }) => id === bookId)}>
+        <Part
+          key={accountId}
+          name="other address books"
+          folded={others.length < books.length && !others.some(({ id }) => id === bookId)}
+        >
           {others.map(entryOf)}
         </Part>
       )}

@@ -12,7 +12,7 @@ import { StatusLine } from '../../../ui/StatusLine.tsx'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { useTask } from '../../../ui/use-task.ts'
 import { PagedList } from '../../../workspace/paged-list.ts'
-import { readSession } from '../../connection-requests.ts'
+import { useAlertsOfPage } from '../alerts-context.ts'
 import { announceSharingUpdates, sharingChangeLabel, sharingRightLabel } from './sharing-updates.ts'
 import './sharing-updates.css'
 
@@ -119,17 +119,19 @@ function useNotices(session: PublicSession, accountId: string) {
     () => new PagedList<NamedShareNotice, ShareNoticePage>(pageSurroundings, { failures: FAILURES }),
   )
   useEffect(() => list.start(), [list])
-  const renewed = useRef(false)
+  const { renew } = useAlertsOfPage()
+  const renewal = useRef<Promise<void>>(undefined)
   const open = () =>
     list.open({
       name: accountId,
       async page(from, signal) {
         const read = () => api.api(withParameters('share-notifications', { accountId, ...from }), { signal })
+        const isFirst = renewal.current === undefined
+        renewal.current ??= renew(session)
         let page = await read()
-        // Who never shared anything before has an account that this sign-in does not know yet.
-        if (!renewed.current && page.items.some(({ nameSource }) => nameSource === 'unavailable')) {
-          renewed.current = true
-          await readSession(session.connectionId, signal).catch(() => {})
+        // Who never shared anything before has an account that this sign-in did not know yet.
+        if (isFirst && page.items.some(({ nameSource }) => nameSource === 'unavailable')) {
+          await renewal.current
           page = await read()
         }
         if (!from.position) announceSharingUpdates(session, accountId, page.items.length > 0)
