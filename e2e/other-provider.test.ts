@@ -67,3 +67,15 @@ test('a server with the certificate of another one is told no password', async (
   expect(await signIn('localhost')).toBe('AUTH_REQUIRED')
   expect(heard.join()).toContain('secret')
 })
+
+test('whoever has to sign in first can do so at an IMAP server of the company', async () => {
+  const office = { id: 'office', kind: 'imap', password: true, imap: { host: 'imap.firm.com', port: 993 } }
+  const settings = { mailProviders: { presets: ['gmail'], other: { enabled: true }, requireSignIn: true } }
+  const tavro = await startTavro([office], { settings, providerLookup: async () => [] })
+  onTestFinished(tavro.close)
+  const client = new Client(tavro.url)
+  const attempt = async (serverId: string) =>
+    (await client.post('api/login', { serverId, username: 'ada@firm.com', password: 'secret' })).body.code
+  expect((await client.get('api/config')).body).toMatchObject({ servers: [{ id: 'office' }], otherProvider: false })
+  expect([await attempt('office'), await attempt('gmail')]).toEqual(['CONNECTION_FAILED', 'PROVIDER_SIGN_IN_FIRST'])
+})

@@ -63,6 +63,10 @@ test('presets follow the configured servers, which take precedence', () => {
 
 test.each([
   [null, 'publicUrl and servers are required'],
+  [
+    { publicUrl: 'https://app.test/', servers: [], mailProviders: { presets: 'all', requireSignIn: true } },
+    'mailProviders.requireSignIn lets nobody in',
+  ],
   [configured(), 'publicUrl must end in /'],
   [configured({ publicUrl: 'https://app.test/?' }), 'publicUrl must end in /'],
   [configured({ publicUrl: 'app.test' }), 'publicUrl must be a whole address'],

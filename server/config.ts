@@ -1,7 +1,7 @@
 import type { BlockList } from 'node:net'
 import { object, text } from '../shared/json.ts'
 import { bridgedServer, isBridged } from './bridge/providers/bridged-server.ts'
-import { type ProviderPolicy, presetServers, providerPolicy } from './bridge/providers/provider-policy.ts'
+import { isOwnServer, type ProviderPolicy, presetServers, providerPolicy } from './bridge/providers/provider-policy.ts'
 import type { ServerEntry } from './config-types.ts'
 import { proxyList } from './http/client-address.ts'
 import { isLoopbackHost } from './jmap/protocol.ts'
@@ -83,6 +83,8 @@ export function validateConfig(input: unknown): AppConfig {
   const servers = [...configured, ...presetServers(policy, taken)].map((entry, index) =>
     about(nameOf(entry, index), () => serverEntry(entry, development, ids)),
   )
+  if (policy.requireSignIn && !servers.some(isOwnServer))
+    throw new Error('mailProviders.requireSignIn lets nobody in, as no mail server of your own stands in servers')
   const bridged = servers.filter(isBridged).map(({ sessionUrl }) => sessionUrl)
   // Two ids that differ only in how they write an underscore share an origin: one would get the other's passwords.
   if (new Set(bridged).size < bridged.length) throw new Error('Server IDs must be unique')

@@ -1,6 +1,7 @@
 import type { PublicConfig, PublicServer } from '../../shared/session.ts'
 import type { AppContext } from '../app-context.ts'
 import { providerGuide, UNSUPPORTED } from '../bridge/providers/presets.ts'
+import { isOwnServer } from '../bridge/providers/provider-policy.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { sender } from '../http/client-address.ts'
 import { body, limitGuesses, originCheck } from '../http/guards.ts'
@@ -59,7 +60,8 @@ function publicConfig(exchange: Exchange): PublicConfig {
           )
         : [],
     servers: servers
-      .filter((server) => server.kind !== 'imap' || (open && providerGuide(server) !== 'outlook'))
+      .filter((server) => open || isOwnServer(server))
+      .filter((server) => server.kind !== 'imap' || providerGuide(server) !== 'outlook')
       .map((server) => publicServer(server, desktop)),
     readOnly: !servers.some(({ drafts, mailActions }) => drafts === true || mailActions === true),
   }
@@ -81,7 +83,7 @@ function publicServer(server: ServerEntry, desktop: boolean): PublicServer {
 /** Where the operator wants it, other providers exist only beside a sign-in to one of the operator's own servers. */
 function providersOpen({ app, request }: Pick<Exchange, 'app' | 'request'>): boolean {
   if (!app.config.providerPolicy.requireSignIn) return true
-  return app.sessions.connections(request).some(({ session }) => session.server.kind !== 'imap')
+  return app.sessions.connections(request).some(({ session }) => isOwnServer(session.server))
 }
 
 export function providerGate(exchange: Exchange): void {
@@ -102,7 +104,7 @@ async function login(exchange: Exchange, registering: HeldIds) {
 
 function configuredServer(exchange: Exchange): ServerEntry {
   const server = serverById(exchange.app, exchange.body.serverId)
-  if (server.kind === 'imap') providerGate(exchange)
+  if (!isOwnServer(server)) providerGate(exchange)
   return server
 }
 

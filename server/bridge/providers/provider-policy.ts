@@ -1,4 +1,5 @@
 import { object, text } from '../../../shared/json.ts'
+import type { ServerEntry } from '../../config-types.ts'
 import { about, checkSettings, FLAG, type SettingRule } from '../../lib/setting-rules.ts'
 import { inDomains, isDnsName, isDomainName } from './host-names.ts'
 import { PRESETS, presetById, presetServer } from './presets.ts'
@@ -54,6 +55,11 @@ export function providerPolicy(input: unknown, development: boolean, ownComputer
 /** Entries for the presets that are switched on and that the configuration does not describe itself. */
 export function presetServers({ presets }: ProviderPolicy, taken: ReadonlySet<unknown>) {
   return presets.filter((id) => !taken.has(id)).map((id) => presetServer(presetById(id)!))
+}
+
+/** Whether an entry is a mail server of the operator's own, and no provider that is open to everybody. */
+export function isOwnServer({ id, kind, custom }: Pick<ServerEntry, 'id' | 'kind' | 'custom'>): boolean {
+  return kind !== 'imap' || !(custom || presetById(id))
 }
 
 /** Whether the operator's lists permit an address domain or a host; a denial wins. */
