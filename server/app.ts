@@ -51,7 +51,7 @@ export function createApplication(input: unknown, options: ApplicationOptions = 
   const config = validateConfig(input)
   const vault = openedVault(options)
   const bridge = createBridge(config, {
-    fetcher: reportedFetcher(options.fetcher ?? fetch),
+    fetcher: reportedFetcher(options.fetcher ?? fetch, (origin) => serverName(config, origin)),
     now,
     profiles: vault?.store('bridge-profiles', storedProfiles),
     connect: options.bridgeConnect,
@@ -101,6 +101,11 @@ export function createHttpServer(handler: RequestListener): Server {
   server.headersTimeout = HEADER_TIMEOUT
   server.timeout = IDLE_TIMEOUT
   return server
+}
+
+function serverName({ servers, office }: AppConfig, origin: string): string {
+  if (servers.some(({ allowedOrigins }) => allowedOrigins.includes(origin))) return 'The mail server'
+  return office && new URL(office.discoveryUrl).origin === origin ? 'The document editor' : 'The server'
 }
 
 function openedVault({ sessionDirectory, sessionKey }: ApplicationOptions): Vault | undefined {

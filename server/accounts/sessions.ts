@@ -10,6 +10,7 @@ import { token } from '../http/tokens.ts'
 import { type JmapDiscovery, parseSession } from '../jmap/discovery.ts'
 import { Failure } from '../jmap/failure.ts'
 import { type Fetcher, fetchJson } from '../jmap/protocol.ts'
+import { logCause } from '../lib/log.ts'
 import type { OAuthCredential, SelectedConnection, SessionAuth, SessionEnd, SignInSession } from '../session-types.ts'
 import { desktopOAuthServer } from './desktop-registration.ts'
 import { exchange, metadata, oauthTokens } from './oauth.ts'
@@ -23,6 +24,8 @@ const SIGN_IN_MS = 28_800_000
 const REFRESH_AHEAD_MS = 30_000
 /** Milliseconds by which two clocks can differ between requests. */
 const CLOCK_JUMP = 60_000
+/** What comes of asking elsewhere than where the mail server has its session. */
+const NO_SESSION = ['UPSTREAM_ERROR', 'INVALID_RESPONSE', 'EMPTY_RESPONSE', 'MAIL_UNAVAILABLE', 'REDIRECT_LOOP']
 const ADDED_SELECTOR = /^[\w-]{22}$/
 
 export interface ParentConnection {
@@ -188,7 +191,12 @@ export class Sessions {
   /** Asks the mail server what this user can reach there. */
   async discover(server: ServerEntry, authorization: string): Promise<JmapDiscovery> {
     const options = { headers: { authorization } }
-    return parseSession(server, await fetchJson(server, server.sessionUrl, options, this.#around.fetcher))
+    try {
+      return parseSession(server, await fetchJson(server, server.sessionUrl, options, this.#around.fetcher))
+    } catch (error) {
+      reportWrongSession(server, error)
+      throw error
+    }
   }
 
   /** From now on nobody is signed in here, but what was remembered stays saved. */
@@ -252,4 +260,12 @@ function atCapacity(): Failure {
 
 function stopStreams(session: SignInSession): void {
   for (const stream of session.calendarStreams ?? []) stream.abort()
+}
+
+/** People read only that the mail server is away; whoever looks after this one may have another address to write down. */
+function reportWrongSession({ id, kind, sessionUrl }: ServerEntry, error: unknown): void {
+  const { code = '', upstreamStatus = 0 } = error as Partial<Failure>
+  if (kind === 'imap' || !NO_SESSION.includes(code) || upstreamStatus >= 500) return
+  const found = upstreamStatus ? `answers with status ${upstreamStatus}` : 'gives no JMAP session'
+  logCause(`${id} ${found}`, `The sessionUrl of server "${id}", ${sessionUrl}, ${found}.`)
 }

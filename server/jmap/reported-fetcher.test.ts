@@ -9,7 +9,7 @@ test('each trouble with a mail server is told once a minute, without the address
   vi.useFakeTimers()
   const told = vi.spyOn(console, 'error').mockImplementation(() => {})
   const ask = async (answer: () => Promise<Response>) =>
-    reportedFetcher(answer)('https://mail.test/jmap?token=secret', {}).catch(() => {})
+    reportedFetcher(answer, () => 'The mail server')('https://mail.test/jmap?token=secret', {}).catch(() => {})
 
   await ask(failing({ code: 'ECONNREFUSED' }))
   await ask(failing({ code: 'ECONNREFUSED' }))

@@ -21,6 +21,7 @@ const MONTH = 30 * 24 * 60 * 60_000
 export function office(app: AppContext): Feature {
   const { config, vault, sessions, fetcher, fileTurns, now } = app
   const settings = config.office
+  if (settings && !vault) console.error('Documents have no editor: "office" takes TAVRO_SESSION_DIR as well.')
   if (!settings || !vault || !fileTurns) return { routes: officeRoutes() }
 
   /** Uploads of each kind open in their own store alone. */

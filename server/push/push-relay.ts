@@ -146,7 +146,7 @@ export class PushRelay {
     // It can be over before anybody waits for it.
     code.catch(() => {})
     const verification: Verification = { confirm }
-    const late = () => reject(new Failure(504, 'PUSH_NOT_VERIFIED', NOT_VERIFIED))
+    const late = () => reject(notVerified(mailServer, relayUrl))
     const timer = setTimeout(late, verificationTimeout).unref()
     this.#waiting.set(secret, verification)
     try {
@@ -205,6 +205,12 @@ export const noPushRelay: Pick<PushRelay, keyof PushRelay> = {
 }
 
 const NOT_VERIFIED = 'The mail server did not confirm alerts in time. Try again.'
+
+function notVerified({ server }: JmapConnection, relayUrl: string): Failure {
+  const failure = new Failure(504, 'PUSH_NOT_VERIFIED', NOT_VERIFIED)
+  failure.report = `The mail server at ${new URL(server.sessionUrl).origin} has sent nothing to ${relayUrl}api/push/relay/, which leads here if TAVRO_PUSH_RELAY_URL is right. So nobody can be told of new mail while Tavro is closed.`
+  return failure
+}
 
 function rejected(message: string): Failure {
   return new Failure(502, 'PUSH_REJECTED', message)

@@ -3,6 +3,7 @@ import { ImapFlow } from 'imapflow'
 import type { MailEndpoint } from '../../config-types.ts'
 import type { OutsideTransport } from '../../http/outside-transport.ts'
 import { openMailSocket, startTls } from '../sockets/mail-socket.ts'
+import { reportTrouble } from '../sockets/report-trouble.ts'
 import { boundInput } from './bounded-input.ts'
 
 const GREETING_TIMEOUT = 10_000
@@ -61,6 +62,7 @@ export async function signInToImap(
     signedIn()
     return client
   } catch (error) {
+    if (!end.aborted) reportTrouble(endpoint, error)
     close()
     socket.destroy()
     throw error

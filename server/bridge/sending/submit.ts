@@ -9,6 +9,7 @@ import type { OutsideTransport } from '../../http/outside-transport.ts'
 import { BridgeError } from '../bridge-error.ts'
 import type { Credentials } from '../imap/sign-in.ts'
 import { openMailSocket, tlsOptions } from '../sockets/mail-socket.ts'
+import { reportTrouble } from '../sockets/report-trouble.ts'
 
 /** Milliseconds for the whole exchange, beside the time for the message itself. */
 const EXCHANGE_TIMEOUT = 120_000
@@ -75,7 +76,10 @@ export async function submit(
     const failure = error as SmtpFailure
     const isRefusal =
       failure.code === 'EENVELOPE' || (failure.code === 'EMESSAGE' && failure.responseCode !== undefined)
-    if (!isRefusal) throw new BridgeError(text.isOut ? 'unknown' : 'unavailable')
+    if (!isRefusal) {
+      if (!text.hasBegun) reportTrouble(endpoint, error)
+      throw new BridgeError(text.isOut ? 'unknown' : 'unavailable')
+    }
     return { outcome: 'rejected', rejected: refusals(failure), reply: reply(failure.response) }
   } finally {
     clearTimeout(opening)

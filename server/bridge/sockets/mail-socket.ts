@@ -6,6 +6,7 @@ import type { MailEndpoint } from '../../config-types.ts'
 import type { OutsideTransport } from '../../http/outside-transport.ts'
 import { sameAddress } from '../../http/public-address.ts'
 import { guardedAddress } from './host-guard.ts'
+import { reportTrouble } from './report-trouble.ts'
 
 const CONNECTION_TIMEOUT = 15_000
 
@@ -26,6 +27,7 @@ export async function openMailSocket(endpoint: MailEndpoint, lookup?: OutsideTra
     if (address && !sameAddress(address, socket.remoteAddress ?? address)) throw new Error('The host is not allowed.')
     return security === 'tls' ? await opened(startTls(socket, endpoint), 'secureConnect', signal) : socket
   } catch (error) {
+    reportTrouble(endpoint, error)
     socket.destroy()
     throw error
   }

@@ -68,6 +68,7 @@ interface FileStagingOptions {
  * Each directory is a store of its own, with limits of its own: open another with its own key for other uploads.
  */
 export class FileStaging {
+  readonly #directory: string
   readonly #records: SealedRecords<StagedUpload>
   readonly #now: () => number
   readonly #most: number
@@ -76,6 +77,7 @@ export class FileStaging {
   readonly #saves = new Map<string, Promise<FileActionResult>>()
 
   constructor(directory: string, key: Buffer, options: FileStagingOptions = {}) {
+    this.#directory = directory
     this.#now = options.now ?? Date.now
     this.#most = options.most ?? MOST_OPEN
     this.#lifetimes = { ...LIFETIMES, open: options.openFor ?? LIFETIMES.open }
@@ -129,7 +131,7 @@ export class FileStaging {
       const digest = hash('sha256', bytes)
       const isNext = part === chunks.length && bytes.length > 0 && bytes.length === chunkSize(file, offset)
       if (saving || !(isNext || chunks[part] === digest)) throw changed()
-      if (this.#free() < LEAST_FREE) throw full()
+      this.#checkDisk()
       await this.#records.writePart(name, part, bytes)
       return told(this.#write(name, { ...this.#found(name), chunks: isNext ? [...chunks, digest] : chunks }))
     })
@@ -238,6 +240,11 @@ export class FileStaging {
     return records.map(({ content }) => content).filter(({ expires }) => expires > this.#now())
   }
 
+  #checkDisk(wanted = 0): void {
+    const free = this.#free()
+    if (free < Math.max(LEAST_FREE, wanted)) throw noRoom(this.#directory, free)
+  }
+
   /** Everybody has a limit of their own, and leaves at least half of the disk's free space to the others. */
   #makeRoom(scope: Scope, size: number): void {
     const [sessionUrl, username] = scope
@@ -245,6 +252,8 @@ export class FileStaging {
     const open = uploads.filter(({ saving }) => saving?.phase !== 'saved')
     const declared = open.reduce((sum, { file }) => sum + file.size, size)
     const received = open.reduce((sum, upload) => sum + receivedBytes(upload), 0)
+    // Whoever has nothing to finish or to discard cannot help it.
+    if (open.length === 0) this.#checkDisk(2 * size)
     if (open.length >= this.#most || declared > Math.min(MOST_BYTES, (this.#free() + received) / 2)) throw full()
     const receipts = uploads.filter(({ saving }) => saving?.phase === 'saved').sort((a, b) => b.expires - a.expires)
     for (const { accountId, id } of receipts.slice(MOST_RECEIPTS))
@@ -311,6 +320,13 @@ function full(): Failure {
     'FILE_STAGE_LIMIT',
     'Upload recovery storage is full. Finish or discard pending uploads first.',
   )
+}
+
+function noRoom(directory: string, free: number): Failure {
+  const words = 'This Tavro server has no room for this upload now. Try again later.'
+  const failure = new Failure(503, 'FILE_STAGE_STORAGE', words)
+  failure.report = `An upload was refused, as only ${Math.floor(free / 1024 ** 2)} MB are free on the disk of ${directory}.`
+  return failure
 }
 
 function storageFailed(): Failure {

@@ -173,3 +173,12 @@ test('what nobody goes on with is gone after a day', async () => {
   await new FileStaging(directory, Buffer.alloc(32, 1), { now: () => now }).prune()
   await expect.poll(onDisk).toEqual([])
 })
+
+test('whoever has nothing to finish is told of a full disk in other words, and so is its owner', async () => {
+  const staging = new FileStaging(directory, Buffer.alloc(32), { free: () => 300 * 1024 ** 2 })
+  const creating = staging.create(['server', 'ann', 'a'], crypto.randomUUID(), film({ size: 200 * 1024 ** 2 }))
+  await expect(creating).rejects.toMatchObject({
+    code: 'FILE_STAGE_STORAGE',
+    report: `An upload was refused, as only 300 MB are free on the disk of ${directory}.`,
+  })
+})

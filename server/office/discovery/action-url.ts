@@ -19,6 +19,10 @@ export function officeActionUrl(template: string, { language, wopiSrc }: { langu
       : '',
   )
   const url = /[<>]/.test(filled) ? undefined : secureUrl(filled)
+  if (filled.startsWith('http://'))
+    throw discoveryInvalid(
+      `has its pages at ${URL.parse(filled)?.origin}, and has to be told that people reach it by https`,
+    )
   if (!url || [...url.searchParams.keys()].some((name) => RESERVED.includes(name.toLowerCase())))
     throw discoveryInvalid()
   if (wopiSrc !== undefined) {

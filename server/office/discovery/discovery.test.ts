@@ -26,6 +26,7 @@ test.each([
   ['a misspelt setting', { discoverUrl: discoveryUrl }, '"discoverUrl" is no setting here'],
   ['an editor without https', { discoveryUrl: 'http://office.test/' }, 'discoveryUrl must'],
   ['an origin with a path', { discoveryUrl, editorOrigins: ['https://office.test/x'] }, 'editorOrigins must'],
+  ['an editor on the pages of Tavro', { discoveryUrl: 'https://mail.test/hosting/discovery' }, 'host name of its own'],
   [
     'an address of another route',
     { discoveryUrl, publicBaseUrl: 'https://mail.test/wopi/files/' },
@@ -89,6 +90,14 @@ test.each([
   expect(() => parse(document)).toThrow('unsupported discovery data')
 })
 
+test.each([
+  ['without https', 'http://office.test/edit?', 'has its pages at http://office.test, and has to be told that people'],
+  ['under another name', 'https://docs.test/edit?', 'has its pages at https://docs.test, which is missing in editorO'],
+])('an editor that is set up %s is told to whoever can mend it', (_, urlsrc, cause) => {
+  const reading = () => parse(inZone(action('name="edit" ext="odt"', urlsrc)))
+  expect(reading).toThrow(expect.objectContaining({ report: expect.stringContaining(cause) }))
+})
+
 test('the address of the editor gets the language and the document', () => {
   const template = 'https://office.test/edit?<ui=UI_LLCC&><rs=DC_LLCC&><chat=DISABLE_CHAT&>'
   const wopiSrc = 'https://mail.test/wopi/files/abc'
@@ -111,8 +120,11 @@ test('what the editor offers is asked once for all, and not believed for longer 
   await discovery.get()
   expect(asked).toBe(1)
   now = 13 * 60 * 60_000
-  answer = () => new Response('', { status: 500 })
-  await expect(discovery.get()).rejects.toMatchObject({ status: 503, code: 'OFFICE_EDITOR_UNAVAILABLE' })
+  answer = () => new Response('', { status: 404 })
+  await expect(discovery.get()).rejects.toMatchObject({
+    ...{ status: 503, code: 'OFFICE_EDITOR_UNAVAILABLE' },
+    report: `Documents cannot be opened: the editor answers with status 404 at ${discoveryUrl}.`,
+  })
   answer = () => new Response('x'.repeat(1_048_577))
   await expect(discovery.get()).rejects.toMatchObject({ status: 502, code: 'OFFICE_DISCOVERY_INVALID' })
 })

@@ -1,4 +1,4 @@
-import { Failure } from '../../jmap/failure.ts'
+import type { Failure } from '../../jmap/failure.ts'
 import { type Fetcher, readBody } from '../../jmap/protocol.ts'
 import type { OfficeHostSettings } from '../../office-settings.ts'
 import { discoveryInvalid, editorUnavailable, OFFICE_DISCOVERY_BYTES } from './discovery-failures.ts'
@@ -39,22 +39,20 @@ export class OfficeDiscovery {
   }
 
   async #read(): Promise<string> {
+    const { discoveryUrl } = this.#settings
     try {
-      const response = await this.#fetcher(this.#settings.discoveryUrl, {
+      const response = await this.#fetcher(discoveryUrl, {
         headers: { accept: 'application/xml, text/xml', 'accept-encoding': 'identity' },
         credentials: 'omit',
         redirect: 'error',
         signal: AbortSignal.timeout(TIMEOUT),
       })
-      if (!response.ok) throw editorUnavailable()
-      if (Number(response.headers.get('content-length')) > OFFICE_DISCOVERY_BYTES) {
-        response.body?.cancel().catch(() => {})
-        throw discoveryInvalid()
-      }
+      if (!response.ok) throw editorUnavailable(`answers with status ${response.status} at ${discoveryUrl}`)
       return new TextDecoder('utf-8', { fatal: true }).decode(await readBody(response, OFFICE_DISCOVERY_BYTES))
     } catch (error) {
-      const isTooLarge = error instanceof Failure && error.code === 'RESPONSE_TOO_LARGE'
-      throw isTooLarge || (error as Failure).code === discoveryInvalid().code ? discoveryInvalid() : editorUnavailable()
+      const { code } = error as Partial<Failure>
+      if (code === 'RESPONSE_TOO_LARGE') throw discoveryInvalid()
+      throw code === 'OFFICE_EDITOR_UNAVAILABLE' ? error : editorUnavailable()
     }
   }
 }

@@ -52,7 +52,9 @@ export function parseOfficeDiscovery(
 function usableAction(attributes: Element['attributes'], editorOrigins: string[]): OfficeAction | undefined {
   const { name, ext = '', urlsrc = '', requires = '' } = attributes
   if ((name !== 'view' && name !== 'edit') || !EXTENSION.test(ext)) return undefined
-  if (!editorOrigins.includes(new URL(officeActionUrl(urlsrc)).origin)) throw discoveryInvalid()
+  const { origin } = new URL(officeActionUrl(urlsrc))
+  if (!editorOrigins.includes(origin))
+    throw discoveryInvalid(`has its pages at ${origin}, which is missing in editorOrigins`)
   const wanted = requires.split(',').flatMap((each) => each.trim() || [])
   if (!wanted.every((each) => CAPABILITY.test(each))) throw discoveryInvalid()
   if (name === 'edit') wanted.push('locks', 'update')
