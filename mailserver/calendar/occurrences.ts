@@ -121,7 +121,7 @@ function thinDate(series: Occurrence, date: string, patch: JsonObject): Occurren
   }
 }
 
-function restOfDay(start: string): string {
+export function restOfDay(start: string): string {
   const end = Temporal.PlainDateTime.from(`${start.slice(0, 10)}T23:59:59`)
   return Temporal.PlainDateTime.from(start).until(end, { largestUnit: 'hour' }).toString()
 }

@@ -62,7 +62,10 @@ export class Scheduling {
     after.content = withNextSequence(after.content)
     this.#tell(concerned, after.content, 'REQUEST', 'Updated invitation')
     const left = this.#listenersOf(before).filter((guest) => !guests.includes(guest))
-    this.#tell(left, before.content, 'CANCEL', 'Cancelled')
+    // Here the calendar of somebody who leaves is not found under an address with capital letters.
+    const written = participantsOf(before.content).map(([, { calendarAddress }]) => calendarAddress)
+    const found = left.filter((guest) => this.#standard || written.includes(`mailto:${guest}`))
+    this.#tell(left, before.content, 'CANCEL', 'Cancelled', found)
   }
 
   cancel(event: Scheduled): void {
@@ -116,7 +119,7 @@ export class Scheduling {
     return guests.filter((guest) => !deaf.includes(guest))
   }
 
-  #tell(guests: string[], content: JsonObject, method: 'REQUEST' | 'CANCEL', word: string): void {
+  #tell(guests: string[], content: JsonObject, method: 'REQUEST' | 'CANCEL', word: string, found = guests): void {
     if (guests.length === 0) return
     // Here guests do not hear of an exception that does not name them.
     const overrides = Object.entries(overridesOf(content)).filter(
@@ -125,7 +128,7 @@ export class Scheduling {
     const { alerts: _, color: __, recurrenceOverrides: ___, ...rest } = content
     const told = { ...rest, ...(overrides.length > 0 && { recurrenceOverrides: Object.fromEntries(overrides) }) }
     this.#mail(guests, told, method, word)
-    for (const login of guests) {
+    for (const login of found) {
       const guest = this.#store.byLogin(login)
       if (guest) this.#enter(guest, method === 'CANCEL' ? cancelled(told) : told)
     }

@@ -1,5 +1,6 @@
 import { MethodError } from '../../server/jmap-host/errors.ts'
-import { occurrencesOf, spanOf } from '../calendar/occurrences.ts'
+import type { JsonObject } from '../../shared/json.ts'
+import { type Occurrence, occurrencesOf, restOfDay, spanOf } from '../calendar/occurrences.ts'
 import { accountOf, type Context, type DataType } from '../protocol/context.ts'
 import type { Account } from '../store/account.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
@@ -19,7 +20,11 @@ export const availability: DataType = {
       const spans = person.calendars.events
         .all()
         .filter((event) => blocks(person, event, context.user))
-        .flatMap((event) => occurrencesOf(event, context.standard).map((date) => spanOf(date, 'Etc/UTC')))
+        .flatMap((event) =>
+          occurrencesOf(event, context.standard)
+            .map((date) => withLength(date, event.content))
+            .map((date) => spanOf(date, 'Etc/UTC')),
+        )
         .filter((span) => span.from < to && span.to > from)
       const list = merged(spans).map((span) => ({
         utcStart: timeText(span.from),
@@ -34,9 +39,17 @@ export const availability: DataType = {
 
 const timeText = (time: number) => new Date(time).toISOString().replace('.000', '')
 
-/** Whether an event makes its owner busy, and the asker may know. */
+/** A task takes time until it is due, or all that is left of its day. */
+function withLength(date: Occurrence, { '@type': type, start, due }: JsonObject): Occurrence {
+  if (type !== 'Task') return date
+  const isTimed = typeof start === 'string' && typeof due === 'string'
+  const duration = isTimed ? Temporal.PlainDateTime.from(start).until(due).toString() : restOfDay(date.start)
+  return { ...date, duration }
+}
+
+/** Whether an event or a task makes its owner busy, and the asker may know. */
 function blocks({ calendars }: Account, { content, calendarIds }: CalendarEvent, user: Context['user']): boolean {
-  if (content['@type'] === 'Task' || content.status === 'cancelled') return false
+  if (content.status === 'cancelled' || content.progress === 'cancelled') return false
   if (content.freeBusyStatus === 'free' || content.privacy === 'secret') return false
   return [...calendarIds].some((id) => {
     const calendar = calendars.calendars.get(id)!

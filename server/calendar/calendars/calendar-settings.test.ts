@@ -8,6 +8,7 @@ import { serviceFor } from '../../jmap/testing.ts'
 import { listEvents } from '../events/event-range.ts'
 import { availabilityAccounts, CalendarAvailability } from '../guests/calendar-availability.ts'
 import { CalendarReminders } from '../reminders/calendar-reminders.ts'
+import { TaskEditor } from '../tasks/task-editor.ts'
 import { families, zone } from '../testing.ts'
 import { CalendarManagement } from './calendar-management.ts'
 import { CalendarsJmap } from './calendars.ts'
@@ -152,6 +153,23 @@ describe('availability', () => {
     })
     expect(await check(anna.login.toUpperCase())).toMatchObject({ status: 'busy' })
     expect(await check('nobody@example.org')).toEqual({ status: 'unknown', reason: 'notFound', periods: [] })
+  })
+
+  test('is not taken by what somebody has to do', async () => {
+    const task = {
+      ...{
+        kind: 'save',
+        uid: `urn:uuid:${crypto.randomUUID()}`,
+        title: 'Bins',
+        allDay: false,
+        done: false,
+        priority: 0,
+      },
+      ...{ due: '2034-01-05T08:00:00', timeZone: zone, calendarIds: [mail.account(anna.login).calendars.defaultId] },
+    }
+    await new TaskEditor(connection, accountId).saveTask(task)
+    const day = { utcStart: '2034-01-05T00:00:00Z', utcEnd: '2034-01-06T00:00:00Z' }
+    expect(await check(anna.login, day)).toMatchObject({ status: 'free' })
   })
 
   test('is not claimed for somebody who shared nothing; it is told once free/busy times are shared', async () => {
