@@ -178,7 +178,7 @@ describe('lists', () => {
     expect(await read('api/conversation', { position: '25', id })).toMatchObject({ code: 'REFRESH_REQUIRED' })
 
     mail.deliver(ada.login, letter('Re: List', 'References: <m0@list.example>\r\n'))
-    expect(await read('api/conversation', next)).toMatchObject({ status: 409, code: 'REFRESH_REQUIRED' })
+    expect(await read('api/conversation', next)).toMatchObject({ status: 200, total: 601, nextPosition: 51 })
     const second = { position: '50', queryState }
     expect(await read('api/messages', second)).toMatchObject({ status: 409, code: 'REFRESH_REQUIRED' })
     expect(await read('api/messages', { ...second, position: '0' })).toMatchObject({ status: 200, total: 601 })

@@ -9,13 +9,11 @@ const MOST_ANCHORS = 3
 interface Continuation {
   position: number
   state?: string | null
-  /** A later page has to quote its state. */
-  stateNeeded?: boolean
 }
 
 /** Refuses a later page when the list is no longer the one whose first page was shown. */
-export function sameList({ position, state, stateNeeded }: Continuation, now: unknown, message: string): void {
-  const compared = position !== 0 && (stateNeeded || typeof state === 'string')
+export function sameList({ position, state }: Continuation, now: unknown, message: string): void {
+  const compared = position !== 0 && typeof state === 'string'
   if (compared && state !== now) throw refreshRequired(message)
 }
 

@@ -24,7 +24,15 @@ import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
 import { fromAnswer, underWay } from '../../jmap/joint-reads.ts'
 import { mostObjects } from '../../jmap/limits.ts'
-import { nextPosition, refreshRequired, sameList, wholeList } from '../../jmap/paged-read.ts'
+import {
+  endOfPage,
+  nextPosition,
+  type Place,
+  readOnFrom,
+  refreshRequired,
+  sameList,
+  wholeList,
+} from '../../jmap/paged-read.ts'
 import { type ByteLimits, REQUEST_TIMEOUT, THREAD_MEMBER_LIMIT } from '../../jmap/protocol.ts'
 import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
 import { type BlobAddress, downloadTemplate } from '../../jmap/url-template.ts'
@@ -232,17 +240,12 @@ export class ReadOnlyJmap {
     const answer = await found
     const thread = foundObject(answer, id)
     if (!thread) throw new Failure(404, 'THREAD_GONE', 'This conversation is no longer available.')
-    if (!isIdList(thread.emailIds) || typeof answer.state !== 'string')
-      throw invalidAnswer('Invalid conversation data.')
-    sameList(
-      { position, state, stateNeeded: true },
-      answer.state,
-      'This conversation changed. Reload it to see the latest messages.',
-    )
+    if (!isIdList(thread.emailIds)) throw invalidAnswer('Invalid conversation data.')
 
     // Servers list a conversation oldest first.
     const ids = [...new Set(thread.emailIds)].reverse()
-    const page = ids.slice(position, position + Math.min(this.connection.session.batchSize, CONVERSATION_PAGE))
+    const start = position === 0 ? 0 : await placeAfter(ids, position, state ?? '')
+    const page = ids.slice(start, start + Math.min(this.connection.session.batchSize, CONVERSATION_PAGE))
     const isWhole = page.length === ids.length
     const emails = (isWhole && early) || this.call('Email/get', { ids: page, properties: SUMMARY_PROPERTIES })
     const list = foundObjects<MessageSummary>(await emails, 'Invalid conversation messages.')
@@ -251,8 +254,8 @@ export class ReadOnlyJmap {
     return {
       items: inOrder(page, list),
       total: ids.length,
-      state: answer.state,
-      nextPosition: nextPosition(position, page.length, ids.length),
+      state: endOfPage(page, start),
+      nextPosition: nextPosition(start, page.length, ids.length),
     }
   }
 
@@ -350,6 +353,18 @@ export class ReadOnlyJmap {
   offers(capability: string): boolean {
     return this.connection.session.capabilities.includes(capability) && this.account.capabilities.includes(capability)
   }
+}
+
+/** Where a list of ids goes on after the page that ended so: answers may have come before it. */
+function placeAfter(ids: string[], position: number, end: string): Promise<number> {
+  const changed = () => refreshRequired('This conversation changed. Reload it to see the latest messages.')
+  const read = async (place: Place) => {
+    if (!('anchor' in place)) return place.position
+    const at = ids.indexOf(place.anchor)
+    if (at < 0) throw changed()
+    return at + place.anchorOffset
+  }
+  return readOnFrom(position, end, read, changed)
 }
 
 function readArea({ accountCapabilities }: JmapDiscovery, accountId: string): ReadArea {

@@ -4,6 +4,24 @@ import { testWorkspace } from '../../workspace/test-workspace.ts'
 import { testMessage, withMail } from '../test-mail.ts'
 import { ConversationPanel } from './ConversationPanel.tsx'
 
+test('an answer that has come since the conversation was read is in it, too', async () => {
+  let total = 1
+  const conversation = vi.fn(async () => {
+    const items = ['m1', 'm2'].slice(0, total).map((id) => testMessage({ id, threadId: 't1' }))
+    return { items, total, state: 's', nextPosition: null }
+  })
+  const workspace = testWorkspace({ conversation })
+  const panel = (id: string) => {
+    const message = testMessage({ id, threadId: 't1', threadSize: total })
+    return withMail({ messageFolderName: () => 'Inbox', message, rows: [message] }, <ConversationPanel />, workspace)
+  }
+  const screen = await render(panel('m1'))
+  await expect.poll(() => conversation.mock.calls.length).toBe(1)
+  total = 2
+  await screen.rerender(panel('m2'))
+  await expect.element(screen.getByRole('button', { name: '2 messages in this conversation' })).toBeInTheDocument()
+})
+
 test('the list stays while messages of one conversation are opened, and starts anew with another', async () => {
   const items = ['m1', 'm2'].map((id) => testMessage({ id }))
   const loadConversation = vi.fn(async () => ({ items, total: 2, state: 's', nextPosition: null }))

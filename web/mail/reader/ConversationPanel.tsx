@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import type { MailConversationPage } from '../../api/source.ts'
 import { messageOf } from '../../lib/message-of.ts'
@@ -23,6 +23,11 @@ export function ConversationPanel() {
 
 function Conversation({ id }: { id: string }) {
   const { page, busy, error, reload, loadOlder } = useConversation(id)
+  // An answer that came after the list was read is not in it.
+  const size = useMail((mail) => mail.rows.find(({ threadId }) => threadId === id)?.threadSize ?? 0)
+  const readAgain = useEffectEvent(() => page && size > page.total && reload())
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each size, as a server may count otherwise here
+  useEffect(() => void readAgain(), [size, page?.total])
   const select = useMail((mail) => mail.select)
   const reading = useMail((mail) => mail.message?.id)
   const scope = useMail(actionScope)
