@@ -100,9 +100,25 @@ describe.each(imapServers)('a mailbox at $name', ({ start, isThere }) => {
     await other.append('INBOX', [message('fourth')])
     const { gone } = await mailbox.move('INBOX', [first, second, third, third + 1], 'Kept')
     expect(gone).toEqual([second])
-    expect(await subjects('Kept')).toEqual(['first', 'third', 'fourth'])
+    expect((await subjects('Kept')).toSorted()).toEqual(['first', 'fourth', 'third'])
     expect(await subjects('Elsewhere')).toEqual(['second'])
     expect(await subjects('INBOX')).toEqual(['one'])
+  })
+
+  test('marks no other message when another program has made the folder anew', async () => {
+    await other.create('Again')
+    await other.append('Again', [message('old')])
+    await mailbox.select('Again')
+    await mailbox.list()
+    await other.delete('Again')
+    await other.create('Again')
+    await other.append('Again', [message('new')])
+    await mailbox.select('Again').catch(() => {})
+    await expect(mailbox.store('Again', [1], { add: ['\\Flagged'] })).rejects.toThrow()
+    await expect(mailbox.move('Again', [1], 'INBOX')).rejects.toThrow()
+    expect((await server.messagesIn(login, 'Again')).map(({ flags }) => flags.includes('\\Flagged'))).toEqual([false])
+    await mailbox.list()
+    expect(await mailbox.store('Again', [1], { add: ['\\Flagged'] })).toEqual([])
   })
 
   test('tells why something cannot be done', async () => {

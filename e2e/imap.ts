@@ -48,6 +48,10 @@ export class ImapClient {
     await this.#command(`CREATE ${quoted(mailbox)}${role ? ` (USE (${role}))` : ''}`)
   }
 
+  async delete(mailbox: string): Promise<void> {
+    await this.#command(`DELETE ${quoted(mailbox)}`)
+  }
+
   /** All in one command: a folder of a thousand messages takes a second, not ten. */
   async append(mailbox: string, messages: ImapAppend[]): Promise<void> {
     const parts = messages.flatMap(({ source, flags = [], receivedAt = new Date() }) => [

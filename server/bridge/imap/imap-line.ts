@@ -37,6 +37,7 @@ export class ImapLine {
   #session?: ImapSession
   /** They outlive the connection that has taken them off. */
   readonly #takenMarks = new Map<string, number[]>()
+  readonly #listed = new Map<string, number>()
   #last: Promise<unknown> = Promise.resolve()
   #waiting = 0
   #idle?: NodeJS.Timeout
@@ -126,7 +127,7 @@ export class ImapLine {
       throw new BridgeError('unavailable')
     }
     this.#client = client
-    this.#session = new ImapSession(client, this.#takenMarks)
+    this.#session = new ImapSession(client, this.#takenMarks, this.#listed)
     this.capabilities = new Set(Array.from(client.capabilities.keys(), (name) => name.toUpperCase()))
     await this.#session.returnMarks()
     return this.#session

@@ -53,12 +53,15 @@ export class ImapSession {
   readonly #client: ImapFlow & Executor
   /** Messages that other programs have marked as deleted, by folder, while their marks are off. */
   readonly #takenMarks: Map<string, number[]>
+  /** The UIDVALIDITY of each folder as it was listed last: the UIDs that are known belong to that. */
+  readonly #listed: Map<string, number>
   /** Folders that are listed but cannot be opened. */
   readonly #closed = new Set<string>()
 
-  constructor(client: ImapFlow, takenMarks: Map<string, number[]>) {
+  constructor(client: ImapFlow, takenMarks: Map<string, number[]>, listed: Map<string, number>) {
     this.#client = client as ImapFlow & Executor
     this.#takenMarks = takenMarks
+    this.#listed = listed
   }
 
   async list(): Promise<FolderList> {
@@ -70,6 +73,8 @@ export class ImapSession {
     const folders: FolderEntry[] = []
     for (const folder of await this.#within(LONGEST_LIST, listWithCounters(client, counters)))
       folders.push({ ...folderEntry(folder), status: await this.#status(folder) })
+    this.#listed.clear()
+    for (const { path, status } of folders) if (status?.uidValidity) this.#listed.set(path, status.uidValidity)
     return { folders, prefix: this.#prefix }
   }
 
@@ -198,6 +203,7 @@ export class ImapSession {
   }
 
   async createFolder(path: string): Promise<string> {
+    this.#listed.delete(path)
     const { path: given, created } = await this.#client.mailboxCreate(path)
     if (!created) throw new BridgeError('exists')
     return given
@@ -208,6 +214,7 @@ export class ImapSession {
     await this.#leave(path)
     const folders = await this.#client.list()
     await this.#client.mailboxRename(path, newPath)
+    this.#listed.clear()
     for (const { path: old, delimiter, subscribed } of folders) {
       if (!subscribed || !(old === path || (delimiter && old.startsWith(path + delimiter)))) continue
       await this.#client.mailboxSubscribe(newPath + old.slice(path.length))
@@ -261,6 +268,7 @@ export class ImapSession {
   async #open(path: string): Promise<void> {
     const { mailbox } = this.#client
     if (!mailbox || mailbox.path !== path) await this.#enter(path)
+    this.#proveSame(path)
   }
 
   /** The same, with all that has come in until now. */
@@ -268,6 +276,15 @@ export class ImapSession {
     const { mailbox } = this.#client
     if (mailbox && mailbox.path === path) await this.#command('NOOP')
     else await this.#enter(path)
+    this.#proveSame(path)
+  }
+
+  /** Another program may have deleted a folder and made a new one: there the same UIDs are other messages. */
+  #proveSame(path: string): void {
+    const { mailbox } = this.#client
+    const now = mailbox ? Number(mailbox.uidValidity) : undefined
+    const listed = this.#listed.get(path)
+    if (now && listed && now !== listed) throw new BridgeError('missing')
   }
 
   /** Closing a folder deletes what any program has marked for it, unless it was opened only to be read. */
@@ -329,7 +346,7 @@ export class ImapSession {
         await this.#open(path)
         await this.#flag('+', uids, [DELETED.flag])
       } catch (error) {
-        if (!isRefusal(error)) throw error
+        if (!isRefusal(error) && !(error instanceof BridgeError)) throw error
       }
       this.#takenMarks.delete(path)
     }
