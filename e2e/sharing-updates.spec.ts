@@ -73,3 +73,37 @@ test('an address book of somebody who never shared anything is found without loa
   await expect(page.getByText('Cleo Pond')).toBeVisible()
   await expect(page.getByRole('button', { name: 'Stalwart Address Book (anna@tavro.test)' })).toBeVisible()
 })
+
+test('what somebody shares opens from its notice, though its account is new to this sign-in', async ({ page }) => {
+  await page.goto(tavro.url)
+  await signIn(page, 'ben@tavro.test')
+  await page.getByRole('button', { name: 'Files', exact: true }).click()
+  await expect(page.getByText('This folder is empty')).toBeVisible()
+
+  const anna = new TestClient(mail, 'anna@tavro.test', 'tavro')
+  anna.using = [...anna.using, 'urn:ietf:params:jmap:calendars', 'urn:ietf:params:jmap:filenode']
+  const ben = mail.account('ben@tavro.test').id
+  const share = async (type: string, name: string, rights: Record<string, boolean>) => {
+    const { created } = await anna.call<{ created: { new: { id: string } } }>(`${type}/set`, {
+      create: { new: { name } },
+    })
+    await anna.call(`${type}/set`, { update: { [created.new.id]: { [`shareWith/${ben}`]: rights } } })
+  }
+  await share('FileNode', 'Plans', { mayRead: true })
+  await share('AddressBook', 'Choir', { mayRead: true })
+  await share('Calendar', 'Concerts', { mayReadItems: true })
+
+  const account = page.locator('select:visible', { has: page.locator('option', { hasText: 'anna@' }) })
+  for (const [name, button] of [
+    ['Choir', 'Open contacts'],
+    ['Concerts', 'Open calendar'],
+    ['Plans', 'Open files'],
+  ] as const) {
+    await page.getByRole('button', { name: 'Notifications' }).click()
+    const notice = page.getByRole('listitem', { name: `Access granted: ${name}` })
+    await notice.getByRole('button', { name: button }).click()
+    await expect(page.getByRole('dialog')).toHaveCount(0)
+    await expect(account.locator('option:checked')).toHaveText(/anna/)
+  }
+  await expect(page.locator('.file-row', { hasText: 'Plans' })).toBeVisible()
+})

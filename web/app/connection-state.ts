@@ -50,9 +50,16 @@ export interface ConnectionState {
   startupError: string
 }
 
-interface PendingNotice {
+export interface PendingNotice {
   session: PublicSession
-  target: ClickedNotice
+  target: ClickedNotice | SharedThing
+}
+
+/** What somebody has shared lies in this account. */
+export interface SharedThing {
+  kind: 'shared'
+  objectType: 'FileNode' | 'AddressBook' | 'Calendar'
+  accountId: string
 }
 
 export interface SignInPreset {

@@ -24,12 +24,13 @@ import {
   listed,
   noticed,
   opened,
+  type PendingNotice,
+  type SharedThing,
   type SignInPreset,
   signedOut,
   signInToJoin,
 } from './connection-state.ts'
 import { idleChoiceLabel, idlePhase, readIdleMinutes, readLastActivity, writeIdleMinutes } from './idle-sign-out.ts'
-import type { ClickedNotice } from './notifications/connection-alerts.ts'
 import {
   dropPendingSignOut,
   isSignInOf,
@@ -187,10 +188,20 @@ export class Connections {
    * A notification was clicked. What is being worked on comes first, also while it waits for a new sign-in: the workspace
    * says when it is done.
    */
-  openNotice(session: PublicSession, target: ClickedNotice): void {
+  openNotice(session: PublicSession, target: PendingNotice['target']): void {
     this.#set({ notice: { session, target } })
     const { active, waiting } = this.#state
     if (!active && !waiting) this.showMailboxOfNotice()
+  }
+
+  /** The same for what somebody has shared: the mail server is asked first which accounts there are by now. */
+  async openShared(session: PublicSession, thing: SharedThing): Promise<void> {
+    await this.renew(session)
+    const key = connectionHealthKey(session)
+    const renewed = everySession(this.#state).find((one) => connectionHealthKey(one) === key)
+    if (!renewed || !sharedAccounts(renewed, thing).some(({ id }) => id === thing.accountId))
+      throw new Error('This could not be found. Perhaps it is no longer shared with you.')
+    this.openNotice(renewed, thing)
   }
 
   async showMailboxOfNotice(): Promise<void> {
@@ -524,4 +535,9 @@ function couldNotSave(what: string): string {
 function forgetUnsentText(mailbox: Pick<PublicSession, 'serverId' | 'username'>): void {
   forgetInTabDrafts(mailbox.serverId, mailbox.username)
   forgetQuickReplyDrafts(connectionKey(mailbox))
+}
+
+function sharedAccounts(session: PublicSession, { objectType }: SharedThing): { id: string }[] {
+  if (objectType === 'FileNode') return session.fileAccounts
+  return objectType === 'Calendar' ? session.calendarAccounts : session.contactAccounts
 }

@@ -1,8 +1,10 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { loadTemporal } from '../lib/temporal.ts'
 import { lazyPart } from '../ui/LazyPart.tsx'
 import { workspaceScope } from '../workspace/account.ts'
-import { useSection, useSource, useWorkspace } from '../workspace/use-workspace.ts'
+import type { HandOvers } from '../workspace/hand-overs.ts'
+import { useWanted } from '../workspace/use-wanted.ts'
+import { useSection, useSource } from '../workspace/use-workspace.ts'
 import type { Calendar } from './calendar-store.ts'
 
 const CalendarWorkspace = lazyPart(async () => {
@@ -13,8 +15,9 @@ const CalendarWorkspace = lazyPart(async () => {
 /** The calendar: there from the first visit on, and for other workspaces that want an event shown. */
 export function CalendarSection() {
   const shown = useSection() === 'calendar'
-  const scope = workspaceScope(useSource())
-  const wanted = useWanted()
+  const source = useSource()
+  const scope = workspaceScope(source)
+  const wanted = useWanted('calendar', source.calendar?.accounts.length ? source.calendar : undefined, offers)
   const [visited, setVisited] = useState(shown)
   if (shown && !visited) setVisited(true)
   if (!visited) return null
@@ -25,32 +28,8 @@ export function CalendarSection() {
   )
 }
 
-type Wanted = (calendar: Calendar) => void
-
-/** What somebody wants shown; the calendar need not be there yet. */
-function useWanted(): Wanted | undefined {
-  const { handOvers, navigation } = useWorkspace()
-  const { calendar } = useSource()
-  const [wanted, setWanted] = useState<Wanted>()
-  useEffect(() => {
-    if (!calendar?.accounts.length) return
-    const want = (wish: Wanted) => {
-      let open = true
-      // Once: the calendar of another account may take the place of this one.
-      setWanted(() => (shown: Calendar) => {
-        if (open) wish(shown)
-        open = false
-      })
-      navigation.show('calendar')
-    }
-    handOvers.set({
-      openEvent: (accountId, event) => want((shown) => shown.showEvent(accountId, event)),
-      openReminder: (reminder) => want((shown) => shown.showReminder(reminder)),
-    })
-    return () => {
-      handOvers.set({ openEvent: undefined, openReminder: undefined })
-      setWanted(undefined)
-    }
-  }, [calendar, handOvers, navigation])
-  return wanted
-}
+const offers = (want: (wish: (calendar: Calendar) => void) => void): Partial<HandOvers> => ({
+  openEvent: (accountId, event) => want((shown) => shown.showEvent(accountId, event)),
+  openReminder: (reminder) => want((shown) => shown.showReminder(reminder)),
+  openCalendars: (accountId) => want((shown) => shown.showAccount(accountId)),
+})

@@ -273,8 +273,12 @@ export class Contacts extends Store<ContactsState> {
       this.openById({ accountId, id, uid })
       navigation.show('contacts')
     }
-    handOvers.set({ openContact, addContact: (person) => this.#addContact(person) })
-    return () => handOvers.set({ openContact: undefined, addContact: undefined })
+    const openContacts: HandOvers['openContacts'] = (accountId) => {
+      this.showAccount(accountId, WHOLE_LIST)
+      navigation.show('contacts')
+    }
+    handOvers.set({ openContact, openContacts, addContact: (person) => this.#addContact(person) })
+    return () => handOvers.set({ openContact: undefined, openContacts: undefined, addContact: undefined })
   }
 
   async #addContact({ name, email }: { name: string; email: string }): Promise<void> {

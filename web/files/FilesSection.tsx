@@ -1,23 +1,32 @@
 import { useState } from 'react'
 import { lazyPart } from '../ui/LazyPart.tsx'
 import { workspaceScope } from '../workspace/account.ts'
+import type { HandOvers } from '../workspace/hand-overs.ts'
+import { useWanted } from '../workspace/use-wanted.ts'
 import { useSection, useSource } from '../workspace/use-workspace.ts'
+import type { Files } from './files-store.ts'
 
 const FilesWorkspace = lazyPart(
   () => import('./FilesWorkspace.tsx').then((part) => part.FilesWorkspace),
   'Loading files...',
 )
 
-/** The files: there from the first visit on. */
+/** The files: there from the first visit on, and for other parts of the page that want an account shown. */
 export function FilesSection() {
   const shown = useSection() === 'files'
-  const scope = workspaceScope(useSource())
+  const source = useSource()
+  const scope = workspaceScope(source)
+  const wanted = useWanted('files', source.files?.accounts.length ? source.files : undefined, offers)
   const [visited, setVisited] = useState(shown)
   if (shown && !visited) setVisited(true)
   if (!visited) return null
   return (
     <div className="files-host" hidden={!shown}>
-      <FilesWorkspace key={scope || 'demo'} />
+      <FilesWorkspace key={scope || 'demo'} wanted={wanted} />
     </div>
   )
 }
+
+const offers = (want: (wish: (files: Files) => void) => void): Partial<HandOvers> => ({
+  openFiles: (accountId) => want((shown) => shown.showAccount(accountId)),
+})

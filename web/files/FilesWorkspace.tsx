@@ -26,10 +26,18 @@ import '../ui/panel.css'
 import '../ui/workspace-controls.css'
 import './files-workspace.css'
 
-export function FilesWorkspace() {
+interface FilesWorkspaceProps {
+  /** Shows what another part of the page asked for. */
+  wanted?: (files: Files) => void
+}
+
+export function FilesWorkspace({ wanted }: FilesWorkspaceProps) {
   const workspace = useWorkspace()
   const [files] = useState(() => new Files(workspace))
   useEffect(() => files.start(), [files])
+  useEffect(() => {
+    wanted?.(files)
+  }, [files, wanted])
   const available = useStore(files, () => files.source !== undefined)
   return <FilesContext value={files}>{available ? <FilesPage /> : <FilesUnavailable />}</FilesContext>
 }

@@ -27,6 +27,10 @@ export interface HandOvers {
   openEvent(accountId: string, event: EventSummary): void
   /** Shows what a clicked reminder is about, in the calendars of the sign-in that told of it, which is the shown one. */
   openReminder(reminder: ClickedReminder): void
+  /** Each shows all that there is in an account, as when somebody shares it. */
+  openCalendars(accountId: string): void
+  openContacts(accountId: string): void
+  openFiles(accountId: string): void
   /** Begins an event of today with this title. */
   addEvent(title: string): void
   /** Begins a contact for somebody, or shows the one that is there already. */

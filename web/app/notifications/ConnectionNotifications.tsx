@@ -4,7 +4,7 @@ import { connectionHealthKey } from '../../api/connection-health.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { lazyPart } from '../../ui/LazyPart.tsx'
 import { NotificationsContext } from '../../ui/notifications-entry.ts'
-import { everySession, isExpired } from '../connection-state.ts'
+import { everySession, isExpired, type SharedThing } from '../connection-state.ts'
 import { type Connections, useConnections } from '../connections.ts'
 import { AlertsContext } from './alerts-context.ts'
 import { ConnectionAlerts } from './connection-alerts.ts'
@@ -52,6 +52,10 @@ export function ConnectionNotifications({ connections, children }: ConnectionNot
     ...{ all, waiting },
     active: state.active ? alertsOf(state.active) : undefined,
     renew: (session: PublicSession) => connections.renew(session),
+    async onShared(session: PublicSession, thing: SharedThing) {
+      await connections.openShared(session, thing)
+      close()
+    },
     onReconnect({ state: { session } }: ConnectionAlerts) {
       close()
       connections.add('connections', session)

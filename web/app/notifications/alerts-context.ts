@@ -1,6 +1,7 @@
 import { createContext, useContext, useState } from 'react'
 import type { PublicSession } from '../../../shared/session.ts'
 import { connectionHealthKey } from '../../api/connection-health.ts'
+import type { SharedThing } from '../connection-state.ts'
 import type { ConnectionAlerts } from './connection-alerts.ts'
 
 interface AlertsOfPage {
@@ -12,6 +13,8 @@ interface AlertsOfPage {
   waiting: ReadonlySet<string>
   /** Has a sign-in look again for what others share with it. */
   renew(session: PublicSession): Promise<void>
+  /** Shows the account in which something shared lies, and closes what the notifications are read in. */
+  onShared(session: PublicSession, thing: SharedThing): Promise<void>
   /** Asks to sign in again. */
   onReconnect(alerts: ConnectionAlerts): void
 }

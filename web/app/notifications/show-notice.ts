@@ -1,9 +1,9 @@
 import type { HandOvers } from '../../workspace/hand-overs.ts'
-import { showsMailboxOf } from '../connection-state.ts'
+import { type PendingNotice, showsMailboxOf } from '../connection-state.ts'
 import type { Connections } from '../connections.ts'
 
 /** Shows what a clicked notification is about, or its mailbox first. */
-export function showNotice(connections: Connections, { openMessage, openReminder }: Partial<HandOvers>): void {
+export function showNotice(connections: Connections, offered: Partial<HandOvers>): void {
   const state = connections.read()
   const { notice } = state
   if (!notice) return
@@ -11,9 +11,20 @@ export function showNotice(connections: Connections, { openMessage, openReminder
     connections.showMailboxOfNotice()
     return
   }
-  const { session, target } = notice
-  const { connectionId, connectionVersion } = session
-  if (!('kind' in target)) openMessage?.(target.id)
-  else openReminder?.({ ...target, connectionId, connectionVersion })
-  if ('kind' in target ? openReminder : openMessage) connections.noticeOpened()
+  const show = wayTo(notice, offered)
+  if (!show) return
+  show()
+  connections.noticeOpened()
+}
+
+/** Nothing while nobody offers to show it. */
+function wayTo({ session, target }: PendingNotice, offered: Partial<HandOvers>): (() => void) | undefined {
+  const { openMessage, openReminder, openFiles, openContacts, openCalendars } = offered
+  if (!('kind' in target)) return openMessage && (() => openMessage(target.id))
+  if (target.kind === 'calendar') {
+    const { connectionId, connectionVersion } = session
+    return openReminder && (() => openReminder({ ...target, connectionId, connectionVersion }))
+  }
+  const open = { FileNode: openFiles, AddressBook: openContacts, Calendar: openCalendars }[target.objectType]
+  return open && (() => open(target.accountId))
 }

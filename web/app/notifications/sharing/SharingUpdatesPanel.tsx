@@ -12,8 +12,9 @@ import { StatusLine } from '../../../ui/StatusLine.tsx'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { useTask } from '../../../ui/use-task.ts'
 import { PagedList } from '../../../workspace/paged-list.ts'
+import type { SharedThing } from '../../connection-state.ts'
 import { useAlertsOfPage } from '../alerts-context.ts'
-import { announceSharingUpdates, sharingChangeLabel, sharingRightLabel } from './sharing-updates.ts'
+import { announceSharingUpdates, grantsAny, sharingChangeLabel, sharingRightLabel } from './sharing-updates.ts'
 import './sharing-updates.css'
 
 interface SharingUpdatesPanelProps {
@@ -30,6 +31,7 @@ export function SharingUpdatesPanel({ session, accountId, expired }: SharingUpda
   const { list, open, api } = useNotices(session, accountId)
   const { rows, position, loading, loadingMore, error, answer } = useStore(list, (state) => state)
   const { busy, run, ...task } = useTask()
+  const { onShared } = useAlertsOfPage()
   const [status, setStatus] = useState('')
   const [pending, setPending] = useState<NamedShareNotice>()
   const isLoading = !expired && (loading || loadingMore || busy)
@@ -68,6 +70,12 @@ export function SharingUpdatesPanel({ session, accountId, expired }: SharingUpda
     open()
   }
 
+  const show = (thing: SharedThing) => {
+    setStatus('')
+    setPending(undefined)
+    run(() => onShared(session, thing), 'What was shared could not be opened.')
+  }
+
   return (
     <div ref={panel} className="sharing-updates">
       <div className="button-row">
@@ -91,7 +99,9 @@ export function SharingUpdatesPanel({ session, accountId, expired }: SharingUpda
           <Notice
             key={notice.id}
             notice={notice}
-            disabled={expired || isLoading || answer?.canDismiss !== true}
+            disabled={expired || isLoading}
+            dismissible={answer?.canDismiss === true}
+            onShow={show}
             onDismiss={() => dismiss(notice)}
           />
         ))}
@@ -144,7 +154,19 @@ function useNotices(session: PublicSession, accountId: string) {
 interface NoticeProps {
   notice: NamedShareNotice
   disabled: boolean
+  dismissible: boolean
+  onShow(thing: SharedThing): void
   onDismiss(): void
+}
+
+const WAYS: Record<SharedThing['objectType'], string> = {
+  FileNode: 'Open files',
+  AddressBook: 'Open contacts',
+  Calendar: 'Open calendar',
+}
+
+function isShown(objectType: string): objectType is SharedThing['objectType'] {
+  return Object.hasOwn(WAYS, objectType)
 }
 
 const NAME_NOTES: Partial<Record<NamedShareNotice['nameSource'], string>> = {
@@ -153,8 +175,8 @@ const NAME_NOTES: Partial<Record<NamedShareNotice['nameSource'], string>> = {
   unavailable: 'Item name unavailable. Reference shown for identification.',
 }
 
-function Notice({ notice, disabled, onDismiss }: NoticeProps) {
-  const { objectType, created, changedBy, nameSource, others } = notice
+function Notice({ notice, disabled, dismissible, onShow, onDismiss }: NoticeProps) {
+  const { objectType, objectAccountId: accountId, newRights, created, changedBy, nameSource, others } = notice
   const name = notice.displayName || notice.name || 'Unnamed shared item'
   const change = sharingChangeLabel(notice)
   const nameNote = NAME_NOTES[nameSource]
@@ -175,9 +197,16 @@ function Notice({ notice, disabled, onDismiss }: NoticeProps) {
         <p className="note">Permissions at the time of this update. Later changes may have replaced them.</p>
         <Permissions notice={notice} />
       </details>
-      <button type="button" disabled={disabled} onClick={onDismiss}>
-        Dismiss update
-      </button>
+      <div className="button-row">
+        {isShown(objectType) && grantsAny(newRights) && (
+          <button type="button" disabled={disabled} onClick={() => onShow({ kind: 'shared', objectType, accountId })}>
+            {WAYS[objectType]}
+          </button>
+        )}
+        <button type="button" disabled={disabled || !dismissible} onClick={onDismiss}>
+          Dismiss update
+        </button>
+      </div>
     </li>
   )
 }

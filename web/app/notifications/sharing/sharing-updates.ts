@@ -101,7 +101,7 @@ export function sharingChangeLabel({ oldRights, newRights }: Pick<ShareNotice, '
   return grantsAny(oldRights) ? 'Access changed' : 'Access granted'
 }
 
-function grantsAny(rights: ShareRights | null): boolean {
+export function grantsAny(rights: ShareRights | null): boolean {
   return Object.values(rights ?? {}).includes(true)
 }
 
