@@ -82,3 +82,13 @@ for (const [name, start] of Object.entries(engines)) {
     }
   })
 }
+
+test('an older browser is told what Tavro needs', async ({ tavro, page }) => {
+  for (const missing of ['RegExp.escape', 'Intl.Segmenter']) {
+    await page.addInitScript(`delete ${missing}`)
+    await page.goto(tavro.url)
+    await expect(page.getByText('Tavro needs a newer browser')).toBeVisible()
+    await page.waitForLoadState('networkidle')
+    await expect(page.locator('#root')).toHaveText(/^Tavro needs a newer browser: .* or any later one\.$/)
+  }
+})

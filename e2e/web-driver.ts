@@ -54,13 +54,13 @@ export class DrivenPage {
     return (await this.#line.send('run', { script: `return (${script})(...arguments)`, args })) as Result
   }
 
-  async click(selector: string, name: string): Promise<void> {
-    await this.#line.send('click', { id: await this.find(selector, name) })
+  click(selector: string, name: string): Promise<void> {
+    return this.#use('click', selector, name)
   }
 
   /** Types into a field, or gives it the paths of files, each in a line. */
-  async type(selector: string, name: string, text: string): Promise<void> {
-    await this.#line.send('type', { id: await this.find(selector, name), text })
+  type(selector: string, name: string, text: string): Promise<void> {
+    return this.#use('type', selector, name, { text })
   }
 
   async press(key: string): Promise<void> {
@@ -76,6 +76,20 @@ export class DrivenPage {
       await wait(50)
     }
     throw new Error(`There is no ${selector} "${name}".`)
+  }
+
+  /** Nobody can click what is still moving to its place. */
+  async #use(command: 'click' | 'type', selector: string, name: string, parameters = {}): Promise<void> {
+    for (let attempt = 1; ; attempt++) {
+      const id = await this.find(selector, name)
+      try {
+        await this.#line.send(command, { id, ...parameters })
+        return
+      } catch (error) {
+        if (attempt === 20) throw error
+        await wait(100)
+      }
+    }
   }
 
   /** What went wrong in the page since it was opened. */
