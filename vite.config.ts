@@ -1,14 +1,12 @@
 import { cpSync, globSync } from 'node:fs'
 import { readFile, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { promisify } from 'node:util'
 import { brotliCompress, gzip } from 'node:zlib'
 import react from '@vitejs/plugin-react'
 import pdfjs from 'pdfjs-dist/package.json' with { type: 'json' }
 import { build, defineConfig, type Plugin } from 'vite'
 import { CODINGS } from './server/http/compression.ts'
-
-const dist = join(import.meta.dirname, 'web/dist')
 
 /** Fonts, character maps and decoders that the PDF renderer fetches when a document needs them. */
 function pdfResources(): Plugin {
@@ -27,9 +25,13 @@ function pdfResources(): Plugin {
 /** Keeps text files packed beside themselves, so that the server need not pack them for everybody. */
 function packedCopies(): Plugin {
   const pack = { br: promisify(brotliCompress), gzip: promisify(gzip) }
+  let dist = ''
   return {
     name: 'packed-copies',
     apply: 'build',
+    configResolved({ root, build }) {
+      dist = resolve(root, build.outDir)
+    },
     async closeBundle() {
       const files = globSync('**/*.{js,mjs,css,html,svg,txt,webmanifest}', { cwd: dist }).map((name) =>
         join(dist, name),
@@ -53,13 +55,13 @@ function notificationWorker(): Plugin {
   return {
     name: 'notification-worker',
     apply: 'build',
-    async writeBundle() {
+    async writeBundle({ dir }) {
       await build({
         configFile: false,
         logLevel: 'warn',
         publicDir: false,
         build: {
-          outDir: dist,
+          outDir: dir,
           emptyOutDir: false,
           target,
           lib: {
@@ -79,7 +81,7 @@ function desktopSetup(): Plugin {
   return {
     name: 'desktop-setup',
     apply: 'build',
-    async writeBundle() {
+    async writeBundle({ dir }) {
       await build({
         configFile: false,
         logLevel: 'warn',
@@ -88,7 +90,7 @@ function desktopSetup(): Plugin {
         publicDir: false,
         plugins: [react()],
         css,
-        build: { ...files, emptyOutDir: false, rollupOptions: { input: 'web/desktop/setup.html' } },
+        build: { ...files, outDir: dir, emptyOutDir: false, rollupOptions: { input: 'web/desktop/setup.html' } },
       })
     },
   }

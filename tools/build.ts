@@ -1,4 +1,4 @@
-import { existsSync, globSync, statSync } from 'node:fs'
+import { existsSync, globSync, renameSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { build } from 'vite'
 
@@ -12,8 +12,19 @@ export async function buildPage(): Promise<void> {
   // Tests build it too, and whoever comes next would keep a slow page made for developers.
   const { NODE_ENV = 'production' } = process.env
   process.env.NODE_ENV = 'production'
-  await build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' })
+  const next = join(root, 'dist/page')
+  await build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn', build: { outDir: next } })
   process.env.NODE_ENV = NODE_ENV
+  replace(join(root, 'web/dist'), next)
+}
+
+/** In a moment, since people may be opening the page. */
+function replace(directory: string, by: string): void {
+  const old = `${by}-old`
+  rmSync(old, { recursive: true, force: true })
+  if (existsSync(directory)) renameSync(directory, old)
+  renameSync(by, directory)
+  rmSync(old, { recursive: true, force: true })
 }
 
 function newest(): number {
