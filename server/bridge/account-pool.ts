@@ -1,5 +1,6 @@
 import { hash } from 'node:crypto'
 import type { ServerEntry } from '../config-types.ts'
+import { inTurn } from '../jmap/turns.ts'
 import { Account, type Connection, type Surroundings } from './account.ts'
 import { BridgeError } from './bridge-error.ts'
 import { makeMissingFolders } from './folders/missing-folders.ts'
@@ -11,6 +12,9 @@ const SWEEP = 60_000
 const MANY = 200
 /** Milliseconds without a request, which an open page sends every minute at least. */
 const AWAY = 300_000
+
+/** Sign-ins that a provider gets at once, as after a restart when everybody comes back: it refuses what is too much. */
+const MOST_SIGN_INS = 50
 
 export type Connect = (server: ServerEntry, credentials: Credentials) => Connection
 
@@ -43,7 +47,10 @@ export class AccountPool {
   /** Works with the account of a sign-in. Those who come first with the same one wait for one proof. */
   async use<T>(server: ServerEntry, credentials: Credentials, work: (account: Account) => Promise<T>): Promise<T> {
     const key = keyOf(server, credentials)
-    const prove = () => this.#prove(key, server, credentials).finally(() => this.#proofs.delete(key))
+    const prove = () =>
+      inTurn(`sign-ins at ${server.id}`, MOST_SIGN_INS, () => this.#prove(key, server, credentials)).finally(() =>
+        this.#proofs.delete(key),
+      )
     const entry = this.#entries.get(key) ?? (await this.#proofs.getOrInsertComputed(key, prove))
     entry.busy++
     try {

@@ -105,6 +105,22 @@ test('many people do not push out those who are at work', async () => {
   expect(connected).toHaveLength(253)
 })
 
+test('a provider is not asked for more sign-ins at once than it takes', async () => {
+  const { ask, mailbox } = bridgeTo()
+  let [running, most] = [0, 0]
+  const verify = mailbox.verify.bind(mailbox)
+  mailbox.verify = async () => {
+    most = Math.max(most, ++running)
+    await new Promise((resolve) => setTimeout(resolve, 1))
+    running--
+    return verify()
+  }
+  const people = Array.from({ length: 120 }, (_, index) => basicAuthorization(`person${index}@tavro.test`, 'x'))
+  const answers = await Promise.all(people.map((person) => ask('/session', {}, person)))
+  expect(answers.every(({ status }) => status === 200)).toBe(true)
+  expect(most).toBe(50)
+})
+
 test.each([
   ['auth', 401],
   ['busy', 429],
