@@ -246,6 +246,7 @@ describe('a message', () => {
       false,
     ],
     ['that was cut off', 'Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nHé', 'Hé', false],
+    ['in a message of parts that has none', 'Content-Type: multipart/mixed; boundary=b\r\n\r\nHé', 'Hé', false],
     ['in an unknown encoding', 'Content-Type: text/enriched; charset=klingon\r\n\r\nH', 'H', true],
   ])('has a text %s when it has no other', async (_, source, value, isEncodingProblem) => {
     const { id } = mail.deliver(ben.login, `Subject: Odd\r\n${source}`)

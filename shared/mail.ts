@@ -174,6 +174,8 @@ export interface WritingOptions {
   submissionAvailable: boolean
   accountReadOnly: boolean
   mailActionsEnabled: boolean
+  /** Folders that lie in no other can be made; not where somebody shares a few. */
+  topFoldersEnabled: boolean
   identityEditingEnabled: boolean
   /** Providers without accounts of their own here have one sender for each mailbox, which Tavro keeps. */
   identityCreationEnabled: boolean

@@ -1,6 +1,7 @@
 import { type EmailAddress, parseGroups } from '../../server/mime/addresses.ts'
 import { bodyLists, isMedia } from '../../server/mime/body-lists.ts'
 import { decodeText, decodeTransfer } from '../../server/mime/charset.ts'
+import { last } from '../../server/mime/headers.ts'
 import { messageHeaders, type ParsedNode, parseMessage as parseTree } from '../../server/mime/parse.ts'
 
 export interface Part extends ParsedNode {
@@ -44,7 +45,10 @@ function readable(source: Buffer): ParsedNode {
 
 function numbered(node: ParsedNode, source: Buffer, parts: Part[]): Part {
   const encoded = source.subarray(node.bodyStart, node.bodyEnd)
-  const part: Part = { ...node, number: parts.length, encoded, subParts: null }
+  // Of a multipart without parts the real server makes a file.
+  const [, type = node.type] =
+    (!node.subParts && /^\s*(multipart\/[^\s;]+)/i.exec(last(node.headers, 'Content-Type') ?? '')) || []
+  const part: Part = { ...node, type: type.toLowerCase(), number: parts.length, encoded, subParts: null }
   parts.push(part)
   part.subParts = node.subParts?.map((child) => numbered(child, source, parts)) ?? null
   return part

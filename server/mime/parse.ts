@@ -117,7 +117,9 @@ function parseRange(reading: Reading, start: number, end: number, place: Place):
   const part = { ...describe(headers, place.within), headers, bodyStart, bodyEnd: end }
   if (part.type.startsWith('multipart/')) {
     const boundary = part.params.get('boundary')
-    if (boundary) return { ...part, partId: null, size: 0, subParts: parseSubParts(reading, part, boundary, place) }
+    const subParts = boundary ? parseSubParts(reading, part, boundary, place) : []
+    if (subParts.length > 0) return { ...part, partId: null, size: 0, subParts }
+    // Without a line that begins a part, all of it is text: nothing stays hidden.
     Object.assign(part, { type: 'text/plain', charset: 'us-ascii' })
   }
   const leaf = { ...part, partId: partIdAt(place), size: 0, subParts: null }

@@ -169,7 +169,7 @@ function structureOf({ type, params, subParts, disposition, name, cid, size, enc
 test.each([
   ['no boundary', ['Content-Type: multipart/mixed', '', 'x'], ['1 text/plain']],
   ['a broken type', ['Content-Type: text; charset=x', '', 'x'], ['1 text/plain']],
-  ['no part', ['Content-Type: multipart/mixed; boundary=b', '', 'x'], ['null multipart/mixed']],
+  ['no part', ['Content-Type: multipart/mixed; boundary=b', '', 'x'], ['1 text/plain']],
   [
     'an end that is missing',
     ['Content-Type: multipart/digest; boundary=b', '', '--b', '', 'Subject: x'],

@@ -287,6 +287,7 @@ export interface FolderAccount {
   username: string
   isDefault: boolean
   canManage: boolean
+  canAddTopFolder: boolean
   /** Why its folders or its writing options could not load. */
   error?: string
 }

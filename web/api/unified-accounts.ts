@@ -21,6 +21,7 @@ export const NO_OPTIONS: WritingOptions = {
   submissionAvailable: false,
   accountReadOnly: false,
   mailActionsEnabled: false,
+  topFoldersEnabled: false,
   identityEditingEnabled: false,
   identityCreationEnabled: false,
   draftsEnabled: false,
@@ -126,6 +127,7 @@ export class UnifiedAccounts {
       username,
       isDefault: key === defaultKey,
       canManage: !error && options.mailActionsEnabled && source.manageMailbox !== undefined,
+      canAddTopFolder: options.topFoldersEnabled,
       error: error ?? warning,
     }))
   }

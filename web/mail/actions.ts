@@ -75,9 +75,15 @@ const FLAGS = {
 } as const
 
 /** Answers to the open message. In the sample mailbox they are always possible, as nothing is sent. */
-export function answerActions({ message, live, replyEnabled, respond }: MailController): Actions<AnswerId> {
+export function answerActions({
+  message,
+  live,
+  replyEnabled,
+  organizationEnabled,
+  respond,
+}: MailController): Actions<AnswerId> {
   const allowed = (replyEnabled || !live) && message !== undefined && !message.isDraft
-  const blocked = allowed ? undefined : whyNotAnswered(message)
+  const blocked = allowed ? undefined : whyNotAnswered(message, organizationEnabled)
   const shared = { group: 'communicate', allowed, blocked } as const
   return {
     reply: { ...shared, id: 'reply', label: 'Reply', icon: 'reply', key: 'R', run: () => respond('reply') },
@@ -86,9 +92,12 @@ export function answerActions({ message, live, replyEnabled, respond }: MailCont
   }
 }
 
-function whyNotAnswered(message: MailMessage | undefined): string {
+function whyNotAnswered(message: MailMessage | undefined, mayChange: boolean): string {
   if (!message) return NONE_OPEN
-  return message.isDraft ? 'This message is a draft.' : 'Draft writing is not enabled for this connection'
+  if (message.isDraft) return 'This message is a draft.'
+  // As in mail that somebody shares.
+  if (mayChange) return 'You have no sender address or no Drafts folder in this account.'
+  return 'Draft writing is not enabled for this connection'
 }
 const NONE_OPEN = 'Open a message first.'
 

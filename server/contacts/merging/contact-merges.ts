@@ -180,7 +180,7 @@ export class ContactMerges {
     const originals = ids.map((id) => cards.find((card) => card.id === id)!)
     const keeperFirst = originals.toSorted((a, b) => Number(b.id === keeperId) - Number(a.id === keeperId))
     const references = await referringCards(this.#contacts, goneUids(keeperFirst), new Set(ids))
-    await checkBooks(this.#contacts, [...originals, ...references])
+    await checkBooks(this.#contacts, [...originals, ...references], keeperFirst.slice(1))
     const portable: Card[] = []
     for (const card of [...originals, ...references]) portable.push(await portableCard(this.#contacts, card))
     const plan: MergePlan = contactMergePlan(portable.slice(0, ids.length), keeperId, choices)

@@ -1,11 +1,11 @@
-import { type JsonObject, object } from '../../../shared/json.ts'
+import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
 import { changesSince } from '../../jmap/changes.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { batches } from '../../jmap/ids.ts'
 import { mostObjects } from '../../jmap/limits.ts'
 import { endOfPage, type Place, readOnFrom } from '../../jmap/paged-read.ts'
 import { COLLECTIONS, LINKS, SETS } from '../cards/card-members.ts'
-import type { ContactsJmap } from '../cards/contacts-jmap.ts'
+import { type ContactsJmap, DELETION_FORBIDDEN } from '../cards/contacts-jmap.ts'
 import { canonicalJson } from '../cards/fingerprint.ts'
 import { contactSnapshot } from '../cards/snapshot.ts'
 import { withMedia } from '../transfer/contact-export.ts'
@@ -94,14 +94,23 @@ function pointsAt(card: JsonObject, uids: ReadonlySet<string>): boolean {
   return LINKS.some((name) => object(card[name]) && Object.keys(card[name]).some((uid) => uids.has(uid)))
 }
 
-/** Refuses cards in an address book that may not be written. */
-export async function checkBooks(contacts: ContactsJmap, cards: readonly Card[]): Promise<void> {
-  const writable = new Set((await contacts.books()).flatMap(({ id, myRights }) => (myRights.mayWrite ? id : [])))
-  const allowed = cards.every(({ addressBookIds }) => {
-    const books = object(addressBookIds) ? Object.keys(addressBookIds).filter((id) => addressBookIds[id] === true) : []
-    return books.length > 0 && books.every((id) => writable.has(id))
-  })
-  if (!allowed) throw new Failure(403, 'MERGE_PERMISSION', 'An affected address book does not allow this merge.')
+/** Refuses cards in an address book that may not be written, and those that leave one from which none may be deleted. */
+export async function checkBooks(
+  contacts: ContactsJmap,
+  cards: readonly Card[],
+  leaving: readonly Card[] = [],
+): Promise<void> {
+  const books = await contacts.books()
+  const allows = (right: 'mayWrite' | 'mayDelete', { addressBookIds }: Card) => {
+    const ids = trueKeys(addressBookIds)
+    return ids.length > 0 && ids.every((id) => books.some((book) => book.id === id && book.myRights[right]))
+  }
+  if (!cards.every((card) => allows('mayWrite', card)))
+    throw new Failure(403, 'MERGE_PERMISSION', 'An affected address book does not allow this merge.')
+  // In one's own account the right to delete is about the address books themselves.
+  const isShared = contacts.accountId !== contacts.connection.session.primaryContactAccountId
+  if (isShared && !leaving.every((card) => allows('mayDelete', card)))
+    throw new Failure(403, 'MERGE_PERMISSION', DELETION_FORBIDDEN)
 }
 
 /** The card with its pictures and sounds in it. */

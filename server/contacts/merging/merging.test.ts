@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import type { Fault } from '../../../mailserver/faults.ts'
 import { startMailServer } from '../../../mailserver/server.ts'
-import { anna } from '../../../mailserver/test-people.ts'
+import { anna, ben } from '../../../mailserver/test-people.ts'
 import type { MergeView } from '../../../shared/contact-merges.ts'
 import type { JsonObject } from '../../../shared/json.ts'
 import { serviceFor } from '../../jmap/testing.ts'
@@ -15,7 +15,7 @@ import { ContactMerges } from './contact-merges.ts'
 import { MergeJournal } from './merge-journal.ts'
 import { contactMergePlan } from './merge-plan.ts'
 
-const mail = await startMailServer({ accounts: [anna], rateLimits: false })
+const mail = await startMailServer({ accounts: [anna, ben], rateLimits: false })
 const service = await serviceFor(mail, anna)
 const { contacts, id: accountId } = mail.account(anna.login)
 const directory = mkdtempSync(join(tmpdir(), 'tavro-merges-'))
@@ -144,6 +144,19 @@ test('a copy from another address book goes first, then the kept contact takes i
   expect([...keeper.addressBookIds].sort()).toEqual(['a', club.id])
   expect([Object.keys(content(keeper.id)!.emails as object).length, content(copy.id)]).toEqual([2, undefined])
   expect(content(team.id)!.members).toEqual({ Twin: true })
+})
+
+test('in a shared address book from which nobody else may delete a merge is refused before it begins', async () => {
+  const { ids, keeperId } = duplicates()
+  const rights = { mayRead: true, mayWrite: true, mayDelete: false, mayShare: false }
+  const { shareWith } = contacts.books.get('a')!
+  shareWith.set(mail.account(ben.login).id, rights)
+  const journal = new MergeJournal(directory, Buffer.alloc(32, 1), Date.now)
+  const guest = new ContactMerges(await serviceFor(mail, ben), accountId, journal)
+  const refusal = { code: 'MERGE_PERMISSION', message: expect.stringContaining('You may not delete contacts') }
+  await expect(guest.review({ ids, keeperId })).rejects.toMatchObject(refusal)
+  shareWith.set(mail.account(ben.login).id, { ...rights, mayDelete: true })
+  await expect(guest.review({ ids, keeperId })).resolves.toMatchObject({ keeperId })
 })
 
 test('contacts that other programs wrote are merged with all they have', async () => {

@@ -44,9 +44,9 @@ export async function withUnlistedText(
   }
 }
 
-/** A calendar file is shown as an invitation. */
+/** A calendar file is shown as an invitation. What should hold several parts and has none is text. */
 function isNamelessText({ partId, type, name }: MailFilePart): boolean {
-  return isPartId(partId) && !name?.trim() && /^text\/(?!calendar)/i.test(type ?? '')
+  return isPartId(partId) && !name?.trim() && /^(text\/(?!calendar)|multipart\/)/i.test(type ?? '')
 }
 
 /** Nothing when it cannot be had: then it stays an attachment. */

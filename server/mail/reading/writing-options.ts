@@ -46,6 +46,7 @@ export function writingOptions(facts: WritingFacts): WritingOptions {
     submissionAvailable: submission,
     accountReadOnly: readOnly,
     mailActionsEnabled: server.mailActions === true && !readOnly,
+    topFoldersEnabled: mailCapability(session, accountId).mayCreateTopLevelMailbox !== false,
     identityEditingEnabled: editsIdentities,
     identityCreationEnabled: editsIdentities && server.kind !== 'imap',
     draftsEnabled: drafts && identities.length > 0 && draftFolder !== undefined,
@@ -65,6 +66,11 @@ function uploadLimits(session: JmapDiscovery, accountId: string): WritingOptions
     attachmentsBytes,
     objectsPerSet: whole(maxObjectsInSet, 1) ? maxObjectsInSet : null,
   }
+}
+
+function mailCapability({ accountCapabilities }: JmapDiscovery, accountId: string): JsonObject {
+  const stated = accountCapabilities[accountId]?.[MAIL]
+  return object(stated) ? stated : {}
 }
 
 /** A limit that the account states, or none. */

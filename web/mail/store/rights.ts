@@ -65,7 +65,10 @@ export function lacksArchive(core: StoreCore, { origin }: MailMessage): boolean 
   const { mailboxes, folderAccounts } = core.state
   if (core.source.mode === 'demo' || !core.source.manageMailbox) return false
   if (mailboxes.some((box) => box.role === 'archive' && box.originKey === origin?.key && !box.virtual)) return false
-  return !origin || folderAccounts.some(({ key, canManage }) => key === origin.key && canManage)
+  if (!origin) return core.writingOptions?.topFoldersEnabled !== false
+  return folderAccounts.some(
+    ({ key, canManage, canAddTopFolder }) => key === origin.key && canManage && canAddTopFolder,
+  )
 }
 
 function comingArchive({ origin }: MailMessage): MailFolder {
