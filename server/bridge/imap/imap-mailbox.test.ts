@@ -103,6 +103,37 @@ test('ranges are read in their order, unless they name more messages than there 
   await expect(hostile.mailbox.search('INBOX', all)).rejects.toMatchObject({ kind: 'limit' })
 })
 
+test('some bytes that name millions of messages hold up nobody', async () => {
+  const everything = '1:4294967295'
+  const flood = Array.from({ length: 50 }, () => `* OK [COPYUID 7 ${everything} ${everything}] x`)
+  const { mailbox } = await mailboxAt(
+    {
+      NOOP: Array.from({ length: 50 }, () => `* VANISHED ${everything}`),
+      'UID MOVE': [...flood, `OK [COPYUID 7 ${everything} ${everything}] Done`],
+      'UID STORE': [`OK [MODIFIED ${everything}] Done`],
+      'UID SEARCH': Array.from({ length: 200 }, () => '* ESEARCH (TAG "x") UID ALL 1:999999'),
+    },
+    'IMAP4rev1 ESEARCH MOVE UIDPLUS CONDSTORE',
+  )
+  let [longest, last] = [0, performance.now()]
+  const others = setInterval(() => {
+    longest = Math.max(longest, performance.now() - last)
+    last = performance.now()
+  }, 5)
+  const { heapUsed } = process.memoryUsage()
+  expect(await mailbox.move('INBOX', [1, 2], 'Archive')).toEqual({ gone: [] })
+  expect(await mailbox.store('INBOX', [1], { add: ['x'], unchangedSince: '1' })).toEqual([])
+  await expect(mailbox.search('INBOX', all)).rejects.toMatchObject({ kind: 'limit' })
+  clearInterval(others)
+  expect(longest).toBeLessThan(1000)
+  expect(process.memoryUsage().heapUsed - heapUsed).toBeLessThan(200_000_000)
+})
+
+test('a server that sends far more than it was asked for is left', async () => {
+  const { mailbox } = await mailboxAt({ 'UID FETCH': [`* 1 FETCH (UID 1 BODY[] {50000000}`] })
+  await expect(mailbox.fetch('INBOX', [1], { flags: true })).rejects.toMatchObject({ kind: 'unavailable' })
+})
+
 test('a message is read whole, although others and its own flags change meanwhile', async () => {
   const { mailbox } = await mailboxAt({
     'UID FETCH': [

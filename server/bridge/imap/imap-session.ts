@@ -21,14 +21,20 @@ import type {
   FolderStatus,
   Moved,
   NewMessage,
+  Piece,
   Uids,
 } from './mailbox-connection.ts'
 import { type SearchNode, searchKeys } from './search-node.ts'
+import { LARGEST_LITERAL } from './sign-in.ts'
 
-const MOST_FOUND = 5_000_000
+const MOST_FOUND = 1_000_000
 /** Bytes of an honest answer: the folders of a mailbox, and the numbers of its messages. */
 const LONGEST_LIST = 4_194_304
 const LONGEST_NUMBERS = 8 * MOST_FOUND
+/** Bytes beside what was asked for: the headers of a message, and what the server tells of others. */
+const LARGEST_HEADER = 8_388_608
+const ASIDE = 4 * LARGEST_HEADER
+const USUAL_HEADER = 65_536
 const DELETED = { flag: '\\Deleted', set: true }
 
 type Untagged = Record<string, (response: ImapResponse) => Promise<void>>
@@ -44,6 +50,8 @@ interface Executor {
     options?: { untagged: Untagged },
   ) => Promise<{ response: ImapResponse; next: () => void }>
   write: (bytes: Buffer) => void
+  /** Reads what the server sends, and leaves it when a literal or an answer is larger than that. */
+  streamer: { maxLiteralSize: number; maxResponseSize: number }
   /** What was listed, by path. */
   folders: Map<string, object>
 }
@@ -302,12 +310,20 @@ export class ImapSession {
     const query = { ...items, uid: true, bodyParts: parts, ...(isGmail && { threadId }) }
     const isAsked = among(uids)
     const rows = new Map<number, FetchedMessage>()
-    for await (const message of this.#client.fetch(range, query, { uid: true })) {
-      if (!isAsked(message.uid)) continue
-      const known = rows.get(message.uid)
-      const row = fetchedMessage(message)
-      rows.set(row.uid, known ? joined(known, row) : row)
+    const read = async () => {
+      for await (const message of this.#client.fetch(range, query, { uid: true })) {
+        if (!isAsked(message.uid)) continue
+        const known = rows.get(message.uid)
+        const row = fetchedMessage(message)
+        rows.set(row.uid, known ? joined(known, row) : row)
+      }
     }
+    const lengths = lengthsOf(request)
+    const length = lengths.reduce((sum, each) => sum + each, 0)
+    const { streamer } = this.#client
+    streamer.maxLiteralSize = Math.min(LARGEST_LITERAL, Math.max(0, ...lengths) + LARGEST_HEADER)
+    streamer.maxResponseSize = Math.min(2 * LARGEST_LITERAL, length + 2 * LARGEST_HEADER)
+    await this.#within(countRange(range) * (length + USUAL_HEADER) + ASIDE, read())
     return [...rows.values()]
   }
 
@@ -380,23 +396,25 @@ export class ImapSession {
   /** In their order. Of a great folder, the numbers take long to send and to read; where a server can, it sends ranges. */
   async #numbers(command: 'SEARCH' | 'SORT', attributes: ImapAttribute[]): Promise<number[]> {
     const found: number[][] = []
-    let isSound = true
+    let left = MOST_FOUND
     const untagged = {
       [command]: async ({ numbers, attributes = [] }: ImapResponse) => {
+        left -= (numbers ?? attributes).length
+        if (left < 0) return
         found.push(numbers ?? attributes.map((attribute) => Number(attribute?.value)).filter(Number.isSafeInteger))
       },
       ESEARCH: async ({ attributes = [] }: ImapResponse) => {
         const all = attributes.findIndex((attribute) => attribute?.value === 'ALL')
         const range = all < 0 ? '' : String(attributes[all + 1]?.value)
         // Some bytes can name more messages than fit into the memory.
-        isSound &&= countRange(range) <= MOST_FOUND
-        if (isSound) found.push(expandRange(range))
+        left -= countRange(range)
+        if (left >= 0) found.push(expandRange(range))
       },
     }
     const sendsRanges = this.#client.capabilities.has(`E${command}`)
     const wanted = sendsRanges ? [atom('RETURN'), [atom('ALL')]] : []
     await this.#within(LONGEST_NUMBERS, this.#command(`UID ${command}`, [...wanted, ...attributes], untagged))
-    if (!isSound) throw new BridgeError('limit')
+    if (left < 0) throw new BridgeError('limit')
     return found.flat()
   }
 
@@ -453,6 +471,12 @@ function statusOf(status: StatusObject | undefined): FolderStatus | undefined {
     uidValidity: uidValidity === undefined ? undefined : Number(uidValidity),
     highestModseq: highestModseq?.toString(),
   }
+}
+
+/** The most bytes of each piece that is read of a message. */
+function lengthsOf({ source = false, parts = [] }: FetchRequest): number[] {
+  const pieces: Piece[] = typeof source === 'object' ? [...parts, source] : source ? [...parts, {}] : parts
+  return pieces.map(({ maxLength = LARGEST_LITERAL }) => maxLength)
 }
 
 /** Servers also tell of others whose flags have changed meanwhile. */

@@ -11,7 +11,7 @@ const GREETING_TIMEOUT = 10_000
 const SOCKET_TIMEOUT = 90_000
 
 /** Bytes. Anybody may name a server, and it may send anything. */
-const LARGEST_LITERAL = 67_108_864
+export const LARGEST_LITERAL = 67_108_864
 
 /** What a person signs in with. It is kept in memory alone, and never told to anybody but the provider. */
 export interface Credentials {
@@ -52,6 +52,8 @@ export async function signInToImap(
     },
   })
   const signedIn = boundInput(client)
+  // The library would tell each number of a range that some bytes can name, and nobody listens.
+  Object.assign(client, { untaggedVanished: async () => {} })
   const close = () => client.close()
   // A line that drops is found out by the next command; without a listener it would end the process.
   client.on('error', close)
