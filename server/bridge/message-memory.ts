@@ -2,6 +2,7 @@ import { SEND_CANCELED, SEND_PENDING } from '../../shared/mail-tags.ts'
 import { perSignIn, ShortMemory } from '../jmap/sign-in-memory.ts'
 import type { Account } from './account.ts'
 import { emailId, type Place, parseEmailId } from './ids.ts'
+import { SetAside } from './set-aside.ts'
 
 const MOST_MOVES = 2000
 const LONGEST_WAY = 8
@@ -18,8 +19,8 @@ const moves = perSignIn<ShortMemory<string>, Account>(() => new ShortMemory({ mo
 const arrivals = perSignIn<ShortMemory<true>, Account>(() => new ShortMemory({ most: MOST_MOVES }))
 const marks = perSignIn<ShortMemory<ReadonlySet<string>>, Account>(() => new ShortMemory({ most: MOST_MARKED }))
 /** Messages that were just stored: whoever saves a letter reads it back, with all its files. */
-const sources = perSignIn<ShortMemory<Buffer>, Account>(
-  () => new ShortMemory({ most: MOST_BYTES, lifetime: SOURCE_LIFETIME, weigh: ({ length }) => length + 1000 }),
+const sources = perSignIn<ShortMemory<SetAside>, Account>(
+  () => new ShortMemory({ most: MOST_BYTES, lifetime: SOURCE_LIFETIME, weigh: ({ size }) => size + 1000 }),
 )
 
 /** Where a message was put last, by any id that it has had. */
@@ -38,8 +39,8 @@ export function noteMove(account: Account, from: Place, to: Place): void {
   arrivals(account).set(emailId(to), true)
   const kept = marks(account).get(emailId(from))
   if (kept) marks(account).set(emailId(to), kept)
-  const source = sourceOf(account, from)
-  if (source) keepSource(account, to, source)
+  const source = sources(account).get(emailId(from), account.now())
+  if (source) sources(account).set(emailId(to), source, account.now())
 }
 
 /** Whether a message only looks new, having been moved to where it is. */
@@ -57,10 +58,15 @@ export function mark(account: Account, place: Place, wanted: ReadonlySet<string>
   account.folders.marked()
 }
 
-export function keepSource(account: Account, place: Place, source: Buffer): void {
-  sources(account).set(emailId(place), source, account.now())
+/** Only spares the way to the provider, so nothing depends on it. */
+export async function keepSource(account: Account, place: Place, source: Buffer): Promise<void> {
+  const kept = await SetAside.put(source).catch(() => undefined)
+  if (kept) sources(account).set(emailId(place), kept, account.now())
 }
 
-export function sourceOf(account: Account, place: Place): Buffer | undefined {
-  return sources(account).get(emailId(place), account.now())
+export async function sourceOf(account: Account, place: Place): Promise<Buffer | undefined> {
+  return sources(account)
+    .get(emailId(place), account.now())
+    ?.read()
+    .catch(() => undefined)
 }

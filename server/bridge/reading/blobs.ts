@@ -13,6 +13,7 @@ import type { Call } from '../call.ts'
 import { emailId, type Place, parseBlobId, uploadBlobId } from '../ids.ts'
 import type { FetchRequest } from '../imap/mailbox-connection.ts'
 import { sourceOf } from '../message-memory.ts'
+import { SetAside } from '../set-aside.ts'
 import { locate } from './message-rows.ts'
 
 /** Most bytes of a message that is held whole. */
@@ -24,13 +25,8 @@ const UPLOAD_LIFETIME = 7_200_000
 /** Bytes that are read at once: large enough for the way there and back to count little. */
 const PIECE = 1_048_576
 
-interface Upload {
-  bytes: Buffer
-  type: string
-}
-
-const uploads = perSignIn<ShortMemory<Upload>, Account>(
-  () => new ShortMemory({ lifetime: UPLOAD_LIFETIME, most: MOST_UPLOADED, weigh: ({ bytes }) => bytes.length }),
+const uploads = perSignIn<ShortMemory<SetAside>, Account>(
+  () => new ShortMemory({ lifetime: UPLOAD_LIFETIME, most: MOST_UPLOADED, weigh: ({ size }) => size }),
 )
 
 /** Keeps a file for the message that will hold it. */
@@ -42,7 +38,7 @@ export async function keepUpload(
   const bytes = await bytesWithin(content, LARGEST_UPLOAD)
   if (!bytes) throw new BridgeError('limit')
   const token = randomBytes(16).toString('hex')
-  uploads(account).set(token, { bytes, type }, account.now())
+  uploads(account).set(token, await SetAside.put(bytes), account.now())
   return { accountId: account.id, blobId: uploadBlobId(token), type, size: bytes.length }
 }
 
@@ -62,11 +58,11 @@ export async function openBlob(call: Call, blobId: unknown): Promise<AsyncIterab
   const { account, mailbox } = call
   if (blob.kind === 'upload') {
     const upload = uploads(account).get(blob.token, account.now())
-    return upload && only(upload.bytes)
+    return upload && only(await upload.read())
   }
   const place = locate(call, await account.folders.recent(), emailId(blob))
   if (!place) return undefined
-  const source = sourceOf(account, place)
+  const source = await sourceOf(account, place)
   if (source) return blob.kind === 'message' ? only(source) : partOf(source, blob.part)
   const [message] = await mailbox.fetch(place.path, [place.uid], { bodyStructure: blob.kind === 'part' })
   if (!message) return undefined

@@ -36,7 +36,7 @@ export async function storeMessage(
   if (uid === undefined) throw new SetError('serverFail', 'The message was stored but could not be located.')
   const uidValidity = appended.uidValidity ?? (await account.mailbox.select(folder.path)).uidValidity
   const place = { path: folder.path, uidValidity, uid }
-  keepSource(account, place, source)
+  await keepSource(account, place, source)
   if (marks.length > 0) mark(account, place, new Set(marks))
   return { id: emailId(place), blobId: messageBlobId(place), threadId: threadId(place), size: source.length }
 }
