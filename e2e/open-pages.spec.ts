@@ -71,10 +71,14 @@ test.describe('left open for days', () => {
     await signIn(page, 'mira@tavro.test')
     const time = rows(page).first().locator('time')
     const before = await time.textContent()
+    await rows(page).first().click()
+    const heading = page.locator('.sent-time')
+    await expect(heading).toContainText(before!)
     const devtools = await page.context().newCDPSession(page)
     await devtools.send('Emulation.setTimezoneOverride', { timezoneId: 'Asia/Tokyo' })
     await page.clock.runFor('01:01')
     await expect(time).not.toHaveText(before!)
+    await expect(heading).toContainText((await time.textContent())!)
   })
 
   test('a mail server that is away is told, with the time since when, until it is back', async ({ page, tavro }) => {

@@ -9,6 +9,7 @@ import { useSource } from '../../workspace/use-workspace.ts'
 import type { MailController } from '../store/record.ts'
 import { threadMembersOf } from '../threads.ts'
 import { useMail } from '../use-mail.ts'
+import { useSentTime } from './use-sent-time.ts'
 import './conversation-panel.css'
 
 /** The other messages of the open message's conversation, wherever they lie. */
@@ -134,6 +135,7 @@ function ConversationMessage({ item, onOpen }: { item: MailMessage; onOpen(id: s
   const message = useMail((mail) => {
     return mail.message?.id === item.id ? mail.message : (mail.rows.find((row) => row.id === item.id) ?? item)
   })
+  const { day, time } = useSentTime(message)
   return (
     <button
       type="button"
@@ -146,7 +148,7 @@ function ConversationMessage({ item, onOpen }: { item: MailMessage; onOpen(id: s
       <span className="conversation-sender">
         {message.from}
         <time>
-          {message.day}, {message.time}
+          {day}, {time}
         </time>
       </span>
       <strong dir="auto">{message.subject}</strong>

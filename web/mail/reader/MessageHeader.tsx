@@ -11,6 +11,7 @@ import { findOneTimeCode, htmlToPlainForCode } from './one-time-code.ts'
 import { SenderAvatar } from './SenderCard.tsx'
 import { SenderAuthenticationBadge, SenderVerifiedBadge } from './SenderCheck.tsx'
 import { UnsubscribeOffer } from './UnsubscribeOffer.tsx'
+import { useSentTime } from './use-sent-time.ts'
 import '../../ui/address-list.css'
 import '../tags/tag-dot.css'
 import './message-header.css'
@@ -101,10 +102,10 @@ function Recipients({ message: { recipients }, ...toggle }: RecipientsProps) {
 function SentTime({ message }: { message: MailMessage }) {
   const live = useMail((mail) => mail.live)
   const place = usePlace(message)
-  const { day, time, receivedAt } = message
+  const { day, time } = useSentTime(message)
   if (!live) return <time className="sent-time">{day === 'Today' ? `Today, ${time}` : time}</time>
   return (
-    <time className="sent-time" dateTime={receivedAt}>
+    <time className="sent-time" dateTime={message.receivedAt}>
       {day}, {time}
       <small>
         {place.folder} · {place.label}
