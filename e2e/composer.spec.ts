@@ -397,3 +397,16 @@ test('a scheduled letter goes to Trash only once it is canceled', async ({ page,
   await expect(page.getByText('Delivery canceled. The message is back in Drafts.')).toBeVisible()
   expect(await drafts(server)).toEqual([1, 0])
 })
+
+test('a letter stays in sight when its formatting editor cannot be loaded', async ({ page, composer }) => {
+  await page.route('**/assets/RichTextEditor*', (route) => route.abort())
+  await page.reload()
+  await write(page, composer)
+  await composer.getByRole('button', { name: 'Formatting' }).click()
+  await expect(composer).toContainText('could not be loaded')
+  const body = composer.getByRole('textbox', { name: 'Message body' })
+  await expect(body).toHaveValue(BODY)
+  await composer.getByRole('button', { name: 'Write without formatting' }).click()
+  await body.fill('Hello')
+  await expect(body).toHaveValue('Hello')
+})

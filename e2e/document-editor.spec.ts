@@ -243,3 +243,21 @@ test('what the editor opens in a tab is shown there, such as a PDF to print', as
   // Where the limits of the frame hold, browsers block it.
   await expect(await tab).toHaveURL('https://office.test/letter.pdf')
 })
+
+test('whoever has a document open hears when it can be saved no more', async ({ page, tavro, opened: _ }) => {
+  await page.clock.install()
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await open(page)
+  await expect(editor(page).getByRole('alert')).toBeHidden()
+  await page.clock.fastForward('07:46:00')
+  await expect(editor(page).getByRole('alert')).toContainText('Changes can be saved here until')
+  await page.route('**/api/**', async (route) => {
+    const response = await route.fetch().catch(() => null)
+    if (!response) return
+    await route.fulfill({ response, headers: { ...response.headers(), 'x-tavro-start': 'later' } }).catch(() => {})
+  })
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await expect(editor(page).getByRole('alert')).toContainText('Tavro was restarted')
+  await page.unrouteAll({ behavior: 'ignoreErrors' })
+})

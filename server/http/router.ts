@@ -10,12 +10,14 @@ import type { Exchange, Route } from './route.ts'
 import { pagePolicy, setSecurityHeaders } from './security-headers.ts'
 import { mailServerOf, selected } from './selection.ts'
 import { notFound, pageVersion, serveStatic } from './static-files.ts'
+import { token } from './tokens.ts'
 
 /** The one function through which every request passes. */
 export function createHandler(app: AppContext): RequestListener {
   const publicRoutes = app.features.flatMap((feature) => feature.publicRoutes ?? [])
   const routes = app.features.flatMap((feature) => feature.routes ?? [])
   const policy = pagePolicy(app.features.flatMap((feature) => feature.framedOrigins ?? []))
+  const start = token()
   return async (request, response) => {
     setSecurityHeaders(response, policy, app.config.secure)
     let connection: SelectedConnection | undefined
@@ -26,7 +28,7 @@ export function createHandler(app: AppContext): RequestListener {
       if (url.pathname === '/healthz' && request.method === 'GET') return json(response, 200, health(app))
       if (!url.pathname.startsWith(app.config.base)) throw notFound()
       const path = url.pathname.slice(app.config.base.length)
-      if (path.startsWith('api/')) tellPageVersion(response, app)
+      if (path.startsWith('api/')) tellVersions(response, app, start)
       const exchange: Exchange = { request, response, query: url.searchParams, path, app, body: {} }
       const open = find(publicRoutes, exchange)
       if (open) return await run(open, exchange)
@@ -39,7 +41,9 @@ export function createHandler(app: AppContext): RequestListener {
   }
 }
 
-function tellPageVersion(response: ServerResponse, { staticDir }: AppContext): void {
+/** What tells an open page that the server was updated or restarted. */
+function tellVersions(response: ServerResponse, { staticDir }: AppContext, start: string): void {
+  response.setHeader('x-tavro-start', start)
   const version = pageVersion(staticDir)
   if (version) response.setHeader('x-tavro-page', version)
 }

@@ -2,6 +2,7 @@ import type { Answers, Requests } from '../../shared/answers.ts'
 import type { ErrorReply } from '../../shared/session.ts'
 import { besidePage } from '../lib/page-address.ts'
 import { hearPageVersion } from '../lib/page-version.ts'
+import { hearServerStart } from '../lib/server-start.ts'
 import { type HealthNotice, reportConnectionHealth } from './connection-health.ts'
 import { earlyAnswer } from './early-answers.ts'
 
@@ -59,6 +60,7 @@ async function apiRequest(path: string, options: ApiRequest = {}): Promise<Respo
     throw new ApiError(503, 'CONNECTION_FAILED', timeout?.aborted ? TIMED_OUT : NO_CONNECTION)
   }
   hearPageVersion(reply.headers.get('x-tavro-page'))
+  hearServerStart(reply.headers.get('x-tavro-start'))
   if (!reply.ok) throw await failedReply(path, reply)
   reportConnectionHealth(path, 'ready')
   return reply

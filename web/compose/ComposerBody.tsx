@@ -7,13 +7,14 @@ import { isLocked } from './composer.ts'
 import { addFiles } from './composer-files.ts'
 import { markReferencedImages } from './composer-html.ts'
 import { addFormatting } from './composer-signature.ts'
-import type { RichTextHandle } from './editor/RichTextEditor.tsx'
+import type { RichTextEditorProps, RichTextHandle } from './editor/RichTextEditor.tsx'
 import { isBlocked, isSaveOpen } from './file-work.ts'
 import { useComposer, useComposerState, useWriting } from './use-composer.ts'
 
 const RichTextEditorLazy = lazyPart(
   () => import('./editor/RichTextEditor.tsx').then((module) => module.RichTextEditor),
   'Opening formatting editor...',
+  { instead: UnformattedText },
 )
 
 /** What the message says. */
@@ -71,6 +72,19 @@ function PlainBody() {
         Formatting
       </button>
     </div>
+  )
+}
+
+/** What the letter says, when its editor cannot be loaded. */
+function UnformattedText({ disabled, onPlain }: Pick<RichTextEditorProps, 'disabled' | 'onPlain'>) {
+  const body = useComposerState((state) => state.record!.draft.body)
+  return (
+    <>
+      <textarea dir="auto" aria-label="Message body" readOnly value={body} />
+      <button type="button" className="link" disabled={disabled} onClick={onPlain}>
+        Write without formatting
+      </button>
+    </>
   )
 }
 

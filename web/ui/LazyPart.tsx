@@ -5,11 +5,13 @@ import { Alert } from './Alert.tsx'
 import { StatusLine } from './StatusLine.tsx'
 import './lazy-part.css'
 
-interface LazyOptions {
+interface LazyOptions<Props> {
   /** Wanted at the first click: its code is fetched as soon as the mail is shown. */
   soon?: boolean
   /** Large and seldom opened: its code is not fetched before it is shown. */
   seldom?: boolean
+  /** Stands below the message when the code cannot be fetched: what the user has in there stays in sight. */
+  instead?: ComponentType<Props>
 }
 
 const QUIET_AFTER = 2000
@@ -25,7 +27,7 @@ let expecting = false
 export function lazyPart<Props extends object>(
   load: () => Promise<ComponentType<Props>>,
   waiting: string,
-  { soon = false, seldom = false }: LazyOptions = {},
+  { soon = false, seldom = false, instead }: LazyOptions<Props> = {},
 ): ComponentType<Props> {
   let loaded: ComponentType<Props> | undefined
   const fetchPart = async () => {
@@ -58,14 +60,18 @@ export function lazyPart<Props extends object>(
 
     if (Part) return createElement(Part, props)
     if (!failed) return <StatusLine busy>{waiting}</StatusLine>
-    if (isPageOutdated()) {
-      return (
-        <Alert onRetry={() => location.reload()} retryLabel="Reload">
-          Tavro was updated. Reload the page to open this.
-        </Alert>
-      )
-    }
-    return <Alert onRetry={() => setFailed(false)}>This part of Tavro could not be loaded.</Alert>
+    return (
+      <>
+        {isPageOutdated() ? (
+          <Alert onRetry={() => location.reload()} retryLabel="Reload">
+            Tavro was updated. Reload the page to open this.
+          </Alert>
+        ) : (
+          <Alert onRetry={() => setFailed(false)}>This part of Tavro could not be loaded.</Alert>
+        )}
+        {instead && createElement(instead, props)}
+      </>
+    )
   }
 }
 

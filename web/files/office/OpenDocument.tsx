@@ -1,5 +1,8 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { OfficeLaunch } from '../../../shared/office.ts'
+import { timeText } from '../../lib/local-date-time.ts'
+import { useServerStart } from '../../lib/server-start.ts'
+import { Alert } from '../../ui/Alert.tsx'
 import { Confirmation } from '../../ui/Confirmation.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
@@ -15,6 +18,11 @@ const LOADING = {
   failed: 'The editor could not load this document. Check its message above, then close and reopen it.',
 }
 const SLOW = 30_000
+
+/** Milliseconds before the end in which the user is told of it. */
+const LAST_MINUTES = 15 * 60_000
+const RESTARTED =
+  'Tavro was restarted, and saves no more from here. Copy what you have written since the last save, then close and reopen the document.'
 
 const COPYING = {
   requested: 'Copy requested. Wait for the editor to finish saving before closing.',
@@ -46,6 +54,10 @@ export function OpenDocument({ launch, name, label, frameName, onClose }: OpenDo
   const [isNaming, setNaming] = useState(false)
   const [isClosing, setClosing] = useState(false)
   const isEditing = launch.action === 'edit'
+  const start = useServerStart()
+  const [openedAt] = useState(start)
+  const [left] = useState(() => launch.accessTokenExpires - LAST_MINUTES - Date.now())
+  const [isEnding, setEnding] = useState(false)
   const { origin } = new URL(launch.url)
   /** Another one could get the answer to the first. */
   const isCopyOpen = copying !== undefined && copying !== 'saved'
@@ -78,8 +90,13 @@ export function OpenDocument({ launch, name, label, frameName, onClose }: OpenDo
     return () => end.abort()
   }, [origin])
   useAfter(SLOW, loading === 'waiting', () => setLoading('slow'))
+  useAfter(left, isEditing && !isEnding, () => setEnding(true))
   useAfter(COPY_UNCONFIRMED, copying === 'requested', () => setCopying('unconfirmed'))
 
+  const ending =
+    start !== openedAt
+      ? RESTARTED
+      : `Changes can be saved here until ${timeText(launch.accessTokenExpires)}. Save before then, then close and reopen the document.`
   const requestCopy = (copy: string) => {
     setNaming(false)
     setCopying('requested')
@@ -97,6 +114,7 @@ export function OpenDocument({ launch, name, label, frameName, onClose }: OpenDo
         onClose={close}
         footer={
           <>
+            {isEditing && (isEnding || start !== openedAt) && <Alert>{ending}</Alert>}
             <StatusLine>{LOADING[loading]}</StatusLine>
             <p className="note">Use the editor’s save status to confirm your changes before closing.</p>
             <StatusLine>{copying && COPYING[copying]}</StatusLine>

@@ -1,0 +1,21 @@
+import { useSyncExternalStore } from 'react'
+
+const followers = new Set<() => void>()
+let known: string | null = null
+
+/** Each answer names the start of the server that gave it. */
+export function hearServerStart(start: string | null): void {
+  if (!start || start === known) return
+  known = start
+  for (const tell of followers) tell()
+}
+
+/** Another one once the server was restarted: what it held in memory alone is gone. */
+export function useServerStart(): string | null {
+  return useSyncExternalStore(follow, () => known)
+}
+
+function follow(tell: () => void): () => void {
+  followers.add(tell)
+  return () => followers.delete(tell)
+}
