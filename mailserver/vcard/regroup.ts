@@ -20,10 +20,13 @@ interface Origin {
  * its id, but a label takes the next one in the order of the ids: so labels change places, and a number that its own
  * label has not claimed becomes a label itself.
  */
-export function regrouped(card: JsonObject): JsonObject {
+export function regrouped(given: JsonObject): JsonObject {
+  const card = withLabelLines(given)
   const { convertedProperties, properties, ...others } = objectOf(card.vCard)
   const origins = originsOf(objectOf(convertedProperties))
-  const labelled = [...origins].filter(([, all]) => all.some(({ member }) => member === 'label'))
+  const isLabelled = ([map, all]: [string, Origin[]]) =>
+    map !== 'addresses' && all.some(({ member }) => member === 'label')
+  const labelled = [...origins].filter(isLabelled)
   if (labelled.length === 0) return card
   const isLong = countOf(card) + labelled.flatMap(([, all]) => all).length / 2 > MOST_IN_ORDER
   const after = { ...card }
@@ -37,6 +40,26 @@ export function regrouped(card: JsonObject): JsonObject {
     rows.push(...read.rows)
   }
   return { ...after, vCard: { ...others, convertedProperties: converted, properties: rows } }
+}
+
+/** Labels of addresses are no lines any more, unless they come as such: only those that do are known to phones. */
+function withLabelLines(card: JsonObject): JsonObject {
+  const { convertedProperties, properties, ...others } = objectOf(card.vCard)
+  const converted = objectOf(convertedProperties)
+  const origins = (originsOf(converted).get('addresses') ?? []).filter(({ member }) => member !== 'label')
+  const kept = Object.entries(converted).filter(([path]) => !/^addresses\/[^/]+\/label$/.test(path))
+  const rows = Array.isArray(properties) ? properties.filter(Array.isArray) : []
+  const addresses = { ...objectOf(card.addresses) }
+  const left = rows.filter(([name, parameters, , text]) => {
+    const { group } = objectOf(parameters)
+    const id = name === LABEL ? origins.find((origin) => groupOf(origin) === group)?.id : undefined
+    if (id === undefined || objectOf(addresses[id]).label !== undefined) return true
+    addresses[id] = { ...objectOf(addresses[id]), label: text }
+    kept.push([pathOf('addresses', id, 'label'), { name: LABEL, parameters: { group } }])
+    return false
+  })
+  if (rows.length === left.length && kept.length === Object.keys(converted).length) return card
+  return { ...card, addresses, vCard: { ...others, convertedProperties: Object.fromEntries(kept), properties: left } }
 }
 
 function withNextLabels(map: string, before: JsonObject, origins: Origin[]) {

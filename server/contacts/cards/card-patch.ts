@@ -1,5 +1,5 @@
 import { type JsonObject, object } from '../../../shared/json.ts'
-import { unescapePointer } from '../../../shared/json-pointer.ts'
+import { pointer, unescapePointer } from '../../../shared/json-pointer.ts'
 import { memberPatch } from '../../jmap/patches.ts'
 import { COLLECTIONS, FURTHER_COLLECTIONS } from './card-members.ts'
 import { canonicalJson } from './fingerprint.ts'
@@ -14,14 +14,14 @@ const ENTRIES = [...COLLECTIONS, ...FURTHER_COLLECTIONS]
  */
 export function cardPatch(card: JsonObject, { vCard: given, ...wanted }: JsonObject): JsonObject {
   const after = { ...card, ...wanted }
-  const vCard = extrasAfter(card, after, given)
   const changed = Object.keys(wanted).filter((name) => !isSame(card[name], wanted[name]))
-  const extras = isSame(objectOf(card.vCard), vCard) ? {} : { vCard }
-  if (changed.length === 0 && !('vCard' in extras)) return {}
-  const paths = Object.keys(objectOf(vCard.convertedProperties))
-  const written = new Set([...changed, ...ENTRIES.filter((name) => paths.some((path) => path.startsWith(`${name}/`)))])
-  const members = Object.fromEntries([...written].map((name) => [name, after[name] ?? null]))
-  return { ...memberPatch(withSortedEntries(members)), ...extras }
+  const extras = extrasAfter(card, after, given)
+  if (changed.length === 0 && isSame(objectOf(card.vCard), extras)) return {}
+  const paths = Object.keys(objectOf(extras.convertedProperties))
+  const told = ENTRIES.filter((name) => paths.some((path) => path.startsWith(`${name}/`)))
+  const members = [...new Set([...changed, ...told])].map((name) => [name, after[name] ?? null])
+  const { vCard, ...written } = asStored({ ...Object.fromEntries(members), vCard: extras })
+  return { ...memberPatch(written), ...(isSame(objectOf(card.vCard), vCard) ? {} : { vCard }) }
 }
 
 /** What the vCard of a card holds beside JSContact after a change, with what the change itself brings along. */
@@ -35,24 +35,44 @@ function extrasAfter(card: JsonObject, after: JsonObject, given: unknown): JsonO
   return Object.keys(left).length > 0 ? { ...rest, convertedProperties: left } : rest
 }
 
-/** The members of a card with their entries in the order of the ids, in which the mail server finds their labels. */
-export function withSortedEntries(members: JsonObject): JsonObject {
-  return Object.fromEntries(
-    Object.entries(members).map(([name, value]) => {
-      if (!object(value)) return [name, value]
-      return [name, Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))]
-    }),
-  )
+/** Members of a card as the mail server keeps what a phone has labelled: the entries in the order of their ids. */
+export function asStored({ vCard, ...members }: JsonObject): JsonObject {
+  const sorted = Object.entries(members).map(([name, value]) => {
+    if (!object(value)) return [name, value]
+    return [name, Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))]
+  })
+  return withLabelLines({ ...Object.fromEntries(sorted), vCard })
+}
+
+/** Of an address's label the mail server makes what no phone reads, unless it is given as the line that it was. */
+function withLabelLines({ vCard, ...members }: JsonObject): JsonObject {
+  const { convertedProperties, properties, ...others } = objectOf(vCard)
+  const origins = { ...objectOf(convertedProperties) }
+  const addresses = { ...objectOf(members.addresses) }
+  const lines: unknown[] = []
+  for (const [id, address] of Object.entries(addresses)) {
+    const path = `addresses/${pointer(id)}/label`
+    const { group } = objectOf(objectOf(origins[path]).parameters)
+    const { label, ...rest } = objectOf(address)
+    if (group === undefined || label === undefined) continue
+    lines.push(['x-ablabel', { group }, 'text', label])
+    addresses[id] = rest
+    delete origins[path]
+  }
+  if (lines.length === 0) return { ...members, vCard }
+  const rows = [...(Array.isArray(properties) ? properties : []), ...lines]
+  return { ...members, addresses, vCard: { ...others, convertedProperties: origins, properties: rows } }
 }
 
 /** How a vCard wrote the entries that a card has, without what would spoil it. */
 export function originsIn(card: JsonObject, converted: unknown): JsonObject {
-  const all = Object.entries(objectOf(converted))
-  // A place or a time zone that stood beside an address would become an address of its own.
-  const isApart = all.some(([path]) => /^addresses\/[^/]+\/(coordinates|timeZone)$/.test(path))
-  const kept = all.filter(([path]) => {
-    const value = path.split('/').reduce<unknown>((whole, step) => objectOf(whole)[unescapePointer(step)], card)
-    return value !== undefined && !(isApart && path.startsWith('addresses/'))
+  const kept = Object.entries(objectOf(converted)).filter(([path]) => {
+    const steps = path.split('/').map(unescapePointer)
+    const valueAt = (to: string[]) => to.reduce<unknown>((whole, step) => objectOf(whole)[step], card)
+    const [map, id = '', member = ''] = steps
+    // A place or a time zone that stood beside an address would leave it, and become an address of its own.
+    const isBeside = map === 'addresses' && ['coordinates', 'timeZone'].includes(member)
+    return valueAt(steps) !== undefined && !(isBeside && valueAt([map, id, 'components']) !== undefined)
   })
   return Object.fromEntries(kept)
 }

@@ -150,7 +150,10 @@ describe('an edit', () => {
       `mail${place}.EMAIL:${place}@x.org`,
       `mail${place}.X-ABLabel:Mail ${place}`,
     ])
-    const vcard = ['BEGIN:VCARD', 'VERSION:3.0', 'UID:phone', 'FN:Una', ...labelled, 'END:VCARD', ''].join('\r\n')
+    const address = ['home.ADR:;;Lake 5;Köln;;50667;Germany', 'home.X-ABLabel:Cabin']
+    const vcard = ['BEGIN:VCARD', 'VERSION:3.0', 'UID:phone', 'FN:Una', ...address, ...labelled, 'END:VCARD', ''].join(
+      '\r\n',
+    )
     let view = await opened(parseVcard(Buffer.from(vcard))!)
     for (let turn = 0; turn < 60; turn++) {
       const name = turn % 2 === 0 ? 'phones' : 'emails'
@@ -171,7 +174,13 @@ describe('an edit', () => {
       expect(lines(after[name] as unknown as JsonObject[])).toEqual(lines(rows))
       view = after
     }
-    expect(content(view.id).vCard).toMatchObject({ properties: [['version', {}, 'unknown', '3.0']] })
+    expect(content(view.id)).toMatchObject({
+      addresses: { k1: { label: 'Cabin' } },
+      vCard: {
+        properties: [['version', {}, 'unknown', '3.0']],
+        convertedProperties: { 'addresses/k1/label': { name: 'x-ablabel', parameters: { group: 'home' } } },
+      },
+    })
   })
 
   test('moves translations with what they translate, and drops them with it', async () => {

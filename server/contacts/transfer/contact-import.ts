@@ -14,7 +14,7 @@ import { createObject, updateObject, type WriteWords } from '../../jmap/object-w
 import { memberPatch } from '../../jmap/patches.ts'
 import { isRevision } from '../../jmap/revision.ts'
 import { COLLECTIONS, FURTHER_COLLECTIONS, LINKS, SETS } from '../cards/card-members.ts'
-import { originsIn, withSortedEntries } from '../cards/card-patch.ts'
+import { asStored, originsIn } from '../cards/card-patch.ts'
 import { contactSummary, SUMMARY_PROPERTIES } from '../cards/contact-summary.ts'
 import { ContactsJmap, type StoredCard } from '../cards/contacts-jmap.ts'
 import { canonicalJson, contactFingerprint } from '../cards/fingerprint.ts'
@@ -182,7 +182,7 @@ export class ContactImport {
   async #written(state: string | undefined, card: StoredCard | undefined, wanted: JsonObject): Promise<string> {
     const { connection, accountId } = this.#contacts
     const at = { type: 'ContactCard', using: [CONTACTS], accountId }
-    const { uid, ...members } = withSortedEntries(wanted)
+    const { uid, ...members } = asStored(wanted)
     // The mail server itself refuses a second one with its uid.
     if (!card) return (await createObject(connection, at, { ...members, uid }, creationWords)).id
     const { id, uid: _, addressBookIds: _books, ...before } = card
