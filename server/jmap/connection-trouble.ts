@@ -13,6 +13,7 @@ const REASONS: Record<string, string> = {
   GREETING_TIMEOUT: 'does not greet as a mail server does: the port or its security may be another one',
   ETIMEDOUT: 'does not answer in time',
   ECONNECTION: 'breaks connections off',
+  ETLS: 'does not encrypt its connections by STARTTLS',
   EPROTOCOL: 'does not answer as a mail server does',
   EAUTH: 'refuses people whom their IMAP server lets in',
 }
