@@ -105,7 +105,10 @@ export class DrivenPage {
 function collectErrors(): void {
   const errors: string[] = []
   Object.assign(window, { errors })
-  window.addEventListener('error', ({ message }) => errors.push(message))
+  window.addEventListener('error', ({ message }) => {
+    // A size that changes once more in the next frame is no fault.
+    if (!message.startsWith('ResizeObserver loop')) errors.push(message)
+  })
   window.addEventListener('unhandledrejection', ({ reason }) => errors.push(String(reason)))
   document.addEventListener('securitypolicyviolation', ({ blockedURI }) => errors.push(`Refused: ${blockedURI}`))
   console.error = (...words: unknown[]) => errors.push(words.join(' '))

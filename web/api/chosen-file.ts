@@ -2,12 +2,18 @@ import { ApiError } from './request.ts'
 
 const PIECE = 4_194_304
 
+/**
+ * Firefox goes on reading a file that was saved again, up to the length it had. Others refuse it: there the user need not
+ * wait until all of it was read once more.
+ */
+export const READS_ON = navigator.userAgent.includes('Firefox/')
+
 /** Told where a file was saved again after it had been chosen. */
 export function fileChanged(): ApiError {
   return new ApiError(0, 'FILE_UNREADABLE', 'This file has changed since it was chosen. Choose it again.')
 }
 
-/** Most browsers read nothing of a file that was saved again; Firefox at least not what it has no more. */
+/** Whether a file is still there as it was chosen, as far as its end tells. */
 export async function isReadable(file: Blob): Promise<boolean> {
   const end = await file
     .slice(-1)
@@ -26,10 +32,7 @@ export async function proveLength(file: File, signal?: AbortSignal): Promise<voi
   if (length !== file.size) throw fileChanged()
 }
 
-/**
- * What a file holds now. Firefox goes on reading one that was saved again, and only its stream leads to the new end: all
- * else stops where the old one was.
- */
+/** What a file holds now. In Firefox only its stream leads to a new end: all else stops where the old one was. */
 export async function* filePieces(file: File, size: number): AsyncGenerator<Uint8Array<ArrayBuffer>> {
   const reader = file.stream().getReader()
   let piece = new Uint8Array(size)

@@ -1,6 +1,6 @@
 import { object, text } from '../../shared/json.ts'
 import { transferTimeout } from '../../shared/transfer-time.ts'
-import { fileChanged, isReadable, proveLength } from './chosen-file.ts'
+import { fileChanged, isReadable, proveLength, READS_ON } from './chosen-file.ts'
 import { reportConnectionHealth } from './connection-health.ts'
 import { ApiError, reportExpiry } from './request.ts'
 
@@ -17,7 +17,7 @@ export async function uploadWithProgress<Receipt>(...upload: Upload<Receipt>): P
   try {
     return await send(...upload)
   } finally {
-    if (file instanceof File && !signal?.aborted) await proveLength(file, signal)
+    if (READS_ON && file instanceof File && !signal?.aborted) await proveLength(file, signal)
   }
 }
 

@@ -1,5 +1,5 @@
 import type { UploadStage } from '../../../shared/file-uploads.ts'
-import { fileChanged, filePieces, proveLength } from '../../api/chosen-file.ts'
+import { fileChanged, filePieces, proveLength, READS_ON } from '../../api/chosen-file.ts'
 import type { StagedUploads } from '../../api/staged-uploads.ts'
 import { sha256 } from '../../lib/sha256.ts'
 
@@ -41,7 +41,7 @@ export async function resumeStagedUpload(
     signal.throwIfAborted()
     const offset = now.received
     const bytes = chunkAt(stage, file, offset)
-    if (offset + bytes.size === stage.size) await proveWhole(stages, accountId, now, file, signal, tell)
+    if (READS_ON && offset + bytes.size === stage.size) await proveWhole(stages, accountId, now, file, signal, tell)
     const next = await stages.append(accountId, { id: stage.id, offset, bytes }, signal, (sent) =>
       tell(offset + sent, 'uploading'),
     )
@@ -76,8 +76,8 @@ async function prove(
 }
 
 /**
- * Sees to it, before an upload gets complete, that it is of one file. Firefox reads on when that is saved again meanwhile:
- * the server would have something old and something new, cut off where the old one ended.
+ * Sees to it, before an upload gets complete, that it is of one file. When that is saved again meanwhile, the server would
+ * have something old and something new, cut off where the old one ended.
  */
 async function proveWhole(
   stages: StagedUploads,
