@@ -102,8 +102,6 @@ interface ReadOptions {
 interface EventRead {
   state: string
   list: JsonObject[]
-  /** Rows that the mail server lists beside the exception that replaces them. */
-  supersededIds: string[]
 }
 
 export function isCalendarId(value: unknown): value is string {
@@ -188,8 +186,8 @@ export class CalendarsJmap {
   async readEvents(ids: unknown, timeZone = 'UTC', options: ReadOptions = {}): Promise<EventRead> {
     for (let tries = 1; ; tries++) {
       const { isTorn, ...read } = await this.#readOnce(ids, timeZone, options)
-      // A list that changes without pause is shown as it is; the next refresh brings the rest.
-      if (!isTorn || (options.listed && tries === MOST_TRIES)) return read
+      // A long list in which something changes all the time is shown as it is; the next refresh brings the rest.
+      if (!isTorn || (options.listed && tries > 1)) return read
       if (tries === MOST_TRIES) throw eventsChanged()
     }
   }
@@ -206,7 +204,7 @@ export class CalendarsJmap {
     const sourceIds = new Set(
       rows.flatMap(({ id, baseEventId }) => (baseEventId && baseEventId !== id ? [baseEventId] : [])),
     )
-    if (sourceIds.size === 0) return this.restoreTasks({ state, list: rows, supersededIds: [] })
+    if (sourceIds.size === 0) return this.restoreTasks({ state, list: rows })
 
     const found = await this.call('CalendarEvent/get', { ids: [...sourceIds], properties, timeZone })
     const list = foundObjects(found, 'Event details could not load.')
@@ -217,7 +215,7 @@ export class CalendarsJmap {
     )
     const isTorn = !(await this.areSame([...sourceIds].map(String), state, found.state))
     const options = { rows: known, sources, properties, timeZone, standsAlone: this.legacy }
-    return { state, isTorn, ...(await repairedDates(options)) }
+    return { state, isTorn, list: await repairedDates(options) }
   }
 
   /** Gives tasks that are only due the rule that some servers tell in another place. */

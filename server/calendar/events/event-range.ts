@@ -6,7 +6,7 @@ import { Failure } from '../../jmap/failure.ts'
 import { fromAnswer } from '../../jmap/joint-reads.ts'
 import { nextPosition } from '../../jmap/paged-read.ts'
 import { eventSummary, taskSummary } from '../calendars/calendar-records.ts'
-import { type CalendarsJmap, stateOf } from '../calendars/calendars.ts'
+import type { CalendarsJmap } from '../calendars/calendars.ts'
 import { isLocalTime, isZone, placed } from '../local-time.ts'
 import { isCrowded, readCrowdedPage } from './crowded-page.ts'
 import type { Stretch } from './crowding-series.ts'
@@ -86,7 +86,6 @@ async function readPage(calendars: CalendarsJmap, page: PageQuery) {
 /** What the mail server lists from a place on, but for what goes while it is read. */
 async function readPageAt(calendars: CalendarsJmap, asked: PageQuery, place: JsonObject) {
   const { filter, timeZone, limit, withGuests } = asked
-  const probe = calendars.call('CalendarEvent/get', { ids: [], properties: ['id'] })
   const search = calendars.call('CalendarEvent/query', {
     filter,
     timeZone,
@@ -98,14 +97,10 @@ async function readPageAt(calendars: CalendarsJmap, asked: PageQuery, place: Jso
   })
   const listed = withGuests ? 'with guests' : 'without guests'
   const reading = calendars.readEvents(fromAnswer(search, '/ids'), timeZone, { listed })
-  const [earlier, found, read] = await Promise.all([probe, search, reading])
+  const [found, { list }] = await Promise.all([search, reading])
   if (!isIdList(found.ids)) throw invalidAnswer('The event list could not load.')
 
   const { ids, total, position = asked.position } = found
-  const { state, list, supersededIds } = read
-  const covered = new Set([...list.map(({ id }) => id), ...supersededIds])
-  const isUnchanged = stateOf(earlier, 'The calendar state could not load.') === state
-  if (isUnchanged && !ids.every((id) => covered.has(id))) throw invalidAnswer('Event details could not load.')
   return { ids, position: Number(position), total, events: inOrder([...new Set(ids)], list), leftOut: [] }
 }
 

@@ -24,11 +24,10 @@ interface ListedDates {
 
 /**
  * The dates that a mail server lists, as they should be: it makes all of them timed, tells too little of an exception,
- * lists some dates twice and some under another name. `supersededIds` are the rows that have to go.
+ * lists some dates twice and some under another name.
  */
-export async function repairedDates(listed: ListedDates): Promise<{ list: JsonObject[]; supersededIds: string[] }> {
+export async function repairedDates(listed: ListedDates): Promise<JsonObject[]> {
   const list: JsonObject[] = []
-  const supersededIds: string[] = []
   const known = new Map<JsonObject, MovedDates>()
   for (const row of listed.rows) {
     const source = listed.sources.get(String(row.baseEventId))
@@ -45,9 +44,8 @@ export async function repairedDates(listed: ListedDates): Promise<{ list: JsonOb
     const named = moved ? underItsKey(row, source, moved) : row
     const date = repaired(named, source, listed)
     if (date) list.push(date)
-    else supersededIds.push(String(row.id))
   }
-  return { list, supersededIds }
+  return list
 }
 
 function repaired(row: JsonObject, source: JsonObject, listed: ListedDates): JsonObject | undefined {

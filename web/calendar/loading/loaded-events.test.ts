@@ -59,6 +59,16 @@ test('a refresh shows the old events until the new reach as far, and when it fai
   expect([[...seen], events.state.error]).toEqual([[200], 'The line is cut.'])
 })
 
+test('a refresh that meets a step to other days reads also those that were there before', async () => {
+  const { calendar, events, server, count, settled } = start({ total: 20 })
+  await settled()
+  events.follow([agendaWindow('2024-05-06'), agendaWindow('2024-06-06')])
+  server.total = 30
+  calendar.refresh()
+  await settled()
+  expect([events.state.windows.length, count()]).toEqual([2, 30])
+})
+
 test('another session reads what the one before could not, in an account that it reaches', async () => {
   const { calendar, events, server, count, settled, changeSession } = start({ total: 20 })
   server.failing = true

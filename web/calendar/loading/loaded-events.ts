@@ -23,6 +23,8 @@ interface Reading {
   instead?: EventWindow[]
   /** Shown until there is as much of the first new window as will be read, and then for those that are still to come. */
   before?: EventWindow[]
+  /** Those of `before` that are among the new ones count as read. */
+  goesOn?: boolean
 }
 
 const TYPING_PAUSE = 250
@@ -81,7 +83,7 @@ export class LoadedEvents extends Store<LoadedState> {
 
   /** Shows them when the first of them is there. Days that are known already stay in sight until then. */
   follow(windows: EventWindow[]): void {
-    this.set({ reading: { windows, before: this.state.windows } })
+    this.set({ reading: { windows, before: this.state.windows, goesOn: true } })
   }
 
   more = (): void => this.show(this.state.windows)
@@ -89,7 +91,8 @@ export class LoadedEvents extends Store<LoadedState> {
   refresh = (): void => {
     const { windows, reading } = this.state
     const empty = reading.windows.map((window) => ({ ...window, page: null }))
-    if (!empty.every((window, index) => coversSame(window, windows[index]))) this.follow(empty)
+    if (!empty.every((window, index) => coversSame(window, windows[index])))
+      this.set({ reading: { windows: empty, before: windows } })
     else if (windows.some(({ page }) => page)) this.set({ reading: { windows: empty, instead: windows } })
     else this.show(empty)
   }
@@ -113,7 +116,7 @@ export class LoadedEvents extends Store<LoadedState> {
     )
   }
 
-  async #load({ windows, instead, before }: Reading, signal: AbortSignal): Promise<void> {
+  async #load({ windows, instead, before = [], goesOn }: Reading, signal: AbortSignal): Promise<void> {
     const { source, workspace } = this.#calendar
     const { accountId, zone: timeZone, calendarId, query } = this.#calendar.state.place
     if (!source) return
@@ -125,16 +128,13 @@ export class LoadedEvents extends Store<LoadedState> {
       read = from
       const progress = (more: EventWindow[]) => {
         read = more
-        if (before) this.#showAmong(read, before)
+        if (before.length > 0) this.#showAmong(read, before)
         else if (!instead) this.set({ windows: read })
       }
       return loadEventWindow(pages, accountId, from, filters, signal, progress, this.#portions * ENTRY_BUDGET)
     }
-    if (before) {
-      const known = windows.map((window) => before.find((old) => coversSame(old, window)) ?? window)
-      // What has changed since those were read is found out by reading on.
-      await readOn(known).catch(() => (signal.aborted ? undefined : readOn(windows)))
-    } else await readOn(windows)
+    const known = (window: EventWindow) => before.find((old) => coversSame(old, window)) ?? window
+    await readOn(goesOn ? windows.map(known) : windows)
     while (!signal.aborted && instead && !read.every((window, index) => reaches(window, instead[index]!)))
       await readOn(read)
     if (!signal.aborted) this.set({ windows: read })
