@@ -59,12 +59,16 @@ test('a refresh shows the old events until the new reach as far, and when it fai
   expect([[...seen], events.state.error]).toEqual([[200], 'The line is cut.'])
 })
 
-test('a refresh that meets a step to other days reads also those that were there before', async () => {
+test.each([
+  ['before', true],
+  ['after', false],
+])('a refresh that comes %s a step to other days reads also those that are known', async (_, isFirst) => {
   const { calendar, events, server, count, settled } = start({ total: 20 })
   await settled()
-  events.follow([agendaWindow('2024-05-06'), agendaWindow('2024-06-06')])
   server.total = 30
-  calendar.refresh()
+  if (isFirst) calendar.refresh()
+  events.follow([agendaWindow('2024-05-06'), agendaWindow('2024-06-06')])
+  if (!isFirst) calendar.refresh()
   await settled()
   expect([events.state.windows.length, count()]).toEqual([2, 30])
 })

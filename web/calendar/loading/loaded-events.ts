@@ -83,7 +83,10 @@ export class LoadedEvents extends Store<LoadedState> {
 
   /** Shows them when the first of them is there. Days that are known already stay in sight until then. */
   follow(windows: EventWindow[]): void {
-    this.set({ reading: { windows, before: this.state.windows, goesOn: true } })
+    const { windows: before, loading, error, reading } = this.state
+    // What a refresh has not read anew yet may have changed.
+    const isOld = (loading || error !== '') && !reading.goesOn
+    this.set({ reading: { windows, before, goesOn: !isOld } })
   }
 
   more = (): void => this.show(this.state.windows)
