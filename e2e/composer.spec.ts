@@ -193,7 +193,7 @@ test('mail that arrives while somebody types for two minutes neither stops the s
     }
   }
   await expect(composer.getByText('Saved to Drafts')).toBeVisible()
-  expect(refused).toBeGreaterThan(5)
+  expect(refused).toBe(0)
   expect(alerts).toBe(0)
   const drafts = await folder(server, MIRA, 'Drafts')
   expect(drafts.map((draft) => draft.text?.trimEnd())).toEqual([text.trimEnd()])
