@@ -74,7 +74,7 @@ export class ImapSession {
 
   async list(): Promise<FolderList> {
     const client = this.#client
-    // The counters of the open folder stand still until the server has had a chance to look.
+    // The counters of the open folder stand still until the server has had a chance to look, and nothing else to do.
     if (client.mailbox) await this.#command('NOOP')
     const highestModseq = this.#counts('CONDSTORE')
     const counters = { messages: true, unseen: true, uidNext: true, uidValidity: true, highestModseq }
