@@ -1,5 +1,7 @@
+import { setImmediate as othersTurn } from 'node:timers/promises'
 import { body, csrf, largeBody, noIdleLimit, originCheck, vault } from '../http/guards.ts'
 import { type Route, read, type SignedInExchange, write } from '../http/route.ts'
+import { inSharedTurn } from '../jmap/turns.ts'
 import { FilesJmap } from './files-jmap.ts'
 import type { FileFolderJournal } from './folders/file-folder-journal.ts'
 import { FileFolderService } from './folders/file-folder-service.ts'
@@ -15,9 +17,13 @@ export function folderUploadRoutes(journal?: FileFolderJournal, staging?: FileSt
   const folders = ({ app, mailServer }: Pick<SignedInExchange, 'app' | 'mailServer'>, accountId: unknown) =>
     new FileFolderService(new FilesJmap(mailServer, accountId, app.fileTurns), journal!, staging!)
   return [
-    read('api/file-folder-plans', [storage], (exchange) => ({
-      items: folders(exchange, exchange.query.get('accountId')).list(),
-    })),
+    // They may be long: whoever asks for them again and again lets others come in between.
+    read('api/file-folder-plans', [storage], (exchange) =>
+      inSharedTurn('folder uploads', 1, async () => {
+        await othersTurn()
+        return { items: folders(exchange, exchange.query.get('accountId')).list() }
+      }),
+    ),
     read('api/file-folder-plan', [storage], (exchange) =>
       folders(exchange, exchange.query.get('accountId')).get(exchange.query.get('id')),
     ),
