@@ -18,6 +18,7 @@ test('files that are held whole wait for room, which those that turn out to be s
   const downloads = people(16)
   for (const each of downloads) await transfers.begin('download', each, 'BUSY', { held: 25 * MB })
   const waiting = transfers.begin('download', person('another'), 'BUSY', { held: 20 * MB })
+  await transfers.begin('download', person('with a note'), 'BUSY', { held: 10_000 })
   const isIn = vi.fn()
   void waiting.then(isIn)
   await sleep(20)

@@ -7,8 +7,9 @@ const PATIENCE = 10_000
 const BUSY = 'Another file is transferring. Try again shortly.'
 /** One that passes through takes next to nothing, however slow its line is. */
 const MOST = 200
-/** Bytes of all files that are held whole while they are on their way. */
+/** Bytes of all files that are held whole while they are on their way. Small ones find room besides. */
 const MOST_HELD = 419_430_400
+const SMALL = 1_048_576
 /** Whoever has many sign-ins leaves places for others. */
 const MOST_OF_USER = 3
 
@@ -37,7 +38,7 @@ export class Transfers {
       running.has(session) ||
       running.size >= MOST ||
       Array.from(running.keys()).filter((other) => isSameUser(other, session)).length >= MOST_OF_USER ||
-      (held > 0 && running.values().reduce((sum, bytes) => sum + bytes, held) > MOST_HELD)
+      (held > SMALL && running.values().reduce((sum, bytes) => sum + bytes, held) > MOST_HELD)
     if (isFull()) {
       const waiting = new AbortController()
       const late = sleep(PATIENCE, true, { signal: waiting.signal, ref: false }).catch(() => true)
