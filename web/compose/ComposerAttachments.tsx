@@ -39,7 +39,7 @@ export function ComposerAttachments() {
         </FileButton>
         <InsertSignature />
         <ComposerTemplates />
-        <small>{Math.floor(limit / 1_048_576)} MB total · 20 files</small>
+        <small>Up to {Math.floor(limit / 1_048_576)} MB in 20 files</small>
       </div>
       <section className="composer-files" aria-label="Draft attachments">
         {attachments.length > 0 && (

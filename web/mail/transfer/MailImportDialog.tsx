@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import type { ImportReceipt } from '../../../shared/mail-transfer.ts'
 import type { LiveSource, MailImportMembers } from '../../api/source.ts'
 import { pageClock } from '../../lib/clock.ts'
+import { counted } from '../../lib/counted.ts'
 import type { TaskState } from '../../lib/task.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { CheckField, Field } from '../../ui/Field.tsx'
@@ -356,8 +357,8 @@ function importStatus({ rows, waiting, unread, notice, resumesAt }: ImportState,
   if (resumesAt !== undefined) return `Goes on at ${timeOf(resumesAt)}.`
   if (notice) return notice
   if (unread) return `${unread.length} selected for reading`
-  const more = waiting.length > 0 ? `, ${waiting.length.toLocaleString()} waiting` : ''
-  return `${rows.length} ${rows.length === 1 ? 'file' : 'files'} selected${more}`
+  const more = waiting.length > 0 ? `, ${waiting.length.toLocaleString()} more to follow` : ''
+  return `${counted(rows.length, 'message')} selected${more}`
 }
 
 function jobStatus({ target, progress }: TaskState): string {
