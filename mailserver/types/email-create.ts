@@ -17,6 +17,8 @@ import { namedHeaders } from './email-properties.ts'
 /** What a client's part may say beside its headers. */
 const PART_PROPERTIES = [...DEFAULT_BODY_PROPERTIES, 'subParts']
 
+const ADDRESSEES = ['to', 'cc', 'bcc', 'replyTo', 'sender']
+
 /** Writes the message that an Email object describes. */
 export class MessageWriter {
   readonly #email: JsonObject
@@ -47,7 +49,14 @@ export class MessageWriter {
     const lines: string[] = []
     for (const [property, value] of Object.entries(this.#email)) {
       const named = Object.hasOwn(namedHeaders, property) ? namedHeaders[property] : undefined
+      if (value === null && ADDRESSEES.includes(property)) throw invalidProperties('Not a list of addresses.', property)
       if (value === null && (named || property.startsWith('header:'))) continue
+      if (property === 'subject' && typeof value === 'string') {
+        // What follows a line break is a header of its own.
+        const [subject, ...others] = value.split(/\r?\n/)
+        lines.push(headerLine(property, ...named!, subject), ...others.filter((line) => line.includes(':')))
+        continue
+      }
       if (named) lines.push(headerLine(property, ...named, value))
       else if (property.startsWith('header:')) lines.push(...headerLines(property, value))
       else if (!BODY_PROPERTIES.includes(property)) throw invalidProperties('This property cannot be set.', property)

@@ -5,7 +5,10 @@ const LABEL = 'x-ablabel'
 /** A vCard of more lines is read in another order than it was written in. */
 const MOST_IN_ORDER = 20
 /** The lines that entries become. */
-const LINES: Record<string, string> = { emails: 'email', phones: 'tel', organizations: 'org', titles: 'title' }
+const LINES: Record<string, string> = {
+  ...{ emails: 'email', phones: 'tel', organizations: 'org', titles: 'title', notes: 'note', nicknames: 'nickname' },
+  ...{ links: 'url', media: 'photo', onlineServices: 'impp' },
+}
 
 /** How a vCard wrote a member of an entry: its group, and its name where that says more. */
 interface Origin {
@@ -27,7 +30,7 @@ export function regrouped(given: JsonObject): JsonObject {
   const isLabelled = ([map, all]: [string, Origin[]]) =>
     map !== 'addresses' && all.some(({ member }) => member === 'label')
   const labelled = [...origins].filter(isLabelled)
-  if (labelled.length === 0) return card
+  if (labelled.length === 0) return withoutEmptied(card)
   const isLong = countOf(card) + labelled.flatMap(([, all]) => all).length / 2 > MOST_IN_ORDER
   const after = { ...card }
   const converted = { ...objectOf(convertedProperties) }
@@ -40,6 +43,22 @@ export function regrouped(given: JsonObject): JsonObject {
     rows.push(...read.rows)
   }
   return { ...after, vCard: { ...others, convertedProperties: converted, properties: rows } }
+}
+
+/** Of an entry that was taken out singly an empty line stays. */
+function withoutEmptied(card: JsonObject): JsonObject {
+  const isEmptied = (entry: unknown) => object(entry) && Object.keys(entry).length === 0
+  const rows: unknown[] = []
+  const maps = Object.keys(LINES).flatMap((map) => {
+    const entries = Object.entries(objectOf(card[map]))
+    const left = entries.filter(([, entry]) => !isEmptied(entry))
+    for (const [id, entry] of entries) if (isEmptied(entry)) rows.push([LINES[map], { 'prop-id': id }, 'unknown', []])
+    return left.length < entries.length ? [[map, Object.fromEntries(left)]] : []
+  })
+  if (rows.length === 0) return card
+  const { properties, ...others } = objectOf(card.vCard)
+  const all = [...(Array.isArray(properties) ? properties : []), ...rows]
+  return { ...card, ...Object.fromEntries(maps), vCard: { ...others, properties: all } }
 }
 
 /** Labels of addresses are no lines any more, unless they come as such: only those that do are known to phones. */
