@@ -166,7 +166,7 @@ test('among many photos the pressed one stays in sight, the ticked ones show it,
     files.add({ ...photo, name: `Photo ${number}.jpg`, parentId: folder.id })
   const fetched: string[] = []
   page.on('request', (request) => {
-    if (request.url().includes('api/file-download')) fetched.push(request.url())
+    if (request.url().includes('api/file-download') && !request.headers().range) fetched.push(request.url())
   })
   await page.setViewportSize({ width: 900, height: 800 })
   await openFiles(page, tavro)

@@ -54,6 +54,17 @@ export function filesSource(session: PublicSession) {
       const timeoutMs = transferTimeout(size ?? 0, REQUEST_TIMEOUT)
       return connection.request(withParameters('file-download', { accountId, id, revision }), { signal, timeoutMs })
     },
+    /** The first bytes of a file that has more. */
+    beginning: async (accountId: string, { id, revision }: SeenFile, bytes: number, signal?: AbortSignal) => {
+      const headers = { range: `bytes=0-${bytes - 1}` }
+      const reply = await connection.request(withParameters('file-download', { accountId, id, revision }), {
+        signal,
+        headers,
+      })
+      if (reply.status === 206) return reply.arrayBuffer()
+      await reply.body?.cancel()
+      throw new Error('This mail server gives whole files only.')
+    },
 
     /** Prepares several files, and folders with all that is in them, as one archive that the browser itself downloads. */
     exportSelection: async (accountId: string, ids: string[], signal?: AbortSignal) => {

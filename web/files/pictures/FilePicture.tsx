@@ -4,21 +4,18 @@ import { useStore } from '../../lib/use-store.ts'
 import { useObjectUrl } from '../../preview/use-object-url.ts'
 import { Icon, type IconName } from '../../ui/Icon.tsx'
 import { useFiles, useFilesSource } from '../use-files.ts'
-import { isPicture, isPictureFile, smallPicture, smallPictureOf } from './small-pictures.ts'
+import { isPicture, isPictureFile, rowPicture, smallPicture, smallPictureOf } from './small-pictures.ts'
 import './file-picture.css'
 
 /** Begins so far before a picture comes into view. */
 const MARGIN = '200px'
 
-/** Bytes. To see it as small as a row shows it, nobody fetches a photo of many megabytes. */
-const MOST_IN_ROW = 524_288
-
 /** A picture as itself, anything else as its sign. */
 export function FilePicture({ item, inRow = false }: { item: FileItem; inRow?: boolean }) {
   const source = useFilesSource()
   const accountId = useStore(useFiles(), ({ view }) => view.accountId)
-  const isShown = isPicture(item) && !(inRow && item.size! > MOST_IN_ROW)
-  const read = isShown ? (stop: AbortSignal) => smallPicture(source, accountId, item, stop) : undefined
+  const picture = inRow ? rowPicture : smallPicture
+  const read = isPicture(item) ? (stop: AbortSignal) => picture(source, accountId, item, stop) : undefined
   return <Sign key={item.revision} name={signOf(item.kind === 'folder', item.mediaType)} read={read} />
 }
 

@@ -2,9 +2,12 @@ import type { FileItem } from '../../../shared/files.ts'
 import type { FilesSource } from '../../api/files-source.ts'
 import { Turns } from '../../lib/turns.ts'
 import { decodePreviewBlob, previewFormatOf, readPreviewResponse } from '../../preview/preview.ts'
+import { CAMERA_BYTES, cameraPicture } from './camera-picture.ts'
 
 /** Larger ones would hold up a download that the user asks for meanwhile. */
 const MOST_BYTES = 12_582_912
+/** For a row. */
+const MOST_IN_ROW = 524_288
 const MOST_PIXELS = 33_554_432
 const LONGEST_SIDE = 560
 const MOST_KEPT = 300
@@ -19,25 +22,37 @@ export function isPicture(item: Pick<FileItem, 'name' | 'size' | 'mediaType' | '
   return format?.kind === 'image' && item.size! <= MOST_BYTES
 }
 
+type ReadPicture = (source: FilesSource, accountId: string, item: FileItem, signal: AbortSignal) => Promise<Blob>
+
 /** The picture in the size of a tile, and its own proportions. */
-export async function smallPicture(
-  source: FilesSource,
-  accountId: string,
-  item: FileItem,
-  signal: AbortSignal,
-): Promise<Blob> {
-  const key = `${accountId} ${item.id} ${item.revision}`
-  const known = kept.get(key)
-  if (known) return known
-  const small = await turns.take(signal, async () => {
-    // Its row and its details may both have waited for it.
-    const found = kept.get(key)
-    if (found) return found
+export const smallPicture: ReadPicture = (source, accountId, item, signal) =>
+  once(keyOf(accountId, item), signal, async () => {
     const reply = await source.content(accountId, item, signal)
     const content = await readPreviewResponse(reply, item.size ?? 0, MOST_BYTES, signal)
     const { type, kind } = previewFormatOf({ ...item, size: content.size })!
-    return shrink((await decodePreviewBlob(content, type, kind)).blob)
+    return (await decodePreviewBlob(content, type, kind)).blob
   })
+
+/** The same for a row, which shows it so small that no photo is fetched whole for that. */
+export const rowPicture: ReadPicture = async (source, accountId, item, signal) => {
+  const key = keyOf(accountId, item)
+  if (item.size! <= MOST_IN_ROW || kept.has(key)) return smallPicture(source, accountId, item, signal)
+  return once(`${key} row`, signal, async () => {
+    const picture = cameraPicture(await source.beginning(accountId, item, CAMERA_BYTES, signal))
+    if (!picture) throw new Error('This photo holds no small picture.')
+    return picture
+  })
+}
+
+function keyOf(accountId: string, { id, revision }: FileItem): string {
+  return `${accountId} ${id} ${revision}`
+}
+
+async function once(key: string, signal: AbortSignal, read: () => Promise<Blob>): Promise<Blob> {
+  const known = kept.get(key)
+  if (known) return known
+  // Its row and its details may both have waited for it.
+  const small = await turns.take(signal, async () => kept.get(key) ?? shrink(await read()))
   kept.set(key, small)
   if (kept.size > MOST_KEPT) kept.delete(kept.keys().next().value ?? '')
   return small
