@@ -46,7 +46,7 @@ const capabilities: Record<string, Capability> = {
   [urn('mail')]: {
     types: [mailbox, email, thread, searchSnippet],
     session: {},
-    account: (account, user) => ({
+    account: () => ({
       maxMailboxesPerEmail: null,
       maxMailboxDepth: 10,
       maxSizeMailboxName: 255,
@@ -62,7 +62,8 @@ const capabilities: Record<string, Capability> = {
         'allInThreadHaveKeyword',
         'someInThreadHaveKeyword',
       ],
-      mayCreateTopLevelMailbox: account === user,
+      // Also to those whom it refuses.
+      mayCreateTopLevelMailbox: true,
     }),
   },
   [urn('submission')]: {

@@ -162,6 +162,7 @@ test('shared mail that hides its senders can still be read', async () => {
     identities: [],
     identityEditingEnabled: false,
     draftsEnabled: false,
+    topFoldersEnabled: false,
     sendingEnabled: false,
     sentMailbox: { id: 's' },
   })

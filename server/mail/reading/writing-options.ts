@@ -46,7 +46,8 @@ export function writingOptions(facts: WritingFacts): WritingOptions {
     submissionAvailable: submission,
     accountReadOnly: readOnly,
     mailActionsEnabled: server.mailActions === true && !readOnly,
-    topFoldersEnabled: mailCapability(session, accountId).mayCreateTopLevelMailbox !== false,
+    // Some servers promise it to everybody; where senders are hidden, somebody else's account is shared.
+    topFoldersEnabled: mayCreateTopFolders(session, accountId) && !(submission && facts.identities === undefined),
     identityEditingEnabled: editsIdentities,
     identityCreationEnabled: editsIdentities && server.kind !== 'imap',
     draftsEnabled: drafts && identities.length > 0 && draftFolder !== undefined,
@@ -68,9 +69,9 @@ function uploadLimits(session: JmapDiscovery, accountId: string): WritingOptions
   }
 }
 
-function mailCapability({ accountCapabilities }: JmapDiscovery, accountId: string): JsonObject {
+function mayCreateTopFolders({ accountCapabilities }: JmapDiscovery, accountId: string): boolean {
   const stated = accountCapabilities[accountId]?.[MAIL]
-  return object(stated) ? stated : {}
+  return !object(stated) || stated.mayCreateTopLevelMailbox !== false
 }
 
 /** A limit that the account states, or none. */
