@@ -2,7 +2,7 @@ import type { SignInSession } from '../session-types.ts'
 
 /** What tells whose a sign-in is. */
 export interface OfUser {
-  server: Pick<SignInSession['server'], 'id'>
+  server: Pick<SignInSession['server'], 'id' | 'custom'>
   jmap: Pick<SignInSession['jmap'], 'username'>
 }
 

@@ -35,3 +35,14 @@ test('somebody with many sign-ins leaves places for others', async () => {
   ends[0]!()
   await fourth
 })
+
+test('whoever has a mail server of their own, and so any number of names, leaves room for others', async () => {
+  const transfers = new Transfers()
+  const outsider = (index: number) => ({ server: { id: `custom-${index}`, custom: true }, jmap: { username: 'x' } })
+  for (let index = 0; index < 8; index++) await transfers.begin('upload', outsider(index), 'BUSY', { held: 25 * MB })
+  const ninth = transfers.begin('upload', outsider(8), 'BUSY', { held: 25 * MB })
+  const end = await transfers.begin('upload', person('anna'), 'BUSY', { held: 25 * MB })
+  end()
+  await expect(Promise.race([ninth, sleep(20, 'waits')])).resolves.toBe('waits')
+  ninth.catch(() => {})
+})

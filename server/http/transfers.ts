@@ -34,11 +34,17 @@ export class Transfers {
     { message = BUSY, held = 0 }: TransferOptions = {},
   ): Promise<() => void> {
     const running = this.#running[kind]
-    const isFull = () =>
-      running.has(session) ||
-      running.size >= MOST ||
-      Array.from(running.keys()).filter((other) => isSameUser(other, session)).length >= MOST_OF_USER ||
-      (held > SMALL && running.values().reduce((sum, bytes) => sum + bytes, held) > MOST_HELD)
+    const isFull = () => {
+      const others = Array.from(running)
+      // Who has named the own mail server can be as many people as they like: half of all is for those who have not.
+      const outsiders = session.server.custom ? others.filter(([{ server }]) => server.custom) : []
+      return (
+        running.has(session) ||
+        others.filter(([other]) => isSameUser(other, session)).length >= MOST_OF_USER ||
+        !hasRoom(others, held) ||
+        !hasRoom(outsiders, held, 0.5)
+      )
+    }
     if (isFull()) {
       const waiting = new AbortController()
       const late = sleep(PATIENCE, true, { signal: waiting.signal, ref: false }).catch(() => true)
@@ -68,4 +74,9 @@ export class Transfers {
     this.#ended = Promise.withResolvers()
     ended.resolve()
   }
+}
+
+function hasRoom(running: [OfUser, number][], held: number, share = 1): boolean {
+  const bytes = running.reduce((sum, [, each]) => sum + each, held)
+  return running.length < share * MOST && (held <= SMALL || bytes <= share * MOST_HELD)
 }

@@ -35,6 +35,20 @@ test('whoever has much work keeps nobody else from theirs', async () => {
   expect(done.slice(0, 2).toSorted()).toEqual(['anna 0', 'ben'])
 })
 
+test('people whose names cost nothing leave a turn to the others', async () => {
+  const done: string[] = []
+  const asked = (username: string, custom: boolean) =>
+    onBehalfOf({ server: { sessionUrl: 'server', custom }, jmap: { username } }, () =>
+      inSharedTurn('drafts', 2, async () => {
+        await new Promise((resolve) => setTimeout(resolve, 5))
+        done.push(username)
+      }),
+    )
+  const many = Array.from({ length: 10 }, (_, index) => asked(`stranger ${index}`, true))
+  await Promise.all([...many, asked('anna', false)])
+  expect(done.indexOf('anna')).toBeLessThan(2)
+})
+
 test('a request that finds the mail server busy with other programs of the user is answered a moment later', async () => {
   const mail = await startMailServer({ accounts: [anna] })
   onTestFinished(() => mail.close())

@@ -12,7 +12,7 @@ const PAUSES = [50, 200, 500]
 const LONGEST_PAUSE = 30
 
 interface OfPerson {
-  server: { sessionUrl: string }
+  server: { sessionUrl: string; custom?: boolean }
   jmap: { username: string }
 }
 
@@ -42,21 +42,25 @@ export async function inTurn<T>(key: string, most: number, work: () => Promise<T
 }
 
 /** Whose request is being answered. */
-const person = new AsyncLocalStorage<string>()
+const person = new AsyncLocalStorage<{ key: string; isOutsider: boolean }>()
 
 /** Answers a request, and remembers for `inSharedTurn` whose it is. */
 export function onBehalfOf<T>({ server, jmap }: OfPerson, answer: () => T): T {
-  return person.run(`${server.sessionUrl}\n${jmap.username}`, answer)
+  const key = `${server.sessionUrl}\n${jmap.username}`
+  return person.run({ key, isOutsider: server.custom === true }, answer)
 }
 
 /**
  * Does what keeps a processor busy, which all people share. One person's work waits for itself first, so that whoever
- * has much of it keeps nobody else from theirs.
+ * has much of it keeps nobody else from theirs. Who has named the own mail server can be as many people as they like:
+ * all of them leave a turn to the others.
  */
 export function inSharedTurn<T>(key: string, most: number, work: () => Promise<T>): Promise<T> {
   const whose = person.getStore()
   const shared = () => inTurn(key, most, work)
-  return whose === undefined ? shared() : inTurn(`${key}\n${whose}`, 1, shared)
+  if (!whose) return shared()
+  const left = () => inTurn(`${key} of outsiders`, Math.max(1, most - 1), shared)
+  return inTurn(`${key}\n${whose.key}`, 1, whose.isOutsider ? left : shared)
 }
 
 /** Sends a request to a mail server when it will take one more of this user, with the authorization of that moment. */
