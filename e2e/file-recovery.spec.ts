@@ -27,7 +27,7 @@ test('of a hundred files the two that are refused are named, and the others are 
   const { files } = mail.account('mira@tavro.test')
   const book = files.find('Books to read.txt')!
   const folder = files.add({ ...files.find('Home')!, name: 'Hundred', parentId: null })
-  files.add({ ...book, name: '7.txt', parentId: folder.id })
+  files.add({ ...book, name: '70.txt', parentId: folder.id })
   const sent = chunksOf(page)
   await page.route('**/api/files?*', async (route) => {
     const answer = await route.fetch()
@@ -47,15 +47,16 @@ test('of a hundred files the two that are refused are named, and the others are 
   await dialog.getByLabel('File to upload').setInputFiles(chosen)
   await dialog.getByRole('button', { name: 'Upload files' }).click()
   await expect(dialog.getByText('98 of 100 files saved')).toBeVisible({ timeout: 60_000 })
-  await expect(dialog.getByRole('alert')).toContainText(['already', 'exceeds'])
+  await expect(dialog.getByRole('alert')).toContainText(['exceeds', 'already'])
+  await expect(dialog.getByRole('alert').first()).toBeInViewport()
   expect(sent).toHaveLength(98)
-  await dialog.getByLabel('Name for file 8', { exact: true }).fill('another 7.txt')
+  await dialog.getByLabel('Name for file 71', { exact: true }).fill('another 70.txt')
   await dialog.getByRole('button', { name: 'Resume uploads' }).click()
   await expect(dialog.getByText('99 of 100 files saved')).toBeVisible()
   expect(sent).toHaveLength(99)
   await dialog.getByRole('button', { name: 'Done' }).click()
-  const stored = files.find('Hundred/another 7.txt')!
-  expect(files.contentOf(stored)?.toString()).toBe('777777777')
+  const stored = files.find('Hundred/another 70.txt')!
+  expect(files.contentOf(stored)?.toString()).toBe('707070707')
   expect([...files.childrenOf(folder.id)]).toHaveLength(100)
   // What was saved in sight leaves nothing to go on with.
   await button(page, 'Uploads').click()
