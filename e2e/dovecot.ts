@@ -34,19 +34,25 @@ export const testsDovecot = installed || process.env.CI !== undefined
 interface DovecotOptions {
   /** Tells of no extension, as old and simple servers do. */
   isPlain?: boolean
+  /** Which ones such a server has all the same. */
+  extensions?: string
   /** Begins each mailbox with the Inbox alone. */
   isBare?: boolean
 }
 
 /** Starts a real IMAP server, which leaves the machine's own configuration and mail alone. */
-export async function startDovecot({ isPlain = false, isBare = false }: DovecotOptions = {}): Promise<Dovecot> {
+export async function startDovecot({
+  isPlain = false,
+  extensions = '',
+  isBare = false,
+}: DovecotOptions = {}): Promise<Dovecot> {
   if (!installed) throw new Error('Dovecot is missing. As root, tools/install-dovecot.sh installs it.')
   const folder = mkdtempSync(join(tmpdir(), 'tavro-dovecot-'))
   const [imapPort, imapsPort] = (await freePorts(2)) as [number, number]
   const certificate = makeCertificate(folder)
   writeFileSync(
     `${folder}/dovecot.conf`,
-    configuration(folder, imapPort, imapsPort, isBare ? {} : ROLE_FOLDERS) + (isPlain ? PLAIN : ''),
+    configuration(folder, imapPort, imapsPort, isBare ? {} : ROLE_FOLDERS) + (isPlain ? plain(extensions) : ''),
   )
   mkdirSync(`${folder}/mail`)
   execFileSync('chown', ['mail:mail', `${folder}/mail`])
@@ -67,9 +73,9 @@ export async function startDovecot({ isPlain = false, isBare = false }: DovecotO
   }
 }
 
-const PLAIN = `
+const plain = (extensions: string) => `
 protocol imap {
-  imap_capability = IMAP4rev1 LITERAL+ NAMESPACE
+  imap_capability = IMAP4rev1 LITERAL+ NAMESPACE ${extensions}
 }
 `
 

@@ -15,6 +15,8 @@ export class BreakingLine {
   readonly port: number
   /** What the client has sent since the last `set`. */
   sent: Buffer[] = []
+  /** What somebody else does before each command arrives. */
+  meanwhile: () => Promise<void> = async () => {}
   #broken: { at: number; how: Break } | undefined
   readonly #close: () => void
 
@@ -38,7 +40,12 @@ export class BreakingLine {
           cut()
         })
       }
-      client.on('data', (data: Buffer) => line.#carry(data, client, upstream, cut))
+      client.on('data', async (data: Buffer) => {
+        client.pause()
+        await line.meanwhile()
+        client.resume()
+        line.#carry(data, client, upstream, cut)
+      })
       upstream.on('data', (data) => client.write(data))
     })
     server.listen(0, '127.0.0.1')

@@ -1,0 +1,67 @@
+import { expect, onTestFinished, test } from 'vitest'
+import type { Mailbox, MessagePage } from '../../shared/mail.ts'
+import { startDovecot, testsDovecot } from '../dovecot.ts'
+import { ImapClient } from '../imap.ts'
+import { Client, startTavro, testProvider } from '../tavro.ts'
+import { BreakingLine } from './breaking-line.ts'
+
+const login = 'anna@tavro.test'
+const MOST_COMMANDS = 40
+
+test.runIf(testsDovecot).each([
+  ['all extensions', undefined],
+  ['MOVE', 'MOVE'],
+  ['UIDPLUS', 'UIDPLUS'],
+  ['CONDSTORE', 'CONDSTORE'],
+  ['no extension', ''],
+])(
+  'at a server with %s, all is archived but what another program takes away at any command, and nothing is lost',
+  { timeout: 60_000 },
+  async (_, extensions) => {
+    // Between a copy and the deletion of its original, no server can keep others out.
+    const moves = extensions === undefined || extensions === 'MOVE'
+    const provider = await startDovecot({ isPlain: extensions !== undefined, extensions })
+    onTestFinished(() => provider.close())
+    await provider.addAccount({ login, password: 'any', displayName: 'Anna', mailboxes: [{ path: 'Projects' }] })
+    const other = await ImapClient.connect(provider.imapPort, login, 'any')
+    const letter = (_: unknown, number: number) => ({ source: Buffer.from(`Subject: Letter-${number}-\r\n\r\n`) })
+    await other.append('INBOX', Array.from({ length: 4 * MOST_COMMANDS }, letter))
+    const line = await BreakingLine.to(provider.imapPort)
+    const tavro = await startTavro([testProvider(line.port)])
+    onTestFinished(async () => {
+      await tavro.close()
+      line.close()
+    })
+    const client = new Client(tavro.url, { keepAlive: true })
+    const { primaryAccountId: accountId } = await client.signIn(login, 'any')
+    const { items: folders } = (await client.get<{ items: Mailbox[] }>('api/mailboxes', { accountId })).body
+    const [inbox, archive] = ['inbox', 'archive'].map((wanted) => folders.find(({ role }) => role === wanted)!.id)
+
+    const wrong: object[] = []
+    for (let at = 0; at < MOST_COMMANDS; at++) {
+      const page = (await client.get<MessagePage>('api/messages', { accountId, mailboxId: inbox! })).body
+      const move = { kind: 'move', sourceId: inbox, targetId: archive, expectedMailboxIds: [inbox] }
+      const chosen = page.items.slice(0, 4)
+      const names = chosen.map(({ subject }) => String(subject))
+      const actions = chosen.map(({ id }) => ({ ...move, id }))
+
+      let commands = 0
+      line.meanwhile = async () => {
+        // It fails when the letter is in the archive already.
+        if (commands++ === at) await other.move('INBOX', names[1]!, 'Projects').catch(() => {})
+      }
+      await client.post('api/mail-memberships', { accountId, actions })
+      line.meanwhile = async () => {}
+      const places: string[][] = [[], [], [], []]
+      for (const folder of ['INBOX', 'Archive', 'Projects'])
+        for (const { source } of await other.fetch(folder))
+          places[names.findIndex((name) => source.includes(name))]?.push(folder)
+      const [first, taken = [], ...rest] = places
+      const isSound = moves ? taken.length === 1 : taken.length > 0
+      if ([first, ...rest].join() !== 'Archive,Archive,Archive' || !isSound) wrong.push({ at, places })
+      if (commands <= at) break
+    }
+    await other.close()
+    expect(wrong).toEqual([])
+  },
+)
