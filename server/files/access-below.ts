@@ -80,8 +80,7 @@ async function openings(files: FilesJmap, folderId: string, change: AccessChange
 /** False when it has to be looked again: some of it has changed or gone meanwhile, or more has come to light. */
 async function wrote(files: FilesJmap, wanted: Opening[], state: string): Promise<boolean> {
   const { connection, account } = files
-  const basis = { reread: () => stateOfUnchanged(files, wanted) }
-  const written = { type: 'FileNode', using: [FILES], accountId: account.id, state, basis, options: REVEALING }
+  const written = { type: 'FileNode', using: [FILES], accountId: account.id, state, options: REVEALING }
   // Without its date, each would become one of today.
   const patches = wanted.map(({ node, shareWith }) => [String(node.id), { shareWith, modified: node.modified }])
   try {
@@ -91,26 +90,23 @@ async function wrote(files: FilesJmap, wanted: Opening[], state: string): Promis
     return outcomes.every((outcome) => !(outcome instanceof Failure) && outcome.own?.name === undefined)
   } catch (error) {
     if (!(error instanceof Overtaken)) throw error
-    if (wanted.length === 1) return false
     // Where others change one of many all the time, the rest must not wait for that.
-    const halves = []
-    for (const half of batches(wanted, Math.ceil(wanted.length / 2))) halves.push(await wrote(files, half, state))
-    return halves.every(Boolean)
+    const now = await files.get(wanted.map(({ node }) => node.id))
+    const rest = wanted.filter(({ node }) => isSame(node, now.tree.find(String(node.id))))
+    const isDone = rest.length > 0 && (await wrote(files, rest, now.state))
+    return isDone && rest.length === wanted.length
   }
 }
 
-async function stateOfUnchanged(files: FilesJmap, wanted: Opening[]): Promise<string | undefined> {
-  const { tree, state } = await files.get(wanted.map(({ node }) => node.id))
-  const isSame = ({ node: { id, shareWith, modified } }: Opening) => {
-    const now = tree.find(String(id))
-    return now?.modified === modified && canonicalJson(now?.shareWith) === canonicalJson(shareWith)
-  }
-  return wanted.every(isSame) ? state : undefined
+function isSame(node: JsonObject, now?: JsonObject): boolean {
+  return now?.modified === node.modified && canonicalJson(now?.shareWith) === canonicalJson(node.shareWith)
 }
 
 const words: WriteWords = {
   changed: () => new Overtaken(),
   lost: uncertain,
+  // Somebody else was writing one of them at that moment.
+  refused: (type) => (type === 'serverUnavailable' ? new Overtaken() : undefined),
   rejected: (error) => sharedWithMost(error) ?? (error.type === 'notFound' ? new Overtaken() : uncertain()),
 }
 
