@@ -58,8 +58,9 @@ export class Scheduling {
     }
     const guests = this.#guestsOf(after)
     if (guests.length === 0 || !this.#isAhead(after)) return
-    const concerned = this.#concernedBy(before, after)
-    after.content = withNextSequence(after.content)
+    const dates = this.#standard ? undefined : changedDates(before.content, after.content)
+    const concerned = this.#listenersOf(after).filter((guest) => !dates || isConcerned(guest, before, after, dates))
+    after.content = withNextSequence(after.content, dates)
     this.#tell(concerned, after.content, 'REQUEST', 'Updated invitation')
     const left = this.#listenersOf(before).filter((guest) => !guests.includes(guest))
     // Here the calendar of somebody who leaves is not found under an address with capital letters.
@@ -93,22 +94,6 @@ export class Scheduling {
     return guests.map(loginOf)
   }
 
-  /** Here only who has not answered yet hears of an exception that is new, as long as the series stays as it is. */
-  #concernedBy(before: Scheduled, after: Scheduled): string[] {
-    const listeners = this.#listenersOf(after)
-    if (this.#standard || !isDeepStrictEqual(seriesAlone(before.content), seriesAlone(after.content))) return listeners
-    const known = overridesOf(before.content)
-    const dates = Object.entries(overridesOf(after.content)).filter(
-      ([date, patch]) => !isDeepStrictEqual(withoutVersion(patch), withoutVersion(known[date] ?? {})),
-    )
-    const concerned = dates.flatMap(([date, patch]) =>
-      participantsOf(patch)
-        .filter(([, guest]) => known[date] || (guest.participationStatus ?? 'needs-action') === 'needs-action')
-        .map(([, { calendarAddress }]) => loginOf(calendarAddress)),
-    )
-    return listeners.filter((guest) => concerned.includes(guest))
-  }
-
   /** Here nothing is told to a guest of whom no reply is expected, nor to one who has declined. */
   #listenersOf(event: Scheduled): string[] {
     const guests = this.#guestsOf(event)
@@ -126,7 +111,8 @@ export class Scheduling {
       ([, patch]) => this.#standard || patch.participants || patch.excluded || Object.keys(patch).length === 0,
     )
     const { alerts: _, color: __, recurrenceOverrides: ___, ...rest } = content
-    const told = { ...rest, ...(overrides.length > 0 && { recurrenceOverrides: Object.fromEntries(overrides) }) }
+    const dates = overrides.map(([date, { alerts: ____, ...patch }]) => [date, patch])
+    const told = { ...rest, ...(dates.length > 0 && { recurrenceOverrides: Object.fromEntries(dates) }) }
     this.#mail(guests, told, method, word)
     for (const login of found) {
       const guest = this.#store.byLogin(login)
@@ -141,7 +127,7 @@ export class Scheduling {
     if (known) {
       const { alerts, color } = known.content
       const kept = { ...(alerts !== undefined && { alerts }), ...(color !== undefined && { color }) }
-      known.content = { ...this.#asGuestHasIt(guest, known.content, told), ...kept }
+      known.content = { ...withOwnAlerts(this.#asGuestHasIt(guest, known.content, told), known.content), ...kept }
       calendars.events.changed(known.id)
     }
     const calendarIds = new Set([calendars.defaultId])
@@ -216,6 +202,38 @@ export class Scheduling {
   }
 }
 
+/** What the organizer says of single dates, with the alerts that the guest has for them. */
+function withOwnAlerts(told: JsonObject, known: JsonObject): JsonObject {
+  const own = overridesOf(known)
+  const dates = Object.entries(overridesOf(told)).map(([date, patch]) => {
+    const alerts = patch.excluded ? undefined : own[date]?.alerts
+    return [date, alerts === undefined ? patch : { ...patch, alerts }]
+  })
+  return dates.length > 0 ? { ...told, recurrenceOverrides: Object.fromEntries(dates) } : told
+}
+
+/** The dates that are all that has changed; nothing when the series itself has. */
+function changedDates(before: JsonObject, after: JsonObject): string[] | undefined {
+  if (!isDeepStrictEqual(seriesAlone(before), seriesAlone(after))) return undefined
+  const known = overridesOf(before)
+  const isChanged = ([date, patch]: [string, JsonObject]) =>
+    !isDeepStrictEqual(withoutVersion(patch), withoutVersion(known[date] ?? {}))
+  return Object.entries(overridesOf(after))
+    .filter(isChanged)
+    .map(([date]) => date)
+}
+
+/** Only who has not answered yet hears of an exception that is new. */
+function isConcerned(login: string, before: Scheduled, after: Scheduled, dates: string[]): boolean {
+  return dates.some((date) =>
+    participantsOf(overridesOf(after.content)[date] ?? {}).some(
+      ([, { calendarAddress, participationStatus = 'needs-action' }]) =>
+        loginOf(calendarAddress) === login &&
+        (overridesOf(before.content)[date] !== undefined || participationStatus === 'needs-action'),
+    ),
+  )
+}
+
 const withoutVersion = ({ updated: _, sequence: __, ...content }: JsonObject) => content
 
 /** A series without what its changed dates say; the days that are left out are its own. */
@@ -288,15 +306,16 @@ function answeredDate(content: JsonObject, { date, guest, sequence }: Required<A
   return { ...content, recurrenceOverrides: { ...overrides, [date]: exception } }
 }
 
-function withNextSequence(content: JsonObject): JsonObject {
+/** Another version of the event, or of those of its dates alone. */
+function withNextSequence(content: JsonObject, dates?: string[]): JsonObject {
   const next = ({ sequence }: JsonObject) => Number(sequence ?? 0) + 1
   const overrides = Object.entries(overridesOf(content)).map(([date, patch]) => {
     const isException = !patch.excluded && Object.keys(patch).length > 0
-    return [date, isException ? { ...patch, sequence: next(patch) } : patch]
+    return [date, isException && (dates?.includes(date) ?? true) ? { ...patch, sequence: next(patch) } : patch]
   })
   return {
     ...content,
-    sequence: next(content),
+    ...(!dates && { sequence: next(content) }),
     ...(overrides.length > 0 && { recurrenceOverrides: Object.fromEntries(overrides) }),
   }
 }

@@ -131,10 +131,10 @@ test('the guests of a series see what the organizer sees, to its end, and get no
   await cleo.answer('accepted')
   await step([host, host], [ben, cleo], ['05-03T10', '05-10T10', '05-17T10', '05-24T10'])
 
-  const [, second, third] = await host.dates()
+  const [, second] = await host.dates()
   await host.change({ start: '2032-05-10T15:00:00', end: '2032-05-10T16:00:00' }, second)
   await step([ben, cleo], [ben, cleo], ['05-03T10', '05-10T15', '05-17T10', '05-24T10'])
-  await host.change({ kind: 'delete' }, third)
+  await host.change({ kind: 'delete' }, (await host.dates())[2])
   await step([ben, cleo], [ben, cleo], ['05-03T10', '05-10T15', '05-24T10'])
   await host.change({ reminder: { mode: 'before', minutes: 10 }, freeBusyStatus: 'free' })
   await step([], [ben, cleo], ['05-03T10', '05-10T15', '05-24T10'])

@@ -44,7 +44,7 @@ export function calendarStreamUrl({ server, session }: JmapConnection, accounts:
   return trustedUrl(server, fillTemplate(eventSourceUrl, values, 'Unknown calendar stream placeholder.'))
 }
 
-interface Listener {
+export interface Listener {
   accounts: readonly string[]
   /** Ends it without a failure. */
   signal: AbortSignal

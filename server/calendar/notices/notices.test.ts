@@ -1,14 +1,17 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { anna } from '../../../mailserver/test-people.ts'
+import { overridesOf } from '../../../shared/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/json.ts'
 import type { CalendarAlertNotice } from '../../../shared/reminders.ts'
 import { changedConnection } from '../../jmap/testing.ts'
 import { exceptionsAfter } from '../recurrence/series-exceptions.ts'
+import { NO_REMINDER, reminderSummary } from '../reminders/calendar-alerts.ts'
 import { TaskEditor } from '../tasks/task-editor.ts'
 import { families, zone } from '../testing.ts'
 import { CalendarAlertActions } from './alert-actions.ts'
 import { alertInstant } from './alert-instant.ts'
 import { calendarNotice, calendarStreamUrl, streamCalendarNotices } from './calendar-notices.ts'
+import { remindOfChangedDates } from './changed-dates.ts'
 import { CalendarNoticeDetail } from './notice-detail.ts'
 
 const servers = await families()
@@ -309,4 +312,31 @@ test('a date whose reminder was dismissed still follows when the series gets ano
   const series = { alerts: alerts('-PT5M'), recurrenceOverrides: { '2031-03-04T10:00:00': exception } }
   const after = exceptionsAfter(series, { alerts: alerts('-PT9M') }, true)
   expect(after).toEqual({ '2031-03-04T10:00:00': { ...exception, alerts: alerts('-PT9M') } })
+})
+
+test('the main peer: a guest is reminded of a date that the organizer has moved, but not of one without a reminder', async () => {
+  const [{ mail, connection, accountId }] = servers as [(typeof servers)[number]]
+  const { calendars } = mail.account(anna.login)
+  const day = (days: number) => clock(days * 1440)
+  const dates = [1, 2, 3].map(day) as [string, string, string]
+  const moved = { title: 'Choir', duration: 'PT1H', start: clock(1600) }
+  const recurrenceOverrides = {
+    [dates[0]]: { ...moved, sequence: 2 },
+    [dates[1]]: { ...moved, sequence: 2, alerts: NO_REMINDER },
+    [dates[2]]: { ...moved, sequence: 1 },
+  }
+  const times = { start: dates[0], duration: 'PT1H', timeZone: zone, recurrenceRule: { frequency: 'daily', count: 4 } }
+  const { id } = calendars.addEvent({
+    calendarIds: new Set([calendars.defaultId]),
+    isOrigin: false,
+    content: {
+      ...{ '@type': 'Event', uid: 'choir', title: 'Choir', sequence: 1, ...times, recurrenceOverrides },
+      alerts: alerts('-PT5M', { acknowledged: '2026-01-01T00:00:00Z' }),
+    },
+  })
+  const remindersOfDates = () =>
+    Object.values(overridesOf(calendars.events.get(id)!.content)).map((patch) => patch.alerts)
+  await remindOfChangedDates(connection, accountId)
+  expect(remindersOfDates()).toEqual([alerts('-PT5M'), expect.objectContaining({ none: expect.anything() }), undefined])
+  expect(reminderSummary({ alerts: remindersOfDates()[1] })).toMatchObject({ mode: 'none' })
 })

@@ -5,9 +5,12 @@ import type { ReminderSource } from '../../../shared/reminders.ts'
 import { EventStream } from '../../http/event-stream.ts'
 import type { Exchange, Guard, SignedInExchange } from '../../http/route.ts'
 import { mailServerOf, selected } from '../../http/selection.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
+import { underWay } from '../../jmap/joint-reads.ts'
 import type { SignInSession } from '../../session-types.ts'
-import { calendarStreamUrl, streamCalendarNotices } from './calendar-notices.ts'
+import { calendarStreamUrl, type Listener, streamCalendarNotices } from './calendar-notices.ts'
+import { remindOfChangedDates } from './changed-dates.ts'
 import type { OpenStreams } from './open-streams.ts'
 
 /** A page that wants to hear more opens another stream. */
@@ -23,6 +26,12 @@ export const streamOrigin: Guard = ({ request: { headers }, app }) => {
     throw new Failure(403, 'INVALID_ORIGIN', 'Open reminders from Tavro.')
 }
 
+/** Whoever listens is also to hear of the dates that others have moved since the last time. */
+function listen(connection: JmapConnection, listener: Listener): Promise<void> {
+  for (const accountId of listener.accounts) underWay(remindOfChangedDates(connection, accountId))
+  return streamCalendarNotices(connection, listener)
+}
+
 /** Tells the page of the due reminders of one connection. */
 export async function reminderStream(exchange: SignedInExchange, streams: OpenStreams): Promise<void> {
   const { query, response, session, mailServer } = exchange
@@ -32,7 +41,7 @@ export async function reminderStream(exchange: SignedInExchange, streams: OpenSt
   const work = async (stop: AbortController) => {
     const events = new EventStream(response, stop)
     try {
-      await streamCalendarNotices(mailServer, {
+      await listen(mailServer, {
         accounts,
         signal: stop.signal,
         ready: () => events.begin(),
@@ -120,7 +129,7 @@ async function tell({ app }: Exchange, source: Resolved, { streams, events, stop
     const signal = AbortSignal.any([own.signal, stop.signal])
     while (!signal.aborted) {
       try {
-        await streamCalendarNotices(mailServerOf(app, session), {
+        await listen(mailServerOf(app, session), {
           accounts: source.accounts,
           signal,
           // The mail server's stream is read on meanwhile.

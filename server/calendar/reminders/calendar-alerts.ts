@@ -73,7 +73,7 @@ function hasDays({ years, months, weeks, days }: Temporal.Duration): boolean {
 
 /** What to say of an item's reminders. */
 export function reminderSummary({ alerts, useDefaultAlerts }: JsonObject): ReminderSummary {
-  const all = object(alerts) ? Object.values(alerts) : []
+  const all = Object.values(object(alerts) ? alerts : {}).filter((alert) => !(object(alert) && isNone(alert)))
   const count = all.length
   if (useDefaultAlerts) return { mode: 'default', count, label: 'Calendar defaults' }
   if (count === 0) return { mode: 'none', count, label: 'No reminder' }
@@ -83,13 +83,26 @@ export function reminderSummary({ alerts, useDefaultAlerts }: JsonObject): Remin
   return { mode: 'other', count, label: `${count} existing ${noun} from another calendar client` }
 }
 
-/** Files also know reminders that only sound, which come without an action, and some that are there to keep others away. */
-export function isShownAlert({ action, iCalendar }: JsonObject): boolean {
-  if (action !== undefined && action !== null) return action === 'display'
+/** The time of reminders that other programs write to say that there is none. */
+const NEVER = '1976-04-01T00:55:45Z'
+
+/** Says that there is to be no reminder, where an absent one could be one that got lost. */
+export const NO_REMINDER: JsonObject = {
+  none: { '@type': 'Alert', action: 'display', trigger: { '@type': 'AbsoluteTrigger', when: NEVER } },
+}
+
+/** Files also know reminders that only sound, which come without an action. */
+export function isShownAlert(alert: JsonObject): boolean {
+  return (alert.action ?? 'display') === 'display' && !isNone(alert)
+}
+
+/** Whether a reminder is only there to keep others away. */
+function isNone({ iCalendar, trigger }: JsonObject): boolean {
+  if (object(trigger) && trigger.when === NEVER) return true
   const { properties } = object(iCalendar) ? iCalendar : {}
-  const isNone = (row: unknown) =>
+  const saysSo = (row: unknown) =>
     Array.isArray(row) && /^action$/i.test(String(row[0])) && /^none$/i.test(String(row.at(-1)))
-  return !(Array.isArray(properties) && properties.some(isNone))
+  return Array.isArray(properties) && properties.some(saysSo)
 }
 
 function minutesBefore(alert: unknown): number | undefined {

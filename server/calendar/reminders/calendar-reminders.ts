@@ -11,7 +11,14 @@ import { isCalendarId } from '../calendars/calendars.ts'
 import { differences, editedRevision } from '../events/event-changes.ts'
 import { isLocalTime } from '../local-time.ts'
 import { exceptionWith } from '../recurrence/series-exceptions.ts'
-import { noDefaults, noReminders, reminderFields, reminderSummary, seriesDefaults } from './calendar-alerts.ts'
+import {
+  NO_REMINDER,
+  noDefaults,
+  noReminders,
+  reminderFields,
+  reminderSummary,
+  seriesDefaults,
+} from './calendar-alerts.ts'
 
 const isAction = exactRecord<ReminderAction>({
   id: isCalendarId,
@@ -87,7 +94,10 @@ export class CalendarReminders {
     const { snapshot, base, shown, isDate } = await this.#resolve(selectionId, action)
     if (base.id !== id) throw changed()
     if (isDate && (base.useDefaultAlerts || useDefaultAlerts)) throw seriesDefaults()
-    const fields: JsonObject = legacy || isDate ? own : { ...own, useDefaultAlerts }
+    // Without a word the date of somebody else's meeting would get those of its series (`remindOfChangedDates`).
+    const isLeftOut = legacy && isDate && own.alerts === null && base.isOrigin === false
+    const chosen = isLeftOut ? { alerts: NO_REMINDER } : own
+    const fields: JsonObject = legacy || isDate ? chosen : { ...own, useDefaultAlerts }
     // Before the revision: a repeated request finds what it has changed.
     if (Object.keys(differences(shown, fields, legacy)).length === 0) return { id, unchanged: true }
     if (editedRevision(base) !== revision) throw changed()

@@ -1,0 +1,96 @@
+import { overridesOf } from '../../../shared/calendar-overrides.ts'
+import { type JsonObject, object } from '../../../shared/json.ts'
+import { foundObjects, isIdList } from '../../jmap/answers.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
+import { updateObject } from '../../jmap/object-write.ts'
+import { perSignIn } from '../../jmap/sign-in-memory.ts'
+import { CalendarActions, EVENT_WORDS } from '../calendars/calendar-actions.ts'
+import { isLocalTime, placed, stamp } from '../local-time.ts'
+import { isShownAlert } from '../reminders/calendar-alerts.ts'
+
+/** In days. */
+const AHEAD = 30
+const PROPERTIES = ['id', 'isOrigin', 'timeZone', 'alerts', 'sequence', 'recurrenceOverrides']
+
+interface Memory {
+  /** By account, the state up to which all meetings were looked at. */
+  states: Map<string, unknown>
+  /** The dates that have got their reminders: whoever takes them away with another program wants none. */
+  reminded: Set<string>
+}
+
+const memoryOf = perSignIn((): Memory => ({ states: new Map(), reminded: new Set() }))
+
+/**
+ * The main peer puts a date that its organizer has changed into the calendars of the guests without a reminder. Gives such
+ * dates to come the reminders that the user has for the whole series.
+ */
+export async function remindOfChangedDates(connection: JmapConnection, accountId: string): Promise<void> {
+  const actions = new CalendarActions(connection, accountId, { looking: true })
+  const { call, legacy } = actions.calendars
+  if (!legacy || !actions.isWritable || !actions.ownReminders) return
+  const { states, reminded } = memoryOf(connection.session)
+  const keyOf = (series: JsonObject, date: string) => `${accountId} ${series.id} ${date}`
+  const ids = await meetingsToLookAt(actions, states.get(accountId))
+  const read = await call('CalendarEvent/get', { ids, properties: PROPERTIES })
+  for (const series of foundObjects(read, 'The events could not load.')) {
+    const dates = datesWithout(series).filter((date) => !reminded.has(keyOf(series, date)))
+    if (dates.length === 0) continue
+    await remind(actions, String(series.id), dates)
+    for (const date of dates) reminded.add(keyOf(series, date))
+  }
+  states.set(accountId, read.state)
+}
+
+/** What has changed since a state, else all that is to come soon. */
+async function meetingsToLookAt({ calendars: { call } }: CalendarActions, sinceState: unknown): Promise<string[]> {
+  if (sinceState !== undefined) {
+    const changes = await call('CalendarEvent/changes', { sinceState }).catch(() => undefined)
+    const changed = [changes?.created, changes?.updated].flat()
+    if (changes?.hasMoreChanges === false && isIdList(changed)) return changed
+  }
+  const today = Temporal.Now.plainDateTimeISO('UTC')
+  const filter = { after: stamp(today.subtract({ days: 1 })), before: stamp(today.add({ days: AHEAD })) }
+  const { ids } = await call('CalendarEvent/query', { filter, expandRecurrences: false })
+  return isIdList(ids) ? ids : []
+}
+
+async function remind(actions: CalendarActions, id: string, dates: string[]): Promise<void> {
+  const snapshot = await actions.snapshot(id)
+  const [series] = snapshot.list
+  if (!series) return
+  const alerts = alertsOf(series)
+  const known = overridesOf(await actions.onOneClock(series, snapshot.state))
+  const reminded = datesWithout(series)
+    .filter((date) => dates.includes(date))
+    .map((date) => [date, { ...known[date], alerts }])
+  const recurrenceOverrides = { ...known, ...Object.fromEntries(reminded) }
+  const written = actions.written(snapshot, { sendSchedulingMessages: false })
+  await updateObject(actions.calendars.connection, written, id, { recurrenceOverrides }, EVENT_WORDS)
+}
+
+/**
+ * The dates to come of somebody else's meeting that lack the reminders of its series. A date that the organizer has changed
+ * counts more versions; one that the user has changed is left as it is.
+ */
+function datesWithout(series: JsonObject): string[] {
+  if (series.isOrigin !== false || Object.keys(alertsOf(series)).length === 0) return []
+  const version = ({ sequence }: JsonObject) => Number(sequence ?? 0)
+  const isToCome = (start: unknown) =>
+    isLocalTime(start) &&
+    placed(start, String(series.timeZone || 'UTC')).epochMilliseconds > Temporal.Now.instant().epochMilliseconds
+  return Object.entries(overridesOf(series)).flatMap(([date, patch]) => {
+    const isOfOrganizer = patch.excluded !== true && version(patch) > version(series)
+    return isOfOrganizer && !patch.alerts && isToCome(patch.start ?? date) ? [date] : []
+  })
+}
+
+/** Those that somebody has chosen, as if none had been seen yet. */
+function alertsOf({ alerts }: JsonObject): JsonObject {
+  const chosen = Object.entries(object(alerts) ? alerts : {}).flatMap(([id, alert]) => {
+    if (!object(alert) || alert.relatedTo || !isShownAlert(alert)) return []
+    const { acknowledged: _, ...own } = alert
+    return [[id, own]]
+  })
+  return Object.fromEntries(chosen)
+}
