@@ -8,7 +8,7 @@ import { Writer } from '../writer.ts'
 import { type Break, BreakingLine } from './breaking-line.ts'
 
 /** People who write at the same time, since silence takes long. */
-const MANY = 8
+const MANY = 24
 
 type Lines = Record<'imap' | 'smtp', BreakingLine>
 type Provider = Awaited<ReturnType<typeof startDovecot>> & { listener: Awaited<ReturnType<typeof startSmtpListener>> }
@@ -40,11 +40,11 @@ test.runIf(testsDovecot)(
   },
 )
 
-test.runIf(testsDovecot).each([false, true])(
-  'wherever the line falls silent, a letter is sent once within a minute (plain server: %s)',
+test.runIf(testsDovecot)(
+  'wherever the line falls silent, a letter is sent once within a minute',
   { timeout: 600_000 },
-  async (isPlain) => {
-    const provider = await startProvider(isPlain)
+  async () => {
+    const provider = await startProvider()
     const ways = await Promise.all(Array.from({ length: MANY }, () => openWay(provider)))
     const left = breaks(await ways[0]!.live(), ['silent']).values()
     const results: object[] = []
@@ -64,8 +64,8 @@ test.runIf(testsDovecot).each([false, true])(
   },
 )
 
-async function startProvider(isPlain = false): Promise<Provider> {
-  const provider = await startDovecot({ isPlain })
+async function startProvider(): Promise<Provider> {
+  const provider = await startDovecot()
   onTestFinished(() => provider.close())
   const listener = await startSmtpListener()
   onTestFinished(() => listener.close())

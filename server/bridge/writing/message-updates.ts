@@ -102,7 +102,8 @@ export async function carryOut(call: Call, updates: Update[], unchangedSince?: s
   const free = updates.filter(({ place, marks, addsMarks }) => !addsMarks || !isMarked(call, place, marks))
   for (const { place, marks } of free) mark(call.account, place, marks)
   const uids = free.map((update) => update.place.uid)
-  const store = add.includes(SEND_PENDING) && !call.account.folders.countsChanges ? reserve : storeFlags
+  // Some servers that compare messages do so in some folders only.
+  const store = add.includes(SEND_PENDING) && unchangedSince === undefined ? reserve : storeFlags
   const lost = new Set(await store(call, place.path, uids, { add, remove, unchangedSince }))
   const left = free.map((update) => update.place).filter(({ uid }) => !lost.has(uid))
   const gone = target && left.length > 0 ? (await moveMessages(call, left, target)).gone : []
