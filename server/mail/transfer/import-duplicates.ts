@@ -77,7 +77,8 @@ export async function findImportDuplicate(
       isLast = page.isLast
     }
     searches.set(key, checked, now())
-    if (checked.size === before || look === MOST_LOOKS) return { state: state! }
+    const isDone = checked.size === before || look === MOST_LOOKS || (await mail.state()) === state
+    if (isDone) return { state: state! }
   }
 }
 
