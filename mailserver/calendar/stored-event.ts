@@ -102,7 +102,7 @@ function withKeptTimes(event: JsonObject): JsonObject {
   return typeof start === 'string' && !isUnambiguous(start, timeZone) ? rest : event
 }
 
-function isUnambiguous(time: string, zone: string): boolean {
+export function isUnambiguous(time: string, zone: string): boolean {
   const [earlier, later] = (['earlier', 'later'] as const).map((disambiguation) =>
     Temporal.PlainDateTime.from(time).toZonedDateTime(zone, { disambiguation }),
   )

@@ -3,7 +3,7 @@ import { type JsonObject, object } from '../../shared/json.ts'
 import { occurrenceId, readEventId } from '../calendar/occurrence-id.ts'
 import { type Occurrence, occurrencesOf, spanOf } from '../calendar/occurrences.ts'
 import { parseCalendarFiles } from '../calendar/parse-files.ts'
-import { EVENT_MEMBERS, shownEvent } from '../calendar/stored-event.ts'
+import { EVENT_MEMBERS, isUnambiguous, shownEvent } from '../calendar/stored-event.ts'
 import { ruleText } from '../calendar/write-icalendar.ts'
 import { changesOf } from '../protocol/changes.ts'
 import { accountOf, type Context, type DataType } from '../protocol/context.ts'
@@ -133,10 +133,15 @@ function withHiddenRule(content: JsonObject): JsonObject {
   return { ...rest, iCalendar: { name: 'vtodo', properties } }
 }
 
+const TIMES = ['start', 'timeZone', 'recurrenceId', 'recurrenceIdTimeZone']
+
 /** Every date has a zone here, all-day ones too; they do not say that they are all-day. */
 function occurrenceMember(occurrence: Occurrence, property: string, standard: boolean, reader: string): unknown {
   const { recurrenceId, start, zone, seriesZone, duration, members } = occurrence
   const shownZone = standard ? zone : (zone ?? reader)
+  // A date in the hour that comes twice is told in UTC alone.
+  const isTimed = standard || zone === undefined || isUnambiguous(start, zone)
+  if (!isTimed && TIMES.includes(property)) return undefined
   switch (property) {
     case 'start':
       return start

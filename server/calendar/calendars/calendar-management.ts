@@ -11,6 +11,7 @@ import { type Check, exactRecord, isAnything, isBoolean, optional, variants } fr
 import { CALENDARS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
+import { stateWithout } from '../../jmap/guarded-write.ts'
 import {
   createObject,
   destroyObject,
@@ -100,11 +101,18 @@ export class CalendarManagement {
     const isDone = action.kind === 'update' && Object.keys(patch).length === 0
     // Before the state: a repeated request finds what it has changed.
     if (target && (isDone || (action.kind === 'default' && target.isDefault))) return { id: target.id, unchanged: true }
-    if (view.state !== action.state || (target && 'expectedName' in action && target.name !== action.expectedName))
-      throw changed()
+    if (target && !(await this.#isAsShown(target, action, view.state))) throw changed()
     permit(action, view, { target, desired, patch })
     if (action.kind === 'delete') await this.#checkEmpty(action.id)
     return this.#verified(action, await this.#write(action, desired, patch), desired)
+  }
+
+  /** Others may have changed their calendars meanwhile, but not this one. */
+  async #isAsShown({ id, name }: CalendarItem, action: CalendarChange, state: string): Promise<boolean> {
+    if ('expectedName' in action && name !== action.expectedName) return false
+    const { connection, accountId } = this.#calendars
+    const objects = { connection, type: 'Calendar', accountId, using: [CALENDARS] }
+    return state === action.state || (await stateWithout([id], action.state, objects)) !== undefined
   }
 
   async #checkEmpty(inCalendar: string): Promise<void> {
@@ -117,10 +125,10 @@ export class CalendarManagement {
 
   async #write(action: CalendarChange, desired: CalendarSettings, patch: CalendarSettings): Promise<string> {
     const { connection, accountId } = this.#calendars
-    const { state } = action
-    const written: Written = { type: 'Calendar', using: [CALENDARS], accountId, state }
-    if (action.kind === 'create') return (await createObject(connection, written, { ...desired }, WORDS)).id
-    const { id } = action
+    const calendar: Written = { type: 'Calendar', using: [CALENDARS], accountId }
+    if (action.kind === 'create') return (await createObject(connection, calendar, { ...desired }, WORDS)).id
+    const { id, state } = action
+    const written: Written = { ...calendar, state, basis: { ids: [id] } }
     if (action.kind === 'update') await updateObject(connection, written, id, { ...patch }, WORDS)
     else if (action.kind === 'delete') {
       const options = { onDestroyRemoveEvents: false }

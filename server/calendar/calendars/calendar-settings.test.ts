@@ -94,6 +94,7 @@ describe.each(servers)('$name: calendars', ({ mail, connection, accountId, put }
       ...shown,
       fields: { color: '#AA0000', timeZone: 'Asia/Calcutta' },
     } as const
+    await manage({ kind: 'create', state: made.state, fields: { name: crypto.randomUUID() } })
     expect(await manage(update)).toEqual({ id })
     expect(await manage(update)).toEqual({ id, unchanged: true })
     await expect(manage({ ...update, fields: { name: 'Pond' } })).rejects.toMatchObject({ code: 'CALENDAR_CHANGED' })

@@ -195,9 +195,10 @@ export class CalendarsJmap {
   /** Tells with it whether a series has changed between the reading of its dates and its own. */
   async #readOnce(ids: unknown, timeZone: string, { listed }: ReadOptions): Promise<EventRead & { isTorn?: boolean }> {
     const left = listed === 'without guests' ? [...DETAILS, 'participants'] : DETAILS
-    const properties = listed
-      ? EVENT_PROPERTIES.filter((name) => !left.includes(name))
-      : [...EVENT_PROPERTIES, ...(this.legacy ? [] : ['useDefaultAlerts'])]
+    const properties = [
+      ...EVENT_PROPERTIES.filter((name) => !listed || !left.includes(name)),
+      ...(this.legacy ? ['utcStart'] : listed ? [] : ['useDefaultAlerts']),
+    ]
     const read = await this.call('CalendarEvent/get', { ids, properties, timeZone })
     const rows = foundObjects(read, 'Event details could not load.')
     const state = stateOf(read, 'Event details could not load.')

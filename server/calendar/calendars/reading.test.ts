@@ -62,6 +62,13 @@ describe.each(servers)('$name', ({ mail, connection, put }) => {
     }
   })
 
+  test('lists a date in the hour that comes twice at its time', async () => {
+    await put({ title: 'Night', start: '2032-10-30T02:30:00', recurrenceRule: { frequency: 'daily', count: 3 } })
+    const found = await all('2032-10-30T00:00:00', '2032-11-02T00:00:00')
+    expect(times(found)).toEqual(['10-30T02:30 Night', '10-31T02:30 Night', '11-01T02:30 Night'])
+    expect(found.map(({ recurrenceId, start }) => recurrenceId === start)).toEqual([true, true, true])
+  })
+
   test('keeps all-day and floating dates on the clock', async () => {
     const recurrenceRule = { frequency: 'weekly', count: 2 }
     await put({

@@ -29,12 +29,13 @@ interface ListedDates {
 export async function repairedDates(listed: ListedDates): Promise<JsonObject[]> {
   const list: JsonObject[] = []
   const known = new Map<JsonObject, MovedDates>()
-  for (const row of listed.rows) {
-    const source = listed.sources.get(String(row.baseEventId))
-    if (!source || row.baseEventId === row.id) {
-      list.push(row)
+  for (const { utcStart, ...told } of listed.rows) {
+    const source = listed.sources.get(String(told.baseEventId))
+    if (!source || told.baseEventId === told.id) {
+      list.push(told)
       continue
     }
+    const row = told.start ? told : { ...told, ...timesFrom(utcStart, source) }
     if (listed.standsAlone && !known.has(source)) {
       known.set(source, movedDates(source, listed.rows))
       // Others wrote these series: none may keep the next request waiting, however many there are.
@@ -46,6 +47,13 @@ export async function repairedDates(listed: ListedDates): Promise<JsonObject[]> 
     if (date) list.push(date)
   }
   return list
+}
+
+/** A date in the hour that comes twice has no time here but the one in UTC. */
+function timesFrom(utcStart: unknown, { timeZone, recurrenceRule }: JsonObject): JsonObject {
+  if (typeof utcStart !== 'string' || !timeZone || !recurrenceRule) return {}
+  const start = inZone(utcStart.slice(0, 19), 'UTC', String(timeZone))
+  return { start, timeZone, recurrenceId: start, recurrenceIdTimeZone: timeZone }
 }
 
 function repaired(row: JsonObject, source: JsonObject, listed: ListedDates): JsonObject | undefined {
