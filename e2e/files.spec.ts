@@ -140,6 +140,17 @@ test('uploads go on beside the mail, also two at once, and say what has stopped 
   for (const name of ['Photo 0', 'Photo 2', 'Film 2']) expect(files.find(`${name}.txt`)).toBeDefined()
 
   await button(page, 'Files').click()
+  isHeld = true
+  await begin('Film again', 3)
+  await button(page, 'Continue in background').click()
+  await page.context().clearCookies()
+  isHeld = false
+  await signIn(page, 'mira@tavro.test')
+  await bars.getByRole('button', { name: 'Show upload' }).click()
+  await button(page, 'Resume uploads').click()
+  await expect(page.getByRole('dialog').getByText('3 of 3 files saved')).toBeVisible()
+  await button(page, 'Done').click()
+
   await page.route('**/api/file-upload?*', (route) => route.abort())
   await begin('Sound', 40)
   const dialog = page.getByRole('dialog', { name: 'Upload files' })

@@ -8,7 +8,7 @@ import { ApiError, apiGetJson, apiPostJson, connectionApi } from '../api/request
 import { forgetInTabDrafts } from '../compose/in-tab-drafts.ts'
 import { readStored, store } from '../lib/browser-storage.ts'
 import { pageClock, pause } from '../lib/clock.ts'
-import { finishWork, isWorkHeld } from '../lib/held-work.ts'
+import { finishWork, isMailboxHeld } from '../lib/held-work.ts'
 import { messageOf } from '../lib/message-of.ts'
 import { addressParameter, dropAddressParameter, isSecurePage } from '../lib/page-address.ts'
 import { forgetQuickReplyDrafts } from '../mail/quick-replies.ts'
@@ -431,7 +431,7 @@ export class Connections {
     const ended = notice.status ? [] : everySession(this.#state).filter((session) => concerns(notice, session))
     for (const { serverId, username } of ended) forgetNavigationMemory(serverId, username)
     const { active } = this.#state
-    const state = noticed(this.#state, notice, isWorkHeld())
+    const state = noticed(this.#state, notice, isMailboxHeld())
     if (state !== this.#state) this.#set(state)
     if (active && !state.active) this.#join()
   }

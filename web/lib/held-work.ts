@@ -1,4 +1,5 @@
 const held = new Set<object>()
+const heldBeside = new Set<object>()
 const finishing = new Set<() => Promise<boolean>>()
 const followers = new Set<() => void>()
 
@@ -44,15 +45,22 @@ export async function finishWork(): Promise<boolean> {
  */
 export function holdMailbox(show: () => void): () => void {
   const work = new AbortController()
+  heldBeside.add(work)
   askBeforeUnload(work.signal)
   const release = finishFirst(async () => {
     show()
     return false
   })
   return () => {
+    heldBeside.delete(work)
     work.abort()
     release()
   }
+}
+
+/** Something would be lost with the mailbox, be it in the way or beside what the user does. */
+export function isMailboxHeld(): boolean {
+  return isWorkHeld() || heldBeside.size > 0
 }
 
 function askBeforeUnload(signal: AbortSignal): void {

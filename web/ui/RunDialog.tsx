@@ -107,7 +107,7 @@ export function RunDialog(props: RunDialogProps) {
       {besides?.isAside && (
         <AsideBar
           {...line}
-          status={error || line.status}
+          status={error || line.status || 'Stopped.'}
           holdsWork={holdsWork}
           show={besides.show}
           onShow={() => besides.set(false)}
