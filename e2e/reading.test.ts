@@ -289,6 +289,18 @@ describe('a message', () => {
     expect(await read('api/tnef-file', { ...query, index: '1000' })).toMatchObject({ code: 'INVALID_ID' })
   })
 
+  test('and a file that the mail server cannot decode comes from the message itself', async () => {
+    const { client, accountId, read } = await signIn(ben)
+    const type =
+      'text/csv; name=list.csv\r\nContent-Disposition: attachment\r\nContent-Transfer-Encoding: quoted-printable'
+    const { id } = mail.deliver(ben.login, `Subject: List\r\nContent-Type: ${type}\r\n\r\nx=y;=C3=BC`)
+    const { partId } = messageFiles(await read<MessageRecord>('api/message', { id }))[0]!
+    const query = { id, partId: partId! }
+    const { revision } = await read<{ revision: string }>('api/mail-download-check', query)
+    const file = await client.get('api/mail-download', { accountId, ...query, revision })
+    expect([file.status, file.body]).toEqual([200, 'x=y;ü'])
+  })
+
   test('resumes a broken download, unless the file has changed', async () => {
     const { read, id, file, part } = await richMessage()
     const partId = part('a (1).txt')

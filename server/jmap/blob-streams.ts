@@ -318,8 +318,10 @@ async function requestBlob(
   if (status === 401 || status === 403) throw signInRefused()
   if (status === 429)
     throw tooMany('RATE_LIMITED', 'The file server is busy. Wait before trying again.', response.headers)
-  if (status !== 200 && !(status === 206 && range))
-    throw new Failure(502, 'FILE_DOWNLOAD_FAILED', 'The file server could not complete the download.')
+  if (status !== 200 && !(status === 206 && range)) {
+    const failure = new Failure(502, 'FILE_DOWNLOAD_FAILED', 'The file server could not complete the download.')
+    throw Object.assign(failure, { upstreamStatus: status })
+  }
   if (status === 206 && response.headers.get('content-range') !== contentRange(range!, size)) throw changed()
   return response
 }
@@ -357,6 +359,18 @@ function uploadRefusal({ status, headers }: Response): Failure {
   if (status === 429)
     return tooMany('FILE_UPLOAD_LIMIT', 'The server is limiting uploads. Wait and try again.', headers)
   return new Failure(502, 'FILE_UPLOAD_FAILED', 'The file server could not accept this upload.')
+}
+
+/** A file, or a range of it, whose bytes are here already. */
+export function downloadOf(bytes: Buffer, range?: ByteRange): BlobDownload {
+  const part = range ? bytes.subarray(range.start, range.end + 1) : bytes
+  return {
+    stream: Readable.from(part.length > 0 ? [part] : []),
+    cancel: () => {},
+    status: range ? 206 : 200,
+    length: part.length,
+    contentRange: range ? contentRange(range, bytes.length) : null,
+  }
 }
 
 function contentRange({ start, end }: ByteRange, size: number): string {

@@ -2,6 +2,7 @@ import { ATTACHMENT_LIMIT } from '../../../shared/attachment-limit.ts'
 import { whole } from '../../../shared/json.ts'
 import { isPartId } from '../../../shared/mail-body-files.ts'
 import type { OpenDownload } from '../../http/send-download.ts'
+import { downloadOf } from '../../jmap/blob-streams.ts'
 import { openBlob, type StoredBlob } from '../../jmap/blobs.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { downloadRange, type RangeHeaders } from '../../jmap/download-ranges.ts'
@@ -70,7 +71,13 @@ export class MailDownloads {
     if (revision !== file.revision)
       throw new Failure(409, 'DOWNLOAD_CHANGED', 'This message or attachment changed. Prepare the download again.')
     const range = downloadRange(headers, file.size, revision)
-    const download = await openBlob(this.#mail.connection, file, { signal, range })
+    const download = await openBlob(this.#mail.connection, file, { signal, range }).catch(async (error: unknown) => {
+      if (partId === null || !(error instanceof Failure && error.upstreamStatus === 404)) throw error
+      // What the mail server cannot decode is taken from the message itself.
+      const { bytes } = await this.#mail.attachment(id, partId)
+      if (bytes.length !== file.size) throw error
+      return downloadOf(bytes, range)
+    })
     return { ...download, name: file.name, etag: `"${revision}"` }
   }
 }

@@ -37,9 +37,9 @@ import { type ByteLimits, REQUEST_TIMEOUT, THREAD_MEMBER_LIMIT } from '../../jma
 import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
 import { type BlobAddress, downloadTemplate } from '../../jmap/url-template.ts'
 import { embeddedImage } from './embedded-image.ts'
-import { withLostText } from './lost-text.ts'
 import { LONGEST_LIST, type MessageListOptions, messageQuery } from './message-query.ts'
 import { MESSAGE_PROPERTIES, type StoredMessage, SUMMARY_PROPERTIES } from './message-record.ts'
+import { originalPart, withLostText } from './original-parts.ts'
 import { quotaItems } from './quota-items.ts'
 import { readWords } from './read-words.ts'
 import {
@@ -316,11 +316,19 @@ export class ReadOnlyJmap {
     downloadTemplate(this.connection.session)
     if (!isId(id) || !isPartId(partId)) throw new Failure(400, 'INVALID_ID', 'Invalid attachment.')
     const email = await this.email(id, { properties: PART_FILE_PROPERTIES })
-    return this.#wholeFile(email && partFile(email, partId), {
-      gone: ['ATTACHMENT_UNAVAILABLE', 'This attachment is no longer available.'],
-      tooLarge: ['ATTACHMENT_TOO_LARGE', 'This preview supports downloads up to 25 MiB.'],
-      incomplete: ['INCOMPLETE_ATTACHMENT', 'The attachment download was incomplete. Try again.'],
-    })
+    const file = email && partFile(email, partId)
+    try {
+      return await this.#wholeFile(file, {
+        gone: ['ATTACHMENT_UNAVAILABLE', 'This attachment is no longer available.'],
+        tooLarge: ['ATTACHMENT_TOO_LARGE', 'This preview supports downloads up to 25 MiB.'],
+        incomplete: ['INCOMPLETE_ATTACHMENT', 'The attachment download was incomplete. Try again.'],
+      })
+    } catch (error) {
+      if (!file || !(error instanceof Failure && error.upstreamStatus === 404)) throw error
+      const part = originalPart((await this.originalMessage(id)).bytes, email.bodyStructure, partId)
+      if (!part) throw error
+      return { name: file.name, bytes: part.bytes }
+    }
   }
 
   async #wholeFile(file: StoredFile | undefined, words: FileWords): Promise<WholeFile> {
