@@ -13,6 +13,7 @@ test.use({ remembers: true })
 for (const [name, start] of Object.entries(engines)) {
   test(`a morning with Tavro in ${name}`, async ({ tavro, samples, mail, directory }) => {
     test.skip(!testsEngines, 'tools/install-engines.sh brings the browsers.')
+    test.slow()
     const subject = `Hello ${name}`
     await samples.deliver(MIRA, letter(1, subject, 'Content-Type: text/html\r\n'))
     const { calendars } = mail.account(MIRA)

@@ -181,6 +181,7 @@ async function startWebKit(): Promise<Line> {
   const screen = spawn('Xvfb', [...size, '-nolisten', 'tcp', '-displayfd', '1'], {
     stdio: ['ignore', 'pipe', 'ignore'],
   })
+  process.once('exit', () => screen.kill())
   const [display] = await once(screen.stdout, 'data')
   const folder = mkdtempSync(join(tmpdir(), 'tavro-webkit-'))
   const [port] = (await freePorts(1)) as [number]
