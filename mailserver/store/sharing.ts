@@ -34,7 +34,9 @@ export function patchedShares<Right extends string>(
     patched.set(sharee, right === undefined ? rights(value) : rights({ [right]: value ?? false }, shares.get(sharee)))
   }
   for (const [id, given] of patched) if (!Object.values(given).includes(true)) patched.delete(id)
-  if (patched.size > MOST_SHAREES) throw invalidProperties('Shared with too many.', 'shareWith')
+  if (patched.size > MOST_SHAREES) {
+    throw invalidProperties(`Maximum number of shares per item exceeded (max: ${MOST_SHAREES})`)
+  }
   return patched
 }
 

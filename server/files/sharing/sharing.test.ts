@@ -172,3 +172,9 @@ test('people are found, but neither the owner nor who shares; what cannot be gra
   const asBob = new FileSharing(await filesOf(server, BOB))
   await expect(asBob.detail(held('a.txt').id)).rejects.toMatchObject({ code: 'FILE_PERMISSION' })
 })
+
+test('who shares an item with more people than the mail server allows is told how many those are', async () => {
+  await start([{ path: 'F/a.txt', content: 'x' }])
+  for (let count = 0; count < 10; count++) held('F').shareWith.set(`guest${count}`, READ)
+  await expect(share('F', READ)).rejects.toThrow('shared with 10 people at most')
+})

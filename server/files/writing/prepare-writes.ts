@@ -100,7 +100,7 @@ function moved(files: FilesJmap, tree: ReadFiles['tree'], change: Reviewed & Pla
   if (!isOlderForm(node)) return { update, desired }
   const own = accessOf(node)
   if (!own) {
-    checkSameShare(tree, node, folder)
+    if (!files.account.personal) checkSameShare(tree, node, folder)
     return { update, desired }
   }
   const between = [node.parentId, parentId].filter(isId)
