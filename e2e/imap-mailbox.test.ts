@@ -62,6 +62,16 @@ describe.each(imapServers)('a mailbox at $name', ({ start, isThere }) => {
     }
   })
 
+  test('tells at once which folders hold something, and goes on in the one that was open', async () => {
+    await other.mark('INBOX', 'one', '\\Flagged')
+    await mailbox.select('INBOX')
+    const paths = await mailbox.holding(['INBOX', 'Projects', 'Drafts'], { flag: '\\Flagged', set: true })
+    expect(paths).toEqual(mailbox.capabilities.has('ESEARCH') ? ['INBOX'] : ['INBOX', 'Projects', 'Drafts'])
+    expect(await mailbox.search('INBOX', { flag: '\\Flagged', set: true })).toEqual([1])
+    expect(await mailbox.store('INBOX', [1], { remove: ['\\Flagged'] })).toEqual([])
+    expect(await mailbox.search('INBOX', { flag: '\\Flagged', set: true })).toEqual([])
+  })
+
   test('lets one of two win who change a message at once', async ({ skip }) => {
     if (!mailbox.capabilities.has('CONDSTORE')) skip('no server can without CONDSTORE')
     const [before] = await mailbox.fetch('INBOX', [1], { flags: true })

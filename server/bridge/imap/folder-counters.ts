@@ -4,10 +4,10 @@ import { buildStatusQueryAttributes, decodePath, encodePath, normalizePath } fro
 import { batches } from '../../jmap/ids.ts'
 
 /** Commands that are sent before an answer is read; some servers stop listening where it is many more. */
-const MOST_AT_ONCE = 100
+export const MOST_AT_ONCE = 100
 
 /** What the library does below its own commands, of which it sends one after the other. */
-interface Wire {
+export interface Wire {
   write: (bytes: Buffer) => void
   exec: (
     command: string,

@@ -78,6 +78,10 @@ export class ImapMailbox implements MailboxConnection {
     return this.#find(node, (session) => session.sort(path, node))
   }
 
+  holding(paths: readonly string[], node: SearchNode) {
+    return this.#find(node, (session) => session.holding(paths, node))
+  }
+
   async fetch(path: string, uids: Uids, request: FetchRequest) {
     if (uids.length === 0) return []
     const read = (session: ImapSession) => session.fetch(path, uids, request)
@@ -129,7 +133,7 @@ export class ImapMailbox implements MailboxConnection {
     return this.#isAside ? this.#apart(work, unit) : this.#lines.quick.run(work, { ...unit, asker: this.#asker })
   }
 
-  #find(node: SearchNode, work: (session: ImapSession) => Promise<number[]>): Promise<number[]> {
+  #find<T>(node: SearchNode, work: (session: ImapSession) => Promise<T>): Promise<T> {
     return readsMessages(node) ? this.#apart(work, { timeout: LONG_TIMEOUT, endsWithAsker: true }) : this.#quick(work)
   }
 

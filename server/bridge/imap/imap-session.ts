@@ -10,6 +10,7 @@ import type {
 import { countRange, encodePath, expandRange, getStatusCode, packMessageRange } from 'imapflow/lib/tools.js'
 import { BridgeError } from '../bridge-error.ts'
 import { isSelectable, listWithCounters } from './folder-counters.ts'
+import { foldersHolding } from './folder-search.ts'
 import type {
   Appended,
   FetchedMessage,
@@ -109,6 +110,12 @@ export class ImapSession {
     const { charset, keys } = searchKeys(node)
     // Asked for the reverse order, servers still list mail of the same second with the oldest first.
     return (await this.#numbers('SORT', [[atom('ARRIVAL')], atom(charset), ...keys])).reverse()
+  }
+
+  async holding(paths: readonly string[], node: SearchNode): Promise<readonly string[]> {
+    const { charset, keys } = searchKeys(node)
+    const isTold = this.#client.capabilities.has('ESEARCH') && charset === 'US-ASCII'
+    return isTold ? foldersHolding(this.#client, paths, keys) : paths
   }
 
   async fetch(path: string, uids: Uids, request: FetchRequest): Promise<FetchedMessage[]> {
