@@ -93,7 +93,7 @@ function OpenDialog(dialog: CalendarDialog) {
       )
     }
     case 'import':
-      return <CalendarImportDialog {...shared} calendarId={calendarId} onChanged={calendar.refresh} />
+      return <CalendarImportDialog {...shared} zone={zone} calendarId={calendarId} onChanged={calendar.refresh} />
     case 'export':
       return (
         <CalendarExportDialog

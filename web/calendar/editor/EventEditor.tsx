@@ -10,7 +10,7 @@ import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import type { EventMoveDraft } from '../event-move.ts'
 import { EventFormDialog } from './EventFormDialog.tsx'
 import type { EditingPlace } from './editing-place.ts'
-import { formOf, hasOwnReminders, newEvent } from './event-form.ts'
+import { formOf, hasOwnReminders, newEvent, shownTimes } from './event-form.ts'
 import { MovingBox } from './MovingBox.tsx'
 import { openMovedEvent } from './open-event.ts'
 
@@ -61,7 +61,7 @@ function NewEvent(props: EventEditorProps) {
 type Opened = Awaited<ReturnType<typeof openMovedEvent>>
 
 function StoredEvent(props: EventEditorProps & { event: EventSummary; scope: EventScope }) {
-  const { source, account, event, scope, timeChange, onClose, onSaved } = props
+  const { source, account, event, scope, timeChange, zone, onClose, onSaved } = props
   const { answer, error, run, retry } = useLatestRequest<Opened>('Event could not load.')
   // A source that was made anew leads to the same event: what is typed stays.
   const open = useEffectEvent(async (signal: AbortSignal): Promise<Opened> => {
@@ -76,7 +76,15 @@ function StoredEvent(props: EventEditorProps & { event: EventSummary; scope: Eve
 
   if (answer && !answer.saved) {
     const { view, moved, error: refusal } = answer
-    return <EventFormDialog {...props} opened={view} initial={formOf(view)} moved={moved} refusal={refusal} />
+    return (
+      <EventFormDialog
+        {...props}
+        opened={view}
+        initial={formOf(view, zone)}
+        moved={moved && shownTimes(view, zone, moved)}
+        refusal={refusal}
+      />
+    )
   }
   if (timeChange && !event.recurring && !error) return <MovingBox />
   return (

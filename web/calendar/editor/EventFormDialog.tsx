@@ -25,11 +25,24 @@ interface EventFormDialogProps extends EditingPlace {
 }
 
 export function EventFormDialog(props: EventFormDialogProps) {
-  const { navigationScope = '', source, account, event, opened, initial, moved, refusal, onClose, onSaved } = props
+  const {
+    navigationScope = '',
+    source,
+    account,
+    event,
+    opened,
+    initial,
+    moved,
+    refusal,
+    zone,
+    onClose,
+    onSaved,
+  } = props
   const [uid] = useState(() => `urn:uuid:${randomUuid()}`)
   const read = () => source.editor(account, event ?? { id: '', uid, recurrenceId: null }, opened?.scope ?? 'series')
   const editor = useEntryEditor<EventEditorView, EventForm, EventAction>({
-    ...{ opened, initial, refusal, formOf, read },
+    ...{ opened, initial, refusal, read },
+    formOf: (stored) => formOf(stored, zone),
     changes: moved,
     uncertain: 'EVENT_UNCERTAIN',
     altered: 'EVENT_UNVERIFIED',
@@ -47,7 +60,7 @@ export function EventFormDialog(props: EventFormDialogProps) {
   const newId = savedId ?? (event ? undefined : view?.id)
 
   const submit = () => {
-    const action = saveAction(target, values, shown, view?.fields.isDraft ?? false)
+    const action = saveAction(target, values, shown, view?.fields)
     return save({ ...action, notifyParticipants: notice.ofChange }, async (id) => {
       const missing = await attachFiles(source, account, id, files)
       if (!missing) return onSaved(id, false)

@@ -2,6 +2,7 @@ import type { EventEditorView } from '../../../shared/calendar.ts'
 import { type CalendarSlot, dateTimeText } from '../../lib/calendar-dates.ts'
 import { eventTiming } from '../../lib/event-timing.ts'
 import type { EventMoveDraft } from '../event-move.ts'
+import { inZone } from './event-times.ts'
 
 const CHANGED = 'The event time changed. Review its current dates before moving it.'
 const AMBIGUOUS =
@@ -17,8 +18,8 @@ export function applyEventMove({ fields, recurring, scope }: EventEditorView, mo
   const drawn = eventTiming(original, zone)
   if (!drawn || allDay) throw new Error(CHANGED)
 
-  const start = shown(fields.start, timeZone, zone)
-  const end = shown(fields.end, timeZone, zone)
+  const start = inZone(fields.start, timeZone, zone)
+  const end = inZone(fields.end, timeZone, zone)
   const isSeries = recurring && scope === 'series'
   const isInPlace = start.equals(drawn.start) && end.equals(drawn.end) && timeZone === original.timeZone
   if (!isSeries && !isInPlace) throw new Error(CHANGED)
@@ -60,12 +61,6 @@ function movedSeries(
 const difference = (from: Temporal.PlainDateTime, to: Temporal.PlainDateTime) => from.until(to, { largestUnit: 'day' })
 const placed = (time: string, zone: string) => Temporal.PlainDateTime.from(time).toZonedDateTime(zone)
 const exactly = (time: Temporal.PlainDateTime, zone: string) => time.toZonedDateTime(zone, { disambiguation: 'reject' })
-
-/** Without a zone of its own an event has the same time on every clock. */
-function shown(time: string, timeZone: string | null, zone: string): Temporal.PlainDateTime {
-  if (!timeZone) return Temporal.PlainDateTime.from(time)
-  return placed(time, timeZone).withTimeZone(zone).toPlainDateTime()
-}
 
 function stored(time: Temporal.PlainDateTime, timeZone: string | null, zone: string): string {
   return dateTimeText(timeZone ? exactly(time, zone).withTimeZone(timeZone).toPlainDateTime() : time)

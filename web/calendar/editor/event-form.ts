@@ -9,8 +9,10 @@ import type {
 } from '../../../shared/calendar.ts'
 import { cutToBytes } from '../../../shared/plain-text.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
-import type { CalendarSlot } from '../../lib/calendar-dates.ts'
+import { type CalendarSlot, dateTimeText } from '../../lib/calendar-dates.ts'
 import { descriptionAsText } from '../../safe-html/description-text.ts'
+import { changedFields } from '../../ui/use-form.ts'
+import { inZone, isUtc } from './event-times.ts'
 
 /** What the fields of the editor hold. */
 export interface EventForm extends CalendarSlot {
@@ -65,11 +67,25 @@ export function newEvent(
   }
 }
 
-export function formOf({ fields, recurring }: EventEditorView): EventForm {
-  const { start, end, title, allDay, timeZone, calendarIds, locations, attendees, reminder } = fields
+/** When an event is, as it is told to somebody who lives by the clock of `zone`. A series keeps the clock that it follows. */
+export function shownTimes(
+  { fields, recurring }: EventEditorView,
+  zone: string,
+  { start, end }: CalendarSlot = fields,
+): Pick<EventForm, 'start' | 'end' | 'timeZone'> {
+  const { timeZone, allDay } = fields
+  if (recurring || allDay || !isUtc(timeZone)) return { start, end, timeZone }
+  const shown = (time: string) => dateTimeText(inZone(time, timeZone, zone))
+  return { start: shown(start), end: shown(end), timeZone: zone }
+}
+
+export function formOf(view: EventEditorView, zone: string): EventForm {
+  const { fields, recurring } = view
+  const { title, allDay, calendarIds, locations, attendees, reminder } = fields
   const { freeBusyStatus, privacy, status, description, descriptionContentType } = fields
   return {
-    ...{ start, end, title, allDay, timeZone, calendarIds, locations, attendees, reminder },
+    ...shownTimes(view, zone),
+    ...{ title, allDay, calendarIds, locations, attendees, reminder },
     ...{ freeBusyStatus, privacy, status },
     repeat: recurring ? fields.repeat : { mode: 'none' },
     description: descriptionAsText(description, descriptionContentType),
@@ -84,9 +100,27 @@ export function targetOf({ id, uid, revision, scope, selectionId, recurrenceId }
 
 type SaveAction = Extract<EventAction, { kind: 'save' }>
 
-/** A stored description that nobody touched is not sent: its formatting would be lost. */
-export function saveAction(target: EventTarget, form: EventForm, shown: EventForm, isDraft: boolean): SaveAction {
+const TIMES: (keyof EventForm)[] = ['start', 'end', 'timeZone', 'allDay', 'repeat']
+
+/**
+ * A stored description that nobody touched is not sent: its formatting would be lost. Times that nobody touched go back
+ * as they are stored: where a clock has an hour twice, what it shows would not say which one was meant.
+ */
+export function saveAction(
+  target: EventTarget,
+  form: EventForm,
+  shown: EventForm,
+  stored?: EventEditorView['fields'],
+): SaveAction {
   const { description, ...fields } = form
   const isEdited = target.id === undefined || description !== shown.description
-  return { kind: 'save', ...target, ...fields, isDraft, ...(isEdited && { description }) }
+  const isMoved = changedFields(shown, form).some((field) => TIMES.includes(field))
+  const { start, end, timeZone } = isMoved || !stored ? form : stored
+  return {
+    kind: 'save',
+    ...target,
+    ...{ ...fields, start, end, timeZone },
+    isDraft: stored?.isDraft ?? false,
+    ...(isEdited && { description }),
+  }
 }

@@ -2,6 +2,17 @@ import { addDays, type CalendarSlot, dateOf, dateTimeText, midnight } from '../.
 
 type Times = CalendarSlot & { allDay: boolean }
 
+/** Programs write single dates in UTC whatever clock they were made on: nobody lives by it, so it is not shown. */
+export function isUtc(timeZone: unknown): boolean {
+  return timeZone === 'Etc/UTC' || timeZone === 'UTC'
+}
+
+/** A time of one zone on the clock of another. Without a zone of its own it is the same on every clock. */
+export function inZone(time: string, timeZone: string | null, zone: string): Temporal.PlainDateTime {
+  const plain = Temporal.PlainDateTime.from(time)
+  return timeZone ? plain.toZonedDateTime(timeZone).withTimeZone(zone).toPlainDateTime() : plain
+}
+
 /** Whole days end at the midnight after the last one. The hours that an event had `before` come back, on its days of now. */
 export function withAllDay({ start, end }: CalendarSlot, allDay: boolean, before?: CalendarSlot): Times {
   const [first, last] = [dateOf(start), dateOf(end)]

@@ -47,12 +47,13 @@ async function carryOut(
     moved = applyEventMove(view, move)
     // Others are concerned, or other dates.
     if (view.recurring || view.scheduled) return { view, moved }
-    const form = formOf(view)
+    const form = formOf(view, move.zone)
+    const times = { ...moved, timeZone: view.fields.timeZone }
     const {
       description: _,
       locations: __,
       ...action
-    } = saveAction(targetOf(view), { ...form, ...moved }, form, view.fields.isDraft)
+    } = saveAction(targetOf(view), { ...form, ...times }, form, view.fields)
     await source.save(account, { ...action, timeOnly: true })
     return { view, saved: true }
   } catch (error) {

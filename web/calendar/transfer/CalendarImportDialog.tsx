@@ -20,6 +20,8 @@ interface CalendarImportDialogProps {
   calendars: CalendarItem[]
   /** The one that is shown, if it is only one. */
   calendarId: string
+  /** On whose clock events are shown. */
+  zone: string
   onClose(): void
   /** Something may have been written. */
   onChanged(): void
@@ -27,9 +29,9 @@ interface CalendarImportDialogProps {
 
 /** Brings events and tasks in from a file: first they are looked at, then the chosen ones are written one by one. */
 export function CalendarImportDialog(props: CalendarImportDialogProps) {
-  const { source, account, calendars, calendarId, onClose, onChanged } = props
+  const { source, account, calendars, calendarId, zone, onClose, onChanged } = props
   const { clock } = useWorkspace().surroundings
-  const form = useForm({ calendarId: calendarForNew(calendars, calendarId) ?? '', reminders: false })
+  const form = useForm({ calendarId: calendarForNew(calendars, calendarId) ?? '', reminders: true })
   const [fileName, setFileName] = useState('')
   const run = useReviewedRun<ImportRow>(clock, 'Preview cancelled.')
   // One file goes into one calendar, over as many runs as it takes.
@@ -92,7 +94,7 @@ export function CalendarImportDialog(props: CalendarImportDialogProps) {
         </p>
         <ReplacementNote count={rows.filter((row) => isChosen(row) && row.existing).length} />
       </div>
-      {rows.length > 0 && <ImportList rows={rows} disabled={busy} onChange={run.show} />}
+      {rows.length > 0 && <ImportList rows={rows} zone={zone} disabled={busy} onChange={run.show} />}
     </RunDialog>
   )
 }

@@ -1,9 +1,13 @@
 import { useState } from 'react'
 import { isChosen, isPending } from '../../api/write-in-turn.ts'
+import { dateTimeText } from '../../lib/calendar-dates.ts'
+import { inZone, isUtc } from '../editor/event-times.ts'
 import { type ImportRow, isNew } from './import-run.ts'
 
 interface ImportListProps {
   rows: ImportRow[]
+  /** On whose clock events are shown. */
+  zone: string
   disabled: boolean
   onChange(rows: ImportRow[]): void
 }
@@ -11,7 +15,7 @@ interface ImportListProps {
 const PAGE = 50
 
 /** The entries of the file, to choose among. */
-export function ImportList({ rows, disabled, onChange }: ImportListProps) {
+export function ImportList({ rows, zone, disabled, onChange }: ImportListProps) {
   const [first, setFirst] = useState(0)
   const last = Math.min(first + PAGE, rows.length)
   const select = (isSelected: (row: ImportRow) => boolean) =>
@@ -33,6 +37,7 @@ export function ImportList({ rows, disabled, onChange }: ImportListProps) {
             // biome-ignore lint/suspicious/noArrayIndexKey: the entries of a file keep their places
             key={first + index}
             row={row}
+            zone={zone}
             disabled={disabled}
             onSelect={(selected) => onChange(rows.with(first + index, { ...row, selected }))}
           />
@@ -57,11 +62,12 @@ export function ImportList({ rows, disabled, onChange }: ImportListProps) {
 
 interface ImportEntryProps {
   row: ImportRow
+  zone: string
   disabled: boolean
   onSelect(selected: boolean): void
 }
 
-function ImportEntry({ row, disabled, onSelect }: ImportEntryProps) {
+function ImportEntry({ row, zone, disabled, onSelect }: ImportEntryProps) {
   const { record, status, existing, error } = row
   return (
     <li className={status === 'ready' ? undefined : status}>
@@ -77,7 +83,7 @@ function ImportEntry({ row, disabled, onSelect }: ImportEntryProps) {
           <strong>{record.title}</strong>
           {'entry' in record && (
             <small>
-              {[record.kind, formatImportDate(record), record.recurring && 'Repeats'].filter(Boolean).join(' · ')}
+              {[record.kind, formatImportDate(record, zone), record.recurring && 'Repeats'].filter(Boolean).join(' · ')}
             </small>
           )}
           <small className="calendar-import-state">{stateOf(row)}</small>
@@ -96,12 +102,14 @@ function stateOf({ status, existing, error }: ImportRow): string {
 
 type ReadableRecord = Extract<ImportRow['record'], { entry: unknown }>
 
-/** The time as the file has it, whatever clock it is told on. */
-function formatImportDate({ start, entry }: Pick<ReadableRecord, 'start' | 'entry'>): string {
+/** The time as the file has it. What other programs wrote in UTC is told on the clock that it will be shown on. */
+function formatImportDate({ start, entry, recurring }: ReadableRecord, clock: string): string {
   if (!start) return 'No date'
-  const allDay = entry.showWithoutTime === true
+  if (entry.showWithoutTime === true) return `${localTimeText(start, true)} · All day`
+  if (isUtc(entry.timeZone) && !recurring)
+    return `${localTimeText(dateTimeText(inZone(start, 'UTC', clock)), false)} · ${clock.replaceAll('_', ' ')}`
   const zone = typeof entry.timeZone === 'string' ? entry.timeZone.replaceAll('_', ' ') : 'Floating time'
-  return `${localTimeText(start, allDay)} · ${allDay ? 'All day' : zone}`
+  return `${localTimeText(start, false)} · ${zone}`
 }
 
 function localTimeText(start: string, allDay: boolean): string {

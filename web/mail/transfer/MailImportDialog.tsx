@@ -267,8 +267,8 @@ function MboxSettings({ store, files, format, disabled }: MboxSettingsProps) {
         <strong>{files.length === 1 ? files[0]?.name : `${files.length} selected files`}</strong>
       </p>
       <p>
-        Match the MBOX format used by the app that created this backup. Your messages will appear for review before
-        anything is imported.
+        Some programs write MBOX files in a way of their own. If you don't know yours, leave the format as it is: your
+        messages will appear for review before anything is imported.
       </p>
       <Field label="MBOX format">
         <select

@@ -99,6 +99,7 @@ test('a backup is tied to its index, and a message that is not what that says is
   await expect(scan({ 'y.eml': 'hello', 'tavro-manifest.json': index(hello) })).rejects.toThrow('A message is missing')
   await expect(scan({ 'x.eml': 'hello', 'tavro-manifest.json': index(hello, ['b']) })).rejects.toThrow('missing or dup')
   await expect(scan({ 'a.txt': 'x' })).rejects.toThrow('contains no .eml messages')
+  await expect(scan({ 'Takeout/All mail.mbox': 'From x' })).rejects.toThrow('choose the .mbox file')
   const plain = await scan({ 'a/x.eml': 'one', 'b/x.eml': 'x'.repeat(1001), 'c.txt': 'x' })
   expect(plain.messages.map(({ name, location }) => [name, location])).toEqual([
     ['x.eml', 'old.zip / a/x.eml'],

@@ -66,8 +66,10 @@ class Archive {
     let index: FileEntry | undefined
     let count = 0
     let ignored = 0
+    let hasMailbox = false
     for await (const entry of zip.getEntriesGenerator()) {
       count++
+      hasMailbox ||= !entry.directory && /mbox$/i.test(entry.filename)
       if (count > MOST_ENTRIES) throw tooManyEntries(MOST_ENTRIES)
       const path = entry.filename
       if (path.toLowerCase() === BACKUP_INDEX_NAME) {
@@ -83,7 +85,9 @@ class Archive {
     if (!backup && count > MOST_PLAIN_ENTRIES) throw tooManyEntries(MOST_PLAIN_ENTRIES)
     if (!backup && found.size === 0)
       throw new ImportReadError(
-        'This ZIP contains no .eml messages. Export individual messages or a ZIP of .eml files from your mail app.',
+        hasMailbox
+          ? 'This ZIP contains a whole mailbox (.mbox). Unpack it first, then choose the .mbox file.'
+          : 'This ZIP contains no .eml messages. Export individual messages or a ZIP of .eml files from your mail app.',
       )
     return { messages: [...found.values()], ignored, backup }
   }
