@@ -69,7 +69,9 @@ export function withoutBadAddresses(value: unknown): unknown {
   if (!object(value)) return value
   const isBad = (member: unknown) =>
     object(member) && ADDRESSES.some((name) => typeof member[name] === 'string' && !isSafeAddress(member[name]))
-  const kept = Object.entries(value).filter(([, member]) => !isBad(member))
+  const isNothingElse = (member: unknown) =>
+    object(member) && Object.keys(member).length > 0 && Object.values(member).every(isBad)
+  const kept = Object.entries(value).filter(([, member]) => !isBad(member) && !isNothingElse(member))
   return Object.fromEntries(kept.map(([name, member]) => [name, withoutBadAddresses(member)]))
 }
 

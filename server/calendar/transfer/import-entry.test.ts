@@ -29,8 +29,7 @@ test('an entry gets the names of the mail server, and no reminder that would sen
     useDefaultAlerts: false,
   })
   expect(Object.keys(entry.alerts as object)).toEqual(['b', 'c'])
-  for (const name of ['id', 'method', 'replyTo', 'recurrenceRules', 'links.site'])
-    expect(entry).not.toHaveProperty(name)
+  for (const name of ['id', 'method', 'replyTo', 'recurrenceRules', 'links']) expect(entry).not.toHaveProperty(name)
   expect(calendarImportEntry(input, { legacy: true })).toMatchObject({ alerts: null })
 })
 
