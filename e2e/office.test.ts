@@ -102,6 +102,18 @@ test('a document that its editor saved after it was closed opens again from a li
   expect((await again.put('third text', 'M')).status).toBe(200)
 })
 
+test('a document opens as it is also when somebody saves it at that moment', async () => {
+  const first = await open('Letter.odt')
+  await first.lock('LOCK', 'L')
+  const item = await listed(owner, accountId, 'Letter.odt')
+  // The last look, at the folder, takes a while.
+  mail.faults.add({ at: 'FileNode/get', skip: 2, effect: 'delay', milliseconds: 1000 })
+  const opening = launch(owner, accountId, item)
+  await new Promise((resolve) => setTimeout(resolve, 150))
+  expect((await first.put('second text', 'L')).status).toBe(200)
+  expect((await (await opening).get()).bytes.toString()).toBe('second text')
+})
+
 test('two people work on one document, and whoever has another editor waits', async () => {
   const other = new Client(tavro.url)
   await other.signIn(ben.login, ben.password)
@@ -348,6 +360,8 @@ describe('Save As', () => {
     expect((await copy.put('more of it', 'C')).status).toBe(200)
     expect(held('开发.odt')).toBe('more of it')
     expect(held('Letter.odt')).toBe('first text')
+    await editor.saveAs('%PDF', wish('.pdf'))
+    expect(mail.account(ann.login).files.find('Letter.pdf')?.type).toBe('application/pdf')
   })
 
   test('asked again after a lost answer gives the same document', async () => {

@@ -1,4 +1,4 @@
-import { copyFileSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { copyFileSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -73,6 +73,8 @@ test('plain bytes go with their record', async () => {
   await expect(records().readPart(ada, 4194304)).rejects.toThrow('no storage')
   await expect.poll(() => readdirSync(directory)).toHaveLength(1)
   await records().writePart(ben, 0, bytes)
+  // A record that was being written when the server was killed.
+  writeFileSync(join(directory, `${readdirSync(directory)[0]}.tmp`), 'half')
   records().prune(() => false)
   await expect.poll(() => readdirSync(directory)).toHaveLength(1)
 })
