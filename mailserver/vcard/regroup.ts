@@ -42,7 +42,7 @@ export function regrouped(given: JsonObject): JsonObject {
     Object.assign(converted, read.converted)
     rows.push(...read.rows)
   }
-  return { ...after, vCard: { ...others, convertedProperties: converted, properties: rows } }
+  return withoutEmptied({ ...after, vCard: { ...others, convertedProperties: converted, properties: rows } })
 }
 
 /** Of an entry that was taken out singly an empty line stays. */
