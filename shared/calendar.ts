@@ -51,6 +51,8 @@ export interface EventSummary {
   recurring: boolean
   isDraft: boolean
   isOrigin: boolean
+  /** The user has told the organizer not to come. Lists alone say so. */
+  isDeclined?: boolean
 }
 
 /** A task; its `start` is where a calendar shows it: when it is due, else when it starts. */

@@ -10,6 +10,7 @@ import { useKeptFocus } from '../ui/use-kept-focus.ts'
 import { useLatestRequest } from '../ui/use-latest-request.ts'
 import { useAwaitedTask } from '../ui/use-task.ts'
 import { ANSWER_WORDS } from './answer-words.ts'
+import { tellEventAdded } from './event-added.ts'
 import './invitation-response-panel.css'
 
 interface InvitationResponsePanelProps {
@@ -83,6 +84,7 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
           : `${label}. Your calendar server will notify the organizer.`
       setNotice({ status, words })
       reading.retry()
+      tellEventAdded()
       onUpdated?.()
     }, 'Your response could not be verified. Reload the invitation.')
   }

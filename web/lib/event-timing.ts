@@ -62,6 +62,12 @@ function spanOf(start: Temporal.PlainDateTime, end: Temporal.PlainDateTime) {
   return { start, end, firstDay: start.toPlainDate().toString(), lastDay: last.toPlainDate().toString() }
 }
 
+/** Why nobody should wait for an event; empty for one that takes place with the user. */
+export function droppedText({ status, isDeclined }: Pick<EventSummary, 'status' | 'isDeclined'>): string {
+  if (status === 'cancelled') return 'Cancelled'
+  return isDeclined ? 'Declined' : ''
+}
+
 export function eventTimeLabel(event: TimedRecord, zone: string): string {
   const timing = eventTiming(event, zone)
   if (!timing) return 'Time unavailable'

@@ -10,6 +10,7 @@ import type { CalendarsJmap } from '../calendars/calendars.ts'
 import { isLocalTime, isZone, placed } from '../local-time.ts'
 import { isCrowded, readCrowdedPage } from './crowded-page.ts'
 import type { Stretch } from './crowding-series.ts'
+import { declinedAmong } from './declined-events.ts'
 import { nearestMatch } from './nearest-match.ts'
 
 const LONGEST_RANGE = 62
@@ -57,12 +58,15 @@ export async function listEvents(
   const overlaps = overlapsRange(after, before, timeZone)
   const shown = events.filter((event) => overlaps(event) && (accepts?.(event) ?? true))
   const isTask = (event: JsonObject) => event['@type'] === 'Task'
+  const declined = accepts ? new Set() : await declinedAmong(calendars, shown)
   const next = nextPosition(found.position, ids.length, whole(total) ? total : null)
   const isInVain = words !== '' && !accepts && shown.length === 0 && position === 0 && next === null
   const search = { text: words, ...(calendarId && { inCalendar: calendarId }) }
   const nearest = isInVain ? await nearestMatch(calendars, search, { after, before }) : undefined
   return {
-    items: shown.filter((event) => !isTask(event)).map(eventSummary),
+    items: shown
+      .filter((event) => !isTask(event))
+      .map((event) => ({ ...eventSummary(event), ...(declined.has(event) && { isDeclined: true }) })),
     tasks: shown.filter(isTask).map(taskSummary),
     ...(leftOut.length > 0 && { leftOut: leftOut.map(eventSummary) }),
     scanned: ids.length,

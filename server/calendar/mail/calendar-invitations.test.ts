@@ -164,6 +164,15 @@ describe.each(servers)('$name', (family) => {
     expect((await open(uid)).view).toMatchObject({ participants: [{ status: 'needs-action' }] })
   })
 
+  test('lists tell what was declined', async () => {
+    const uid = await meeting({ recurrenceRule: { frequency: 'weekly', count: 2 } })
+    const invited = await open(uid)
+    expect(invited.item).not.toHaveProperty('isDeclined')
+    await service().respond(answer(invited.view, 'declined'))
+    const dates = await Promise.all(['03', '10'].map((day) => open(uid, 'series', `2032-05-${day}T10:00:00`)))
+    expect(dates.map(({ item }) => item.isDeclined)).toEqual([true, true])
+  })
+
   test("one's own event is no invitation; a cancelled one and a forbidden recipient are told", async () => {
     const own = { organizerCalendarAddress: `mailto:${anna.login}` }
     expect((await open(await meeting(own))).view).toEqual({ available: false })

@@ -131,8 +131,7 @@ export class CalendarInvitations {
 
     const current = isDate ? row : series
     const identities = await this.#actions.identities().catch(identitiesMissing)
-    const own = new Set(identities.map((identity) => calendarAddress(identity.calendarAddress)).filter(Boolean))
-    const named = ownParticipants(current, own)
+    const named = ownParticipants(current, ownAddresses(identities))
     if (named.length === 0) return undefined
     const isWhole = this.#actions.calendars.legacy && !isDate
     const participants = isWhole ? named.map((participant) => withOpenDates(participant, series)) : named
@@ -204,7 +203,12 @@ function identitiesMissing(error: unknown): never {
   throw error instanceof Failure && error.code === 'EVENT_UNCERTAIN' ? unverified() : error
 }
 
-function ownParticipants({ participants }: JsonObject, own: ReadonlySet<string>): InvitationParticipant[] {
+/** Under which addresses the user takes part. */
+export function ownAddresses(identities: JsonObject[]): ReadonlySet<string> {
+  return new Set(identities.map((identity) => calendarAddress(identity.calendarAddress)).filter(Boolean))
+}
+
+export function ownParticipants({ participants }: JsonObject, own: ReadonlySet<string>): InvitationParticipant[] {
   return Object.entries(object(participants) ? participants : {}).flatMap(([participantId, place]) => {
     if (!object(place) || trueKeys(place.roles).includes('owner')) return []
     if (!own.has(calendarAddress(place.calendarAddress))) return []

@@ -1,7 +1,7 @@
 import { type CSSProperties, memo } from 'react'
 import type { EventSummary } from '../../../shared/calendar.ts'
 import { formatLongDate } from '../../lib/calendar-dates.ts'
-import { endsOnDay, eventTimeLabel } from '../../lib/event-timing.ts'
+import { droppedText, endsOnDay, eventTimeLabel } from '../../lib/event-timing.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { useCalendar, useEventContextMenu } from '../use-calendar.ts'
 import { type LaneBlock, layoutDayLanes } from './day-lanes.ts'
@@ -95,9 +95,11 @@ function EventBlock({ block: { event, start, end, lane, lanes }, day, zone, drag
     ({ dialog }) => dialog?.kind === 'edit-event' && dialog.timeChange?.original === event,
   )
   const label = eventTimeLabel(event, zone)
+  const dropped = droppedText(event)
+  const name = [label, event.title, dropped].filter(Boolean)
   const classes = [
     'time-event',
-    event.status === 'cancelled' && 'cancelled',
+    dropped && 'cancelled',
     end - start < ONE_LINE && 'short',
     movable && 'movable',
     movable && end - start > NO_GRIP && endsOnDay(event, day, zone) && 'resizable',
@@ -116,13 +118,13 @@ function EventBlock({ block: { event, start, end, lane, lanes }, day, zone, drag
       className={classes.filter(Boolean).join(' ')}
       data-grid-event={event.id}
       style={place}
-      aria-label={`${label} ${event.title}`}
+      aria-label={name.join(' ')}
       aria-description={
         movable
           ? 'Drag to move; drag the bottom edge to resize. On touch, hold first. Alt plus arrows moves; Alt Shift plus Up or Down resizes.'
           : undefined
       }
-      title={`${label} · ${event.title}`}
+      title={name.join(' · ')}
       onClick={() => calendar.open(event)}
       onContextMenu={(clicked) => openMenu(clicked, event)}
       onKeyDown={(key) => drag.moveByKey(event, key)}

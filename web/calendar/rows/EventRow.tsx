@@ -1,6 +1,6 @@
 import type { CSSProperties } from 'react'
 import type { EventSummary } from '../../../shared/calendar.ts'
-import { eventTimeLabel } from '../../lib/event-timing.ts'
+import { droppedText, eventTimeLabel } from '../../lib/event-timing.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { useCalendar, useEventContextMenu } from '../use-calendar.ts'
 import './event-row.css'
@@ -10,13 +10,13 @@ export function EventRow({ event }: { event: EventSummary }) {
   const calendar = useCalendar()
   const openMenu = useEventContextMenu()
   const zone = useStore(calendar, ({ place }) => place.zone)
-  const isCancelled = event.status === 'cancelled'
   const time = eventTimeLabel(event, zone)
-  const notes = [event.recurring && 'Repeats', isCancelled && 'Cancelled', event.isDraft && 'Draft']
+  const dropped = droppedText(event)
+  const notes = [event.recurring && 'Repeats', dropped, event.isDraft && 'Draft']
   return (
     <button
       type="button"
-      className={isCancelled ? 'event-row cancelled' : 'event-row'}
+      className={dropped ? 'event-row cancelled' : 'event-row'}
       title={`${time} · ${event.title}`}
       style={{ '--calendar-color': calendar.colorOf(event) } as CSSProperties}
       onClick={() => calendar.open(event)}

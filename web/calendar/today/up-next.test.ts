@@ -28,6 +28,12 @@ test.each([
     '09:40',
     undefined,
   ],
+  [
+    'the user does not go to what was declined',
+    [event('a', '2024-05-06T12:00', { isDeclined: true }), event('b', '2024-05-06T13:00')],
+    '09:40',
+    'b',
+  ],
 ])('%s', (_, events, time, title) => {
   expect(pickUpNext(events, '2024-05-06', zone, at(time))?.title).toBe(title)
 })

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import type { EventSummary } from '../../../../shared/calendar.ts'
 import { accountToShow } from '../../../api/account-to-show.ts'
 import { isShown } from '../../../events/calendar-rights.ts'
-import { eventTiming } from '../../../lib/event-timing.ts'
+import { droppedText, eventTiming } from '../../../lib/event-timing.ts'
 import { ownTimeZone } from '../../../lib/local-date-time.ts'
 import { loadTemporal } from '../../../lib/temporal.ts'
 import { useSource } from '../../../workspace/use-workspace.ts'
@@ -69,7 +69,7 @@ export function useNextCalendarEvent(now: Date): NextEvent | null | undefined | 
 /** In their order. */
 function timedEvents(items: EventSummary[], zone: string): NextEvent[] {
   return items
-    .filter(({ status }) => status !== 'cancelled')
+    .filter((event) => !droppedText(event))
     .flatMap((event) => {
       const instant = eventTiming(event, zone)?.startInstant
       return instant === undefined ? [] : [{ title: event.title, start: new Date(instant) }]

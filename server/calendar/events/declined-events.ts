@@ -1,0 +1,45 @@
+import { overrideAt } from '../../../shared/calendar-overrides.ts'
+import type { JsonObject } from '../../../shared/json.ts'
+import { foundObject } from '../../jmap/answers.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { CalendarActions } from '../calendars/calendar-actions.ts'
+import type { CalendarsJmap } from '../calendars/calendars.ts'
+import { ownAddresses, ownParticipants } from '../mail/calendar-invitations.ts'
+import { dateOfSeries } from '../recurrence/series-dates.ts'
+
+const PROPERTIES = ['id', 'uid', 'participants', 'recurrenceOverrides']
+
+/**
+ * Which of the listed events and dates the user has declined. Lists read no guests, who can weigh more than all the rest:
+ * those of what others organize are read here, of each series once. Where that fails the list stands all the same.
+ */
+export async function declinedAmong(calendars: CalendarsJmap, listed: JsonObject[]): Promise<Set<JsonObject>> {
+  const isOpen = ({ '@type': type, isOrigin, status }: JsonObject) =>
+    type !== 'Task' && isOrigin === false && status !== 'cancelled'
+  const invitations = listed.filter(isOpen)
+  if (invitations.length === 0) return new Set()
+  const actions = new CalendarActions(calendars.connection, calendars.accountId, { looking: true })
+  const ids = [...new Set(invitations.map(sourceId))]
+  try {
+    const reading = calendars.call('CalendarEvent/get', { ids, properties: PROPERTIES, timeZone: 'UTC' })
+    const [identities, read] = await Promise.all([actions.identities(), reading])
+    const own = ownAddresses(identities)
+    const isDeclined = (event: JsonObject) => {
+      const source = foundObject(read, sourceId(event))
+      if (!source || source.uid !== event.uid) return false
+      const answers = ownParticipants(dateOf(source, event, calendars.legacy), own)
+      return answers.length > 0 && answers.every(({ status }) => status === 'declined')
+    }
+    return new Set(invitations.filter(isDeclined))
+  } catch (error) {
+    if (!(error instanceof Failure) || error.status === 401) throw error
+    return new Set()
+  }
+}
+
+const sourceId = ({ id, baseEventId }: JsonObject) => String(baseEventId ?? id)
+
+function dateOf(source: JsonObject, { recurrenceId }: JsonObject, standsAlone: boolean): JsonObject {
+  if (!recurrenceId) return source
+  return dateOfSeries(source, String(recurrenceId), overrideAt(source, recurrenceId), standsAlone)
+}
