@@ -422,7 +422,7 @@ export class ImapSession {
     const wanted = sendsRanges ? [atom('RETURN'), [atom('ALL')]] : []
     await this.#within(LONGEST_NUMBERS, this.#command(`UID ${command}`, [...wanted, ...attributes], untagged))
     if (left < 0) throw new BridgeError('limit')
-    return found.flat()
+    return found.length === 1 ? found[0]! : found.flat()
   }
 
   /** Some bytes of an answer can take up many times as much here, so a server that goes on and on is left. */

@@ -2,6 +2,7 @@ import { type JsonObject, object, whole } from '../../../shared/json.ts'
 import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { MethodError } from '../../jmap-host/errors.ts'
 import type { Account } from '../account.ts'
+import { BridgeError } from '../bridge-error.ts'
 import type { Call } from '../call.ts'
 import { digest, type ListedFolder, type Listing } from '../folders/folders.ts'
 import { emailId } from '../ids.ts'
@@ -15,7 +16,9 @@ import { type Match, type Matches, MessageList } from './message-list.ts'
 
 const MOST_RESULTS = 1000
 /** Messages in all the lists that are kept. */
-const MOST_KEPT = 2_000_000
+const MOST_KEPT = 1_000_000
+/** More than any mailbox has, but anybody's server could name as many. */
+const MOST_FOUND = 2_000_000
 /** So few folders that each can be searched at once. */
 const FEW_FOLDERS = 3
 /** So few messages that a server reads all their texts in a moment. */
@@ -133,6 +136,7 @@ async function search(
       : await datedMatches(mailbox, field)
     // The first of each folder have to be compared anyway, and now it is open.
     found[index] = isAlone ? matches : await begun(matches, mailbox)
+    if (found.reduce((sum, { found }) => sum + found, 0) > MOST_FOUND) throw new BridgeError('limit')
   })
   return new MessageList(found, isAscending)
 }

@@ -31,7 +31,8 @@ export interface Field {
 /** The matches of a server that sorts. `isAlone` when no other folder is in the list: then nobody asks for dates. */
 export async function sortedMatches(mailbox: MailboxConnection, field: Field, isAlone: boolean): Promise<Matches> {
   const { path, term, except, isAscending, hasThreads } = field
-  const newestFirst = (await mailbox.sort(path, term)).filter((uid) => !except.has(uid))
+  const sorted = await mailbox.sort(path, term)
+  const newestFirst = except.size > 0 ? sorted.filter((uid) => !except.has(uid)) : sorted
   const uids = isAscending ? newestFirst.reverse() : newestFirst
   let start = 0
   return {
