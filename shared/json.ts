@@ -7,6 +7,11 @@ export function object(value: unknown): value is JsonObject {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
+/** The value when it is an object, else an empty one. */
+export function objectOf(value: unknown): JsonObject {
+  return object(value) ? value : {}
+}
+
 /** The keys whose value is true: mail servers write sets so, such as the keywords of a message. */
 export function trueKeys(set: unknown): string[] {
   return object(set) ? Object.keys(set).filter((key) => set[key] === true) : []

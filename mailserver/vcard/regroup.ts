@@ -1,4 +1,4 @@
-import { type JsonObject, object } from '../../shared/json.ts'
+import { type JsonObject, object, objectOf } from '../../shared/json.ts'
 import { pointer, unescapePointer } from '../../shared/json-pointer.ts'
 
 const LABEL = 'x-ablabel'
@@ -143,8 +143,4 @@ function countOf(card: JsonObject): number {
     (count, value) => count + (object(value) ? Object.keys(value).length : 1),
     0,
   )
-}
-
-function objectOf(value: unknown): JsonObject {
-  return object(value) ? value : {}
 }

@@ -1,4 +1,4 @@
-import { type JsonObject, object } from '../../../shared/json.ts'
+import { type JsonObject, object, objectOf } from '../../../shared/json.ts'
 import { pointer, unescapePointer } from '../../../shared/json-pointer.ts'
 import { memberPatch } from '../../jmap/patches.ts'
 import { COLLECTIONS, FURTHER_COLLECTIONS } from './card-members.ts'
@@ -79,8 +79,4 @@ export function originsIn(card: JsonObject, converted: unknown): JsonObject {
 
 function isSame(before: unknown, after: unknown): boolean {
   return canonicalJson(before ?? null) === canonicalJson(after ?? null)
-}
-
-function objectOf(value: unknown): JsonObject {
-  return object(value) ? value : {}
 }

@@ -1,5 +1,5 @@
 import type { MergeChoices, MergeConflict } from '../../../shared/contact-merges.ts'
-import { type JsonObject, object, text, trueKeys } from '../../../shared/json.ts'
+import { type JsonObject, object, objectOf, text, trueKeys } from '../../../shared/json.ts'
 import { pointer, unescapePointer } from '../../../shared/json-pointer.ts'
 import { byteLength } from '../../../shared/plain-text.ts'
 import { Failure } from '../../jmap/failure.ts'
@@ -315,10 +315,6 @@ function nameTranslations({ localizations }: Card): JsonObject {
 
 function isNamePath(path: string): boolean {
   return path === 'name' || path.startsWith('name/')
-}
-
-function objectOf(value: unknown): JsonObject {
-  return object(value) ? value : {}
 }
 
 export function invalidMerge(message: string): Failure {

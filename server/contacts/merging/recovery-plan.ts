@@ -1,4 +1,4 @@
-import { type JsonObject, line, object, trueKeys } from '../../../shared/json.ts'
+import { type JsonObject, line, object, objectOf, trueKeys } from '../../../shared/json.ts'
 import { byteLength } from '../../../shared/plain-text.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { contactFingerprint } from '../cards/fingerprint.ts'
@@ -183,10 +183,6 @@ function isPortableCopy(stored: unknown, copy: unknown): boolean {
 function isDataUri(uri: unknown): boolean {
   const content = typeof uri === 'string' ? DATA_URI.exec(uri)?.[1] : undefined
   return content !== undefined && Buffer.from(content, 'base64').toString('base64') === content
-}
-
-function objectOf(value: unknown): JsonObject {
-  return object(value) ? value : {}
 }
 
 function referenceConflict(message: string): Failure {
