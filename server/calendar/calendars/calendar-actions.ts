@@ -8,11 +8,12 @@ import { Failure } from '../../jmap/failure.ts'
 import { fromAnswer, underWay } from '../../jmap/joint-reads.ts'
 import type { WriteWords, Written } from '../../jmap/object-write.ts'
 import { type ReadArea, readCall } from '../../jmap/read-call.ts'
-import { same } from '../events/event-changes.ts'
+import { calendarContentFingerprint, same } from '../events/event-changes.ts'
 import { address, participantAddress } from '../guests/guest-address.ts'
+import { withoutAnswers } from '../guests/series-guests.ts'
 import { movedExceptions } from '../recurrence/moved-exceptions.ts'
 import { exceptionsAfter, onClockOf } from '../recurrence/series-exceptions.ts'
-import { noReminders } from '../reminders/calendar-alerts.ts'
+import { chosenAlerts, noReminders } from '../reminders/calendar-alerts.ts'
 import { participantsOf } from './calendar-records.ts'
 import { CalendarsJmap } from './calendars.ts'
 
@@ -180,6 +181,16 @@ export class CalendarActions {
     }
   }
 
+  /**
+   * The revision of what somebody is shown who edits an event. Guests answer and reminders are seen meanwhile, and saving
+   * leaves all that as it is.
+   */
+  revisionOf(event: JsonObject): string {
+    const { alerts } = event
+    const lasting = { ...withoutAnswers(event), ...(object(alerts) && { alerts: chosenAlerts(alerts) }) }
+    return calendarContentFingerprint(lasting, this.calendars.legacy)
+  }
+
   permitReminders(patch: JsonObject, stored: JsonObject): void {
     if (!this.ownReminders && 'alerts' in patch && !same(patch.alerts, stored.alerts)) throw noReminders()
   }
@@ -205,7 +216,7 @@ export class CalendarActions {
    * A series whose exceptions all have their start on its own clock. The main peer shows the zone of an exception only
    * in its list of dates, and forgets it with the next write, whatever that changes.
    */
-  async onOneClock(series: JsonObject, state: string, changed = eventUncertain): Promise<JsonObject> {
+  async onOneClock(series: JsonObject, state: string, changed = eventChanged): Promise<JsonObject> {
     if (!this.calendars.legacy || !series.timeZone) return series
     const zone = String(series.timeZone)
     const overrides = overridesOf(series)
@@ -228,7 +239,8 @@ export class CalendarActions {
   async verifyOccurrence(series: JsonObject, expected: JsonObject, state: string): Promise<JsonObject> {
     const { start, timeZone, recurrenceId } = expected
     const day = String(start).slice(0, 10)
-    const dates = this.dates(series, [day, day], timeZone ? String(timeZone) : 'UTC', state)
+    const zone = timeZone ? String(timeZone) : 'UTC'
+    const dates = this.dates(series, [day, day], zone, state, eventUncertain)
     for await (const date of dates) if (date.recurrenceId === recurrenceId) return date
     throw eventUncertain()
   }
@@ -242,7 +254,7 @@ export class CalendarActions {
     [first, last]: [string, string],
     zone: string,
     state: string,
-    changed = eventUncertain,
+    changed: () => Failure,
     endless?: () => Failure,
   ) {
     const filter = {

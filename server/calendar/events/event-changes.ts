@@ -2,7 +2,6 @@ import { hash } from 'node:crypto'
 import { overridesOf } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, object, text, trueKeys } from '../../../shared/json.ts'
 import { canonicalJson } from '../../jmap/revision.ts'
-import { withoutAnswers } from '../guests/series-guests.ts'
 import { zoneId } from '../local-time.ts'
 import { dateOfSeries } from '../recurrence/series-dates.ts'
 import { normalizeAlerts } from '../reminders/calendar-alerts.ts'
@@ -10,11 +9,6 @@ import { normalizeAlerts } from '../reminders/calendar-alerts.ts'
 /** Says exactly which event or task somebody was shown: a later write quotes it, and a changed object has another. */
 export function eventFingerprint(event: unknown): string {
   return hash('sha256', canonicalJson(event))
-}
-
-/** The same for whoever edits an event: guests answer meanwhile, and saving leaves their answers as they are. */
-export function editedRevision(event: JsonObject): string {
-  return eventFingerprint(withoutAnswers(event))
 }
 
 /** Whether two values say the same; what is missing counts as null. */

@@ -22,7 +22,7 @@ import { isHost, isPassedOver, reachingAll } from '../guests/series-guests.ts'
 import { isLocalTime } from '../local-time.ts'
 import { exceptionWith } from '../recurrence/series-exceptions.ts'
 import { noDefaults } from '../reminders/calendar-alerts.ts'
-import { differences, editedRevision, same } from './event-changes.ts'
+import { differences } from './event-changes.ts'
 import { editable, eventFields } from './event-fields.ts'
 
 /** What says which event a change is about; the editor's fields are checked in words of their own. */
@@ -78,6 +78,7 @@ const COMPARED = [
 ]
 /** What guests do not see: nobody gets mail about it. */
 const OF_ORGANIZER_ALONE = ['calendarIds', 'freeBusyStatus', 'alerts', 'useDefaultAlerts']
+const MOST_TRIES = 4
 /** So many guests the main peer writes to. */
 const MOST_INVITED = 99
 const OF_WHOLE_SERIES = ['calendarIds', 'privacy', 'isDraft', 'recurrenceRule', 'recurrenceOverrides']
@@ -123,7 +124,7 @@ export class EventEditor {
     return {
       id: String(base.id),
       uid,
-      revision: editedRevision(base),
+      revision: this.#actions.revisionOf(base),
       selectionId,
       scope,
       recurrenceId: scope === 'occurrence' ? String(row.recurrenceId) : null,
@@ -136,6 +137,19 @@ export class EventEditor {
 
   /** Creates, changes or deletes an event or one date of a series; a repeated request finds what it did before. */
   async save(action: unknown): Promise<EventActionResult> {
+    for (let tries = 1; tries < MOST_TRIES; tries++) {
+      try {
+        return await this.#save(action)
+      } catch (error) {
+        // Guests may have answered in that very moment, and a change of the guests has to take in what they said. What
+        // else has changed refuses the next try, too.
+        if (!(error instanceof Failure && error.code === eventChanged().code)) throw error
+      }
+    }
+    return this.#save(action)
+  }
+
+  async #save(action: unknown): Promise<EventActionResult> {
     if (!isChange(action)) throw new Failure(400, 'INVALID_EVENT', 'Reload the event before changing it.')
     const { calendars } = this.#actions
     const isNew = action.id === undefined
@@ -204,7 +218,7 @@ export class EventEditor {
       : wanted
     const patch = differences(base, desired, legacy)
     if (Object.keys(patch).length === 0) return { id: String(base.id), unchanged: true }
-    if (action.id === undefined || editedRevision(base) !== action.revision) throw eventChanged()
+    if (action.id === undefined || this.#actions.revisionOf(base) !== action.revision) throw eventChanged()
     await this.#actions.rights(base, memberIds(desired))
     this.#actions.permitReminders(patch, base)
     const options = this.#notifying(action, base, desired, patch)
@@ -218,7 +232,7 @@ export class EventEditor {
   async #delete(action: Change, base: JsonObject, snapshot: Snapshot): Promise<EventActionResult> {
     const id = String(base.id)
     if (action.timeOnly !== undefined) throw reviewRequired()
-    if (editedRevision(base) !== action.revision) throw eventChanged()
+    if (this.#actions.revisionOf(base) !== action.revision) throw eventChanged()
     await this.#actions.rights(base, memberIds(base), true)
     const options = this.#notifying(action, base, {})
     const reached = options.sendSchedulingMessages
@@ -258,7 +272,7 @@ export class EventEditor {
     const recurrenceId = String(action.recurrenceId)
     const before = overrideAt(base, recurrenceId)
     if (kind === 'delete' && before?.excluded === true) return { id, unchanged: true }
-    if (editedRevision(base) !== revision) throw eventChanged()
+    if (this.#actions.revisionOf(base) !== revision) throw eventChanged()
     const { state, list } = await calendars.readEvents([selectionId])
     const date = list.find((event) => event.id === selectionId)
     const isDate =
@@ -286,9 +300,9 @@ export class EventEditor {
     const reminded = 'alerts' in desired ? { ...date, ...desired, recurrenceId } : undefined
     // Of an exception that is new to it, the main peer tells only who has not answered yet.
     const isNews = kind === 'save' && !before && calendars.legacy && options.sendSchedulingMessages === true
-    const asItWas = isNews && withDate(exceptionWith(series, date, { start: date.start }, true))
-    const known = asItWas ? await this.#prepare(base, asItWas, snapshot) : snapshot
-    return this.#update(action, base, withDate(exception), { snapshot: known, options, reminded })
+    const asItWas = isNews ? withDate(exceptionWith(series, date, { start: date.start }, true)) : {}
+    const known = isNews ? await this.#prepare(base, asItWas, snapshot) : snapshot
+    return this.#update(action, { ...base, ...asItWas }, withDate(exception), { snapshot: known, options, reminded })
   }
 
   async #desired(action: Change & JsonObject, stored: JsonObject): Promise<JsonObject> {
@@ -333,8 +347,9 @@ export class EventEditor {
   async #stillHolds(before: JsonObject, change: JsonObject): Promise<string | undefined> {
     const { list, state } = await this.#actions.snapshot(String(before.id))
     const [now] = list
-    const isKept = now && Object.keys(change).every((name) => same(now[name], before[name]))
-    return isKept && editedRevision(now) === editedRevision(before) ? state : undefined
+    if (!now || this.#actions.revisionOf(now) !== this.#actions.revisionOf(before)) return undefined
+    const replaced = Object.fromEntries(Object.keys(change).map((name) => [name, before[name] ?? null]))
+    return Object.keys(differences(now, replaced, this.#actions.calendars.legacy)).length === 0 ? state : undefined
   }
 
   async #readBack(id: string, uid: string): Promise<{ saved: JsonObject; state: string }> {

@@ -1,12 +1,12 @@
 import { overridesOf } from '../../../shared/calendar-overrides.ts'
-import { type JsonObject, object } from '../../../shared/json.ts'
+import type { JsonObject } from '../../../shared/json.ts'
 import { foundObjects, isIdList } from '../../jmap/answers.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { updateObject } from '../../jmap/object-write.ts'
 import { perSignIn } from '../../jmap/sign-in-memory.ts'
 import { CalendarActions, EVENT_WORDS } from '../calendars/calendar-actions.ts'
 import { isLocalTime, placed, stamp } from '../local-time.ts'
-import { isShownAlert } from '../reminders/calendar-alerts.ts'
+import { chosenAlerts, isShownAlert } from '../reminders/calendar-alerts.ts'
 
 /** In days. */
 const AHEAD = 30
@@ -85,12 +85,7 @@ function datesWithout(series: JsonObject): string[] {
   })
 }
 
-/** Those that somebody has chosen, as if none had been seen yet. */
 function alertsOf({ alerts }: JsonObject): JsonObject {
-  const chosen = Object.entries(object(alerts) ? alerts : {}).flatMap(([id, alert]) => {
-    if (!object(alert) || alert.relatedTo || !isShownAlert(alert)) return []
-    const { acknowledged: _, ...own } = alert
-    return [[id, own]]
-  })
-  return Object.fromEntries(chosen)
+  const shown = Object.entries(chosenAlerts(alerts)).filter(([, alert]) => isShownAlert(alert as JsonObject))
+  return Object.fromEntries(shown)
 }

@@ -5,6 +5,7 @@ import { participantsOf } from '../calendars/calendar-records.ts'
 import { same } from '../events/event-changes.ts'
 import { withGuestsOf } from '../guests/series-guests.ts'
 import { inZone } from '../local-time.ts'
+import { chosenAlerts } from '../reminders/calendar-alerts.ts'
 import { dateOfSeries, isComplete, isOfSeries, ownMembers, withAnswers } from './series-dates.ts'
 
 /**
@@ -83,10 +84,6 @@ export function exceptionsAfter(
   return Object.fromEntries(overrides)
 }
 
-/** What somebody has chosen: that a reminder was seen or put off meanwhile makes it no other choice. */
 function lasting(event: JsonObject, name: string): unknown {
-  const value = event[name]
-  if (name !== 'alerts' || !object(value)) return value
-  const chosen = Object.entries(value).filter(([, alert]) => object(alert) && !alert.relatedTo)
-  return Object.fromEntries(chosen.map(([id, alert]) => [id, { ...(alert as JsonObject), acknowledged: undefined }]))
+  return name === 'alerts' && object(event.alerts) ? chosenAlerts(event.alerts) : event[name]
 }

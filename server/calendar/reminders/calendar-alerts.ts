@@ -96,6 +96,16 @@ export function isShownAlert(alert: JsonObject): boolean {
   return (alert.action ?? 'display') === 'display' && !isNone(alert)
 }
 
+/** What somebody has chosen: that a reminder was seen or put off meanwhile makes it no other choice. */
+export function chosenAlerts(alerts: unknown): JsonObject {
+  const chosen = Object.entries(object(alerts) ? alerts : {}).flatMap(([id, alert]) => {
+    if (!object(alert) || alert.relatedTo) return []
+    const { acknowledged: _, ...own } = alert
+    return [[id, own]]
+  })
+  return Object.fromEntries(chosen)
+}
+
 /** Whether a reminder is only there to keep others away. */
 function isNone({ iCalendar, trigger }: JsonObject): boolean {
   if (object(trigger) && trigger.when === NEVER) return true

@@ -8,7 +8,7 @@ import { updateObject, type WriteWords } from '../../jmap/object-write.ts'
 import { isRevision } from '../../jmap/revision.ts'
 import { CalendarActions, eventChanged, memberIds, type Snapshot } from '../calendars/calendar-actions.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
-import { differences, editedRevision } from '../events/event-changes.ts'
+import { differences } from '../events/event-changes.ts'
 import { isLocalTime } from '../local-time.ts'
 import { exceptionWith } from '../recurrence/series-exceptions.ts'
 import {
@@ -74,7 +74,7 @@ export class CalendarReminders {
       id: String(base.id),
       selectionId: String(selectionId),
       uid: String(base.uid),
-      revision: editedRevision(base),
+      revision: this.#actions.revisionOf(base),
       scope: isDate ? 'occurrence' : 'series',
       recurrenceId: expected.recurrenceId ? String(expected.recurrenceId) : null,
       defaultsAvailable: !this.#actions.calendars.legacy && !isDate,
@@ -100,7 +100,7 @@ export class CalendarReminders {
     const fields: JsonObject = legacy || isDate ? chosen : { ...own, useDefaultAlerts }
     // Before the revision: a repeated request finds what it has changed.
     if (Object.keys(differences(shown, fields, legacy)).length === 0) return { id, unchanged: true }
-    if (editedRevision(base) !== revision) throw changed()
+    if (this.#actions.revisionOf(base) !== revision) throw changed()
     if (!this.#actions.ownReminders) throw noReminders()
 
     const patch = isDate
