@@ -49,7 +49,9 @@ const FolderUploadPlansDialog = lazyPart(
 
 /** What lies over the files: one dialog at a time, which stays until it closes itself, and those that were put aside. */
 export function FileDialogs() {
-  const { dialog, aside } = useStore(useFiles(), (state) => state)
+  const files = useFiles()
+  const dialog = useStore(files, (state) => state.dialog)
+  const aside = useStore(files, (state) => state.aside)
   const all = dialog ? [...aside, dialog] : aside
   return all.map((one) => <AnyDialog key={one.number} dialog={one} isAside={one !== dialog} />)
 }

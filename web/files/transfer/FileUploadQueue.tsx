@@ -138,11 +138,11 @@ export function FileUploadQueue(props: FileUploadQueueProps) {
           {saved} of {rows.length} files saved{remaining > 0 && ` · ${remaining} remaining`}
         </p>
       )}
-      {rows.length > 0 && (
+      {rows.length > 0 && !besides.isAside && (
         <TransferList
           rows={rows}
           names={names}
-          busy={busy || besides.isAside}
+          busy={busy}
           onSkip={
             chosen > 0 && !replaced && !discarding.busy
               ? (row) => (row.kept ? discarding.ask(row) : skip(row))

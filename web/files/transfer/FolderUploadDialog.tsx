@@ -161,14 +161,16 @@ export function FolderUploadDialog({ upload, accountId, page, besides, onClose }
           {saved} of {rows.length} items saved
         </p>
       )}
-      <TransferList
-        plain
-        rows={rows}
-        names={names}
-        busy={busy || besides.isAside}
-        skipLabel={(row) => `${row.size === null ? 'Skip folder and contents' : 'Skip file'}: ${row.name}`}
-        onSkip={skipping ? undefined : (row) => (row.kept ? setCancelling(row) : skip(row))}
-      />
+      {!besides.isAside && (
+        <TransferList
+          plain
+          rows={rows}
+          names={names}
+          busy={busy}
+          skipLabel={(row) => `${row.size === null ? 'Skip folder and contents' : 'Skip file'}: ${row.name}`}
+          onSkip={skipping ? undefined : (row) => (row.kept ? setCancelling(row) : skip(row))}
+        />
+      )}
       {cancelling && !busy && (
         <Confirmation label="Cancel file" question={CANCEL}>
           <button type="button" onClick={() => setCancelling(undefined)}>

@@ -88,14 +88,16 @@ export function StagedUploadsDialog({ accountId, besides, onClose }: StagedUploa
         </Alert>
       )}
       {list.answer && rows.length === 0 && <p>No saved uploads.</p>}
-      <TransferList
-        rows={rows}
-        names={names}
-        busy={busy || besides.isAside}
-        tools={(row) => (
-          <UploadTools row={row} busy={busy || discarding.busy} onFile={choose} onDiscard={discarding.ask} />
-        )}
-      />
+      {!besides.isAside && (
+        <TransferList
+          rows={rows}
+          names={names}
+          busy={busy}
+          tools={(row) => (
+            <UploadTools row={row} busy={busy || discarding.busy} onFile={choose} onDiscard={discarding.ask} />
+          )}
+        />
+      )}
       {discarding.question}
     </RunDialog>
   )
