@@ -175,6 +175,11 @@ describe('an upload', () => {
       (request) => void request.resume(),
       { status: 502, code: 'FILE_UPLOAD_INTERRUPTED' },
     ],
+    [
+      'one that is busy with other programs of the user',
+      (_, response) => response.writeHead(400).end('{"limit":"maxConcurrentRequests"}'),
+      { status: 429, code: 'FILE_UPLOAD_LIMIT', retryAfter: 1 },
+    ],
     ['one that answers too early', (_, response) => response.end('{}'), { status: 502 }],
     ['a full store', (_, response) => response.writeHead(413).end(), { code: 'FILE_TOO_LARGE' }],
     [

@@ -5,7 +5,16 @@ import { unlessAborted } from '../../shared/unless-aborted.ts'
 import type { ServerEntry } from '../config-types.ts'
 import type { ByteRange } from './download-ranges.ts'
 import { Failure } from './failure.ts'
-import { type Fetcher, followRedirects, REDIRECTS, tooMany, trustedUrl, USER_AGENT } from './protocol.ts'
+import {
+  asksTooMuchAtOnce,
+  Crowded,
+  type Fetcher,
+  followRedirects,
+  REDIRECTS,
+  tooMany,
+  trustedUrl,
+  USER_AGENT,
+} from './protocol.ts'
 
 const IDLE_TIMEOUT = 30_000
 const BUFFER = 65_536
@@ -109,7 +118,7 @@ export async function streamFileUpload(
       redirect: 'manual',
       signal: transfer.signal,
     })
-    if (!response.ok) throw uploadRefusal(response)
+    if (!response.ok) throw await uploadRefusal(response)
     if (!outgoing.complete)
       throw new Failure(502, 'FILE_SIZE_MISMATCH', 'The server did not receive the complete file.')
     return { result: await receipt(transfer, response), hash: outgoing.hash.digest('hex'), size }
@@ -318,6 +327,7 @@ async function requestBlob(
   if (status === 401 || status === 403) throw signInRefused()
   if (status === 429)
     throw tooMany('RATE_LIMITED', 'The file server is busy. Wait before trying again.', response.headers)
+  if (status === 400 && (await asksTooMuchAtOnce(response))) throw new Crowded()
   if (status !== 200 && !(status === 206 && range)) {
     const failure = new Failure(502, 'FILE_DOWNLOAD_FAILED', 'The file server could not complete the download.')
     throw Object.assign(failure, { upstreamStatus: status })
@@ -351,13 +361,17 @@ async function receipt(transfer: Transfer, response: Response): Promise<unknown>
   }
 }
 
-function uploadRefusal({ status, headers }: Response): Failure {
+async function uploadRefusal(response: Response): Promise<Failure> {
+  const { status, headers } = response
   if (REDIRECTS.has(status))
     return new Failure(502, 'POST_REDIRECT', 'The file server redirected an upload. Check its published endpoint.')
   if (status === 401 || status === 403) return signInRefused()
   if (status === 413) return tooLarge()
-  if (status === 429)
-    return tooMany('FILE_UPLOAD_LIMIT', 'The server is limiting uploads. Wait and try again.', headers)
+  const isCrowded = status === 400 && (await asksTooMuchAtOnce(response))
+  const refusal = tooMany('FILE_UPLOAD_LIMIT', 'The server is limiting uploads. Wait and try again.', headers)
+  // Other programs of the user are soon done; what has left cannot be sent again from here.
+  if (isCrowded) return Object.assign(refusal, { retryAfter: 1 })
+  if (status === 429) return refusal
   return new Failure(502, 'FILE_UPLOAD_FAILED', 'The file server could not accept this upload.')
 }
 

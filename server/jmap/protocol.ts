@@ -170,7 +170,7 @@ async function readAnswer(response: Response, limit: number): Promise<Buffer> {
   throw refusal(response)
 }
 
-async function asksTooMuchAtOnce(response: Response): Promise<boolean> {
+export async function asksTooMuchAtOnce(response: Response): Promise<boolean> {
   try {
     const problem: unknown = JSON.parse(String(await readBody(response, LONGEST_PROBLEM)))
     return object(problem) && problem.limit === 'maxConcurrentRequests'

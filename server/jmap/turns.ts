@@ -6,8 +6,8 @@ import { Failure } from './failure.ts'
 import { Crowded } from './protocol.ts'
 
 const MOST_AT_ONCE = 4
-/** Milliseconds before each further try. */
-const PAUSES = [50, 200, 500]
+/** Milliseconds before each further try. A program that copies many files leaves little room between its own requests. */
+const PAUSES = [20, 50, 50, 100, 100, 200, 200, 300, 300, 500, 500, 1000]
 /** In seconds, where a server does not say when it will answer again. */
 const LONGEST_PAUSE = 30
 
