@@ -53,7 +53,7 @@ test('a sorted list comes by itself, and stands where it was left', async ({ pag
     (await row.locator('strong').textContent()) ?? '',
   )
   await page.setViewportSize({ width: 1440, height: 400 })
-  const details = page.getByRole('button', { name: /^Copy primary email/ })
+  const details = page.getByRole('button', { name: /^Copy .*@/ }).first()
   await details.hover()
   await page.mouse.wheel(0, 60)
   await expect.poll(() => page.locator('.contact-scroller').evaluate((pane) => pane.scrollTop)).toBe(60)

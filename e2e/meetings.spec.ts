@@ -60,10 +60,6 @@ test('an invitation is answered once, and follows its organizer until it is canc
   await signIn(page, 'mira@tavro.test')
 
   await receive('Come for a walk', 'REQUEST', '100000', 0)
-  await press('Add to calendar')
-  await press('Add without replying')
-  await expect(card.getByText('Added to your calendar. No reply was sent.')).toBeVisible()
-  expect(sent()).toEqual([])
   await press('Accept')
   await expect(card.getByText('Accepted. Your calendar server will notify the organizer.')).toBeVisible()
   await expect(card.getByRole('button', { name: 'Accept' })).toBeDisabled()
@@ -98,6 +94,11 @@ test('an invitation is answered once, and follows its organizer until it is canc
   await card.getByRole('group').getByRole('button', { name: 'Remove cancelled event' }).click()
   await expect(card.getByText('The cancelled event was removed')).toBeVisible()
   expect(stored()).toEqual([])
+
+  await receive('Come after all', 'REQUEST', '160000', 3)
+  await press('Add without replying')
+  await press('Add without replying')
+  await expect(card.getByText('Added to your calendar. No reply was sent.')).toBeVisible()
   expect(sent()).toHaveLength(3)
 })
 

@@ -53,6 +53,8 @@ export interface MailCalendarItem {
   /** Names the entry in what is done with it later. */
   sourceRevision: string
   canAdd: boolean
+  /** The user is invited and, once the event is added, can answer. */
+  canAnswer: boolean
   event: EventSummary
   /** "request", "cancel", "publish" and so on. */
   method: string

@@ -126,6 +126,8 @@ export interface ContactEditorView extends ContactEditorFields {
   uid?: string
   /** A change quotes it, and is refused when the card is another by then. */
   revision: string
+  /** What an address or a number without a label is for, by its id: "Work", "Home Fax". */
+  uses: Record<'emails' | 'phones', Record<string, string>>
 }
 
 /** What the editor sends of a card; a field that is left out stays as it is. */

@@ -5,6 +5,7 @@ import type { ContactPage } from '../../shared/contacts.ts'
 import type { JsonObject } from '../../shared/json.ts'
 import { JmapConnection } from '../jmap/connection.ts'
 import { serviceFor } from '../jmap/testing.ts'
+import { contactSummary } from './cards/contact-summary.ts'
 import { ContactsJmap } from './cards/contacts-jmap.ts'
 import { categoryPage, contactPage } from './lists/contact-list.ts'
 import { type ContactListOptions, wholeList } from './lists/list-options.ts'
@@ -39,6 +40,15 @@ const accounts: Record<string, SeedAddressBook[]> = {
     },
   ],
   many: [{ cards: many }],
+  old: [
+    {
+      cards: [
+        group('Club', []),
+        person('Kai', { updated: '2024-01-01T00:00:00Z', organizations: { o: { name: 'Guest house' } } }),
+        ...many.slice(0, 300),
+      ],
+    },
+  ],
   busy: [{ cards: many.slice(0, 120) }],
   groups: [
     {
@@ -170,6 +180,28 @@ describe('the contact list', () => {
     [{ kind: 'group' }, []],
   ])('with %j shows %j', async (options, expected) => {
     expect(names(await readyPage(await contactsOf('few'), options))).toEqual(expected)
+  })
+
+  test('has old groups at once, and begins a search with the names that begin so', async () => {
+    const contacts = await contactsOf('old')
+    expect(names(await readyPage(contacts, { kind: 'group' }))).toEqual(['Club'])
+    expect(names(await readyPage(contacts, { query: 'guest' }))[0]).toMatch(/^Guest/)
+  })
+
+  test('tells what addresses and numbers are for', async () => {
+    const phones = {
+      a: { number: '1', features: { mobile: true, voice: true } },
+      b: { number: '2', contexts: { private: true }, features: { fax: true } },
+      c: { number: '3', label: '_$!<AssistantPhone>!$_' },
+      d: { number: '4', label: 'Boat', contexts: { work: true } },
+      e: { number: '5' },
+    }
+    const { emails, phones: shown } = contactSummary({
+      phones,
+      emails: { e: { address: 'a@x', contexts: { work: true } } },
+    })
+    expect(shown.map(({ label }) => label)).toEqual(['Mobile', 'Home Fax', 'Assistant Phone', 'Boat', ''])
+    expect(emails).toMatchObject([{ label: 'Work' }])
   })
 
   test.each([

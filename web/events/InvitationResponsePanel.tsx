@@ -9,7 +9,7 @@ import { StatusLine } from '../ui/StatusLine.tsx'
 import { useKeptFocus } from '../ui/use-kept-focus.ts'
 import { useLatestRequest } from '../ui/use-latest-request.ts'
 import { useAwaitedTask } from '../ui/use-task.ts'
-import { ANSWER_WORDS } from './answer-words.ts'
+import { ANSWER_WORDS, answerOutcome } from './answer-words.ts'
 import { tellEventAdded } from './event-added.ts'
 import './invitation-response-panel.css'
 
@@ -77,12 +77,7 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
     sending.run(async () => {
       const action = { id, selectionId, uid, revision, scope, recurrenceId, participantId, status }
       const result = await source.respond(account, action)
-      const label = ANSWER_WORDS[status]!
-      const words =
-        'unchanged' in result
-          ? `Your response is already ${label.toLowerCase()}.`
-          : `${label}. Your calendar server will notify the organizer.`
-      setNotice({ status, words })
+      setNotice({ status, words: answerOutcome(status, result) })
       reading.retry()
       tellEventAdded()
       onUpdated?.()
@@ -127,7 +122,7 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
           />
           {invitation.reason && <p className="note">{invitation.reason}</p>}
           {own?.hasOpenDates && <p className="note">A date has changed since you answered. Answer again for it.</p>}
-          <Answers
+          <AnswerButtons
             given={own?.status}
             isOpen={own?.hasOpenDates}
             isPlain={isPlain}
@@ -148,7 +143,7 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
   )
 }
 
-interface AnswersProps {
+interface AnswerButtonsProps {
   given?: string
   /** The same answer can be given again. */
   isOpen?: boolean
@@ -157,7 +152,7 @@ interface AnswersProps {
   onAnswer(status: InvitationStatus): void
 }
 
-function Answers({ given, isOpen = false, isPlain, disabled, onAnswer }: AnswersProps) {
+export function AnswerButtons({ given, isOpen = false, isPlain, disabled, onAnswer }: AnswerButtonsProps) {
   return (
     <div className="invitation-answers">
       {ANSWERS.map(({ status, label }) => (

@@ -6,11 +6,13 @@ import { foundObject, shortText } from '../../jmap/answers.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { fromAnswer } from '../../jmap/joint-reads.ts'
 import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
+import { CalendarActions } from '../calendars/calendar-actions.ts'
 import { eventSummary, participantsOf } from '../calendars/calendar-records.ts'
 import { CalendarsJmap } from '../calendars/calendars.ts'
 import { eventFingerprint } from '../events/event-changes.ts'
 import { localTime } from '../local-time.ts'
 import { calendarAddress, organizerOf } from './calendar-address.ts'
+import { ownAddresses, ownParticipants } from './calendar-invitations.ts'
 import { isWholeEvent, mailedEntries, methodOf } from './mailed-entries.ts'
 
 const MOST_LOCATIONS = 20
@@ -40,19 +42,35 @@ export async function calendarMailPreview(
 ): Promise<MailCalendarPreview> {
   const { parts, entries } = await mailedEntries(new ReadOnlyJmap(connection, accountId), messageId, partId)
   const calendars = calendarAccountId ? new CalendarsJmap(connection, calendarAccountId) : undefined
+  const own = calendars && entries.some((entry) => methodOf(entry) === 'request') ? addressesIn(calendars) : undefined
   const items = entries.map(async (entry) => {
     await othersTurn()
     const stored = calendars && entry['@type'] !== 'Task' ? await storedEntry(calendars, entry) : { exists: false }
     const { match, reason } = matched(entry, stored, calendars)
     const isFree = calendars !== undefined && !stored.exists && reason === ''
     const canAdd = isFree && isWholeEvent(entry, entries, calendars.legacy)
-    return { ...shownEntry(entry), canAdd, match, reason }
+    const canAnswer = canAdd && own !== undefined && isInvited(entry, await own)
+    return { ...shownEntry(entry), canAdd, canAnswer, match, reason }
   })
   const name = parts.length > 1 ? 'Calendar invitations' : shortText(parts[0]?.name) || 'Calendar invitation'
   return { name, items: await Promise.all(items) }
 }
 
-function shownEntry(entry: JsonObject): Omit<MailCalendarItem, 'canAdd' | 'match' | 'reason'> {
+/** Under which the user takes part in events; none where no answer could leave. */
+async function addressesIn({ connection, accountId }: CalendarsJmap): Promise<ReadonlySet<string>> {
+  const actions = new CalendarActions(connection, accountId, { looking: true })
+  if (!actions.isWritable || connection.server.sending !== true) return new Set()
+  return ownAddresses(await actions.identities().catch(() => []))
+}
+
+function isInvited(entry: JsonObject, own: ReadonlySet<string>): boolean {
+  const organizer = organizerOf(entry)
+  return (
+    methodOf(entry) === 'request' && organizer !== '' && !own.has(organizer) && ownParticipants(entry, own).length > 0
+  )
+}
+
+function shownEntry(entry: JsonObject): Omit<MailCalendarItem, 'canAdd' | 'canAnswer' | 'match' | 'reason'> {
   const places = object(entry.locations) ? Object.values(entry.locations).slice(0, MOST_LOCATIONS) : []
   return {
     sourceRevision: eventFingerprint(entry),

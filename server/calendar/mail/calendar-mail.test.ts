@@ -42,12 +42,18 @@ describe.each(servers)('$name', (family) => {
       items: [
         {
           canAdd: true,
+          canAnswer: true,
           event: { id: '', uid, title: 'Plans', start: '2032-05-03T10:00:00', duration: 'PT1H' },
           ...{ method: 'request', organizer: 'mailto:ben@tavro.test', locations: ['Kitchen'], match: null },
           participants: [{ status: 'accepted' }, { address: 'mailto:anna@tavro.test', status: 'needs-action' }],
         },
       ],
     })
+    const forOthers = receive(
+      'REQUEST',
+      vevent(crypto.randomUUID()).map((line) => line.replace('anna@', 'list@')),
+    )
+    expect((await preview(forOthers)).items).toMatchObject([{ canAdd: true, canAnswer: false }])
     expect((await preview(message, { calendarAccountId: '' })).items).toMatchObject([{ canAdd: false, reason: '' }])
 
     expect(await add(message)).toMatchObject({ alreadyPresent: false, event: { uid, isOrigin: false } })

@@ -2,6 +2,7 @@ import type { ContactSummary } from '../../../shared/contacts.ts'
 import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
 import { shortText } from '../../jmap/answers.ts'
 import { entriesOf } from './card-rows.ts'
+import { entryLabel } from './entry-label.ts'
 
 export const SUMMARY_PROPERTIES = [
   'id',
@@ -34,16 +35,16 @@ export function contactSummary(card: JsonObject): ContactSummary {
     addressBookIds: trueKeys(addressBookIds),
     emails: entriesOf(emails)
       .slice(0, MOST_ENTRIES)
-      .map(([, { address, label, pref }]) => ({
-        address: shortText(address, 320),
-        label: shortText(label, 100),
-        pref: Number.isInteger(pref) ? (pref as number) : LEAST_PREFERRED,
+      .map(([, entry]) => ({
+        address: shortText(entry.address, 320),
+        label: entryLabel(entry),
+        pref: Number.isInteger(entry.pref) ? (entry.pref as number) : LEAST_PREFERRED,
       }))
       .filter(({ address }) => address !== '')
       .sort((a, b) => a.pref - b.pref),
     phones: entriesOf(phones)
       .slice(0, MOST_ENTRIES)
-      .map(([, { number, label }]) => ({ number: shortText(number, 200), label: shortText(label, 100) }))
+      .map(([, entry]) => ({ number: shortText(entry.number, 200), label: entryLabel(entry) }))
       .filter(({ number }) => number !== ''),
     organizations: entriesOf(organizations)
       .slice(0, MOST_ORGANIZATIONS)

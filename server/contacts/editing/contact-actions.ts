@@ -18,7 +18,7 @@ import { photoMatches } from '../people/contact-photos.ts'
 import { contactGone, invalidContact } from '../people/one-contact.ts'
 import { desiredFields, desiredMembers } from './desired-card.ts'
 import { desiredKeywords } from './desired-details.ts'
-import { editable, editableKind, isKeptAs, isSameCard } from './editable-card.ts'
+import { editable, editableKind, isKeptAs, isSameCard, usesOf } from './editable-card.ts'
 
 const KINDS = ['save', 'delete', 'categories', 'members'] as const
 const UID = /^urn:uuid:[0-9a-f-]{36}$/
@@ -45,7 +45,7 @@ export class ContactActions {
     if (!card) throw contactGone()
     checkKind(card)
     const uid = text(card.uid) ? { uid: card.uid } : {}
-    return { id, ...uid, revision: contactFingerprint(card), ...editable(card) }
+    return { id, ...uid, revision: contactFingerprint(card), ...editable(card), uses: usesOf(card) }
   }
 
   /** Creates, changes or deletes one card. Whoever repeats a request after a lost answer finds its result. */

@@ -4,6 +4,7 @@ import { usableAddress } from '../../../shared/mail-address.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
 import { type CardRow, entryOf, isRowList, mapOf, singleLine } from '../cards/card-rows.ts'
+import { plainLabel } from '../cards/entry-label.ts'
 import { desiredMedia } from '../people/contact-photos.ts'
 import { desiredContactDetails } from './desired-details.ts'
 import { desiredContactStructures } from './desired-structures.ts'
@@ -70,15 +71,20 @@ function desiredEntries(rows: unknown, stored: unknown, { value: key, longest, h
   if (!isRowList(rows) || !rows.every(isSound)) throw invalidContact('Check contact fields and remove empty entries.')
   return mapOf(
     rows.map((row) => {
-      const { label: _, ...entry } = entryOf(stored, row.id)
+      const { label: before, ...entry } = entryOf(stored, row.id)
       const value = String(row[key]).trim()
       // An address that is stored may be broken; one that is typed may not.
       if (key === 'address' && row[key] !== entry[key] && !usableAddress(value))
         throw invalidContact('Enter complete email addresses.')
-      const label = hasLabel ? String(row.label).trim() : entryOf(stored, row.id).label
+      const label = hasLabel ? storedLabel(before, String(row.label).trim()) : before
       return [row.id, { ...entry, [key]: value, ...(label ? { label } : {}) }]
     }),
   )
+}
+
+/** A label that was only shown in plainer words stays as it is. */
+function storedLabel(before: unknown, typed: string): unknown {
+  return typeof before === 'string' && plainLabel(before) === typed ? before : typed
 }
 
 function isBookList(value: unknown): value is string[] {

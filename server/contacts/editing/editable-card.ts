@@ -1,8 +1,14 @@
 import type { ContactStructure } from '../../../shared/contact-structures.ts'
-import { type ContactEditorFields, type ContactKind, contactKinds } from '../../../shared/contacts.ts'
+import {
+  type ContactEditorFields,
+  type ContactEditorView,
+  type ContactKind,
+  contactKinds,
+} from '../../../shared/contacts.ts'
 import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
 import { contactDetails } from '../cards/card-details.ts'
 import { entriesOf, textOf } from '../cards/card-rows.ts'
+import { plainLabel, usageOf } from '../cards/entry-label.ts'
 import { canonicalJson } from '../cards/fingerprint.ts'
 import { contactPhotos } from '../people/contact-photos.ts'
 
@@ -23,16 +29,22 @@ export function editable(card: JsonObject): ContactEditorFields {
     emails: entriesOf(card.emails).map(([id, { address, label }]) => ({
       id,
       address: textOf(address),
-      label: textOf(label),
+      label: plainLabel(textOf(label)),
     })),
     phones: entriesOf(card.phones).map(([id, { number, label }]) => ({
       id,
       number: textOf(number),
-      label: textOf(label),
+      label: plainLabel(textOf(label)),
     })),
     organizations: entriesOf(card.organizations).map(([id, { name }]) => ({ id, name: textOf(name) })),
     addressBookIds: trueKeys(card.addressBookIds).sort(),
   }
+}
+
+/** What the stored addresses and numbers are for that have no label, by their ids: the editor leaves that as it is. */
+export function usesOf({ emails, phones }: JsonObject): ContactEditorView['uses'] {
+  const uses = (map: unknown) => Object.fromEntries(entriesOf(map).map(([id, entry]) => [id, usageOf(entry)]))
+  return { emails: uses(emails), phones: uses(phones) }
 }
 
 /** Whether two cards say the same in everything that the editor shows. */

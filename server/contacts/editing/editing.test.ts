@@ -142,6 +142,14 @@ describe('an edit', () => {
     expect(content(view.id).addresses).toMatchObject({ k1: address })
   })
 
+  test('shows the label of a phone in plain words, and leaves it as it is', async () => {
+    const phones = { k1: { number: '1', label: '_$!<Mobile>!$_' }, k2: { number: '2', features: { fax: true } } }
+    const view = await opened(person('Una Apple', { phones }))
+    expect(view).toMatchObject({ phones: [{ label: 'Mobile' }, { label: '' }], uses: { phones: { k2: 'Fax' } } })
+    await save(view, { notes: [{ id: 'n', note: 'x' }] })
+    expect(content(view.id)).toMatchObject({ phones })
+  })
+
   test('leaves each number and address the label that a phone gave it, whatever else is changed', async () => {
     const places = Array.from({ length: 9 }, (_, index) => index)
     const labelled = places.flatMap((place) => [

@@ -1,19 +1,11 @@
 import { hash } from 'node:crypto'
-import type { ContactCategoryPage, ContactPage, ContactSummary } from '../../../shared/contacts.ts'
+import type { ContactCategoryPage, ContactPage } from '../../../shared/contacts.ts'
 import { type JsonObject, trueKeys, whole } from '../../../shared/json.ts'
-import { invalidAnswer } from '../../jmap/answers.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { endOfPage, type Place, readOnFrom } from '../../jmap/paged-read.ts'
 import { contactSummary, SUMMARY_PROPERTIES } from '../cards/contact-summary.ts'
 import { type ContactsJmap, listChanged } from '../cards/contacts-jmap.ts'
-import {
-  type ContactListOptions,
-  checkedSort,
-  invalidQuery,
-  isCategory,
-  isGivenState,
-  isListed,
-} from './list-options.ts'
+import { type ContactListOptions, checkedSort, invalidQuery, isCategory, isGivenState } from './list-options.ts'
 import { sortedContacts } from './sorted-views.ts'
 
 /** What a later page of a list quotes of the one before. */
@@ -27,7 +19,6 @@ interface Listed {
 }
 
 const PAGE = 25
-const MOST_SCANNED_PAGES = 10
 const MOST_FOR_CATEGORIES = 100_000
 const LARGEST_CATEGORY_PAGE = 100
 /** The query state of a list that has no address book to read from. */
@@ -38,9 +29,11 @@ export async function contactPage(contacts: ContactsJmap, options: ContactListOp
   const sort = checkedSort(options)
   const filter = await listFilter(contacts, options.bookId, options.subscribedOnly)
   if (!filter) return emptyPage(contacts, options)
-  if (sort !== 'updated' || options.query.trim() !== '') return sortedContacts(contacts, { ...options, sort, filter })
-  if (options.kind !== '' || options.category !== '' || options.uncategorized)
-    return scannedPage(contacts, options, filter)
+  const isSearch = options.query.trim() !== ''
+  // The mail server cannot pick out groups and categories.
+  const isPicked = options.kind !== '' || options.category !== '' || options.uncategorized
+  if (sort !== 'updated' || isSearch || isPicked)
+    return sortedContacts(contacts, { ...options, sort: isSearch && sort === 'updated' ? 'closest' : sort, filter })
   return newestPage(contacts, options, filter)
 }
 
@@ -120,24 +113,5 @@ async function cardPage(contacts: ContactsJmap, { position, queryState = '' }: C
     total,
     queryState: `${source} ${endOfPage(ids, position)}`,
     nextPosition: isLast ? null : position + ids.length,
-  }
-}
-
-/** The mail server cannot pick out groups and categories, so some pages are read at once and sifted here. */
-async function scannedPage(
-  contacts: ContactsJmap,
-  options: ContactListOptions,
-  filter: JsonObject,
-): Promise<ContactPage> {
-  const items: ContactSummary[] = []
-  let place: Continuation = options
-  for (let pages = 1; ; pages++) {
-    const page = await newestPage(contacts, place, filter)
-    items.push(...page.items.filter((item) => isListed(item, options)))
-    const { nextPosition: next, queryState } = page
-    if (next === null) return { ...page, items, total: options.position === 0 ? items.length : null }
-    if (next <= place.position) throw invalidAnswer('Contacts paging did not advance.')
-    if (pages === MOST_SCANNED_PAGES || items.length >= PAGE) return { ...page, items, total: null }
-    place = { position: next, queryState }
   }
 }

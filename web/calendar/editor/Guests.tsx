@@ -1,3 +1,4 @@
+import type { KeyboardEvent } from 'react'
 import type { GuestEntry } from '../../../shared/calendar.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { EditableRows } from '../../ui/EditableRows.tsx'
@@ -11,6 +12,14 @@ interface GuestsProps {
 }
 
 const MOST_GUESTS = 200
+
+/** Enter would send the invitations, as a rule before the next guest is typed: it leads to "Add person" instead. */
+function goOn(event: KeyboardEvent<HTMLInputElement>): void {
+  if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+  event.preventDefault()
+  const field = event.currentTarget
+  if (field.reportValidity()) field.closest('section')?.querySelector<HTMLElement>(':scope > .link')?.focus()
+}
 
 export function Guests({ guests, ofSeries, onChange }: GuestsProps) {
   return (
@@ -37,6 +46,7 @@ export function Guests({ guests, ofSeries, onChange }: GuestsProps) {
               required
               disabled={ofSeries}
               readOnly={guest.organizer}
+              onKeyDown={goOn}
               {...text('email')}
             />
           </Field>
@@ -47,6 +57,7 @@ export function Guests({ guests, ofSeries, onChange }: GuestsProps) {
               maxLength={1000}
               disabled={ofSeries}
               readOnly={guest.organizer}
+              onKeyDown={goOn}
               {...text('name')}
             />
           </Field>

@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react'
+import { type RefObject, useEffect, useRef } from 'react'
 import type { ContactCardDetail, ContactSummary } from '../../../shared/contacts.ts'
 import { copyText } from '../../lib/copy-text.ts'
 import { useStore } from '../../lib/use-store.ts'
@@ -70,6 +70,11 @@ function OpenContact({ contact }: { contact: ContactSummary }) {
   useStore(contacts, (state) => state.books)
   useStore(contacts.workspace.handOvers, ({ write }) => write)
   const actions = contactActions(contacts, contact)
+  const heading = useRef<HTMLHeadingElement>(null)
+  // Who opens a contact goes on there; all others of a long list would lie between.
+  useEffect(() => {
+    if (document.activeElement?.closest('.contact-list')) heading.current?.focus({ preventScroll: true })
+  }, [])
   return (
     <article ref={(pane) => (pane ? offerActions(pane, () => menuOf(actions)) : undefined)}>
       {/* It stays when the contact is read anew: the keyboard is there after an edit. */}
@@ -82,17 +87,18 @@ function OpenContact({ contact }: { contact: ContactSummary }) {
           </button>
         )}
       </header>
-      <ContactBody key={revision} contact={contact} actions={actions} />
+      <ContactBody key={revision} heading={heading} contact={contact} actions={actions} />
     </article>
   )
 }
 
 interface ContactBodyProps {
+  heading: RefObject<HTMLHeadingElement | null>
   contact: ContactSummary
   actions: ReturnType<typeof contactActions>
 }
 
-function ContactBody({ contact, actions }: ContactBodyProps) {
+function ContactBody({ heading, contact, actions }: ContactBodyProps) {
   const contacts = useContacts()
   const { source, accountId } = useContactAccount()
   const { id, name, kind, organizations } = contact
@@ -114,7 +120,9 @@ function ContactBody({ contact, actions }: ContactBodyProps) {
         <ContactPhoto id={id} name={name} />
         <div>
           {kind === 'group' && <p>Contact group</p>}
-          <h2 dir="auto">{name}</h2>
+          <h2 ref={heading} tabIndex={-1} dir="auto">
+            {name}
+          </h2>
           <p>{[jobTitle, ...organizations].filter(Boolean).join(' · ')}</p>
         </div>
         <div className="contact-profile-actions">
@@ -191,7 +199,7 @@ function Reachable({ contact: { emails, phones } }: { contact: ContactSummary })
         // biome-ignore lint/suspicious/noArrayIndexKey: some cards have the same number twice
         <DetailRow key={index} icon={icon} label={label}>
           {value}
-          <IconButton name="copy" label={`Copy ${label.toLowerCase()}`} onClick={() => copy(value)} />
+          <IconButton name="copy" label={`Copy ${value}`} onClick={() => copy(value)} />
         </DetailRow>
       ))}
     </section>

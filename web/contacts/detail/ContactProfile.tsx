@@ -54,7 +54,11 @@ export function ContactProfile({ detail }: { detail: ContactCardDetail }) {
 
 function PostalAddress({ address }: { address: ContactPostalAddress }) {
   const { full, components, ordered, separator, countryCode, coordinates, timeZone, contexts } = address
-  const uses = contexts.map((context) => addressContexts.find((one) => one.context === context)?.label ?? context)
+  // Some programs say there, too, which address comes first.
+  const isUse = (context: string) => context !== 'pref'
+  const uses = contexts
+    .filter(isUse)
+    .map((context) => addressContexts.find((one) => one.context === context)?.label ?? context)
   const more = [
     countryCode && `Country code: ${countryCode}`,
     coordinates && `Coordinates: ${coordinates}`,

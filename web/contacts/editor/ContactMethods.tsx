@@ -8,7 +8,7 @@ import type { SectionProps } from './section.ts'
 export function ContactMethods({ form: { values, change } }: SectionProps) {
   const emailTypes = useId()
   const phoneTypes = useId()
-  const { emails, phones, organizations, titles } = values
+  const { emails, phones, organizations, titles, uses } = values
   return (
     <>
       <EditableRows
@@ -21,7 +21,7 @@ export function ContactMethods({ form: { values, change } }: SectionProps) {
         thing="email"
         onChange={(rows) => change({ emails: rows })}
       >
-        {(_, { text }, number) => (
+        {({ id }, { text }, number) => (
           <>
             <Field label={numbered('Email', number)}>
               {/* Not of the type for addresses: one that was stored malformed has to be kept. */}
@@ -37,7 +37,7 @@ export function ContactMethods({ form: { values, change } }: SectionProps) {
                 {...text('address')}
               />
             </Field>
-            <TypeField name={`Email label ${number}`} placeholder="Work" list={emailTypes} {...text('label')} />
+            <TypeField name={`Email label ${number}`} use={uses?.emails[id]} list={emailTypes} {...text('label')} />
           </>
         )}
       </EditableRows>
@@ -52,7 +52,7 @@ export function ContactMethods({ form: { values, change } }: SectionProps) {
         thing="phone"
         onChange={(rows) => change({ phones: rows })}
       >
-        {(_, { text }, number) => (
+        {({ id }, { text }, number) => (
           <>
             <Field label={numbered('Phone', number)}>
               <input
@@ -64,7 +64,7 @@ export function ContactMethods({ form: { values, change } }: SectionProps) {
                 {...text('number')}
               />
             </Field>
-            <TypeField name={`Phone label ${number}`} placeholder="Mobile" list={phoneTypes} {...text('label')} />
+            <TypeField name={`Phone label ${number}`} use={uses?.phones[id]} list={phoneTypes} {...text('label')} />
           </>
         )}
       </EditableRows>
@@ -133,10 +133,16 @@ export function ContactMethods({ form: { values, change } }: SectionProps) {
   )
 }
 
-function TypeField({ name, ...input }: { name: string } & ComponentProps<'input'>) {
+interface TypeFieldProps extends ComponentProps<'input'> {
+  name: string
+  /** What the row is for as long as nothing is typed. */
+  use?: string
+}
+
+function TypeField({ name, use, ...input }: TypeFieldProps) {
   return (
     <Field label="Type">
-      <input type="text" aria-label={name} maxLength={100} {...input} />
+      <input type="text" aria-label={name} placeholder={use || 'Choose or type'} maxLength={100} {...input} />
     </Field>
   )
 }

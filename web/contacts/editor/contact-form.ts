@@ -11,6 +11,8 @@ import { followingText, isOwnText, nameTexts, rankOf } from './following-text.ts
 
 /** What the editor holds: the card as it is read, and the one picture that the next save changes. */
 export interface ContactForm extends ContactEditorFields {
+  /** Absent for a new card. */
+  uses?: ContactEditorView['uses']
   photoChange?: ContactFields['photoChange']
 }
 
@@ -76,7 +78,7 @@ export function formOf(card: ContactEditorView | ContactForm): ContactForm {
 /** What is sent: rows that nobody filled in are left out. */
 export function saveAction(
   card: EditedCard,
-  { photos: _photos, ...form }: ContactForm,
+  { photos: _photos, uses: _uses, ...form }: ContactForm,
   shown: ContactForm,
 ): ContactAction {
   const filled = (text: string) => text.trim() !== ''

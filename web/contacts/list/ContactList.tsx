@@ -114,7 +114,7 @@ function ContactRows() {
           </li>
         ))}
       </ul>
-      {!loading && !error && rows.length === 0 && <EmptyState icon="contact-round" title={emptyText(view, hasMore)} />}
+      {!loading && !error && rows.length === 0 && <EmptyState icon="contact-round" title={emptyText(view)} />}
       {hasMore && !error && (
         <LoadMore busy={loadingMore} count={rows.length} scroller={scroller} onLoad={list.more}>
           {view.kind === 'group' ? 'Load more groups' : 'Load more contacts'}
@@ -148,12 +148,8 @@ function preparingText({ scanned = 0, sourceTotal }: NonNullable<Contacts['state
   return `Preparing sorted contacts: ${scanned.toLocaleString()}${of} read...`
 }
 
-function emptyText({ kind, category, uncategorized, query }: Contacts['state']['view'], hasMore: boolean): string {
-  if (kind) return hasMore ? 'No groups found in this batch. Load more to keep looking.' : 'No groups match this view.'
-  if (category || uncategorized) {
-    return hasMore
-      ? 'No category matches in this batch. Load more to keep looking.'
-      : 'No contacts match this category.'
-  }
+function emptyText({ kind, category, uncategorized, query }: Contacts['state']['view']): string {
+  if (kind) return 'No groups match this view.'
+  if (category || uncategorized) return 'No contacts match this category.'
   return query ? 'No contacts match this search.' : 'This address book is empty.'
 }

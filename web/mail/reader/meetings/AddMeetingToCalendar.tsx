@@ -1,11 +1,14 @@
 import { useEffect, useState } from 'react'
 import type { CalendarItem, EventSummary } from '../../../../shared/calendar.ts'
-import type { MailCalendarItem, MailEventAddResult } from '../../../../shared/calendar-mail.ts'
+import type { InvitationStatus, MailCalendarItem, MailEventAddResult } from '../../../../shared/calendar-mail.ts'
 import { calendarForNew, isWritable } from '../../../events/calendar-rights.ts'
+import { AnswerButtons } from '../../../events/InvitationResponsePanel.tsx'
 import { Alert } from '../../../ui/Alert.tsx'
 import { Field } from '../../../ui/Field.tsx'
 import { NamedOptions } from '../../../ui/NamedOptions.tsx'
+import { StatusLine } from '../../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../../ui/use-latest-request.ts'
+import { answerAdded } from './answer-added.ts'
 import { useCalendarChange, useMeetingPlace } from './meeting-place.ts'
 import { useUnfolding } from './use-unfolding.ts'
 
@@ -18,7 +21,7 @@ interface AddMeetingToCalendarProps {
   onAdded(note: string): void
 }
 
-/** Puts a meeting that came by mail alone into a calendar. */
+/** Puts a meeting that came by mail alone into a calendar, with an answer to its organizer or without. */
 export function AddMeetingToCalendar({ item, isPlain, onOpen, onAdded }: AddMeetingToCalendarProps) {
   const { messageId, meetings, calendar, account } = useMeetingPlace()
   const { root, open, show } = useUnfolding<HTMLDivElement>()
@@ -47,6 +50,16 @@ export function AddMeetingToCalendar({ item, isPlain, onOpen, onAdded }: AddMeet
     }, 'The event could not be added.')
   }
 
+  /** Into the calendar that new events go to: who wants another one chooses it first, and answers then. */
+  const respond = (status: InvitationStatus) =>
+    adding.run(async () => {
+      const calendarId = calendarForNew(await calendar.calendars(account), '')
+      if (!calendarId) throw new Error(NO_CALENDAR)
+      const action = { messageId, partId: '', sourceRevision: item.sourceRevision, calendarId }
+      const { event } = await meetings.addCalendarMail(account, action)
+      onAdded(await answerAdded(calendar, account, event, status))
+    }, 'The event could not be added.')
+
   if (result) {
     return (
       <div className="meeting-step">
@@ -56,6 +69,18 @@ export function AddMeetingToCalendar({ item, isPlain, onOpen, onAdded }: AddMeet
             Open current calendar event
           </button>
         </div>
+      </div>
+    )
+  }
+  if (!open && item.canAnswer) {
+    return (
+      <div ref={root} className="meeting-answer">
+        <AnswerButtons given="needs-action" isPlain={isPlain} disabled={adding.busy} onAnswer={respond} />
+        <button type="button" className="link" disabled={adding.busy} onClick={() => show(true)}>
+          Add without replying
+        </button>
+        <StatusLine busy={adding.busy}>{adding.busy && 'Sending your response...'}</StatusLine>
+        {adding.error && <Alert>{adding.error}</Alert>}
       </div>
     )
   }
@@ -70,7 +95,7 @@ export function AddMeetingToCalendar({ item, isPlain, onOpen, onAdded }: AddMeet
     )
   }
   const isMissing = answer?.length === 0 && !loading && !loadError
-  const error = adding.error || loadError || (isMissing && 'No writable calendars are available in this account.')
+  const error = adding.error || loadError || (isMissing && NO_CALENDAR)
   return (
     <div ref={root} className="meeting-step">
       <p>
@@ -121,3 +146,4 @@ function outcome({ alreadyPresent }: MailEventAddResult): string {
 }
 
 const NOT_LOADED = 'Calendars could not load.'
+const NO_CALENDAR = 'No writable calendars are available in this account.'

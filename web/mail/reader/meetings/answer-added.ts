@@ -1,0 +1,26 @@
+import type { EventSummary } from '../../../../shared/calendar.ts'
+import type { InvitationStatus } from '../../../../shared/calendar-mail.ts'
+import type { CalendarSource } from '../../../api/calendar-source.ts'
+import { answerOutcome } from '../../../events/answer-words.ts'
+import { messageOf } from '../../../lib/message-of.ts'
+
+/** Answers an invitation that was just added, for all its dates, and tells what became of it. */
+export async function answerAdded(
+  source: CalendarSource,
+  account: string,
+  event: EventSummary,
+  status: InvitationStatus,
+): Promise<string> {
+  try {
+    const invitation = await source.invitation(account, event, 'series')
+    const [own] = invitation.available ? invitation.participants : []
+    if (!invitation.available || !own) throw new Error('This invitation cannot be answered from here.')
+    if (invitation.reason) throw new Error(invitation.reason)
+    const { id, selectionId, uid, revision, scope, recurrenceId } = invitation
+    const target = { id, selectionId, uid, revision, scope, recurrenceId }
+    const result = await source.respond(account, { ...target, participantId: own.participantId, status })
+    return answerOutcome(status, result)
+  } catch (error) {
+    return `Added to your calendar, but not answered. ${messageOf(error, 'Your response could not be verified. Reload the invitation.')}`
+  }
+}
