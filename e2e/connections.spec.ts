@@ -140,8 +140,9 @@ test('an idle device warns and signs out in every tab', { tag: ['@cyrus', '@dove
   await context.clock.fastForward('15:01')
   for (const tab of [one, other]) await expect(tab.getByRole('heading', { name: 'Connect your mailbox' })).toBeVisible()
   // The tabs of this test do not share a clock: one finds itself signed out by the other.
-  const told = [one, other].map((tab) => tab.getByText(/You were signed out after 15 minutes without activity/).count())
-  expect(Math.max(...(await Promise.all(told)))).toBe(1)
+  const words = /You were signed out after 15 minutes without activity/
+  const told = () => Promise.all([one, other].map((tab) => tab.getByText(words).count()))
+  await expect.poll(async () => Math.max(...(await told()))).toBe(1)
 })
 
 test('a sign-out that the server missed hides the mail, is told, and is repeated', async ({ context, tavro }) => {
