@@ -1,20 +1,11 @@
-import type { ImapAttribute, ImapFlow, ImapResponse, ListResponse, StatusObject, StatusQuery } from 'imapflow'
+import type { ImapFlow, ImapResponse, ListResponse, StatusObject, StatusQuery } from 'imapflow'
 import { parseStatusList } from 'imapflow/lib/commands/status-fields.js'
-import { buildStatusQueryAttributes, decodePath, encodePath, normalizePath } from 'imapflow/lib/tools.js'
+import { buildStatusQueryAttributes, decodePath, normalizePath } from 'imapflow/lib/tools.js'
 import { batches } from '../../jmap/ids.ts'
+import { folderName, isNameable, MOST_AT_ONCE, sendAhead, type Wire } from './wire.ts'
 
-/** Commands that are sent before an answer is read; some servers stop listening where it is many more. */
-export const MOST_AT_ONCE = 100
-
-/** What the library does below its own commands, of which it sends one after the other. */
-export interface Wire {
-  write: (bytes: Buffer) => void
-  exec: (
-    command: string,
-    attributes: ImapAttribute[],
-    options: { untagged: Record<string, (response: ImapResponse) => Promise<void>> },
-  ) => Promise<{ next: () => void }>
-  /** What was listed, by path, and what was opened without that. */
+/** Where the library keeps what was listed, by path, and what was opened without that. */
+interface Listed {
   folders: Map<string, { flags?: Set<string> }>
 }
 
@@ -22,25 +13,28 @@ export interface Wire {
  * All folders with their counters. Who waits for one answer after the other waits long for a server far away, so what is
  * known to be asked goes out before the list, and the library reads its answers along with that.
  */
-export async function listWithCounters(client: ImapFlow & Wire, wanted: StatusQuery): Promise<ListResponse[]> {
+export async function listWithCounters(client: ImapFlow & Wire & Listed, wanted: StatusQuery): Promise<ListResponse[]> {
   const isTold = client.capabilities.has('LIST-STATUS')
   const known = isTold ? [] : knownPaths(client).slice(0, MOST_AT_ONCE)
-  send(client, statusCommands(client, known, wanted))
+  askCounters(client, known, wanted)
   const folders = await client.list(isTold || known.length > 0 ? { statusQuery: wanted } : {})
   if (isTold) return folders
 
   const open = folders.filter((folder) => isSelectable(folder) && !folder.status && !known.includes(folder.path))
   const counters = new Map<string, StatusObject>()
   for (const some of batches(open, MOST_AT_ONCE)) {
-    const paths = some.map(({ path }) => path)
-    send(client, statusCommands(client, paths, wanted))
+    askCounters(
+      client,
+      some.map(({ path }) => path),
+      wanted,
+    )
     await readCounters(client, counters)
   }
   return folders.map((folder) => ({ ...folder, status: folder.status ?? counters.get(folder.path) }))
 }
 
 /** What was listed last, with the Inbox, which there always is: with no answer at all the library would ask by itself. */
-function knownPaths({ folders }: Wire): string[] {
+function knownPaths({ folders }: Listed): string[] {
   const open = [...folders].filter(([, { flags }]) => !flags || isSelectable({ flags }))
   return open.length > 0 ? [...new Set(['INBOX', ...open.map(([path]) => path)])] : []
 }
@@ -51,18 +45,14 @@ export function isSelectable({ flags }: Pick<ListResponse, 'flags'>): boolean {
   )
 }
 
-function statusCommands(client: ImapFlow, paths: string[], wanted: StatusQuery): string[] {
-  const items = buildStatusQueryAttributes(client, wanted).map(({ value }) => value)
-  // A line break in a name would begin another command.
-  return paths
-    .filter((path) => !/[\r\n\0]/.test(path))
-    .map((path) => `STATUS "${encodePath(client, path).replace(/["\\]/g, '\\$&')}" (${items.join(' ')})`)
-}
-
-/** Their own endings are nobody's business: the next command of the library ends after them. */
-function send(client: Wire, commands: string[]): void {
-  const lines = commands.map((command, index) => `S${index} ${command}`)
-  if (lines.length > 0) client.write(Buffer.from(lines.join('\r\n')))
+function askCounters(client: ImapFlow & Wire, paths: string[], wanted: StatusQuery): void {
+  const items = buildStatusQueryAttributes(client, wanted)
+  sendAhead(
+    client,
+    paths
+      .filter(isNameable)
+      .map((path) => ({ tag: 'S', command: 'STATUS', attributes: [folderName(client, path), items] })),
+  )
 }
 
 async function readCounters(client: ImapFlow & Wire, counters: Map<string, StatusObject>): Promise<void> {
