@@ -92,12 +92,17 @@ test.each([
 })
 
 test('an archive that was missing can be made, since its name gives it the role', async () => {
-  const { run, list } = accountWith({ INBOX: {} })
+  const { mailbox, run, list } = accountWith({ INBOX: {} })
   const archive = { name: 'Archive', parentId: null, role: 'archive' }
   expect(await run('set', { create: { a: archive } })).toMatchObject({ created: { a: { id: mailboxId('Archive') } } })
   expect(await list()).toMatchObject([{ role: 'inbox' }, { name: 'Archive', role: 'archive' }])
-  // Nobody gets a second one.
-  expect(await run('set', { create: { a: { ...archive, name: 'Archives' } } })).toMatchObject({ created: {} })
+  // Two computers that need one at the same moment get the same, whether the second sees it in time or not.
+  const again = { created: { a: { id: mailboxId('Archive') } } }
+  expect(await run('set', { create: { a: { ...archive, name: 'Archives' } } })).toMatchObject(again)
+  await mailbox.deleteFolder('Archive')
+  await run('get')
+  mailbox.faults.push({ method: 'createFolder', kind: 'exists' })
+  expect(await run('set', { create: { a: archive } })).toMatchObject(again)
 })
 
 test('a folder keeps its id until the page has learnt the new one, also through several names', async () => {

@@ -1,9 +1,10 @@
 import { type JsonObject, line, object, text, whole } from '../../../shared/json.ts'
 import type { Mailbox } from '../../../shared/mail.ts'
 import { invalidProperties, MethodError, SetError } from '../../jmap-host/errors.ts'
-import type { FailureKind } from '../bridge-error.ts'
+import { BridgeError, type FailureKind } from '../bridge-error.ts'
 import type { Call, Method } from '../call.ts'
 import { isNameablePath, mailboxId } from '../ids.ts'
+import type { MailboxConnection } from '../imap/mailbox-connection.ts'
 import { atProvider, outcomes, stateAfter } from '../set-outcomes.ts'
 import { assignRoles, isInbox, type Role, rights, sortOrder } from './folder-roles.ts'
 import type { Folders, ListedFolder, Listing } from './folders.ts'
@@ -142,11 +143,22 @@ async function setFolders(args: JsonObject, call: Call): Promise<JsonObject> {
 async function createFolder(folder: unknown, call: Call): Promise<JsonObject> {
   const { name, parentId, role = null }: JsonObject = object(folder) ? folder : {}
   const listing = await call.account.folders.recent()
+  const twin = role === null ? undefined : listing.folders.values().find((folder) => folder.role === role)
+  // Of two computers that need an archive at once, both get the same.
+  if (twin) return newFolder(twin.path, listing)
   const wanted = targetPath(call.account.folders, listing, { name, parentId })
   // The provider gives the roles, or they come with the name.
   if (role !== null && role !== roleToBe(wanted, listing))
     throw invalidProperties('A role is given by the provider.', 'role')
-  const path = await atProvider(call, (mailbox) => mailbox.createFolder(wanted), refused)
+  const make = (mailbox: MailboxConnection) =>
+    mailbox.createFolder(wanted).catch((error: unknown) => {
+      if (role !== null && error instanceof BridgeError && error.kind === 'exists') return wanted
+      throw error
+    })
+  return newFolder(await atProvider(call, make, refused), listing)
+}
+
+function newFolder(path: string, listing: Listing): JsonObject {
   return {
     id: mailboxId(path),
     sortOrder: sortOrder(roleToBe(path, listing)),
