@@ -5,6 +5,8 @@ import { COLLECTIONS, FURTHER_COLLECTIONS } from './card-members.ts'
 import { canonicalJson } from './fingerprint.ts'
 
 const ENTRIES = [...COLLECTIONS, ...FURTHER_COLLECTIONS]
+/** The maps whose entries phones label, and the member that stands in the line beside the label's. */
+const LABELLED = { phones: 'number', emails: 'address', links: 'uri', addresses: 'components' }
 
 /**
  * What makes a stored card say what is wanted. The mail server keeps how a vCard wrote each entry, the labels of phones
@@ -31,8 +33,29 @@ function extrasAfter(card: JsonObject, after: JsonObject, given: unknown): JsonO
   const origins = { ...objectOf(convertedProperties) }
   // A name that was made of its parts is not any more.
   if (!isSame(objectOf(card.name).full, objectOf(after.name).full)) delete origins['name/full']
-  const left = originsIn(after, { ...origins, ...objectOf(added) })
+  const left = withNewLabels(after, originsIn(after, { ...origins, ...objectOf(added) }))
   return Object.keys(left).length > 0 ? { ...rest, convertedProperties: left } : rest
+}
+
+/** Where a phone has labelled anything, all labels are written as phones read them. */
+function withNewLabels(card: JsonObject, origins: JsonObject): JsonObject {
+  if (!Object.keys(origins).some((path) => path.endsWith('/label'))) return origins
+  const groupOf = (origin: unknown) => objectOf(objectOf(origin).parameters).group
+  const groups = new Set(Object.values(origins).map(groupOf))
+  const after = { ...origins }
+  for (const [map, member] of Object.entries(LABELLED))
+    for (const [id, entry] of Object.entries(objectOf(card[map]))) {
+      const path = `${map}/${pointer(id)}`
+      const { label, [member]: value } = objectOf(entry)
+      if (label === undefined || value === undefined || Object.hasOwn(after, `${path}/label`)) continue
+      const origin = objectOf(after[`${path}/${member}`])
+      let group = groupOf(origin)
+      for (let number = 1; group === undefined; number++) if (!groups.has(`label${number}`)) group = `label${number}`
+      groups.add(group)
+      after[`${path}/${member}`] = { ...origin, parameters: { ...objectOf(origin.parameters), group } }
+      after[`${path}/label`] = { name: 'x-ablabel', parameters: { group } }
+    }
+  return after
 }
 
 /** Members of a card as the mail server keeps what a phone has labelled: the entries in the order of their ids. */

@@ -189,6 +189,11 @@ describe('an edit', () => {
         convertedProperties: { 'addresses/k1/label': { name: 'x-ablabel', parameters: { group: 'home' } } },
       },
     })
+    // Also those that were added here are written as phones read them.
+    const { convertedProperties } = content(view.id).vCard as { convertedProperties: object }
+    const added = view.phones.filter(({ id, label }) => id.startsWith('new') && label !== '')
+    expect(added.length).toBeGreaterThan(0)
+    for (const { id } of added) expect(convertedProperties).toHaveProperty([`phones/${id}/label`])
   })
 
   test('moves translations with what they translate, and drops them with it', async () => {
