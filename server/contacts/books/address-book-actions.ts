@@ -57,7 +57,8 @@ export class AddressBookActions {
     const isDone =
       action.kind === 'rename' ? action.name.trim() === book.name : action.kind === 'default' && book.isDefault
     if (isDone) return { id: book.id, unchanged: true }
-    if (view.state !== action.state || book.name !== action.expectedName) throw changed()
+    // That others have changed another address book since is no reason to refuse this.
+    if (book.name !== action.expectedName) throw changed()
     if (action.kind === 'rename') return this.#rename(book, action.name.trim(), view)
     return action.kind === 'default' ? this.#makeDefault(book, view) : this.#delete(book, view)
   }

@@ -59,6 +59,14 @@ describe('an address book', () => {
     expect(await names()).not.toContain('Pond club')
   })
 
+  test('is renamed although another one was made since', async () => {
+    await create('Garden')
+    const rename = { kind: 'rename', ...(await shown('Garden')), name: 'Orchard' }
+    await create('Meadow')
+    expect(await books.manage(rename)).toEqual({ id: rename.id })
+    expect(await names()).toEqual(expect.arrayContaining(['Orchard', 'Meadow']))
+  })
+
   test('is left alone when the request is old or not sound', async () => {
     await create('Family')
     await create('family')
