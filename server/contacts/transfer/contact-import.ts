@@ -200,7 +200,8 @@ function storable({ vCard, ...card }: JsonObject & { uid: string }): JsonObject 
     (row) => Array.isArray(row) && String(row[0]).toLowerCase() !== 'version',
   )
   const convertedProperties = originsIn(card, object(vCard) ? vCard.convertedProperties : undefined)
-  return { ...card, vCard: { convertedProperties, properties: rows } }
+  const isTold = Object.keys(convertedProperties).length > 0
+  return { ...card, vCard: { ...(isTold && { convertedProperties }), properties: rows } }
 }
 
 /** Tells which cards lie in an address book, or in any. */
