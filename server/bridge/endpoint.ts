@@ -33,9 +33,9 @@ const roads: Record<string, (asked: Asked) => Response | Promise<Response>> = {
   async 'POST upload'({ account, steps, headers, body }) {
     if (steps[1] !== account.id) throw problem(404, 'notFound')
     const type = headers.get('content-type') ?? 'application/octet-stream'
-    return Response.json(await keepUpload(account, new Response(body ?? '').body!, type.slice(0, LONGEST_TYPE)), {
-      status: 201,
-    })
+    // What is whole already needs no copy of its own.
+    const content = body instanceof Uint8Array ? [body] : new Response(body ?? '').body!
+    return Response.json(await keepUpload(account, content, type.slice(0, LONGEST_TYPE)), { status: 201 })
   },
 }
 

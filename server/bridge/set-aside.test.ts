@@ -19,14 +19,14 @@ test('bytes wait on the disk for this process alone, as long as somebody holds t
   const leftover = join(tmpdir(), 'tavro-mail-4194999-aaaaaa')
   mkdirSync(leftover, { recursive: true })
   const before = process.memoryUsage().arrayBuffers
-  let kept: SetAside | undefined = await SetAside.put(Buffer.alloc(100_000_000, 'secret'))
+  let kept: SetAside | undefined = await SetAside.put([Buffer.alloc(9), Buffer.alloc(100_000_000, 'secret')])
   await afterwards(() => process.memoryUsage().arrayBuffers - before).toBeLessThan(10_000_000)
   expect(existsSync(leftover)).toBe(false)
 
   const name = readdirSync(tmpdir()).find((each) => each.startsWith(`tavro-mail-${process.pid}-`))!
   const files = () => readdirSync(join(tmpdir(), name)).map((file) => join(tmpdir(), name, file))
   expect(readFileSync(files()[0]!).includes('secretsecret')).toBe(false)
-  expect((await kept.read()).equals(Buffer.alloc(100_000_000, 'secret'))).toBe(true)
+  expect((await kept.whole()).subarray(9).equals(Buffer.alloc(100_000_000, 'secret'))).toBe(true)
   kept = undefined
   await afterwards(files).toEqual([])
 })

@@ -1,16 +1,19 @@
 import { randomBytes } from 'node:crypto'
 import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
-import { readFile, rm, writeFile } from 'node:fs/promises'
+import { open as openFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { open, sealInPieces } from '../vault/seal.ts'
+import { open, SEAL_LENGTH, sealInPieces } from '../vault/seal.ts'
 
 const FOLDER = 'tavro-mail-'
+const PIECE = 1_048_576
 /** What it locks is of no use to anybody after this process. */
 const key = randomBytes(32)
 let folder: string | undefined
 /** Nobody has to clear up: the file goes some time after the last one who could read it. */
 const files = new FinalizationRegistry<string>((path) => void rm(path, { force: true }).catch(() => {}))
+
+type Content = Iterable<Uint8Array> | AsyncIterable<Uint8Array>
 
 /** Large bytes that wait for somebody. They lie on the disk, where only this process can read them. */
 export class SetAside {
@@ -22,19 +25,61 @@ export class SetAside {
     this.#path = path
   }
 
-  static async put(bytes: Buffer): Promise<SetAside> {
+  static async put(content: Content): Promise<SetAside> {
     folder ??= makeFolder()
     const path = join(folder, randomBytes(16).toString('hex'))
-    await writeFile(path, sealInPieces(key, path, bytes), { mode: 0o600, flag: 'wx' })
-    const kept = new SetAside(bytes.length, path)
+    const file = await openFile(path, 'wx', 0o600)
+    let size = 0
+    try {
+      for await (const piece of inPieces(content)) {
+        await file.writev(sealInPieces(key, `${path} ${size}`, piece))
+        size += piece.length
+      }
+    } catch (error) {
+      await rm(path, { force: true })
+      throw error
+    } finally {
+      await file.close()
+    }
+    const kept = new SetAside(size, path)
     files.register(kept, path)
     return kept
   }
 
-  async read(): Promise<Buffer> {
-    const sealed = await readFile(this.#path)
-    return open(key, this.#path, sealed)
+  async *read(): AsyncGenerator<Buffer> {
+    const file = await openFile(this.#path)
+    try {
+      for (let start = 0; start < this.size; start += PIECE) {
+        const sealed = Buffer.alloc(Math.min(PIECE, this.size - start) + SEAL_LENGTH)
+        await file.read(sealed, 0, sealed.length, (start / PIECE) * (PIECE + SEAL_LENGTH))
+        yield open(key, `${this.#path} ${start}`, sealed)
+      }
+    } finally {
+      await file.close()
+    }
   }
+
+  async whole(): Promise<Buffer> {
+    return Buffer.concat(await Array.fromAsync(this.read()))
+  }
+}
+
+/** Gives the same bytes in pieces of one size. Each is there until the next one is asked for. */
+async function* inPieces(content: Content): AsyncGenerator<Buffer> {
+  const piece = Buffer.alloc(PIECE)
+  let filled = 0
+  for await (const chunk of content) {
+    for (let at = 0; at < chunk.length; ) {
+      const part = chunk.subarray(at, at + PIECE - filled)
+      piece.set(part, filled)
+      at += part.length
+      filled += part.length
+      if (filled < PIECE) continue
+      yield piece
+      filled = 0
+    }
+  }
+  if (filled > 0) yield piece.subarray(0, filled)
 }
 
 function makeFolder(): string {

@@ -3,6 +3,8 @@ import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 const CIPHER = 'aes-256-gcm'
 const NONCE = 12
 const TAG = 16
+/** Bytes that a seal adds to its content. */
+export const SEAL_LENGTH = NONCE + TAG
 
 /** Encrypts bytes. The binding says what they are for: they open with the same one only. */
 export function seal(key: Uint8Array, binding: string | Uint8Array, content: Uint8Array): Buffer {

@@ -32,14 +32,25 @@ const uploads = perSignIn<ShortMemory<SetAside>, Account>(
 /** Keeps a file for the message that will hold it. */
 export async function keepUpload(
   account: Account,
-  content: AsyncIterable<Uint8Array>,
+  content: Iterable<Uint8Array> | AsyncIterable<Uint8Array>,
   type: string,
 ): Promise<JsonObject> {
-  const bytes = await bytesWithin(content, LARGEST_UPLOAD)
-  if (!bytes) throw new BridgeError('limit')
+  const kept = await SetAside.put(within(content, LARGEST_UPLOAD))
   const token = randomBytes(16).toString('hex')
-  uploads(account).set(token, await SetAside.put(bytes), account.now())
-  return { accountId: account.id, blobId: uploadBlobId(token), type, size: bytes.length }
+  uploads(account).set(token, kept, account.now())
+  return { accountId: account.id, blobId: uploadBlobId(token), type, size: kept.size }
+}
+
+async function* within(
+  content: Iterable<Uint8Array> | AsyncIterable<Uint8Array>,
+  limit: number,
+): AsyncGenerator<Uint8Array> {
+  let size = 0
+  for await (const chunk of content) {
+    size += chunk.length
+    if (size > limit) throw new BridgeError('limit')
+    yield chunk
+  }
 }
 
 /** The whole of a blob; nothing when it is gone. */
@@ -57,8 +68,7 @@ export async function openBlob(call: Call, blobId: unknown): Promise<AsyncIterab
   if (!blob) return undefined
   const { account, mailbox } = call
   if (blob.kind === 'upload') {
-    const upload = uploads(account).get(blob.token, account.now())
-    return upload && only(await upload.read())
+    return uploads(account).get(blob.token, account.now())?.read()
   }
   const place = locate(call, await account.folders.recent(), emailId(blob))
   if (!place) return undefined
