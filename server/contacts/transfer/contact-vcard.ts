@@ -1,4 +1,4 @@
-import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
+import { type JsonObject, object, objectOf, trueKeys } from '../../../shared/json.ts'
 import { pointer } from '../../../shared/json-pointer.ts'
 import { type ContentLine, contentLine, escaped, escapedUri } from '../../lib/content-line.ts'
 import { entriesOf, textOf } from '../cards/card-rows.ts'
@@ -48,6 +48,7 @@ const PARAMETERS: Record<string, string> = {
 const EXPERTISE: Record<string, string> = { low: 'beginner', medium: 'average', high: 'expert' }
 const FEATURES: Record<string, string> = { mobile: 'cell' }
 const CONTEXTS: Record<string, string> = { private: 'home' }
+const GROUP = /^[A-Za-z0-9-]+$/
 
 /** A stored card as a file that other address books read. What vCard has no word for goes along as JSON. */
 export function contactVCard({ id: _, addressBookIds: _books, ...card }: JsonObject): string {
@@ -67,7 +68,8 @@ class CardWriter {
     const { properties, convertedProperties } = object(vCard) ? vCard : {}
     this.#rows = Array.isArray(properties) ? properties.filter(isPreservedRow) : []
     this.#converted = object(convertedProperties) ? convertedProperties : {}
-    const taken = this.#rows.map(([, { group }]) => Number(/^item(\d+)$/i.exec(textOf(group))?.[1] ?? 0))
+    const given = [...this.#rows.map(([, { group }]) => group), ...Object.values(this.#converted).map(groupOf)]
+    const taken = given.map((group) => Number(/^item(\d+)$/i.exec(textOf(group))?.[1] ?? 0))
     this.#groups = Math.max(0, ...taken)
   }
 
@@ -82,7 +84,7 @@ class CardWriter {
       const told = Object.entries(parameters).map(([key, given]) => [key, [given].flat().map(String)])
       this.#lines.push({
         name,
-        group: /^[A-Za-z0-9-]+$/.test(textOf(group)) ? textOf(group) : undefined,
+        group: GROUP.test(textOf(group)) ? textOf(group) : undefined,
         parameters: Object.fromEntries(told),
         value: values.join(';'),
       })
@@ -133,19 +135,27 @@ class CardWriter {
 
   #addEntry(member: string, id: string, entry: JsonObject, rule: EntryRule): void {
     const { [rule.value]: value, kind, level, ...others } = entry
-    const name =
+    const byKind =
       (rule.kinds && typeof kind === 'string' && Object.hasOwn(rule.kinds, kind) && rule.kinds[kind]) || rule.name
-    if (typeof value !== 'string' || !name) {
+    if (typeof value !== 'string' || !byKind) {
       this.#addJson([member, id], entry)
       return
     }
+    // Phones know where to write to somebody by a line of its own, and by the service that it names.
+    const origin = objectOf(this.#converted[`${member}/${pointer(id)}/${rule.value}`])
+    const isMessenger = member === 'onlineServices' && origin.name === 'impp'
+    const service = isMessenger ? textOf(objectOf(origin.parameters)['x-service-type']) : ''
     const isExpertise = kind === 'expertise'
     const told = isExpertise && typeof level === 'string' ? (EXPERTISE[level] ?? level) : textOf(level)
     // A name on a service stands where its address would.
     const isText = rule.isUri && !isUri(value)
-    const parameters = { level: told || undefined, value: isText ? 'text' : undefined }
+    const parameters = {
+      level: told || undefined,
+      value: isText ? 'text' : undefined,
+      'x-service-type': service || undefined,
+    }
     const isTold = !rule.kinds || typeof kind !== 'string' || Object.hasOwn(rule.kinds, kind)
-    this.#add([member, id], name, rule.isUri && !isText ? escapedUri(value) : escaped(value), {
+    this.#add([member, id], isMessenger ? 'impp' : byKind, rule.isUri && !isText ? escapedUri(value) : escaped(value), {
       parameters,
       rest: isTold ? others : { ...others, kind },
     })
@@ -240,11 +250,20 @@ class CardWriter {
       created: typeof created === 'string' ? basicTime(created) : undefined,
       'prop-id': path.at(-1),
     }
-    const group = typeof label === 'string' && label !== '' ? `item${++this.#groups}` : undefined
+    const isLabelled = typeof label === 'string' && label !== ''
+    const group = this.#joinedGroup(path) ?? (isLabelled ? `item${++this.#groups}` : undefined)
     this.#lines.push({ name, group, value, parameters })
-    if (group) this.#lines.push({ name: 'x-ablabel', group, value: escaped(textOf(label)) })
+    if (isLabelled) this.#lines.push({ name: 'x-ablabel', group, value: escaped(textOf(label)) })
     const left = Object.entries(rest).filter(([member]) => !told.includes(member))
     this.#addRest(path, Object.fromEntries(left), more.components)
+  }
+
+  /** The group that joins an entry to further lines of its vCard, such as the country by which a phone writes an address. */
+  #joinedGroup(path: string[]): string | undefined {
+    const start = `${path.map(pointer).join('/')}/`
+    const own = Object.entries(this.#converted).filter(([member]) => member.startsWith(start))
+    const groups = own.map(([, origin]) => groupOf(origin))
+    return groups.find((group) => group && this.#rows.some(([, parameters]) => parameters.group === group))
   }
 
   /** What no property or parameter says: unknown members, and those of the parts of a name or an address. */
@@ -261,6 +280,11 @@ class CardWriter {
     const parameters = { jsptr: path.map(pointer).join('/') }
     this.#lines.push({ name: 'jsprop', parameters, value: escaped(JSON.stringify(value)) })
   }
+}
+
+function groupOf(origin: unknown): string | undefined {
+  const { group } = objectOf(objectOf(origin).parameters)
+  return typeof group === 'string' && GROUP.test(group) ? group : undefined
 }
 
 function isUri(value: string): boolean {

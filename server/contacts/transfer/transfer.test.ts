@@ -272,6 +272,35 @@ describe('an export', () => {
       expect(readAgain(contactVCard(card))).toEqual({ ...card, rows: [] })
   })
 
+  test('leaves lines together that a phone has joined, and tells messengers as phones do', () => {
+    const address = { components: [{ kind: 'name', value: 'Lake 5' }] }
+    const text = contactVCard({
+      uid: 'phone',
+      addresses: { k1: address, k2: { ...address, label: 'Cabin' } },
+      phones: { k1: { number: '1', label: 'Boat' } },
+      onlineServices: { k1: { uri: 'skype:una' } },
+      vCard: {
+        properties: [
+          ['x-abadr', { group: 'item1' }, 'unknown', 'de'],
+          ['x-abadr', { group: 'item2' }, 'unknown', 'us'],
+        ],
+        convertedProperties: {
+          'addresses/k1/components': { parameters: { group: 'item1' } },
+          'addresses/k2/components': { parameters: { group: 'item2' } },
+          'onlineServices/k1/uri': { name: 'impp', parameters: { 'x-service-type': 'Skype' } },
+        },
+      },
+    })
+    const lines = text.split('\r\n').map((line) => line.toLowerCase().replace(/;(prop-id|jscomps)=("[^"]*"|\w+)/g, ''))
+    expect(lines).toEqual(
+      expect.arrayContaining([
+        ...[expect.stringMatching(/^item1\.adr:/), 'item1.x-abadr:de'],
+        ...[expect.stringMatching(/^item2\.adr:/), 'item2.x-abadr:us', 'item2.x-ablabel:cabin'],
+        ...['item3.tel:1', 'item3.x-ablabel:boat', 'impp;x-service-type=skype:skype:una'],
+      ]),
+    )
+  })
+
   test('is one vCard, whatever rows a card brought along', () => {
     const properties = [
       ['x-note', { group: 'a\r\nEND:VCARD', 'x-p': 'b"\r\nBEGIN:VCARD' }, 'uri', 'c\r\nEND:VCARD\nBEGIN:VCARD'],
