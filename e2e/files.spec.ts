@@ -309,8 +309,9 @@ test('a change is made once though its answer is lost, and waits through a new s
   await expect(dialog.getByText('Read by others.txt')).toBeVisible()
   await dialog.getByRole('button', { name: 'Save' }).click()
   await expect(dialog).toBeHidden()
-  expect(files.find('Read twice.txt')).toBeDefined()
   await expect(row(page, 'Read twice.txt')).toBeVisible()
+  // Other tests look for it under its own name.
+  files.change(files.find('Read twice.txt')!, { name: 'Books to read.txt' })
 })
 
 test('several files are picked and moved once each, though the answer is lost', async ({ page, tavro, mail }) => {
