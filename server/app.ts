@@ -121,8 +121,7 @@ function savedEntry<T>(entry: () => T): T | undefined {
   }
 }
 
-function close({ features, attempts, bridge }: AppContext): void {
+function close({ features, bridge }: AppContext): void {
   for (const feature of features) feature.close?.()
   bridge.close()
-  attempts.clear()
 }

@@ -3,7 +3,7 @@ import { discoverProvider } from '../bridge/discovery/discover-provider.ts'
 import { CustomError } from '../bridge/providers/other-provider.ts'
 import { UNSUPPORTED } from '../bridge/providers/presets.ts'
 import type { AppConfig } from '../config.ts'
-import { sender } from '../http/client-address.ts'
+import { senderLimits } from '../http/client-address.ts'
 import { body, originCheck } from '../http/guards.ts'
 import { type Exchange, type PublicRoute, publicWrite } from '../http/route.ts'
 import { Failure } from '../jmap/failure.ts'
@@ -19,7 +19,7 @@ const BODY_LIMIT = 2048
 export function providerDiscoveryRoutes(): PublicRoute[] {
   let running = 0
   const find = async ({ app, request, body }: Exchange): Promise<FoundProvider> => {
-    app.attempts.count(`provider-discover ${sender(request, app.config.proxies)}`, MOST_A_MINUTE)
+    app.attempts.count(senderLimits(request, app.config.proxies, 'provider searches', MOST_A_MINUTE))
     const { email } = body
     if (typeof email !== 'string' || email.length > LONGEST_ADDRESS) throw customFailure(new CustomError('INVALID'))
     if (running >= MOST_AT_ONCE) throw new Failure(503, 'CAPACITY', 'Try again in a moment.')

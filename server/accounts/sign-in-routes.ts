@@ -3,7 +3,7 @@ import type { AppContext } from '../app-context.ts'
 import { providerGuide, UNSUPPORTED } from '../bridge/providers/presets.ts'
 import { isOwnServer } from '../bridge/providers/provider-policy.ts'
 import type { ServerEntry } from '../config-types.ts'
-import { sender } from '../http/client-address.ts'
+import { senderLimits } from '../http/client-address.ts'
 import { body, limitGuesses, originCheck } from '../http/guards.ts'
 import { type Exchange, type PublicRoute, publicRead, publicWrite } from '../http/route.ts'
 import type { JmapDiscovery } from '../jmap/discovery.ts'
@@ -112,7 +112,7 @@ function otherServer(exchange: Exchange): ServerEntry {
   providerGate(exchange)
   const { app, request, body } = exchange
   // Whatever they name and however that ends: else this server could be sent knocking at the doors of others.
-  app.attempts.count(`other ${sender(request, app.config.proxies)}`, MOST_OTHERS)
+  app.attempts.count(senderLimits(request, app.config.proxies, 'other providers', MOST_OTHERS))
   try {
     return customEntry(app, body.provider, body.username)
   } catch (error) {

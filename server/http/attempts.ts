@@ -1,33 +1,33 @@
 import { Failure } from '../jmap/failure.ts'
+import { ShortMemory } from '../jmap/sign-in-memory.ts'
 
 const WINDOW = 60_000
 
 /** Counts sign-in attempts; a window is fixed from its first attempt. */
 export class Attempts {
   readonly #now: () => number
-  readonly #counters = new Map<string, { count: number; expires: number }>()
+  readonly #counters = new ShortMemory<{ count: number }>({ lifetime: WINDOW })
 
   constructor(now: () => number) {
     this.#now = now
   }
 
-  /** Counts an attempt while it runs, so that many at once are as few as one after the other; the result takes it back. */
-  count(key: string, limit: number): () => void {
-    const counter = this.#counters.get(key) ?? { count: 0, expires: this.#now() + WINDOW }
-    if (counter.count >= limit)
-      throw new Failure(429, 'SIGN_IN_LIMIT', 'Too many sign-in attempts. Wait a minute before trying again.')
-    counter.count++
-    this.#counters.set(key, counter)
+  /**
+   * Counts an attempt under each key while it runs, so that many at once are as few as one after the other; the result
+   * takes it back. One that is refused leaves nothing behind, so that whoever makes up names without end fills no memory.
+   */
+  count(limits: Record<string, number>): () => void {
+    const now = this.#now()
+    for (const [key, limit] of Object.entries(limits))
+      if ((this.#counters.get(key, now)?.count ?? 0) >= limit)
+        throw new Failure(429, 'SIGN_IN_LIMIT', 'Too many sign-in attempts. Wait a minute before trying again.')
+    const counters = Object.keys(limits).map((key) => {
+      const counter = this.#counters.get(key, now) ?? { count: 0 }
+      if (counter.count++ === 0) this.#counters.set(key, counter, now)
+      return counter
+    })
     return () => {
-      counter.count--
+      for (const counter of counters) counter.count--
     }
-  }
-
-  prune(): void {
-    for (const [key, { expires }] of this.#counters) if (expires <= this.#now()) this.#counters.delete(key)
-  }
-
-  clear(): void {
-    this.#counters.clear()
   }
 }

@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import { expect, test } from 'vitest'
-import { clientAddress, proxyList, sender } from './client-address.ts'
+import { clientAddress, proxyList, senderLimits } from './client-address.ts'
 
 test.each([
   ['a client that speaks for itself', '203.0.113.9', '198.51.100.1', '203.0.113.9'],
@@ -14,12 +14,14 @@ test.each([
 })
 
 test.each([
-  ['two addresses of one home', '2001:db8:1:2::1', '2001:db8:1:2:ffff:9::5', true],
-  ['two homes', '2001:db8:1:2::1', '2001:db8:1:3::1', false],
-  ['both forms of an IPv4 address', '203.0.113.9', '::ffff:203.0.113.9', true],
-  ['two neighbours with IPv4', '::ffff:203.0.113.9', '::ffff:203.0.113.10', false],
-])('%s', (_, one, other, same) => {
+  ['two addresses of one home', '2001:db8:1:2::1', '2001:db8:1:2:ffff:9::5', 'one'],
+  ['two homes', '2001:db8:1:2::1', '2001:db8:9:2::1', 'two'],
+  ['two networks of one site', '2001:db8:1:2::1', '2001:db8:1:3::1', 'two, with a limit for both'],
+  ['both forms of an IPv4 address', '203.0.113.9', '::ffff:203.0.113.9', 'one'],
+  ['two neighbours with IPv4', '::ffff:203.0.113.9', '::ffff:203.0.113.10', 'two'],
+])('%s', (_, one, other, count) => {
   const from = (remoteAddress: string) => ({ socket: { remoteAddress }, headers: {} }) as unknown as IncomingMessage
-  const [first, second] = [one, other].map((address) => sender(from(address), proxyList([])))
-  expect(first === second).toBe(same)
+  const [first, second] = [one, other].map((address) => senderLimits(from(address), proxyList([]), 'guesses', 5))
+  const shared = Object.entries({ ...first }).flatMap(([key, most]) => (second![key] === most ? [most] : []))
+  expect(shared.includes(5) ? 'one' : shared.includes(25) ? 'two, with a limit for both' : 'two').toBe(count)
 })

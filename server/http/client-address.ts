@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import { BlockList, isIP } from 'node:net'
-import { ownNetwork } from './public-address.ts'
+import { networksOf } from './public-address.ts'
 
 /** The addresses of the operator's own proxies, each an address or a block such as "10.0.0.0/8". */
 export function proxyList(addresses: readonly string[]): BlockList {
@@ -17,9 +17,18 @@ export function proxyList(addresses: readonly string[]): BlockList {
   return list
 }
 
-/** Who sent a request, for counting what one sender may do: one who has many addresses counts as one. */
-export function sender(request: IncomingMessage, proxies: BlockList): string {
-  return ownNetwork(clientAddress(request, proxies))
+/** A site with thousands of networks may do this many times what one of them may. */
+const SITE_SHARE = 5
+
+/** How often a sender may do something in a minute, for `Attempts`: whoever has many addresses counts as one. */
+export function senderLimits(
+  request: IncomingMessage,
+  proxies: BlockList,
+  what: string,
+  most: number,
+): Record<string, number> {
+  const { own, site } = networksOf(clientAddress(request, proxies))
+  return { [`${own} ${what}`]: most, ...(site && { [`${site} ${what}`]: SITE_SHARE * most }) }
 }
 
 /** The neighbour on the network, or whom a trusted proxy names as its own neighbour. */

@@ -1,7 +1,7 @@
 import { ATTACHMENT_LIMIT } from '../../shared/attachment-limit.ts'
 import { Failure } from '../jmap/failure.ts'
 import { readBody, SMALL_BODY } from './body.ts'
-import { sender } from './client-address.ts'
+import { senderLimits } from './client-address.ts'
 import { IDLE_TIMEOUT } from './reply.ts'
 import type { Exchange, Guard, SignedInExchange } from './route.ts'
 import { same } from './tokens.ts'
@@ -92,20 +92,19 @@ const WRONG_FOR_NAME = 5
 const WRONG_FROM_ADDRESS = 100
 
 /** Counts a sign-in that leaves for another page, where its password is entered. */
-export function limitSignIns({ app, request }: Exchange): () => void {
-  return app.attempts.count(sender(request, app.config.proxies), WRONG_FROM_ADDRESS)
+export function limitSignIns({ app, request }: Exchange): void {
+  app.attempts.count(senderLimits(request, app.config.proxies, 'sign-ins', WRONG_FROM_ADDRESS))
 }
 
 /** Runs a sign-in with a password. Only wrong ones count, and whoever guesses locks out nobody else. */
-export async function limitGuesses<T>(exchange: Exchange, username: string, signIn: () => Promise<T>): Promise<T> {
-  const { app, request } = exchange
-  const name = JSON.stringify([sender(request, app.config.proxies), username.toLowerCase()])
-  const forName = app.attempts.count(name, WRONG_FOR_NAME)
-  const fromAddress = limitSignIns(exchange)
-  const takeBack = () => {
-    forName()
-    fromAddress()
-  }
+export async function limitGuesses<T>(
+  { app, request }: Exchange,
+  username: string,
+  signIn: () => Promise<T>,
+): Promise<T> {
+  const limits = (what: string, most: number) => senderLimits(request, app.config.proxies, what, most)
+  const name = `sign-ins as ${username.toLowerCase()}`
+  const takeBack = app.attempts.count({ ...limits(name, WRONG_FOR_NAME), ...limits('sign-ins', WRONG_FROM_ADDRESS) })
   try {
     const value = await signIn()
     takeBack()

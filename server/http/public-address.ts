@@ -73,10 +73,15 @@ export function sameAddress(one: string, other: string): boolean {
   return first !== undefined && second !== undefined && Buffer.compare(first, second) === 0
 }
 
-/** What one sender has for itself: an IPv4 address, or the 64 bits that every home and every server gets with IPv6. */
-export function ownNetwork(address: string): string {
+/**
+ * What one sender has for itself: an IPv4 address, or the 64 bits that every home and every server gets with IPv6. Anybody
+ * can have the 65,536 such networks of a site, too.
+ */
+export function networksOf(address: string): { own: string; site?: string } {
   const bytes = plainBytes(address.split('%')[0]!)
-  return bytes ? Buffer.from(bytes.subarray(0, 8)).toString('hex') : address
+  if (!bytes) return { own: address }
+  const own = Buffer.from(bytes.subarray(0, 8)).toString('hex')
+  return bytes.length === 4 ? { own } : { own, site: own.slice(0, 12) }
 }
 
 /** The bytes of an address, of an IPv4 one also when it is written in its IPv6 form. */

@@ -48,9 +48,8 @@ function tellVersions(response: ServerResponse, { staticDir }: AppContext, start
   if (version) response.setHeader('x-tavro-page', version)
 }
 
-function prune({ features, attempts }: AppContext): void {
+function prune({ features }: AppContext): void {
   for (const feature of features) feature.prune?.()
-  attempts.prune()
 }
 
 function health({ config }: AppContext) {

@@ -6,7 +6,7 @@ export interface OfUser {
   jmap: Pick<SignInSession['jmap'], 'username'>
 }
 
-/** Whether two sign-ins belong to one person, who may have many. */
+/** Whether two sign-ins belong to one person, who may have many, and write the own name in many ways. */
 export function isSameUser(one: OfUser, other: OfUser): boolean {
-  return one.server.id === other.server.id && one.jmap.username === other.jmap.username
+  return one.server.id === other.server.id && one.jmap.username.toLowerCase() === other.jmap.username.toLowerCase()
 }

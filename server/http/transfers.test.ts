@@ -29,9 +29,12 @@ test('files that are held whole wait for room, which those that turn out to be s
 
 test('somebody with many sign-ins leaves places for others', async () => {
   const transfers = new Transfers()
-  const ends = await Promise.all([1, 2, 3].map(() => transfers.begin('upload', person('anna'), 'BUSY')))
+  const ends = await Promise.all(
+    ['anna', 'Anna', 'ANNA'].map((name) => transfers.begin('upload', person(name), 'BUSY')),
+  )
   const fourth = transfers.begin('upload', person('anna'), 'BUSY')
   await transfers.begin('upload', person('ben'), 'BUSY')
+  await expect(Promise.race([fourth, sleep(20, 'waits')])).resolves.toBe('waits')
   ends[0]!()
   await fourth
 })

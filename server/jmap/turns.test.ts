@@ -30,7 +30,7 @@ test('whoever has much work keeps nobody else from theirs', async () => {
         done.push(what)
       }),
     )
-  const much = Array.from({ length: 10 }, (_, index) => asked('anna', `anna ${index}`))
+  const much = Array.from({ length: 10 }, (_, index) => asked(index % 2 ? 'anna' : 'Anna', `anna ${index}`))
   await Promise.all([...much, asked('ben', 'ben')])
   expect(done.slice(0, 2).toSorted()).toEqual(['anna 0', 'ben'])
 })

@@ -46,7 +46,7 @@ const person = new AsyncLocalStorage<{ key: string; isOutsider: boolean }>()
 
 /** Answers a request, and remembers for `inSharedTurn` whose it is. */
 export function onBehalfOf<T>({ server, jmap }: OfPerson, answer: () => T): T {
-  const key = `${server.sessionUrl}\n${jmap.username}`
+  const key = `${server.sessionUrl}\n${jmap.username.toLowerCase()}`
   return person.run({ key, isOutsider: server.custom === true }, answer)
 }
 
