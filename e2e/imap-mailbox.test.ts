@@ -163,22 +163,29 @@ test.runIf(testsDovecot)('a certificate that was handed over is the only proof, 
   }
 })
 
-test.runIf(testsDovecot)('a line that was forgotten while nobody used it holds up nobody', async () => {
-  const server = await startDovecot()
-  onTestFinished(() => server.close())
-  const line = await BreakingLine.to(server.imapPort)
-  onTestFinished(() => line.close())
-  const endpoint: MailEndpoint = { host: '127.0.0.1', port: line.port, security: 'none' }
-  const mailbox = ImapMailbox.at(endpoint, { user: login, pass: 'any' })
-  await mailbox.select('INBOX')
-  line.set({ at: 0, how: 'silent' })
-  const start = performance.now()
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 })
-  onTestFinished(() => void vi.useRealTimers())
-  expect(await mailbox.select('INBOX')).toMatchObject({ exists: 0 })
-  expect(performance.now() - start).toBeLessThan(9000)
-  mailbox.close()
-})
+test.runIf(testsDovecot).each([
+  ['while nobody used it', 60_000, 9000],
+  ['at work', 0, 19_000],
+])(
+  'a line that was forgotten %s is replaced before anybody hears of it',
+  { timeout: 40_000 },
+  async (_, unused, most) => {
+    const server = await startDovecot()
+    onTestFinished(() => server.close())
+    const line = await BreakingLine.to(server.imapPort)
+    onTestFinished(() => line.close())
+    const endpoint: MailEndpoint = { host: '127.0.0.1', port: line.port, security: 'none' }
+    const mailbox = ImapMailbox.at(endpoint, { user: login, pass: 'any' })
+    await mailbox.select('INBOX')
+    line.set({ at: 0, how: 'silent' })
+    const start = performance.now()
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + unused })
+    onTestFinished(() => void vi.useRealTimers())
+    expect(await mailbox.select('INBOX')).toMatchObject({ exists: 0 })
+    expect(performance.now() - start).toBeLessThan(most)
+    mailbox.close()
+  },
+)
 
 test.runIf(testsDovecot)(
   'marks that an old server makes us take off come back, wherever the line breaks',

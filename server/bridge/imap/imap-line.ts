@@ -23,6 +23,8 @@ export interface Unit {
   silence?: number
   /** Whoever waits for it; once that one has left, work that has not begun is not done. */
   asker?: AbortSignal
+  /** Work that changes nothing, and can be done once more when the line turns out to be lost. */
+  onlyReads?: boolean
   /** Work that ends with its asker also when it has begun, at the price of the connection. */
   endsWithAsker?: boolean
 }
@@ -62,7 +64,7 @@ export class ImapLine {
     if (this.#closed) throw new BridgeError('unavailable')
     if (this.#waiting >= MOST_WAITING) throw new BridgeError('busy')
     this.#waiting++
-    const turn = this.#last.then(() => this.#perform(work, unit))
+    const turn = this.#last.then(() => this.#performSurely(work, unit))
     this.#last = turn.catch(() => {})
     try {
       return await turn
@@ -76,6 +78,17 @@ export class ImapLine {
   close(): void {
     this.#closed = true
     void this.#logOut()
+  }
+
+  async #performSurely<T>(work: (session: ImapSession) => Promise<T>, unit: Unit): Promise<T> {
+    const wasOpen = this.#session !== undefined
+    try {
+      return await this.#perform(work, unit)
+    } catch (error) {
+      const isLost = wasOpen && !this.#closed && classify(error).kind === 'unavailable'
+      if (!unit.onlyReads || !isLost || unit.asker?.aborted) throw error
+      return this.#perform(work, unit)
+    }
   }
 
   async #perform<T>(work: (session: ImapSession) => Promise<T>, unit: Unit): Promise<T> {

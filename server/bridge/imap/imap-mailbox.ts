@@ -16,6 +16,7 @@ const PAUSE = 60_000
 const LONG_TIMEOUT = 120_000
 /** Milliseconds that a server may need to move or delete a message, without a word in between. */
 const SLOWEST_MESSAGE = 500
+const READING: Unit = { onlyReads: true }
 /** Bytes that are read without anybody having to wait for them. */
 const QUICK_READ = 262_144
 const LARGEST_READ = 52_428_800
@@ -63,11 +64,11 @@ export class ImapMailbox implements MailboxConnection {
   }
 
   list() {
-    return this.#quick((session) => session.list())
+    return this.#quick((session) => session.list(), READING)
   }
 
   select(path: string) {
-    return this.#quick((session) => session.select(path))
+    return this.#quick((session) => session.select(path), READING)
   }
 
   search(path: string, node: SearchNode) {
@@ -85,7 +86,7 @@ export class ImapMailbox implements MailboxConnection {
   async fetch(path: string, uids: Uids, request: FetchRequest) {
     if (uids.length === 0) return []
     const read = (session: ImapSession) => session.fetch(path, uids, request)
-    if (isQuick(request)) return this.#quick(read)
+    if (isQuick(request)) return this.#quick(read, READING)
     return this.#apart(read, { timeout: transferTimeout(LARGEST_READ, LONG_TIMEOUT), endsWithAsker: true })
   }
 
@@ -121,7 +122,7 @@ export class ImapMailbox implements MailboxConnection {
   }
 
   quota() {
-    return this.#quick((session) => session.quota())
+    return this.#quick((session) => session.quota(), READING)
   }
 
   close() {
@@ -134,7 +135,8 @@ export class ImapMailbox implements MailboxConnection {
   }
 
   #find<T>(node: SearchNode, work: (session: ImapSession) => Promise<T>): Promise<T> {
-    return readsMessages(node) ? this.#apart(work, { timeout: LONG_TIMEOUT, endsWithAsker: true }) : this.#quick(work)
+    if (!readsMessages(node)) return this.#quick(work, READING)
+    return this.#apart(work, { timeout: LONG_TIMEOUT, endsWithAsker: true })
   }
 
   async #apart<T>(work: (session: ImapSession) => Promise<T>, unit: Unit = {}): Promise<T> {
