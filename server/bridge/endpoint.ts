@@ -1,5 +1,6 @@
 import { unlessAborted } from '../../shared/unless-aborted.ts'
 import type { ServerEntry } from '../config-types.ts'
+import { reportFault } from '../http/report-fault.ts'
 import { bodyOf } from '../jmap/blob-streams.ts'
 import { RequestError } from '../jmap-host/errors.ts'
 import type { Account } from './account.ts'
@@ -94,7 +95,7 @@ function refusal(error: unknown): Response {
   if (loss === 'unavailable') throw new Error('Mail provider unreachable')
   if (loss) return refusal(loss === 'auth' ? problem(401, 'unauthorized') : problem(429, 'limit'))
   if (error instanceof BridgeError && error.kind === 'limit') return refusal(problem(413, 'limit'))
-  console.error(error)
+  reportFault(error)
   return refusal(problem(500, 'serverFail'))
 }
 

@@ -60,7 +60,7 @@ export function mark(account: Account, place: Place, wanted: ReadonlySet<string>
 
 /** Only spares the way to the provider, so nothing depends on it. */
 export async function keepSource(account: Account, place: Place, source: Buffer): Promise<void> {
-  const kept = await SetAside.put([source]).catch(() => undefined)
+  const kept = await SetAside.put([source], { isOutsider: account.server.custom }).catch(() => undefined)
   if (kept) sources(account).set(emailId(place), kept, account.now())
 }
 

@@ -30,3 +30,18 @@ test('bytes wait on the disk for this process alone, as long as somebody holds t
   kept = undefined
   await afterwards(files).toEqual([])
 })
+
+test('people whose names cost nothing leave half of the disk to the others', async () => {
+  const free = () => 1000
+  const outsider = { isOutsider: true, free }
+  let kept: SetAside | undefined = await SetAside.put([Buffer.alloc(1000)], outsider)
+  await expect(SetAside.put([Buffer.alloc(1)], outsider)).rejects.toMatchObject({ kind: 'busy' })
+  expect((await SetAside.put([Buffer.alloc(1)], { free })).size + kept.size).toBe(1001)
+  kept = undefined
+  await afterwards(() =>
+    SetAside.put([Buffer.alloc(1)], outsider).then(
+      () => true,
+      () => false,
+    ),
+  ).toBe(true)
+})

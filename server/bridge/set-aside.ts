@@ -3,17 +3,31 @@ import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { open as openFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { freeBytes } from '../lib/free-bytes.ts'
 import { open, SEAL_LENGTH, sealInPieces } from '../vault/seal.ts'
+import { BridgeError } from './bridge-error.ts'
 
 const FOLDER = 'tavro-mail-'
 const PIECE = 1_048_576
 /** What it locks is of no use to anybody after this process. */
 const key = randomBytes(32)
 let folder: string | undefined
+/** Whoever has named the own mail server can be as many people as they like: this much lies here for all of them. */
+let ofOutsiders = 0
 /** Nobody has to clear up: the file goes some time after the last one who could read it. */
-const files = new FinalizationRegistry<string>((path) => void rm(path, { force: true }).catch(() => {}))
+const files = new FinalizationRegistry<{ path: string; size: number; isOutsider: boolean }>((file) => {
+  if (file.isOutsider) ofOutsiders -= file.size
+  void rm(file.path, { force: true }).catch(() => {})
+})
 
 type Content = Iterable<Uint8Array> | AsyncIterable<Uint8Array>
+
+interface SetAsideOptions {
+  /** For somebody who has named the own mail server. */
+  isOutsider?: boolean
+  /** Bytes that are free on the disk. */
+  free?: (directory: string) => number
+}
 
 /** Large bytes that wait for somebody. They lie on the disk, where only this process can read them. */
 export class SetAside {
@@ -25,8 +39,13 @@ export class SetAside {
     this.#path = path
   }
 
-  static async put(content: Content): Promise<SetAside> {
+  static async put(
+    content: Content,
+    { isOutsider = false, free = freeBytes }: SetAsideOptions = {},
+  ): Promise<SetAside> {
     folder ??= makeFolder()
+    // Half of the room is left to the others.
+    if (isOutsider && ofOutsiders >= free(folder)) throw new BridgeError('busy')
     const path = join(folder, randomBytes(16).toString('hex'))
     const file = await openFile(path, 'wx', 0o600)
     let size = 0
@@ -42,7 +61,8 @@ export class SetAside {
       await file.close()
     }
     const kept = new SetAside(size, path)
-    files.register(kept, path)
+    files.register(kept, { path, size, isOutsider })
+    if (isOutsider) ofOutsiders += size
     return kept
   }
 

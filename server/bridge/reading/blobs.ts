@@ -35,7 +35,7 @@ export async function keepUpload(
   content: Iterable<Uint8Array> | AsyncIterable<Uint8Array>,
   type: string,
 ): Promise<JsonObject> {
-  const kept = await SetAside.put(within(content, LARGEST_UPLOAD))
+  const kept = await SetAside.put(within(content, LARGEST_UPLOAD), { isOutsider: account.server.custom })
   const token = randomBytes(16).toString('hex')
   uploads(account).set(token, kept, account.now())
   return { accountId: account.id, blobId: uploadBlobId(token), type, size: kept.size }

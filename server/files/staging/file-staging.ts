@@ -1,5 +1,4 @@
 import { hash } from 'node:crypto'
-import { statfsSync } from 'node:fs'
 import {
   FILE_CHUNK_SIZE,
   type Refusal,
@@ -13,6 +12,7 @@ import type { FileActionResult } from '../../../shared/files.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { canonicalJson } from '../../jmap/revision.ts'
 import { inTurn } from '../../jmap/turns.ts'
+import { freeBytes } from '../../lib/free-bytes.ts'
 import { logCause } from '../../lib/log.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import { type RecordName, SealedRecords } from '../../vault/sealed-records.ts'
@@ -303,11 +303,6 @@ function recordName(scope: Scope, id: unknown): RecordName {
 
 function keyOf(name: RecordName): string {
   return JSON.stringify(['staged', name.owner, name.id])
-}
-
-function freeBytes(directory: string): number {
-  const { bavail, bsize } = statfsSync(directory)
-  return bavail * bsize
 }
 
 function changed(): Failure {
