@@ -99,7 +99,8 @@ function moved(files: FilesJmap, tree: ReadFiles['tree'], change: Reviewed & Pla
   // Newer servers see to it themselves: there a folder's share holds for what lies in it.
   if (!isOlderForm(node)) return { update, desired }
   const own = accessOf(node)
-  if (!own) {
+  const isOpen = own && (files.account.personal || [tree.find(node.parentId), folder].every(accessOf))
+  if (!isOpen) {
     if (!files.account.personal) checkSameShare(tree, node, folder)
     return { update, desired }
   }
@@ -115,8 +116,9 @@ function moved(files: FilesJmap, tree: ReadFiles['tree'], change: Reviewed & Pla
 }
 
 /**
- * Whoever may not share an item sees nothing of its people and cannot change them: it would stay open to those of its old
- * folder, and closed to those of the new one. What belongs to one share has the same people, as far as anybody can tell.
+ * Whoever may not share an item and both folders does not see or cannot change their people: it would stay open to those of
+ * its old folder, and closed to those of the new one. What belongs to one share has the same people, as far as anybody can
+ * tell.
  */
 function checkSameShare(tree: ReadFiles['tree'], node: FileNode, folder?: FileNode): void {
   const topOf = (item: FileNode) => (tree.ancestors(item)[0] ?? item).id
@@ -124,7 +126,7 @@ function checkSameShare(tree: ReadFiles['tree'], node: FileNode, folder?: FileNo
   throw new Failure(
     403,
     'FILE_PERMISSION',
-    'On this server, only somebody who may share this item can move it between shared folders. Copy it there, then delete it here.',
+    'On this server, only somebody who may share both folders can move this item between them. Copy it there, then delete it here.',
   )
 }
 

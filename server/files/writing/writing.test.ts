@@ -309,20 +309,27 @@ test('many folders move together between shared ones, and one that cannot leaves
 })
 
 test('a colleague moves nothing between shares, whose people he can neither see nor change', async () => {
-  const shareWith = { [BOB.login]: { ...READ, mayAddChildren: true, mayRename: true } }
+  const rights = { ...READ, mayAddChildren: true, mayRename: true }
+  const shareWith = { [BOB.login]: rights }
   await start([
     { path: 'Club', shareWith: { ...shareWith, 'cleo@example.org': READ } },
     { path: 'Club/salary.txt', content: 's', shareWith },
     { path: 'Club/Old', shareWith },
     { path: 'Bob', shareWith },
     { path: 'Bob/Plans', shareWith },
+    ...['Guests', 'Guests/Mine', 'Guests/Mine/a.txt'].map((path) => ({
+      path,
+      shareWith: { [BOB.login]: { ...rights, mayShare: true } },
+    })),
   ])
   const actions = new FileActions(await filesOf(server, BOB))
   const move = async (path: string, to: string) => {
     const place = { ...(await reviewed(path)), parentId: held(to).id }
     return actions.save({ kind: 'update', operationId: operationId(), ...place })
   }
-  await expect(move('Club/salary.txt', 'Bob')).rejects.toThrow('only somebody who may share this item')
+  await expect(move('Club/salary.txt', 'Bob')).rejects.toThrow('only somebody who may share both folders')
+  // Those of the other folder are out of his sight, and nobody could open what lies in this one.
+  await expect(move('Guests/Mine', 'Bob')).rejects.toMatchObject({ code: 'FILE_PERMISSION' })
   await expect(move('Bob/Plans', 'Club')).rejects.toMatchObject({ code: 'FILE_PERMISSION' })
   await move('Club/salary.txt', 'Club/Old')
   expect(content('Club/Old/salary.txt')).toBe('s')
