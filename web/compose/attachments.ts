@@ -7,6 +7,7 @@ import type { ComposerAttachment } from './composer-draft.ts'
 const CONTENT_ID_DOMAIN = 'tavro.invalid'
 
 const MOST_FILES = 20
+const WIDEST_NEW_IMAGE = 480
 
 type Limits = Pick<WritingOptions['limits'], 'uploadBytes' | 'attachmentsBytes'>
 
@@ -44,6 +45,14 @@ export function isInlineImageFile({ type, size }: { type: string; size: number }
 export async function sniffInlineImageFile(file: Blob, type = file.type): Promise<boolean> {
   if (!isInlineImageFile({ type, size: file.size })) return false
   return rasterSignature(type, new Uint8Array(await file.slice(0, 12).arrayBuffer()))
+}
+
+/** How wide an image begins in a text: as it is, unless that is very wide. */
+export async function newImageWidth(file: Blob): Promise<number> {
+  const image = await createImageBitmap(file).catch(() => undefined)
+  const width = Math.min(image?.width ?? WIDEST_NEW_IMAGE, WIDEST_NEW_IMAGE)
+  image?.close()
+  return width
 }
 
 /**

@@ -104,7 +104,7 @@ async function uploadOne(
   if (isInlineImageFile(upload)) composer.localImages.set(upload.uploadId, file)
   composer.edit({ attachments: [...composer.state.record!.draft.attachments, upload] })
   setQueue(composer, composer.state.files.queue.slice(1))
-  if (place && !placeImage(composer, upload, file))
+  if (place && !(await placeImage(composer, upload, file)))
     setFiles(composer, {
       error: 'The image was uploaded as a file attachment. Open Formatting to place it in the message.',
     })

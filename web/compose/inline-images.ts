@@ -1,4 +1,4 @@
-import { attachmentKey, composerImageKey, contentId, sniffInlineImageFile } from './attachments.ts'
+import { attachmentKey, composerImageKey, contentId, newImageWidth, sniffInlineImageFile } from './attachments.ts'
 import type { Composer } from './composer.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
 import { markReferencedImages } from './composer-html.ts'
@@ -8,15 +8,16 @@ import type { SignatureImageSet } from './signatures/signature-html.ts'
 const UNREADABLE = 'This file could not be read as a supported image. Its attachment is unchanged.'
 
 /** Puts an attached image into the formatted body. False when there is no place for it; the file stays attached. */
-export function placeImage(composer: Composer, attachment: ComposerAttachment, file?: File): boolean {
+export async function placeImage(composer: Composer, attachment: ComposerAttachment, file: File): Promise<boolean> {
+  const width = await composer.outcome(newImageWidth(file))
   const { record } = composer.state
   if (!record || record.draft.html === undefined || !composer.editor) return false
   const cid = composerImageKey(attachment) ?? contentId()
   const placed = { ...attachment, cid, editorImageId: cid }
   const key = attachmentKey(attachment)
-  if (file) composer.localImages.set(cid, file)
+  composer.localImages.set(cid, file)
   composer.edit({ attachments: record.draft.attachments.map((one) => (attachmentKey(one) === key ? placed : one)) })
-  if (composer.editor.insertImage(placed)) return true
+  if (composer.editor.insertImage(placed, width)) return true
   const { attachments, html } = composer.state.record!.draft
   composer.edit({ attachments: markReferencedImages(attachments, html) })
   return false
@@ -47,7 +48,7 @@ export async function showInMessage(composer: Composer, attachment: ComposerAtta
     const file = bytes && new File([bytes], name, { type })
     if (!file || file.size !== size || !(await composer.outcome(sniffInlineImageFile(file))))
       throw new Error(UNREADABLE)
-    if (!placeImage(composer, attachment, file))
+    if (!(await placeImage(composer, attachment, file)))
       throw new Error('The image could not be placed. Its file is still attached.')
   })
 }

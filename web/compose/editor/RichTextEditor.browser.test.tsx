@@ -186,8 +186,8 @@ test('images stand in the order in which they came, and one undo brings a remove
   await text.click()
   await userEvent.keyboard('{End}')
   handle.captureImagePosition()
-  for (const image of images) expect(handle.insertImage(image)).toBe(true)
-  handle.insertImage(images[0]!)
+  for (const image of images) expect(handle.insertImage(image, 480)).toBe(true)
+  handle.insertImage(images[0]!, 480)
   const tag = (cid: string) => `<img src="cid:${cid}@tavro.invalid" alt="${cid}.gif" width="480">`
   const all = `<p>before</p>${tag('a')}${tag('b')}${tag('a')}`
   expect(written()).toBe(all)
@@ -201,7 +201,7 @@ test('images stand in the order in which they came, and one undo brings a remove
 test('typing goes on below an image that ends the text', async () => {
   const { text, handle, written } = await open('', { images: [picture('a')] })
   await text.click()
-  handle.insertImage(picture('a'))
+  handle.insertImage(picture('a'), 480)
   await userEvent.keyboard('below')
   expect(written()).toMatch(/<img [^>]+><p>below<\/p>$/)
 })
@@ -309,7 +309,7 @@ test('while disabled the text stays as it is', async () => {
   await button('Edit link').click()
   await disable()
   expect(handle.insertHtml('<p>x</p>')).toBe(false)
-  expect(handle.insertImage(picture('a'))).toBe(false)
+  expect(handle.insertImage(picture('a'), 480)).toBe(false)
   await expect.element(text).toHaveAttribute('contenteditable', 'false')
   await expect.element(button('Bold')).toBeDisabled()
   await button('Cancel').click()

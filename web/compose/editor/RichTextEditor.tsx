@@ -20,7 +20,7 @@ export interface RichTextHandle {
   insertHtml(html: string, images?: readonly ComposerAttachment[], atCaptured?: boolean): boolean
   /** Keeps the place for an image that still has to be chosen or uploaded. */
   captureImagePosition(): void
-  insertImage(image: ComposerAttachment): boolean
+  insertImage(image: ComposerAttachment, width: number): boolean
   removeImage(cid: string): void
 }
 
@@ -172,7 +172,7 @@ function handleOf(
     insertText: (text) => editor?.insertText(text),
     insertHtml: (html, images, atCaptured) => editor?.insertHtml(html, images, atCaptured) ?? false,
     captureImagePosition: () => editor?.captureImagePosition(),
-    insertImage: (image) => editor?.insertImage(image) ?? false,
+    insertImage: (image, width) => editor?.insertImage(image, width) ?? false,
     removeImage(cid) {
       if (editor?.removeImage(cid)) onNotice(removalNotice)
     },

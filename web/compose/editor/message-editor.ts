@@ -9,7 +9,6 @@ import { editorExtensions } from './extensions.ts'
 import { ImagePreviewRegistry } from './image-previews.ts'
 import { pastedHtml } from './pasted-html.ts'
 
-const NEW_IMAGE_WIDTH = 480
 /** The tools stay over the text when it scrolls: the caret must not go under them. */
 const UNDER_TOOLS = { top: 60, right: 0, bottom: 12, left: 0 }
 
@@ -127,12 +126,12 @@ export class MessageEditor {
   }
 
   /** Images that are inserted one after the other stand so. */
-  insertImage(image: ComposerAttachment): boolean {
+  insertImage(image: ComposerAttachment, width: number): boolean {
     const { cid, name } = image
     if (!this.#writable || !cid) return false
     this.#merge([image])
     const position = this.#captured ?? this.#caret()
-    const node = this.framework.schema.nodes.inlineImage!.create({ cid, alt: name, width: NEW_IMAGE_WIDTH })
+    const node = this.framework.schema.nodes.inlineImage!.create({ cid, alt: name, width })
     let after = position
     const inserted = this.framework
       .chain()

@@ -10,6 +10,7 @@ import {
 import { messageOf } from '../../lib/message-of.ts'
 import { FileField } from '../../ui/FileButton.tsx'
 import { lazyPart } from '../../ui/LazyPart.tsx'
+import { newImageWidth } from '../attachments.ts'
 import { textToHtmlParagraph } from '../composer-html.ts'
 import { readBlobAsDataUrl } from '../data-url.ts'
 import type { RichTextHandle } from '../editor/RichTextEditor.tsx'
@@ -68,9 +69,11 @@ export function FormattedSignature(props: FormattedSignatureProps) {
     onError('')
     try {
       const added = await readSignatureFile(file, edited)
+      const width = await newImageWidth(file)
       // The editor has to know the image before it can take it.
       flushSync(() => setEdited((set) => set && withSignatureFile(set, added)))
-      if (!editor.current?.insertImage(added.record)) throw new Error('The image could not be inserted. Try again.')
+      if (!editor.current?.insertImage(added.record, width))
+        throw new Error('The image could not be inserted. Try again.')
     } catch (failure) {
       onError(messageOf(failure, 'The image could not load.'))
     } finally {
