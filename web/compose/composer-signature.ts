@@ -1,10 +1,10 @@
 import type { SenderIdentity } from '../../shared/mail.ts'
 import type { Composer } from './composer.ts'
-import type { ComposerDraft } from './composer-draft.ts'
+import { type ComposerDraft, draftFingerprint } from './composer-draft.ts'
 import { textToHtml } from './composer-html.ts'
 import { senderOf } from './composer-sender.ts'
 import { doFileWork, isBlocked, setFiles } from './file-work.ts'
-import type { InTabDraft } from './in-tab-drafts.ts'
+import { type InTabDraft, isSaved } from './in-tab-drafts.ts'
 import { withSignatureImages } from './inline-images.ts'
 import { bodyHtmlWithSignature, signatureBlock, signatureText } from './signatures/signature-block.ts'
 import { hasSignatureImages, normalizeSignatureHtml, signatureHtmlToText } from './signatures/signature-html.ts'
@@ -30,15 +30,24 @@ export async function addFormatting(composer: Composer): Promise<void> {
   composer.caret = composer.fields.body?.selectionStart ?? null
   const isOnce = !!applied && draft.body.split(applied).length === 2
   if (!sender || !isOnce || !hasSignatureImages(sender.htmlSignature)) {
-    composer.edit({ html: bodyHtmlWithSignature(draft.body, applied, sender) })
+    showFormatted(composer, { html: bodyHtmlWithSignature(draft.body, applied, sender) })
     return
   }
   await doFileWork(composer, 'Preparing signature...', WORDS, async (signal) => {
     const { attachments, signature } = await attachedSignature(composer, sender, signal)
     checkUnchanged(composer, record, { body: true })
     const html = bodyHtmlWithSignature(draft.body, applied, signature.identity, signature.images)
-    composer.edit({ html, attachments })
+    showFormatted(composer, { html, attachments })
   })
+}
+
+/** A message in which nobody has written anything yet becomes no draft by that. */
+function showFormatted(composer: Composer, formatted: Pick<ComposerDraft, 'html'> & Partial<ComposerDraft>): void {
+  const { record, status } = composer.state
+  const isUntouched = record && !record.draft.id && isSaved(record)
+  composer.edit(formatted)
+  const now = composer.state.record
+  if (isUntouched && now) composer.keep({ ...now, saved: draftFingerprint(now.draft) }, { status })
 }
 
 /** Puts the sender's signature where the caret is. */

@@ -10,6 +10,7 @@ import { Composer } from './composer.ts'
 import type { DraftRequest } from './composer-draft.ts'
 import { addFiles } from './composer-files.ts'
 import { changeMailbox } from './composer-sender.ts'
+import { addFormatting } from './composer-signature.ts'
 import { forgetInTabDrafts, IN_TAB_DRAFTS, isSaved } from './in-tab-drafts.ts'
 import { mentionsMissingAttachment } from './missing-attachment.ts'
 import { keepOpened, load } from './opening.ts'
@@ -73,6 +74,16 @@ async function openComposer(opening: Opening = {}, members: Partial<LiveSource> 
   await pass(0)
   return { composer, saves, failures, mail }
 }
+
+test('formatting makes no draft of a message in which nobody has written', async () => {
+  const { composer, saves } = await openComposer()
+  await addFormatting(composer)
+  await pass(5000)
+  expect([composer.state.record?.draft.html !== undefined, saves]).toEqual([true, []])
+  composer.edit({ subject: 'Plans' })
+  await pass(5000)
+  expect(saves).toHaveLength(1)
+})
 
 const refused = (status: number, code: string) => new ApiError(status, code, code)
 const pass = (milliseconds: number) => vi.advanceTimersByTimeAsync(milliseconds)
