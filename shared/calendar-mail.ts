@@ -74,6 +74,8 @@ export interface MailCalendarMatch {
   accountId: string
   event: EventSummary
   canRespond: boolean
+  /** The message says nothing that the entry does not. */
+  isCurrent: boolean
 }
 
 /** One entry of a message, as it was previewed. */

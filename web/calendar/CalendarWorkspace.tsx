@@ -185,12 +185,7 @@ function TimeButtons() {
       {view !== 'tasks' && (
         <>
           <IconButton name="chevron-left" label={`Previous ${view}`} onClick={() => calendar.step(-1)} />
-          <button
-            type="button"
-            className="button"
-            aria-label="Go to today"
-            onClick={() => calendar.goTo(calendar.today)}
-          >
+          <button type="button" className="button" onClick={() => calendar.goTo(calendar.today)}>
             {date === today ? 'Today' : 'Back to today'}
           </button>
           <IconButton name="chevron-right" label={`Next ${view}`} onClick={() => calendar.step(1)} />

@@ -1,3 +1,4 @@
+import type { EventSummary } from '../../shared/calendar.ts'
 import { counted } from '../lib/counted.ts'
 import { useStore } from '../lib/use-store.ts'
 import { Alert } from '../ui/Alert.tsx'
@@ -10,21 +11,27 @@ import '../ui/list-footer.css'
 interface ScheduleFooterProps {
   events: LoadedEvents
   index: DayIndex
+  /** The days in sight, where more are loaded. */
+  days?: string[]
   /** Which days are counted, where that is not plain. */
   place?: string
 }
 
 /** How much is shown, and on whose clock. */
-export function ScheduleFooter({ events, index: { allEvents, allTasks }, place = '' }: ScheduleFooterProps) {
+export function ScheduleFooter({ events, index, days, place = '' }: ScheduleFooterProps) {
   const calendar = useCalendar()
   const zone = useStore(calendar, (state) => state.place.zone)
   const { loading, error } = useStore(events, (state) => state)
   const hasMore = !loading && !events.complete
-  const tasks = allTasks.length > 0 ? ` · ${counted(allTasks.length, 'task')}` : ''
+  const shown = (all: EventSummary[], byDay: ReadonlyMap<string, EventSummary[]>) =>
+    days ? new Set(days.flatMap((day) => byDay.get(day)?.map(({ id }) => id) ?? [])).size : all.length
+  const eventCount = shown(index.allEvents, index.events)
+  const taskCount = shown(index.allTasks, index.tasks)
+  const tasks = taskCount > 0 ? ` · ${counted(taskCount, 'task')}` : ''
   return (
     <footer className="list-footer">
       <span role="status">
-        {loading ? 'Loading events...' : `${counted(allEvents.length, 'event')}${tasks}`}
+        {loading ? 'Loading events...' : `${counted(eventCount, 'event')}${tasks}`}
         {place}
         {hasMore && ' · More events have not loaded yet'}
       </span>

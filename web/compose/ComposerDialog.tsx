@@ -39,7 +39,7 @@ export function ComposerDialog() {
   return (
     <Modal className="dialog composer" labelledBy={titleId} busy={heldOpen} onClose={() => close(composer)}>
       <form noValidate onSubmit={submit} onPasteCapture={paste}>
-        <header className="dialog-head">
+        <div className="dialog-head">
           <h2 id={titleId}>{title}</h2>
           {draftId && <TrashButton />}
           <IconButton
@@ -49,7 +49,7 @@ export function ComposerDialog() {
             disabled={heldOpen}
             onClick={() => close(composer)}
           />
-        </header>
+        </div>
         <div className="dialog-body scroller">
           <SignatureNotice />
           {notice && <p className="composer-notice">{notice}</p>}

@@ -49,7 +49,6 @@ export function ComposerFields() {
         />
       ))}
       {account && <ContactsAccountField account={account} locked={locked} />}
-      <ReplyToField value={draft.replyTo} locked={locked} onChange={(replyTo) => edit({ replyTo })} />
       <label className="composer-field composer-subject">
         <span>Subject</span>
         <input
@@ -64,6 +63,7 @@ export function ComposerFields() {
           onChange={(event) => edit({ subject: event.target.value })}
         />
       </label>
+      <ReplyToField value={draft.replyTo} locked={locked} onChange={(replyTo) => edit({ replyTo })} />
     </div>
   )
 }

@@ -57,3 +57,18 @@ test('an open contact that was deleted closes without a complaint', async () => 
   contacts.refresh()
   await vi.waitFor(() => expect(contacts.state).toMatchObject({ open: null, opening: null, openingError: '' }))
 })
+
+test('shift picks all contacts from the last one on, in both directions', () => {
+  const contacts = testContacts(async () => ann)
+  const rows = ['a', 'b', 'c', 'd', 'e'].map((id) => ({ ...ann, id }))
+  contacts.list.set({ rows })
+  contacts.set({ selection: [] })
+  const picked = () => contacts.state.selection?.map(({ id }) => id).join('')
+  contacts.pick(rows[3]!)
+  contacts.pick(rows[1]!, true)
+  expect(picked()).toBe('cdb')
+  contacts.pick(rows[4]!, true)
+  expect(picked()).toBe('bcde')
+  contacts.pick(rows[2]!)
+  expect(picked()).toBe('bde')
+})

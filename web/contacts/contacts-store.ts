@@ -230,12 +230,22 @@ export class Contacts extends Store<ContactsState> {
   }
 
   /** Picks a contact, or lets it go. */
-  pick(contact: ContactSummary): void {
+  /** `through`: with all between it and the one that was picked last. */
+  pick(contact: ContactSummary, through = false): void {
     const { selection } = this.state
     if (!selection) return
-    const others = selection.filter(({ id }) => id !== contact.id)
-    const picked = others.length < selection.length ? others : [...others, contact].slice(0, MOST_SELECTED)
-    this.set({ selection: picked })
+    const range = through ? this.#range(selection.at(-1), contact) : [contact]
+    const others = selection.filter((one) => !range.some(({ id }) => id === one.id))
+    const isTaken = !through && others.length < selection.length
+    this.set({ selection: isTaken ? others : [...others, ...range].slice(0, MOST_SELECTED) })
+  }
+
+  /** The contacts from one to another, which comes last: there the next range begins. */
+  #range(from: ContactSummary | undefined, to: ContactSummary): ContactSummary[] {
+    const { rows } = this.list.state
+    const [first, last] = [from, to].map((one) => rows.findIndex(({ id }) => id === one?.id)).sort((a, b) => a - b)
+    const between = first! < 0 ? [] : rows.slice(first, last! + 1)
+    return [...between.filter(({ id }) => id !== to.id), to]
   }
 
   pickLoaded = (): void => this.set({ selection: this.list.state.rows.slice(0, MOST_SELECTED) })

@@ -122,7 +122,7 @@ export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSetting
 /** What failed, else what needs to be seen to. It stays until the user has seen it. */
 function StandingNotice() {
   const { account, notices } = useWorkspace()
-  const { failure, remedy, advice } = useStore(notices, (state) => state)
+  const { failure, remedy, advice, undo } = useStore(notices, (state) => state)
   const busy = useBusy()
   const [waiting] = advice
   const refresh = { label: 'Refresh mail', run: account.reload.bind(account) }
@@ -132,6 +132,10 @@ function StandingNotice() {
   const act = () => {
     dismiss()
     shown.run()
+  }
+  const takeBack = () => {
+    dismiss()
+    undo?.run()
   }
   const refuse = () => {
     dismiss()
@@ -146,6 +150,11 @@ function StandingNotice() {
       <button type="button" disabled={busy} onClick={act}>
         {shown.label}
       </button>
+      {failure && undo && (
+        <button type="button" disabled={busy} onClick={takeBack}>
+          Undo
+        </button>
+      )}
       <IconButton name="x" label={failure ? 'Dismiss action error' : 'Dismiss notice'} onClick={refuse} />
     </div>
   )

@@ -21,7 +21,7 @@ interface RunDialogProps {
   stop: string
   /** Told until the present row has ended. */
   stopping: string
-  /** The button that closes: "Done". */
+  /** The button that closes, where it is not "Close" and, once something was written, "Done". */
   close?: string
   /** Names the bar that shows how far it is. */
   progressLabel?: string
@@ -46,8 +46,9 @@ interface RunDialogProps {
 
 /** The frame of a dialog in which a list is reviewed and then written row by row. */
 export function RunDialog(props: RunDialogProps) {
-  const { className = '', run, stop, stopping, close = 'Done', progressLabel, loss, besides } = props
+  const { className = '', run, stop, stopping, progressLabel, loss, besides } = props
   const { busy, begun, pausing, progress, error, status } = run
+  const close = props.close ?? (begun ? 'Done' : 'Close')
   const [asking, setAsking] = useState(false)
   const setAside = (busy && begun) || besides?.isWaiting ? besides?.set : undefined
   const leave = () => {

@@ -162,12 +162,18 @@ function matched(
       accountId: calendars.accountId,
       event: eventSummary(event),
       canRespond: isRequest && isSame && isOpen,
+      isCurrent: isSame && describesTheSame(entry, event),
     },
     reason:
       isRequest && !isSame
         ? 'This message and your current calendar entry differ. Open the calendar entry to review its latest details.'
         : '',
   }
+}
+
+function describesTheSame(one: JsonObject, other: JsonObject): boolean {
+  const textOf = ({ description }: JsonObject) => String(description ?? '').trim()
+  return eventSummary(one).location === eventSummary(other).location && textOf(one) === textOf(other)
 }
 
 function saysTheSame(one: JsonObject, other: JsonObject): boolean {

@@ -61,11 +61,13 @@ describe.each(servers)('$name', (family) => {
     expect(stored(uid)).toMatchObject([{ content: { title: 'Plans' } }])
     expect(stored(uid)[0]?.content.alerts ?? null).toBeNull()
     expect(mail.sent()).toEqual([])
-    expect((await preview(message)).items).toMatchObject([{ canAdd: false, match: { canRespond: true } }])
+    expect((await preview(message)).items).toMatchObject([
+      { canAdd: false, match: { canRespond: true, isCurrent: true } },
+    ])
 
     const newer = receive('REQUEST', vevent(uid, ['SEQUENCE:2'], '2032-05-04T10:00:00'))
     expect((await preview(newer)).items).toMatchObject([
-      { match: { canRespond: false }, reason: expect.stringContaining('differ') },
+      { match: { canRespond: false, isCurrent: false }, reason: expect.stringContaining('differ') },
     ])
   })
 

@@ -64,8 +64,7 @@ export function ReminderPicker(props: ReminderPickerProps) {
       {current && current.count > 0 && mode !== 'keep' && <p className="note">{replacementHint(current)}</p>}
       <p className="note">
         Saved to your calendar for apps that deliver reminders.
-        {notifications?.showsReminders(source.connectionId, account) === false &&
-          ' Browser notification delivery is not enabled yet.'}
+        {notifications?.showsReminders(source.connectionId, account) === false && ' Tavro shows them while it is open.'}
       </p>
     </section>
   )

@@ -111,7 +111,7 @@ export function TimeGridView({ view }: { view: GridView }) {
           ))}
         </div>
       </section>
-      <ScheduleFooter events={events} index={index} />
+      <ScheduleFooter events={events} index={index} days={shown} />
     </>
   )
 }

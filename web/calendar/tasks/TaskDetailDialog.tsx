@@ -98,7 +98,7 @@ export function TaskDetailDialog(props: TaskDetailDialogProps) {
             </>
           )}
           <button type="button" disabled={busy} onClick={onClose}>
-            Done
+            Close
           </button>
           {detail?.canComplete && (
             <button

@@ -45,9 +45,13 @@ export function TodayView() {
           </>
         )}
       </DayPager>
-      <ScheduleFooter events={events} index={index} />
+      <ScheduleFooter events={events} index={index} days={runway(date)} />
     </>
   )
+}
+
+function runway(day: string): string[] {
+  return Array.from({ length: CARDS }, (_, ahead) => addDays(day, ahead))
 }
 
 interface TodayPageProps {
@@ -64,7 +68,7 @@ function TodayPage({ day, now, index, schedule }: TodayPageProps) {
   const today = todayInZone(zone)
   const allDay = index.events.get(day)?.filter(({ showWithoutTime }) => showWithoutTime) ?? []
   const next = pickUpNext(index.allEvents, day, zone, day === today ? now : 0)
-  const days = Array.from({ length: CARDS }, (_, ahead) => addDays(day, ahead))
+  const days = runway(day)
   return (
     <div className="today-page">
       <section className="today-hero" aria-label="Day overview">

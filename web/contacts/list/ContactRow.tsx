@@ -28,7 +28,7 @@ export const ContactRow = memo(function ContactRow({ contact, open, picked, full
           aria-label={`Select ${name}`}
           checked={picked}
           disabled={full && !picked}
-          onChange={() => contacts.pick(contact)}
+          onChange={({ nativeEvent: press }) => contacts.pick(contact, press instanceof MouseEvent && press.shiftKey)}
         />
       )}
       <button

@@ -62,7 +62,7 @@ export function MergeDialog({ selection = [], onClose }: MergeDialogProps) {
             </button>
           ) : (
             <button type="button" disabled={busy} onClick={close}>
-              Done
+              {merge?.phase === 'complete' ? 'Done' : 'Close'}
             </button>
           )}
         </>

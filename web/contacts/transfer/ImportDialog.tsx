@@ -230,5 +230,5 @@ function stateOf({ item, status, duplicate }: ImportRow): string {
   if (duplicate) return 'Another entry with the same UID. An address book holds only one of them.'
   if (item.existing) return `Existing: ${item.existing.name}`
   if (item.elsewhere) return 'In another address book. Select it for a copy in this one.'
-  return item.assignedUid ? 'New contact, assigned a stable UID for this import' : 'New contact'
+  return 'New contact'
 }

@@ -3,6 +3,7 @@ import { endOfLimit } from '../../api/after-limit.ts'
 import { ApiError, isSignInOver } from '../../api/request.ts'
 import { isChosen, type RunTelling, type WriteSteps, writeInTurn } from '../../api/write-in-turn.ts'
 import { pause } from '../../lib/clock.ts'
+import { counted } from '../../lib/counted.ts'
 import type { ContactFileReader, ImportRow, Transfer } from './contact-file-reader.ts'
 
 type Telling = RunTelling<ImportRow>
@@ -28,8 +29,8 @@ export async function previewContacts(file: ContactFileReader, telling: Telling)
     rows = [...rows, ...portion]
     telling.show(rows)
   }
-  const all = file.left > 0 ? ` of ${file.count}` : ''
-  telling.tell(`${rows.length}${all} contacts reviewed. Nothing has been imported yet.`)
+  const reviewed = file.left > 0 ? `${rows.length} of ${file.count} contacts` : counted(rows.length, 'contact')
+  telling.tell(`${reviewed} reviewed. Nothing has been imported yet.`)
 }
 
 /**

@@ -3,8 +3,9 @@ import { Alert } from '../../ui/Alert.tsx'
 import { CLASS } from '../../ui/class-names.ts'
 import { EmptyState } from '../../ui/EmptyState.tsx'
 import { LoadMore } from '../../ui/LoadMore.tsx'
+import { useOpenSettings } from '../../ui/open-settings.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
-import { shownScope } from '../../workspace/account.ts'
+import { accountSources, shownScope } from '../../workspace/account.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
 import type { Organize } from '../actions.ts'
 import { BulkTagDialog, MailExportDialog, MoveLabelDialog } from '../dialogs.ts'
@@ -100,7 +101,9 @@ function ListBody({ mail, scroller, onOrganize }: ListBodyProps) {
         <EmptyState
           icon={searching ? 'search' : 'inbox'}
           title={searching ? 'No messages match your search.' : 'No messages in this view.'}
-        />
+        >
+          {!searching && <BringMail mail={mail} />}
+        </EmptyState>
       )}
       {error && (
         <Alert
@@ -120,6 +123,19 @@ function ListBody({ mail, scroller, onOrganize }: ListBodyProps) {
         </LoadMore>
       )}
     </>
+  )
+}
+
+/** Who moves in has mail elsewhere. */
+function BringMail({ mail: { mailboxes, folder, filter } }: { mail: MailController }) {
+  const openSettings = useOpenSettings()
+  const takesMail = accountSources(useSource()).some(({ mailImport }) => mailImport)
+  const isInbox = mailboxes.find(({ id }) => id === folder)?.role === 'inbox' && filter === 'all'
+  if (!isInbox || !takesMail || !openSettings) return null
+  return (
+    <button type="button" className="link" onClick={() => openSettings('transfer')}>
+      Bring your mail from another provider or program
+    </button>
   )
 }
 

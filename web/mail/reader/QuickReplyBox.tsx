@@ -2,7 +2,7 @@ import { type KeyboardEvent, useEffect, useId, useRef, useState, useSyncExternal
 import type { MailMessage } from '../../api/message.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Icon } from '../../ui/Icon.tsx'
-import { useWorkspace } from '../../workspace/use-workspace.ts'
+import { useWorkspace, useWritingOptions } from '../../workspace/use-workspace.ts'
 import {
   clearQuickReplyDraft,
   onQuickReplyChange,
@@ -34,7 +34,7 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
   const field = useRef<HTMLTextAreaElement>(null)
   const box = useRef<HTMLFieldSetElement>(null)
   const hint = useId()
-  const sender = message.from || message.email || 'sender'
+  const sender = useAnswered(message)
   const blank = !body.trim()
 
   useEffect(() => {
@@ -110,4 +110,14 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
       )}
     </fieldset>
   )
+}
+
+/** Whom an answer goes to: under one's own letter those whom it was for. */
+function useAnswered({ from, email, addresses }: MailMessage): string {
+  const own = useWritingOptions()?.identities.map((identity) => identity.email.toLowerCase()) ?? []
+  const [first, ...others] = own.includes(email.toLowerCase())
+    ? addresses.to.filter((to) => !own.includes(to.toLowerCase()))
+    : []
+  if (first) return others.length > 0 ? `${first} and ${others.length} more` : first
+  return from || email || 'sender'
 }

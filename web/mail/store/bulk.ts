@@ -1,6 +1,7 @@
 import { validTagKeyword } from '../../../shared/mail-tags.ts'
 import type { MailMessage } from '../../api/message.ts'
 import type { LiveSource, MailFolder } from '../../api/source.ts'
+import { counted } from '../../lib/counted.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { movesAlong, threadMembersOf } from '../threads.ts'
 import { withArchive } from './archive-folder.ts'
@@ -150,7 +151,7 @@ export async function bulkTag(
     offerUndo(core, `${completed} of ${outcomes.length} tag changes confirmed.`, [...earlier, ...undosOf(outcomes)])
     if (failed.length)
       core.workspace.notices.fail(
-        `${failed.length} messages could not be confirmed. Retry the remaining messages or close and refresh. Confirmed changes can be undone.`,
+        `${counted(failed.length, 'message')} could not be confirmed. Retry the remaining messages or close and refresh. Confirmed changes can be undone.`,
       )
     return { completed, failed: failed.map(({ message }) => message.id) }
   })
@@ -233,7 +234,7 @@ function report(core: StoreCore, outcomes: Outcome[], done: string): void {
   if (!failed.length) return
   const reason = messageOf(failed[0]?.error, 'A message could not be changed.')
   core.workspace.notices.fail(
-    `${failed.length} messages could not be confirmed. ${reason} Refresh before retrying; completed changes can be undone.`,
+    `${counted(failed.length, 'message')} could not be confirmed. ${reason} Refresh before retrying; completed changes can be undone.`,
     cancellation(core, failed),
   )
 }

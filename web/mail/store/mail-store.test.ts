@@ -221,7 +221,7 @@ test('undo puts archived messages back in their places', async () => {
   expect(ids()).toEqual(['m1', 'm2', 'm4', 'm6'])
   expect(mail().checked).toEqual(['m2'])
   expect(notices.state.undo?.text).toBe('2 of 3 messages processed.')
-  expect(notices.state.failure).toMatch(/^1 messages could not be confirmed\. Folders or labels changed/)
+  expect(notices.state.failure).toMatch(/^1 message could not be confirmed\. Folders or labels changed/)
   await undo()
   expect(ids()).toEqual(['m1', 'm2', 'm3', 'm4', 'm5', 'm6'])
   expect(mail().total).toBe(6)

@@ -186,7 +186,7 @@ function MeetingActions(props: MeetingActionsProps) {
             Open current calendar event
           </button>
         )}
-        {match && method === 'request' && mayChange && (
+        {match && !match.isCurrent && method === 'request' && mayChange && (
           <MeetingUpdateReview item={item} isPlain={isDoubtful} version={version} onUpdated={onUpdated} />
         )}
         {!match && method !== 'cancel' && (
