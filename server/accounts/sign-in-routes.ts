@@ -150,19 +150,20 @@ function credentials({ username, password }: Exchange['body']): { username: stri
   return { username: username.trim(), password }
 }
 
+function signInRefused({ kind, custom, label }: ServerEntry): string {
+  if (kind !== 'imap') return 'The mail server did not accept that sign-in. Check the username and the password.'
+  return custom
+    ? 'The mail server did not accept that sign-in. Check the email address, and use an app password if your provider offers one.'
+    : `${label || 'This provider'} did not accept that sign-in. It needs an app password here, not your normal account password. Follow the steps on this page.`
+}
+
 async function discover(app: AppContext, server: ServerEntry, value: string): Promise<JmapDiscovery> {
   try {
     return await app.sessions.discover(server, value)
   } catch (error) {
-    if (server.kind !== 'imap') throw error
     if (error instanceof Failure && error.code === 'AUTH_REQUIRED')
-      throw new Failure(
-        401,
-        'AUTH_REQUIRED',
-        server.custom
-          ? 'The mail server did not accept that sign-in. Check the email address, and use an app password if your provider offers one.'
-          : `${server.label || 'This provider'} did not accept that sign-in. It needs an app password here, not your normal account password. Follow the steps on this page.`,
-      )
+      throw new Failure(401, 'AUTH_REQUIRED', signInRefused(server))
+    if (server.kind !== 'imap') throw error
     // One answer for every reason, so that nobody can probe for hosts inside the operator's network.
     if (server.custom)
       throw new Failure(
