@@ -1,6 +1,6 @@
 import { expect, type Locator, type Page, test } from '@playwright/test'
+import { TestClient } from '../mailserver/client.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
-import { newCalendar } from '../mailserver/store/calendars.ts'
 import { pushScope } from '../server/push/push-relay.ts'
 import type { JsonObject } from '../shared/json.ts'
 import { letters, loseAnswer, signIn } from './page.ts'
@@ -137,19 +137,23 @@ test('calendars are made, chosen and deleted, and a change by somebody else cost
   await page.getByLabel('Calendar filter').selectOption('Empty')
   await page.getByRole('button', { name: 'Manage calendars' }).click()
   await dialog.getByLabel('Calendar name').fill('Choir')
-  calendars.addCalendar({ ...newCalendar, name: 'From elsewhere' })
-  await dialog.getByRole('button', { name: 'Create calendar' }).click()
-  await expect(dialog.getByText('Your edits are kept here.')).toBeVisible()
-  await expect(dialog.getByLabel('Calendar name')).toHaveValue('Choir')
-  await dialog.getByRole('button', { name: 'Reload calendars' }).click()
-  await dialog.getByRole('button', { name: 'Discard and reload' }).click()
-  await dialog.getByLabel('Calendar name').fill('Choir')
   await dialog.getByRole('button', { name: 'Use Gold calendar color' }).click()
   await dialog.getByRole('button', { name: 'Create calendar' }).click()
   await expect(dialog.getByText('Calendar saved.')).toBeVisible()
   expect(shown()).toContainEqual(expect.objectContaining({ name: 'Choir', color: '#dcc77e' }))
 
-  await dialog.getByLabel('Calendar to manage').selectOption('Empty')
+  const managed = dialog.getByLabel('Calendar to manage')
+  await managed.selectOption('Empty')
+  await dialog.getByLabel('Calendar name').fill('Trips')
+  const elsewhere = new TestClient(mail, ANN, 'tavro')
+  elsewhere.using = ['urn:ietf:params:jmap:core', 'urn:ietf:params:jmap:calendars']
+  await elsewhere.call('Calendar/set', { update: { [await managed.inputValue()]: { name: 'Free' } } })
+  await dialog.getByRole('button', { name: 'Save calendar' }).click()
+  await expect(dialog.getByText('Your edits are kept here.')).toBeVisible()
+  await expect(dialog.getByLabel('Calendar name')).toHaveValue('Trips')
+  await dialog.getByRole('button', { name: 'Reload calendars' }).click()
+  await dialog.getByRole('button', { name: 'Discard and reload' }).click()
+  await managed.selectOption('Free')
   await dialog.getByRole('button', { name: 'Delete empty calendar' }).click()
   await dialog.getByRole('button', { name: 'Confirm delete calendar' }).click()
   await expect(dialog.getByText('Empty calendar deleted.')).toBeVisible()

@@ -165,7 +165,7 @@ test('a file comes into a new address book and goes out again; the book can only
   await transfer.getByRole('button', { name: 'Download contacts' }).click()
   const text = readFileSync(await (await download).path(), 'utf8')
   expect(text.split('\r\n')).toEqual(expect.arrayContaining(['FN:Pia Pilot', 'X-BOAT:Tern']))
-  await transfer.getByRole('button', { name: 'Close', exact: true }).click()
+  await transfer.getByRole('button', { name: 'Done' }).click()
 
   await page.getByRole('button', { name: 'Manage address books' }).click()
   await books.getByLabel('Address book to manage').selectOption('Harbour')

@@ -65,11 +65,9 @@ test('of five archived messages, one of them moved elsewhere, four are archived 
 
   await page.getByRole('button', { name: 'Archive selected' }).click()
   // Only some mail servers know where a message has gone.
-  await expect(alert).toContainText(/^1 messages could not be confirmed\..*completed changes can be undone\./)
+  await expect(alert).toContainText(/^1 message could not be confirmed\..*completed changes can be undone\./)
   expect(await stored('Archive')).toBe(4)
-  await page.getByRole('button', { name: 'Dismiss action error' }).click()
-  await expect(page.getByText('4 of 5 messages processed.')).toBeVisible()
-  await page.getByRole('button', { name: 'Undo' }).click()
+  await alert.getByRole('button', { name: 'Undo' }).click()
   await expect(page.getByText('Undone.')).toBeVisible()
   expect([await stored('Archive'), await stored('Deleted Items')]).toEqual([0, 1])
   const left = [1, 2, 4, 5, 6, 7, 8].map((number) => `Letter ${number}`)

@@ -23,6 +23,9 @@ export function ComposerFields() {
   const account = useContactsAccount()
   const fields = useRef<HTMLDivElement>(null)
   const edit = (patch: Partial<ComposerDraft>) => composer.edit(patch)
+  // Rarely needed, so it shows only once it is wanted.
+  const [replyTo, setReplyTo] = useState<'wanted' | 'asked' | null>(draft.replyTo ? 'wanted' : null)
+  const hasReplyTo = replyTo !== null || draft.replyTo !== ''
 
   // Writing begins with what is missing. An answer has its own place for the caret. All once the dialog is open.
   useEffect(() => {
@@ -36,6 +39,12 @@ export function ComposerFields() {
   return (
     <div ref={fields} className={isLong(draft) ? 'composer-fields long' : 'composer-fields'}>
       <SenderFields />
+      {/* It stands at the subject, but the Tab key goes from the recipients to that. */}
+      {!hasReplyTo && (
+        <button type="button" className="link composer-reply-to" disabled={locked} onClick={() => setReplyTo('asked')}>
+          Set Reply-To
+        </button>
+      )}
       {RECIPIENTS.map(({ field, label, name }) => (
         <RecipientField
           key={field}
@@ -49,6 +58,17 @@ export function ComposerFields() {
         />
       ))}
       {account && <ContactsAccountField account={account} locked={locked} />}
+      {hasReplyTo && (
+        <ReplyToField
+          value={draft.replyTo}
+          locked={locked}
+          isAsked={replyTo === 'asked'}
+          onChange={(value) => {
+            setReplyTo('wanted')
+            edit({ replyTo: value })
+          }}
+        />
+      )}
       <label className="composer-field composer-subject">
         <span>Subject</span>
         <input
@@ -63,7 +83,6 @@ export function ComposerFields() {
           onChange={(event) => edit({ subject: event.target.value })}
         />
       </label>
-      <ReplyToField value={draft.replyTo} locked={locked} onChange={(replyTo) => edit({ replyTo })} />
     </div>
   )
 }
@@ -106,26 +125,17 @@ function isLong({ cc, bcc }: ComposerDraft): boolean {
 interface ReplyToFieldProps {
   value: string
   locked: boolean
+  /** The user has just opened it. */
+  isAsked: boolean
   onChange(value: string): void
 }
 
-/** Rarely needed, so it shows only once it is wanted. */
-function ReplyToField({ value, locked, onChange }: ReplyToFieldProps) {
-  const [wanted, setWanted] = useState(value !== '')
-  const [asked, setAsked] = useState(false)
+function ReplyToField({ value, locked, isAsked, onChange }: ReplyToFieldProps) {
   const input = useRef<HTMLInputElement>(null)
   const typing = useAddressInput()
   useEffect(() => {
-    if (asked) input.current?.focus()
-  }, [asked])
-
-  if (!wanted && !asked && !value) {
-    return (
-      <button type="button" className="link composer-reply-to" disabled={locked} onClick={() => setAsked(true)}>
-        Set Reply-To
-      </button>
-    )
-  }
+    if (isAsked) input.current?.focus()
+  }, [isAsked])
   return (
     <label className="composer-field">
       <span>Reply-To</span>
@@ -137,10 +147,7 @@ function ReplyToField({ value, locked, onChange }: ReplyToFieldProps) {
         placeholder="Use the sending address"
         value={value}
         readOnly={locked}
-        onChange={(event) => {
-          setWanted(true)
-          onChange(event.target.value)
-        }}
+        onChange={(event) => onChange(event.target.value)}
       />
       <small>Replies to this message go here. Separate addresses with commas.</small>
     </label>

@@ -4,6 +4,7 @@ import { overrideAt } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, object } from '../../../shared/json.ts'
 import { foundObject, shortText } from '../../jmap/answers.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
+import { Failure } from '../../jmap/failure.ts'
 import { fromAnswer } from '../../jmap/joint-reads.ts'
 import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { CalendarActions } from '../calendars/calendar-actions.ts'
@@ -40,6 +41,9 @@ export async function calendarMailPreview(
   accountId: unknown,
   { messageId, partId, calendarAccountId }: Selection,
 ): Promise<MailCalendarPreview> {
+  const isKnown = ({ id }: { id: string }) => id === calendarAccountId
+  if (calendarAccountId && !connection.session.calendarAccounts.some(isKnown))
+    throw new Failure(403, 'CALENDARS_UNAVAILABLE', 'Choose an available calendar account.')
   const { parts, entries } = await mailedEntries(new ReadOnlyJmap(connection, accountId), messageId, partId)
   const calendars = calendarAccountId ? new CalendarsJmap(connection, calendarAccountId) : undefined
   const own = calendars && entries.some((entry) => methodOf(entry) === 'request') ? addressesIn(calendars) : undefined
