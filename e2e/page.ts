@@ -109,7 +109,9 @@ export function letter(number: number, subject = `Letter ${number}`, headers = '
 export async function loadRows(page: Page, count: number): Promise<void> {
   const rows = page.locator('.message-row')
   await expect(async () => {
-    if ((await rows.count()) < count) await rows.last().scrollIntoViewIfNeeded()
+    // Not to one that comes meanwhile, which would bring more than were asked for.
+    const there = await rows.count()
+    if (there < count) await rows.nth(there - 1).scrollIntoViewIfNeeded()
     expect(await rows.count()).toBeGreaterThanOrEqual(count)
   }).toPass({ intervals: [20] })
 }

@@ -145,7 +145,7 @@ test('2,500 folders load in order, with one that is made meanwhile', async () =>
 
 describe('lists', () => {
   test('a folder folds into conversations, of which only so many messages are read', async () => {
-    const { read } = await signIn(ada)
+    const { client, accountId, read } = await signIn(ada)
     const { items: folders } = await read<{ items: Mailbox[] }>('api/mailboxes')
     const inbox = folders.find(({ role }) => role === 'inbox')!
     const page = await read<MessagePage>('api/messages', { mailboxId: inbox.id, collapse: 'true' })
@@ -160,6 +160,15 @@ describe('lists', () => {
         .toSorted()
         .reverse(),
     )
+
+    const first = { mailboxId: inbox.id, collapse: 'true', rowsFirst: 'true' }
+    const { items: rows } = await read<MessagePage>('api/messages', first)
+    expect(rows).toMatchObject([{ id: row!.id }])
+    expect(rows[0]).not.toHaveProperty('threadSize')
+    const rest = await client.post('api/conversations', { accountId, mailboxId: inbox.id, rows })
+    expect(rest.body).toEqual({ items: page.items })
+    const nothing = await client.post('api/conversations', { accountId, mailboxId: inbox.id, rows: [{ id: row!.id }] })
+    expect(nothing.body).toMatchObject({ code: 'INVALID_THREAD' })
 
     const search = await read<MessagePage>('api/messages', { mailboxId: inbox.id, collapse: 'true', query: 'hello' })
     expect(search).toMatchObject({ total: 600, nextPosition: 50 })

@@ -12,7 +12,9 @@ import type {
 } from './drafts.ts'
 import type { IdentityActionResult, IdentityCreateAction, IdentitySaveAction } from './identities.ts'
 import type {
+  ConversationContents,
   ConversationPage,
+  ConversationRow,
   InlineImage,
   Mailbox,
   MessagePage,
@@ -73,6 +75,7 @@ export interface MailAnswers {
   'writing-options': WritingOptions
   messages: MessagePage
   conversation: ConversationPage
+  conversations: { items: ConversationContents[] }
   message: MessageRecord
   'inline-image': InlineImage
   /** The folders' own state is that of `mailboxes`. */
@@ -155,6 +158,8 @@ interface ActingOnMany<Action> {
 }
 
 export interface MailRequests {
+  /** Up to 100 rows of a folder page that came without what their conversations hold. */
+  conversations: { accountId: string; mailboxId: string; excludeMailboxId?: string; rows: ConversationRow[] }
   unsubscribe: { accountId: string; id: string }
 
   'mail-flag': Acting<KeywordAction>

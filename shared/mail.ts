@@ -52,6 +52,12 @@ export interface MessageSummary {
 
 export type ThreadMember = Pick<MessageSummary, 'id' | 'threadId' | 'mailboxIds' | 'keywords' | 'receivedAt'>
 
+/** A row of a folder page, and what it stands for. */
+export type ConversationRow = Pick<MessageSummary, 'id' | 'threadId'>
+
+export type ConversationContents = ConversationRow &
+  Pick<MessageSummary, 'threadSize' | 'threadMembers' | 'threadMembersIncomplete'>
+
 export interface MessagePage {
   items: MessageSummary[]
   grouped?: true

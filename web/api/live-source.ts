@@ -12,8 +12,8 @@ import { draftScope } from './draft-scope.ts'
 import { filesSource } from './files-source.ts'
 import { hasSearchCriteria, isSearch } from './is-search.ts'
 import { mailImport } from './mail-import.ts'
-import type { MailMessage } from './message.ts'
-import { normalizeMessage, normalizeMessageWithThread } from './normalize-message.ts'
+import type { MailMessage, RowConversation } from './message.ts'
+import { normalizeMessage, normalizeMessageWithThread, rowConversation } from './normalize-message.ts'
 import {
   type ApiPath,
   type ApiRequest,
@@ -119,7 +119,23 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
       // Whoever scrolls sees none of it grow, and wants to get far.
       const limit = wanted.position ? LATER_PAGE : undefined
       const page = await get('messages', { ...pageParameters(wanted, folders), limit }, signal)
-      return { ...page, items: page.items.map((item) => normalizeMessageWithThread(item, folders)) }
+      const items = page.items.map((item): MailMessage => {
+        const row = normalizeMessageWithThread(item, folders)
+        return wanted.rowsFirst && page.grouped && !row.threadSize ? { ...row, threadAwaited: true } : row
+      })
+      return { ...page, items }
+    },
+    async conversations(rows, mailboxId, signal) {
+      const place = { accountId, mailboxId, excludeMailboxId: trashBeside(mailboxId, folders) }
+      const wanted = rows.map(({ id, threadId }) => ({ id, threadId }))
+      const found: RowConversation[] = []
+      // Of the conversations of one request only so many messages are told.
+      for (let first = 0; first < wanted.length; first += LATER_PAGE) {
+        const request = { ...place, rows: wanted.slice(first, first + LATER_PAGE) }
+        const { items } = await connection.post('conversations', request, session.csrf, signal)
+        found.push(...items.map((item) => rowConversation(item, folders)))
+      }
+      return found
     },
     async tagPage(position, signal) {
       const page = await get('messages', { position }, signal)
@@ -223,13 +239,17 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
 
 /** Folders leave out what also lies in the trash; the trash itself and searches show it. */
 function pageParameters({ search, ...rest }: MailQuery, folders: MailFolder[]): Parameters {
-  const trash = folders.find(({ role }) => role === 'trash')
   const searching = isSearch(rest.query, search)
   return {
-    excludeMailboxId: searching || trash?.id === rest.mailboxId ? undefined : trash?.id,
+    excludeMailboxId: searching ? undefined : trashBeside(rest.mailboxId, folders),
     search: hasSearchCriteria(search) ? JSON.stringify(search) : undefined,
     ...rest,
   }
+}
+
+function trashBeside(mailboxId: string, folders: MailFolder[]): string | undefined {
+  const trash = folders.find(({ role }) => role === 'trash')
+  return trash?.id === mailboxId ? undefined : trash?.id
 }
 
 async function fetchedFile(reply: Response, refusal: string): Promise<FetchedFile> {

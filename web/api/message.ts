@@ -50,6 +50,8 @@ export interface MailMessage {
   /** The sign-off line of a sample message. */
   sign: string
 
+  /** The row came first, and what else its conversation holds is on its way: whatever takes that along waits for it. */
+  threadAwaited?: true
   /** On a row of a list folded into conversations. */
   threadSize?: number
   threadMembers?: MailMessage[]
@@ -91,3 +93,6 @@ interface MessageOrigin {
   username: string
   draftsEnabled: boolean
 }
+
+/** What the row of a conversation stands for, beside its own message. */
+export type RowConversation = Pick<MailMessage, 'id' | 'threadSize' | 'threadMembers' | 'threadMembersIncomplete'>

@@ -1,11 +1,18 @@
 import { whole } from '../../shared/json.ts'
-import type { MailAddress, MailFilePart, MessageRecord, MessageSummary, ThreadMember } from '../../shared/mail.ts'
+import type {
+  ConversationContents,
+  MailAddress,
+  MailFilePart,
+  MessageRecord,
+  MessageSummary,
+  ThreadMember,
+} from '../../shared/mail.ts'
 import { bodyImageCid, bodyMediaParts, fileName, isPartId, messageFiles } from '../../shared/mail-body-files.ts'
 import { wholeKilobytes } from '../lib/format-bytes.ts'
 import { contentIdOf } from '../safe-html/content-id.ts'
 import { parseHtml } from '../safe-html/html-sanitizer.ts'
 import { bearableLine, bearableText, previewTextOf } from '../safe-html/message-text.ts'
-import type { ForwardAttachment, MailMessage, MessageFile } from './message.ts'
+import type { ForwardAttachment, MailMessage, MessageFile, RowConversation } from './message.ts'
 import { buildMessageBody, isInlineImage } from './message-body.ts'
 import { foldersOf, stateOf } from './message-state.ts'
 import { receivedTime } from './received-time.ts'
@@ -62,11 +69,15 @@ export function normalizeMessage(email: Email, mailboxes: readonly MailFolder[])
 
 /** A row of a list that may be folded into conversations. */
 export function normalizeMessageWithThread(email: Email, mailboxes: readonly MailFolder[]): MailMessage {
-  const message = normalizeMessage(email, mailboxes)
-  if (!whole(email.threadSize, 1)) return message
+  return { ...normalizeMessage(email, mailboxes), ...rowConversation(email, mailboxes) }
+}
+
+export function rowConversation(email: ConversationContents, mailboxes: readonly MailFolder[]): RowConversation {
+  const { id } = email
+  if (!whole(email.threadSize, 1)) return { id }
   const members = (email.threadMembers ?? []).slice(0, MOST_THREAD_MEMBERS)
   return {
-    ...message,
+    id,
     threadSize: email.threadSize,
     threadMembers: members.map((member) => ({ ...normalizeMessage(member, mailboxes), threadMember: true })),
     ...(email.threadMembersIncomplete && { threadMembersIncomplete: true }),

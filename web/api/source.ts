@@ -74,7 +74,7 @@ import type { CalendarSource } from './calendar-source.ts'
 import type { ContactsSource } from './contacts-source.ts'
 import type { DraftScope } from './draft-scope.ts'
 import type { FilesSource } from './files-source.ts'
-import type { MailMessage } from './message.ts'
+import type { MailMessage, RowConversation } from './message.ts'
 
 /**
  * The one object through which the page reaches the mail of an account, of several at once, or the sample mailbox.
@@ -124,6 +124,8 @@ interface ReadingMembers {
   /** Whether the folders, or what they hold, are others by now than `mailboxes` gave, as `mailState` has told last. */
   foldersChanged?(): boolean
   page(query: MailQuery, signal?: AbortSignal): Promise<MailPage>
+  /** What awaited rows of a folder stand for. Of a conversation that is gone nothing is told. */
+  conversations?(rows: MailMessage[], mailboxId: string, signal?: AbortSignal): Promise<RowConversation[]>
   /** All mail, newest first. */
   tagPage?(position: number, signal?: AbortSignal): Promise<MailPage>
   message(id: string, signal?: AbortSignal, preview?: 'standard' | 'expanded'): Promise<MailMessage>
@@ -312,6 +314,8 @@ export interface MailQuery {
   reverse: boolean
   /** One row for each conversation. */
   collapse?: true
+  /** Somebody waits: rows may come before what else their conversations hold, which `conversations` then gives. */
+  rowsFirst?: boolean
   position?: number
   /** What the page before has answered. */
   queryState?: string

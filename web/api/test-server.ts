@@ -61,6 +61,14 @@ export class TestServer {
       writingOptions: () =>
         this.#answer('writingOptions', () => ({ mailActionsEnabled: true, draftsEnabled: true }) as never),
       page: (query) => this.#answer('page', () => this.#page(query)),
+      conversations: (rows, mailboxId) =>
+        this.#answer('conversations', () => {
+          const known = new Map(this.conversations(mailboxId).map((row) => [row.threadId, row]))
+          return rows.map(({ id, threadId }) => {
+            const { threadSize, threadMembers = [] } = known.get(threadId) ?? {}
+            return { id, threadSize, threadMembers }
+          })
+        }),
       message: (id) => this.#answer('message', () => this.#find(id)),
       flag: (actions) => this.#each('flag', actions, (action) => this.#setKeyword(action)),
       tag: (actions) => this.#each('tag', actions, (action) => this.#setKeyword(action)),
@@ -113,14 +121,18 @@ export class TestServer {
     return { id, mailboxIds, keywords }
   }
 
-  #page({ mailboxId, filter, position = 0, queryState }: MailQuery) {
+  #page({ mailboxId, filter, query, position = 0, queryState, rowsFirst }: MailQuery) {
     const state = String(this.#state)
     if (queryState !== undefined && queryState !== state)
       throw new ApiError(409, 'REFRESH_REQUIRED', 'Mail changed while loading. Refresh this view.')
     const list = this.conversations(mailboxId, filter)
     const end = position + PAGE
     const nextPosition = end < list.length ? end : null
-    return { items: list.slice(position, end), queryState: state, total: list.length, nextPosition }
+    const items = list.slice(position, end).map((row): MailMessage => {
+      const { threadSize, threadMembers, ...alone } = row
+      return rowsFirst && !query ? { ...alone, threadAwaited: true } : row
+    })
+    return { items, queryState: state, total: list.length, nextPosition }
   }
 }
 

@@ -58,7 +58,7 @@ export class UnifiedPages {
     this.#cursors = new Map()
   }
 
-  async page({ position, queryState, ...view }: MailQuery, signal?: AbortSignal): Promise<MailPage> {
+  async page({ position, queryState, rowsFirst: _, ...view }: MailQuery, signal?: AbortSignal): Promise<MailPage> {
     const cursors = this.#cursors
     await this.#accounts.load(signal)
     const first = position === undefined

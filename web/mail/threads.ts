@@ -10,6 +10,17 @@ export function movesAlong(row: MailMessage, member: MailMessage): boolean {
   return member !== row && !row.isDraft && !member.isDraft
 }
 
+/** Each row after the other messages of its conversation. */
+export function withMembers(
+  rows: MailMessage[],
+  include: (row: MailMessage, member: MailMessage) => boolean,
+): MailMessage[] {
+  return rows.flatMap((row) => {
+    const [, ...others] = threadMembersOf(row)
+    return [...others.filter((member) => include(row, member)), row]
+  })
+}
+
 export function threadHasUnread(row: MailMessage): boolean {
   return row.unread || (row.threadMembers ?? []).some(({ unread }) => unread)
 }

@@ -42,8 +42,11 @@ interface ListOptions<Item, Page> {
 export interface Listing<Page> {
   /** Two with the same name are the same list. */
   name: string
-  /** The first page, or the one that goes on where another ended. */
-  page(from: { position?: number; queryState?: string }, signal?: AbortSignal): Promise<Page>
+  /**
+   * The first page, or the one that goes on where another ended. When somebody waits for rows that were not there
+   * before, they may come without what can be filled in afterwards.
+   */
+  page(from: { position?: number; queryState?: string }, signal?: AbortSignal, awaited?: boolean): Promise<Page>
 }
 
 /** A page, with what was changed here since it was asked for; nothing when the list has changed on the server. */
@@ -109,7 +112,7 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
     const { signal } = this.#shown
     this.#begin = () => {
       this.#begin = () => {}
-      this.#loadFirst(listing, signal)
+      this.#loadFirst(listing, signal, seen === undefined)
     }
     if (wait === 0) this.#begin()
     else this.#surroundings.clock.after(wait, () => signal.aborted || this.#begin())
@@ -241,10 +244,10 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
     this.set({ ...shown, rows: reuse(this.state.rows, rows), total, position, answer })
   }
 
-  async #loadFirst({ page }: Listing<Page>, signal: AbortSignal): Promise<void> {
+  async #loadFirst({ page }: Listing<Page>, signal: AbortSignal, awaited: boolean): Promise<void> {
     const correct = this.#watch()
     try {
-      const answer = await page({}, signal)
+      const answer = await page({}, signal, awaited)
       if (signal.aborted) return
       const { items, total, queryState, nextPosition } = correct(answer)
       this.#show({ rows: items, total, position: { queryState, nextPosition } }, answer)
@@ -280,19 +283,23 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
 
   async #ask(from: ListPosition, last: Item | undefined): Promise<Answered<Page>> {
     const correct = this.#watch()
-    const answer = await this.#next(from, last)
+    const answer = await this.#next(from, last, true)
     return answer && (() => correct(answer))
   }
 
-  async #next({ nextPosition, queryState }: ListPosition, last: Item | undefined): Promise<Page | null> {
+  async #next({ nextPosition, queryState }: ListPosition, last?: Item, awaited = false): Promise<Page | null> {
     const { page } = this.#listing!
     const unlessChanged = (error: unknown) => {
       if (!isListChanged(error)) throw error
       return null
     }
-    const next = await page({ position: nextPosition ?? undefined, queryState }).catch(unlessChanged)
+    const next = await page({ position: nextPosition ?? undefined, queryState }, undefined, awaited).catch(
+      unlessChanged,
+    )
     if (next || !nextPosition || !last) return next
-    const overlapping = await page({ position: Math.max(1, nextPosition - OVERLAP) }).catch(unlessChanged)
+    const overlapping = await page({ position: Math.max(1, nextPosition - OVERLAP) }, undefined, awaited).catch(
+      unlessChanged,
+    )
     return overlapping?.items.some((row) => this.#key(row) === this.#key(last)) ? overlapping : null
   }
 

@@ -21,10 +21,12 @@ export interface MessageListOptions {
   excludeMailboxId?: string
   /** One row for each conversation, where the list shows a folder. */
   collapse?: boolean
+  /** What else the conversations hold is asked for afterwards, where rows come sooner without it. */
+  rowsFirst?: boolean
 }
 
 export const LONGEST_LIST = 10_000_000
-const LONGEST_PAGE = 100
+export const LONGEST_PAGE = 100
 
 const FILTERS: Record<string, JsonObject[]> = {
   all: [],

@@ -2,7 +2,9 @@ import { ATTACHMENT_LIMIT } from '../../../shared/attachment-limit.ts'
 import { INLINE_IMAGE_LIMIT, rasterSignature } from '../../../shared/image-bytes.ts'
 import { type JsonObject, text, whole } from '../../../shared/json.ts'
 import type {
+  ConversationContents,
   ConversationPage,
+  ConversationRow,
   InlineImage,
   Mailbox,
   MessagePage,
@@ -12,6 +14,7 @@ import type {
   WritingOptions,
 } from '../../../shared/mail.ts'
 import { isPartId } from '../../../shared/mail-body-files.ts'
+import { listOf, optional, record } from '../../../shared/record.ts'
 import type { MailAccount } from '../../../shared/session.ts'
 import { transferTimeout } from '../../../shared/transfer-time.ts'
 import { foundIds, foundObject, foundObjects, inOrder, invalidAnswer, isIdList } from '../../jmap/answers.ts'
@@ -37,7 +40,7 @@ import { type ByteLimits, REQUEST_TIMEOUT, THREAD_MEMBER_LIMIT } from '../../jma
 import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
 import { type BlobAddress, downloadTemplate } from '../../jmap/url-template.ts'
 import { embeddedImage } from './embedded-image.ts'
-import { LONGEST_LIST, type MessageListOptions, messageQuery } from './message-query.ts'
+import { LONGEST_LIST, LONGEST_PAGE, type MessageListOptions, messageQuery } from './message-query.ts'
 import { MESSAGE_PROPERTIES, type StoredMessage, SUMMARY_PROPERTIES } from './message-record.ts'
 import { originalPart, withLostText } from './original-parts.ts'
 import { quotaItems } from './quota-items.ts'
@@ -78,6 +81,12 @@ interface FileFacts {
 
 /** Code and message for what can be wrong with a file. */
 type FileWords = Record<'gone' | 'tooLarge' | 'incomplete', [code: string, message: string]>
+
+/** What is posted for the contents of conversations, unchecked. */
+type Asked = { [Field in 'rows' | 'mailboxId' | 'excludeMailboxId']?: unknown }
+
+const areRows = listOf(record<ConversationRow>({ id: isId, threadId: isId }), LONGEST_PAGE)
+const isExcluded = optional(isId)
 
 /** Reads the mail of one account. The services that also write hold one. */
 export class ReadOnlyJmap {
@@ -180,7 +189,7 @@ export class ReadOnlyJmap {
   }
 
   async #messagePage(
-    { position = 0, limit, reverse = false, mailboxId, excludeMailboxId, ...options }: MessageListOptions,
+    { position = 0, limit, reverse = false, mailboxId, excludeMailboxId, rowsFirst, ...options }: MessageListOptions,
     { filter, grouped }: ReturnType<typeof messageQuery>,
   ): Promise<MessagePage> {
     const { server, session } = this.connection
@@ -196,7 +205,9 @@ export class ReadOnlyJmap {
       collapseThreads: grouped,
     })
     const emails = this.call('Email/get', { ids: fromAnswer(query, '/ids', most), properties: SUMMARY_PROPERTIES })
-    const found = grouped ? underWay(this.#conversations(emails)) : undefined
+    // An IMAP server has read them with the rows.
+    const isWhole = grouped && !(rowsFirst && server.kind !== 'imap')
+    const found = isWhole ? underWay(this.#conversations(fromAnswer(emails, '/list/*/threadId'))) : undefined
 
     const answer = await query
     const { queryState } = answer
@@ -216,9 +227,17 @@ export class ReadOnlyJmap {
     }
   }
 
-  /** The conversations that messages belong to, with what rows need to know of their other messages. */
-  async #conversations(emails: Promise<JsonObject>): Promise<Conversations> {
-    const found = this.call('Thread/get', { ids: fromAnswer(emails, '/list/*/threadId') })
+  /** What the conversations hold whose rows came alone: some mail servers take longer for that than for the rows. */
+  async conversations({ rows, mailboxId, excludeMailboxId }: Asked): Promise<{ items: ConversationContents[] }> {
+    if (!areRows(rows) || !isId(mailboxId) || !isExcluded(excludeMailboxId))
+      throw new Failure(400, 'INVALID_THREAD', 'Invalid conversation.')
+    const found = await this.#conversations([...new Set(rows.map(({ threadId }) => threadId))])
+    return { items: withThreads(rows, found, mailboxId, excludeMailboxId) }
+  }
+
+  /** Conversations by their ids, with what rows need to know of their other messages. */
+  async #conversations(ids: unknown): Promise<Conversations> {
+    const found = this.call('Thread/get', { ids })
     const members = this.call('Email/get', {
       ids: fromAnswer(found, '/list/*/emailIds', THREAD_MEMBER_LIMIT),
       properties: MEMBER_PROPERTIES,

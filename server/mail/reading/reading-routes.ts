@@ -25,8 +25,12 @@ export const readingRoutes: Route[] = [
       queryState: query.get('queryState'),
       excludeMailboxId: query.get('excludeMailboxId') || undefined,
       collapse: query.get('collapse') === 'true',
+      rowsFirst: query.get('rowsFirst') === 'true',
     })
   }),
+  write('api/conversations', [originCheck, csrf('Reconnect before reading mail.'), body()], ({ mailServer, body }) =>
+    new ReadOnlyJmap(mailServer, body.accountId).conversations(body),
+  ),
   read('api/conversation', [], (exchange) => {
     const { query } = exchange
     return mail(exchange).conversation(given(query, 'id'), position(query), query.get('state'))

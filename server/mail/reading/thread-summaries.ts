@@ -1,4 +1,4 @@
-import type { MessageSummary, ThreadMember } from '../../../shared/mail.ts'
+import type { ConversationContents, ConversationRow, ThreadMember } from '../../../shared/mail.ts'
 import { THREAD_MEMBER_LIMIT } from '../../jmap/protocol.ts'
 
 /** What is read of the other messages of a conversation: enough to know where they are and how they are marked. */
@@ -12,12 +12,12 @@ export interface Conversations {
 }
 
 /** Gives each row of a folder page what its conversation holds in that folder. */
-export function withThreads(
-  page: MessageSummary[],
+export function withThreads<Row extends ConversationRow>(
+  page: Row[],
   { threads, members }: Conversations,
   mailboxId: string,
   excludeMailboxId?: string,
-): MessageSummary[] {
+): (Row & ConversationContents)[] {
   const read = new Map(members.map((member) => [member.id, member]))
   const cut = [...threads.values()].flat().length > THREAD_MEMBER_LIMIT
   const inView = ({ mailboxIds }: ThreadMember) =>

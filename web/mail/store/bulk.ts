@@ -3,7 +3,7 @@ import type { MailMessage } from '../../api/message.ts'
 import type { LiveSource, MailFolder } from '../../api/source.ts'
 import { counted } from '../../lib/counted.ts'
 import { messageOf } from '../../lib/message-of.ts'
-import { movesAlong, threadMembersOf } from '../threads.ts'
+import { movesAlong, withMembers } from '../threads.ts'
 import { withArchive } from './archive-folder.ts'
 import { cancellation } from './cancellation.ts'
 import { changeMessages, type Outcome, type Wish } from './change-queue.ts'
@@ -16,17 +16,10 @@ import {
   tagRequest,
 } from './change-requests.ts'
 import { BUSY, recordUndo, runAlone, undoable } from './changes.ts'
+import { withConversations } from './conversations.ts'
 import type { StoreCore } from './core.ts'
 import type { BulkKind, BulkTagResult, ChangeRequest, ExportGroup, Flag, RoleMove, UndoChange } from './record.ts'
-import {
-  canRoleMove,
-  isAnyDraft,
-  mayFlag,
-  mayTag,
-  membershipsOf,
-  organizationEnabled,
-  permittedFlag,
-} from './rights.ts'
+import { isAnyDraft, mayFlag, mayRoleMove, mayTag, membershipsOf, organizationEnabled } from './rights.ts'
 
 const MOST_TAGGED = 500
 
@@ -70,7 +63,7 @@ export function selectLoaded(core: StoreCore): void {
 }
 
 export function canBulk(core: StoreCore, kind: BulkKind): boolean {
-  return !core.busy && checkedOf(core).some((row) => allows(core, kind, row))
+  return !core.busy && !core.list.state.outdated && checkedOf(core).some((row) => allows(core, kind, row))
 }
 
 export async function bulkAction(core: StoreCore, kind: BulkKind): Promise<void> {
@@ -79,10 +72,11 @@ export async function bulkAction(core: StoreCore, kind: BulkKind): Promise<void>
   const wholeConversations = core.state.grouped && !['unread', 'star', 'unstar'].includes(kind)
   const isAlong = (row: MailMessage, member: MailMessage) =>
     allows(core, kind, member) && (kind === 'read' || movesAlong(row, member))
-  const targets = wholeConversations ? withMembers(checked, isAlong) : checked
+  const wish: Wish = (row) => bulkRequest(core, kind, row)
+  const changeConversations = (rows: MailMessage[]) => changeAll(core, withMembers(rows, isAlong), wish)
   await runAlone(core, async () => {
-    const outcomes = await withArchive(core, kind, targets, () =>
-      changeAll(core, targets, (row) => bulkRequest(core, kind, row)),
+    const outcomes = await withArchive(core, kind, checked, () =>
+      wholeConversations ? withConversations(core, checked, wish, changeConversations) : changeAll(core, checked, wish),
     )
     report(core, outcomes, 'processed')
   })
@@ -109,16 +103,23 @@ export function bulkOrganizeMailboxes(core: StoreCore, mailboxes: MailFolder[]):
 export async function bulkOrganize(core: StoreCore, kind: 'move' | 'add', targetId: string): Promise<void> {
   if (!canBulkOrganize(core) || !targetId) throw new Error(bulkOrganizeBlocked(core) || 'Select an available message.')
   const checked = checkedOf(core)
-  const rows = core.state.grouped ? withMembers(checked, () => true) : checked
-  const targets = rows.filter((row) => !isAnyDraft(row))
   // They leave the folder that is shown now, whatever is looked at meanwhile.
   const { state } = core
+  const wish: Wish = (row) => {
+    const sourceId = sourceFolderOf(state, row)
+    const there = kind === 'move' ? sourceId === targetId : membershipsOf(row).includes(targetId)
+    return there ? null : organizeRequest(row, kind, targetId, sourceId)
+  }
+  const organized = (rows: MailMessage[]) => {
+    const all = state.grouped ? withMembers(rows, () => true) : rows
+    return changeAll(
+      core,
+      all.filter((row) => !isAnyDraft(row)),
+      wish,
+    )
+  }
   await runAlone(core, async () => {
-    const outcomes = await changeAll(core, targets, (row) => {
-      const sourceId = sourceFolderOf(state, row)
-      const there = kind === 'move' ? sourceId === targetId : membershipsOf(row).includes(targetId)
-      return there ? null : organizeRequest(row, kind, targetId, sourceId)
-    })
+    const outcomes = await withConversations(core, checked, wish, organized)
     report(core, outcomes, kind === 'move' ? 'moved' : 'labelled')
   })
 }
@@ -180,15 +181,7 @@ export function mailExportGroups(core: StoreCore): ExportGroup[] {
 
 function allows(core: StoreCore, kind: BulkKind, row: MailMessage): boolean {
   const flag = FLAGS[kind]
-  return flag ? permittedFlag(core, row, flag[0]) : canRoleMove(core, kind as RoleMove, row)
-}
-
-/** Each row after the other messages of its conversation. */
-function withMembers(rows: MailMessage[], include: (row: MailMessage, member: MailMessage) => boolean): MailMessage[] {
-  return rows.flatMap((row) => {
-    const [, ...others] = threadMembersOf(row)
-    return [...others.filter((member) => include(row, member)), row]
-  })
+  return flag ? mayFlag(core, row, flag[0]) : mayRoleMove(core, kind as RoleMove, row)
 }
 
 /** Nothing when the row is as it should be. */

@@ -73,19 +73,14 @@ export async function changeMessages(
     return { promise, change: { ...circumstances, message, wish, place: placeOf(core, message), shown, done } }
   })
   core.waiting.push(...changes.map(({ change }) => change))
-  core.page.keepPlace(() =>
-    show(
-      core,
-      changes.flatMap(({ change }) => change.shown ?? []),
-      circumstances.next,
-    ),
-  )
+  const shown = changes.flatMap(({ change }) => change.shown ?? [])
+  core.page.keepPlace(() => showPending(core, shown, circumstances.next))
   core.workspace.changes.run('mail', () => sendWaiting(core))
   return Promise.all(changes.map(({ promise }) => promise))
 }
 
 /** Nothing where the change cannot be made, or need not be: what to say of that is known when its turn comes. */
-function pendingChange(message: MailMessage, wish: Wish, { automatic, undone }: Circumstances) {
+export function pendingChange(message: MailMessage, wish: Wish, { automatic, undone }: Circumstances = {}) {
   try {
     const request = undone ? null : wish(message)
     return request ? { id: message.id, request, automatic: automatic === true } : undefined
@@ -102,7 +97,7 @@ function placeOf({ state, rows }: StoreCore, message: MailMessage): WaitingChang
   return { item, view: viewKey(state), index: Math.max(0, index) }
 }
 
-function show(core: StoreCore, changes: PendingChange[], next: string | undefined): void {
+export function showPending(core: StoreCore, changes: PendingChange[], next: string | undefined): void {
   const { selected } = core.state
   const isListed = () => core.rows.some(({ id }) => id === selected)
   const wasListed = isListed()

@@ -3,7 +3,7 @@ import type { MailMessage } from '../../api/message.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { type NoticeAnchor, Remediable, type Undo } from '../../workspace/notices.ts'
 import { readOpenNextAfterMove } from '../reading-preferences.ts'
-import { movesAlong, threadMembersOf } from '../threads.ts'
+import { movesAlong, threadMembersOf, withMembers } from '../threads.ts'
 import { withArchive } from './archive-folder.ts'
 import { cancellation } from './cancellation.ts'
 import { type Circumstances, changeMessages, type Outcome, type Wish } from './change-queue.ts'
@@ -15,10 +15,19 @@ import {
   sourceFolderOf,
   tagRequest,
 } from './change-requests.ts'
+import { withConversations } from './conversations.ts'
 import { ALONE, type StoreCore } from './core.ts'
 import { unreadMembers } from './mark-read.ts'
 import type { Flag, RoleMove, UndoChange } from './record.ts'
-import { canRoleMove, canTag, organizationEnabled, ownerSource, permittedFlag, prefScopeOf } from './rights.ts'
+import {
+  canRoleMove,
+  canTag,
+  mayRoleMove,
+  organizationEnabled,
+  ownerSource,
+  permittedFlag,
+  prefScopeOf,
+} from './rights.ts'
 
 export const BUSY = 'Wait for the current mail action to finish.'
 
@@ -172,20 +181,27 @@ function rowToOpenAfter(core: StoreCore, message: MailMessage): string | undefin
 /** The row that a message stands for, when that is a conversation of several. */
 function conversationOf({ state, rows }: StoreCore, { id }: MailMessage): MailMessage | null {
   const row = state.grouped ? rows.find((other) => other.id === id) : undefined
-  return row && threadMembersOf(row).length > 1 ? row : null
+  return row && (row.threadAwaited || threadMembersOf(row).length > 1) ? row : null
 }
 
-async function markThreadRead(core: StoreCore, row: MailMessage): Promise<void> {
-  const outcomes = await changeMessages(core, unreadMembers(core, row), (now) => flagRequest(now, '$seen', true))
+async function markThreadRead(core: StoreCore, conversation: MailMessage): Promise<void> {
+  const wish: Wish = (now) => flagRequest(now, '$seen', true)
+  const outcomes = await withConversations(core, [conversation], wish, ([row]) =>
+    changeMessages(core, unreadMembers(core, row!), wish),
+  )
   const text = (count: number) => (count > 1 ? `Marked ${count} messages read.` : 'Marked read.')
   if (core.running) tell(core, outcomes, text, 'Read status already matches.')
 }
 
-async function moveThreadToRole(core: StoreCore, row: MailMessage, role: RoleMove): Promise<void> {
-  const others = threadMembersOf(row).filter((member) => movesAlong(row, member) && canRoleMove(core, role, member))
-  const next = rowToOpenAfter(core, row)
-  const outcomes = await withArchive(core, role, [row], () =>
-    changeMessages(core, [...others, row], (now) => roleMoveRequest(core, now, role), { next }),
+async function moveThreadToRole(core: StoreCore, conversation: MailMessage, role: RoleMove): Promise<void> {
+  const next = rowToOpenAfter(core, conversation)
+  const wish: Wish = (now) => roleMoveRequest(core, now, role)
+  const move = (rows: MailMessage[]) => {
+    const moving = withMembers(rows, (row, member) => movesAlong(row, member) && mayRoleMove(core, role, member))
+    return changeMessages(core, moving, wish, { next })
+  }
+  const outcomes = await withArchive(core, role, [conversation], () =>
+    withConversations(core, [conversation], wish, move, next),
   )
   const done = ROLE_DONE_TEXTS[role]
   if (core.running)

@@ -67,7 +67,11 @@ function openList(core: StoreCore): () => void {
     if (selections === core.selections) core.set(firstSelection(core))
   }
   list.open(
-    { name, page: (from, signal) => core.source.page({ ...query, ...from }, signal) },
+    {
+      name,
+      page: (from, signal, awaited) =>
+        core.source.page({ ...query, ...from, ...(awaited && query.collapse && { rowsFirst: true }) }, signal),
+    },
     query.query ? TYPING_PAUSE : 0,
   )
   core.set({ checked: [], kept: null, selected: null })

@@ -3,6 +3,7 @@ import type { MessageFilter } from '../../../shared/mail.ts'
 import { ApiError } from '../../api/request.ts'
 import { TestServer } from '../../api/test-server.ts'
 import { settled, TestClock } from '../../lib/test-clock.ts'
+import type { MailController } from './record.ts'
 import { openMailStore } from './test-mail-store.ts'
 
 async function openMailbox(server: TestServer, filter: MessageFilter = 'all') {
@@ -51,13 +52,14 @@ test.each([
   const server = new TestServer(300)
   const { clock, mail, ids, loadAll } = await openMailbox(server)
   await mail().loadMore()
+  await settled()
   const held = mail().rows[60]
   happen(server)
   await clock.pass(10_000)
   expect(mail().rows).toContain(held)
   server.requests.length = 0
   await mail().loadMore()
-  expect(server.requests).toEqual(['page'])
+  expect(server.requests).toEqual(['page', 'conversations'])
   await loadAll()
   expect(ids()).toEqual(server.conversations().map(({ id }) => id))
 })
@@ -358,6 +360,53 @@ test('a conversation is archived whole, and comes back whole', async () => {
   await undo()
   expect(mail().rows).toMatchObject(before)
   expect(server.conversations('archive')).toEqual([])
+})
+
+test.each([
+  ['archived', (mail: MailController) => mail.moveToRole('archive', 'm9')],
+  ['archived with others', (mail: MailController) => mail.bulkAction('archive')],
+  ['moved with others', (mail: MailController) => mail.bulkOrganize('move', 'archive')],
+  ['marked read', (mail: MailController) => mail.setFlag('$seen', true, 'm9')],
+])('a row is %s as a whole also before its conversation is known', async (what, change) => {
+  const server = new TestServer(4, true)
+  server.arrive(9, 't3')
+  const known = Promise.withResolvers<void>()
+  server.before.conversations = () => known.promise
+  const { mail, ids, workspace } = await openMailbox(server)
+  const changed = () =>
+    server.messages.filter((one) => (what === 'marked read' ? !one.unread : one.mailboxIds.archive)).map(({ id }) => id)
+  expect(ids()).toEqual(['m9', 'm1', 'm2', 'm4'])
+
+  mail().toggleChecked('m9')
+  const done = change(mail())
+  await settled()
+  expect(changed()).toEqual([])
+  expect(mail().rows.find(({ id }) => id === 'm9')?.unread ?? false).toBe(false)
+  // Nobody has to stay for it.
+  mail().changeFolder('trash')
+  await settled()
+  known.resolve()
+  await done
+  expect(changed()).toEqual(['m9', 'm3'])
+  expect(workspace.notices.state.failure).toBe('')
+})
+
+test('where a conversation cannot be read, nothing of it is moved, and it is asked for again', async () => {
+  const server = new TestServer(4)
+  server.arrive(9, 't3')
+  server.before.conversations = () => {
+    throw new ApiError(502, 'METHOD_FAILED', 'The mail server could not complete this read operation.')
+  }
+  const { clock, mail, ids, notices } = await openMailbox(server)
+  await mail().moveToRole('archive', 'm9')
+  expect(notices.state.failure).toBe('The mail server could not complete this read operation.')
+  expect(ids()).toEqual(['m9', 'm1', 'm2', 'm4'])
+  expect(server.conversations('archive')).toEqual([])
+  server.before = {}
+  await clock.pass(3000)
+  expect(mail().rows[0]).toMatchObject({ threadSize: 2, threadMembers: [{ id: 'm3' }] })
+  await mail().moveToRole('archive', 'm9')
+  expect(server.conversations('archive')).toMatchObject([{ id: 'm9', threadSize: 2 }])
 })
 
 test('a conversation that is thrown away leaves its half-written answer, which goes when it is chosen', async () => {

@@ -8,6 +8,7 @@ import type { Workspace } from '../../workspace/workspace.ts'
 import type { ReadableMailStore } from '../use-mail.ts'
 import * as bulk from './bulk.ts'
 import * as changes from './changes.ts'
+import { keepConversations } from './conversations.ts'
 import { type MailState, StoreCore, type StorePage } from './core.ts'
 import * as folders from './folder-management.ts'
 import * as layout from './layout.ts'
@@ -51,6 +52,7 @@ export function createMailStore(workspace: Workspace, page: StorePage): MailStor
   // Asks how the mail stands before the list is asked for, so that nothing comes unseen between the two.
   pollMailState(core)
   keepLoaded(core)
+  keepConversations(core)
   reading.keepOpened(core)
   keepMarkingRead(core)
   replying.keepWritten(core)

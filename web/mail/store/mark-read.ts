@@ -4,7 +4,7 @@ import { threadMembersOf } from '../threads.ts'
 import { changeMessages } from './change-queue.ts'
 import { flagRequest } from './change-requests.ts'
 import type { StoreCore } from './core.ts'
-import { organizationEnabled, ownerSource, permittedFlag, prefScopeOf } from './rights.ts'
+import { mayFlag, organizationEnabled, ownerSource, prefScopeOf } from './rights.ts'
 
 /** Marks an opened message read once it was open for as long as the account says. */
 export function keepMarkingRead(core: StoreCore): void {
@@ -17,14 +17,17 @@ export function keepMarkingRead(core: StoreCore): void {
       const { opened, state } = core
       const { mailOpen, mailboxes, grouped } = state
       const open = [core.isShown, mailOpen, opened?.id, opened?.unread, grouped, state.preferenceChanges]
-      return [...open, core.list.state.outdated, mailboxes, organizationEnabled(core)]
+      const isKnown = !rowOf(core, opened)?.threadAwaited
+      return [...open, core.list.state.outdated, isKnown, mailboxes, organizationEnabled(core)]
     },
     () => {
       const open = core.isShown && core.state.mailOpen ? core.opened : undefined
       if (open?.unread && open.id === read) marked.add(open.id)
       read = open?.unread ? undefined : open?.id
-      if (!open || marked.has(open.id)) return undefined
-      const unread = unreadMembers(core, core.rows.find(({ id }) => id === open.id) ?? open)
+      if (!open || marked.has(open.id) || core.list.state.outdated) return undefined
+      const row = rowOf(core, open) ?? open
+      if (row.threadAwaited) return undefined
+      const unread = unreadMembers(core, row)
       const delay = readMarkReadDelay(prefScopeOf(ownerSource(core, open)))
       if (unread.length === 0 || delay < 0) return undefined
       return core.page.clock.after(delay * 1000, () => {
@@ -36,12 +39,16 @@ export function keepMarkingRead(core: StoreCore): void {
   )
 }
 
+function rowOf({ rows }: StoreCore, message?: MailMessage): MailMessage | undefined {
+  return message && rows.find(({ id }) => id === message.id)
+}
+
 /** What is unread of a message or, where its row stands for one, of a conversation. */
 export function unreadMembers(core: StoreCore, row: MailMessage): MailMessage[] {
   const { opened } = core
   return threadMembersOf(row).filter((member) => {
     // The open message is known better than its row.
     const { unread } = member.id === opened?.id ? opened : member
-    return unread && permittedFlag(core, member, '$seen')
+    return unread && mayFlag(core, member, '$seen')
   })
 }

@@ -54,7 +54,12 @@ export function mayTag(core: StoreCore, message: MailMessage): boolean {
 }
 
 export function canRoleMove(core: StoreCore, role: RoleMove, message?: MailMessage): boolean {
-  if (!message || core.list.state.outdated || !organizationEnabled(core)) return false
+  return message !== undefined && !core.list.state.outdated && mayRoleMove(core, role, message)
+}
+
+/** Also for a change that was asked for before another list was. */
+export function mayRoleMove(core: StoreCore, role: RoleMove, message: MailMessage): boolean {
+  if (!organizationEnabled(core)) return false
   const { mailboxes } = core.state
   const folders = role === 'archive' && lacksArchive(core, message) ? [...mailboxes, comingArchive(message)] : mailboxes
   return roleMoveTargets(message, role, folders) !== null

@@ -2,7 +2,7 @@ import type { MailMessage } from '../../api/message.ts'
 
 /** A conversation's row is the same row when another of its messages stands for it. */
 export function rowKey(row: MailMessage): string {
-  return row.threadSize ? `thread:${row.threadId}` : row.id
+  return row.threadSize || row.threadAwaited ? `thread:${row.threadId}` : row.id
 }
 
 /** Puts a row back where its date belongs; among others of the same moment, as near to its old place as can be. */

@@ -50,13 +50,22 @@ function liesInFolder(message: MailMessage, { folder, mailboxes }: MailState, so
 export function watchChanges(core: StoreCore): (page: MailPage) => MailPage {
   const correct = watchMessage(core)
   return (page) => {
-    const items = page.items.flatMap((item) => {
-      const message = correct(item)
-      return message === item || matchesView(message, core.state, core.source) ? [message] : []
-    })
+    const items = corrected(page.items, correct, core.state, core.source)
     const left = page.items.length - items.length
     return { ...page, items, total: page.total === null ? null : Math.max(0, page.total - left) }
   }
+}
+
+export function corrected(
+  messages: MailMessage[],
+  correct: (message: MailMessage) => MailMessage,
+  state: MailState,
+  source: MailSource,
+): MailMessage[] {
+  return messages.flatMap((message) => {
+    const now = correct(message)
+    return now === message || matchesView(now, state, source) ? [now] : []
+  })
 }
 
 /** The same for an answer about one message. */
