@@ -38,6 +38,7 @@ test.runIf(testsDovecot).each([
     const [inbox, archive] = ['inbox', 'archive'].map((wanted) => folders.find(({ role }) => role === wanted)!.id)
 
     const wrong: object[] = []
+    const told = new Set<string | undefined>()
     for (let at = 0; at < MOST_COMMANDS; at++) {
       const page = (await client.get<MessagePage>('api/messages', { accountId, mailboxId: inbox! })).body
       const move = { kind: 'move', sourceId: inbox, targetId: archive, expectedMailboxIds: [inbox] }
@@ -50,7 +51,8 @@ test.runIf(testsDovecot).each([
         // It fails when the letter is in the archive already.
         if (commands++ === at) await other.move('INBOX', names[1]!, 'Projects').catch(() => {})
       }
-      await client.post('api/mail-memberships', { accountId, actions })
+      const { body } = await client.post<{ items: { code?: string }[] }>('api/mail-memberships', { accountId, actions })
+      for (const { code } of body.items) told.add(code)
       line.meanwhile = async () => {}
       const places: string[][] = [[], [], [], []]
       for (const folder of ['INBOX', 'Archive', 'Projects'])
@@ -63,5 +65,7 @@ test.runIf(testsDovecot).each([
     }
     await other.close()
     expect(wrong).toEqual([])
+    // Nobody is told of missing permissions.
+    expect([...told].toSorted()).toEqual(['MESSAGE_CHANGED', undefined])
   },
 )

@@ -203,8 +203,15 @@ const words: WriteWords = {
   changed: () => new Overtaken(),
   lost: () => uncertain('The change could not be confirmed. Refresh to check the message before retrying.'),
   unclear: () => uncertain('The change could not be confirmed. Refresh to check the message.'),
-  rejected: () =>
-    new Failure(403, 'ACTION_REJECTED', 'The server rejected this message change. Refresh and check your permissions.'),
+  // Of several messages, somebody else may have changed or taken away one alone.
+  rejected: ({ type }) =>
+    type === 'notFound' || type === 'stateMismatch'
+      ? new Overtaken()
+      : new Failure(
+          403,
+          'ACTION_REJECTED',
+          'The server rejected this message change. Refresh and check your permissions.',
+        ),
 }
 
 function dated({ id, mailboxIds, keywords, receivedAt }: EmailAnswer): [string, DatedMessage] {
