@@ -10,7 +10,7 @@ let mail: MailServer
 let tavro: Tavro
 
 test.beforeAll(async () => {
-  mail = await startMailServer({ accounts: [user('anna'), user('ben')], rateLimits: false })
+  mail = await startMailServer({ accounts: ['anna', 'ben', 'cid'].map(user), rateLimits: false })
   tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
 })
 test.afterAll(async () => {
@@ -72,6 +72,12 @@ test('an address book of somebody who never shared anything is found without loa
   await page.getByLabel('Contact account').selectOption('anna@tavro.test')
   await expect(page.getByText('Cleo Pond')).toBeVisible()
   await expect(page.getByRole('button', { name: 'Stalwart Address Book (anna@tavro.test)' })).toBeVisible()
+
+  // Nobody has looked at that update when the next one comes.
+  await new TestClient(mail, 'cid@tavro.test', 'tavro').call('AddressBook/set', { update: { a: share } })
+  await page.clock.runFor(60_000)
+  await page.getByLabel('Contact account').selectOption('cid@tavro.test')
+  await expect(page.getByRole('button', { name: 'Stalwart Address Book (cid@tavro.test)' })).toBeVisible()
 })
 
 test('what somebody shares opens from its notice, though its account is new to this sign-in', async ({ page }) => {

@@ -124,7 +124,8 @@ export interface MailAnswers {
   'automatic-replies': AutomaticReplySettings
   'automatic-replies-save': AutomaticReplyResult
 
-  'share-notification-status': { available: boolean }
+  /** `newest` is the id of the latest update. */
+  'share-notification-status': { available: boolean; newest?: string }
   'share-notifications': ShareNoticePage
   'share-notification-dismiss': DismissedShareNotice
 

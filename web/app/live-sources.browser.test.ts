@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { PublicSession } from '../../shared/session.ts'
 import { initialState, opened } from './connection-state.ts'
-import { shownSource } from './live-sources.ts'
+import { shownSource, workspaceKey } from './live-sources.ts'
 
 /** The first account is the user's own, the others are shared with them. */
 const session = (username: string, accountIds: string[]) => {
@@ -21,4 +21,14 @@ test.each([
     const source = shownSource({ ...state, allInboxes: true, accountId })
     expect(source?.unified?.sources.map((one) => one.accountId).sort()).toEqual(expected)
   }
+})
+
+test('what somebody shares joins all inboxes without ending what is under way there', () => {
+  const keys = [['ada'], ['ada', 'cy']].map((others) => {
+    const state = { ...opened(initialState(null, []), session('ben', ['ben', ...others])), allInboxes: true }
+    const source = shownSource(state)!
+    expect(source.unified?.sources).toHaveLength(1 + others.length)
+    return workspaceKey(state, source)
+  })
+  expect(keys[0]).toBe(keys[1])
 })

@@ -42,7 +42,8 @@ function ownerAmong(sessions: PublicSession[], guest: PublicSession, accountId: 
 export function workspaceKey(state: ConnectionState, source: LiveSource): string {
   if (!source.unified) return source.draftScope
   const signIns = connectionList(state).map(({ connectionId, connectionVersion }) => [connectionId, connectionVersion])
-  return JSON.stringify([source.draftScope, signIns])
+  // What others share with these sign-ins comes and goes while somebody writes.
+  return JSON.stringify([source.unified.defaultSource.draftScope, signIns])
 }
 
 function combinedSource(main: LiveSource, peers: Peer[]): LiveSource {

@@ -50,7 +50,7 @@ test('a shared folder is told by its name, also when it can no longer be read, a
   await share('Recipes', { mayReadItems: true })
   const connection = await serviceFor(mail, ben!)
   const updates = () => new ShareNotifications(connection, bensId)
-  expect(await updates().status()).toEqual({ available: true })
+  expect(await updates().status()).toEqual({ available: true, newest: expect.any(String) })
   const page = await updates().list(0, undefined)
   expect(page).toMatchObject({
     items: [

@@ -87,10 +87,11 @@ export class ShareNotifications {
     this.#call = readCall(connection, account.id, area)
   }
 
-  async status(): Promise<{ available: boolean }> {
+  async status(): Promise<{ available: boolean; newest?: string }> {
     const { ids, position } = await this.#call('ShareNotification/query', { position: 0, limit: 1 })
     if (position !== 0 || !isIdList(ids, 1)) throw invalidNotices()
-    return { available: ids.length > 0 }
+    const [newest] = ids
+    return { available: newest !== undefined, newest }
   }
 
   async list(position: number, queryState: string | undefined): Promise<ShareNoticePage> {

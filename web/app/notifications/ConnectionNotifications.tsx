@@ -34,12 +34,6 @@ export function ConnectionNotifications({ connections, children }: ConnectionNot
   const any = sessions.length > 0
   const sharingPending = waiting.size > 0
   const reminding = useReminding(all)
-  // What was shared can lie in an account that this sign-in did not know before.
-  const renew = useEffectEvent(() => {
-    for (const session of sessions) if (waiting.has(connectionHealthKey(session))) connections.renew(session)
-  })
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each change of those that wait
-  useEffect(() => renew(), [waiting])
   const entry = useMemo(() => {
     if (!any) return null
     const showsReminders = (...calendar: [string, string]) => reminding.includes(JSON.stringify(calendar))
@@ -72,6 +66,7 @@ export function ConnectionNotifications({ connections, children }: ConnectionNot
             session={sessions[index]!}
             expired={isExpired(state, sessions[index]!)}
             onSharing={note}
+            onShared={(session) => connections.renew(session)}
           />
         ))}
         <DueReminders signedIn={all.filter((_, index) => !isExpired(state, sessions[index]!))} />
@@ -132,9 +127,11 @@ interface WatchProps {
   session: PublicSession
   expired: boolean
   onSharing(session: PublicSession, isWaiting: boolean): void
+  /** Somebody has shared something, which can lie in an account that this sign-in did not know before. */
+  onShared(session: PublicSession): void
 }
 
-function Watch({ alerts, session, expired, onSharing }: WatchProps) {
+function Watch({ alerts, session, expired, onSharing, onShared }: WatchProps) {
   useEffect(() => alerts.set({ session, expired }), [alerts, session, expired])
   useEffect(() => alerts.start(), [alerts])
 
@@ -146,7 +143,10 @@ function Watch({ alerts, session, expired, onSharing }: WatchProps) {
     [alerts, available, busy, status, error],
   )
 
-  const watch = useEffectEvent(() => watchSharingUpdates(session, (isWaiting) => onSharing(session, isWaiting)))
+  const tell = useEffectEvent(() => onShared(session))
+  const watch = useEffectEvent(() =>
+    watchSharingUpdates(session, { onState: (isWaiting) => onSharing(session, isWaiting), onNews: () => tell() }),
+  )
   const accounts = session.sharingAccounts.map(({ id }) => id).join()
   // biome-ignore lint/correctness/useExhaustiveDependencies: the session is often told anew, mostly with the same accounts
   useEffect(() => (expired ? undefined : watch()), [accounts, expired])

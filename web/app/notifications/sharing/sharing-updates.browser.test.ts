@@ -35,7 +35,7 @@ test('each account is asked every minute, but one that tells nothing only after 
       : reply(200, { available: asked.length > 2 })
   })
   const told = vi.fn()
-  const end = watchSharingUpdates(session, told)
+  const end = watchSharingUpdates(session, { onState: told, onNews() {} })
   await vi.advanceTimersByTimeAsync(59_000)
   expect(asked).toEqual(['own', 'other'])
   expect(told).toHaveBeenLastCalledWith(false)
@@ -56,6 +56,27 @@ test('each account is asked every minute, but one that tells nothing only after 
   end()
   await vi.advanceTimersByTimeAsync(60_000)
   expect(asked).toHaveLength(5)
+})
+
+test('an update that has not been there before is told, also beside others that wait', async () => {
+  vi.useFakeTimers()
+  const newest = ['a', 'a', 'b', undefined, 'b']
+  vi.spyOn(window, 'fetch').mockImplementation(async () => {
+    const [id] = newest.splice(0, 1)
+    return reply(200, { available: id !== undefined, newest: id })
+  })
+  const onNews = vi.fn()
+  const end = watchSharingUpdates(
+    { ...session, sharingAccounts: session.sharingAccounts.slice(1) },
+    { onState() {}, onNews },
+  )
+  const counts: number[] = []
+  while (newest.length > 0) {
+    await vi.advanceTimersByTimeAsync(counts.length === 0 ? 0 : 60_000)
+    counts.push(onNews.mock.calls.length)
+  }
+  end()
+  expect(counts).toEqual([1, 1, 2, 2, 3])
 })
 
 test.each([

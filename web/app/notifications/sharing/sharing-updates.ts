@@ -21,12 +21,20 @@ export function announceSharingUpdates(connection: ConnectionIdentity, accountId
   window.dispatchEvent(new CustomEvent(CHANGED, { detail }))
 }
 
-/** Tells whether any account of a connection has sharing updates, while the page can be seen. The result ends it. */
-export function watchSharingUpdates(session: PublicSession, onState: (waiting: boolean) => void): () => void {
+interface SharingWatcher {
+  /** Whether any account of the connection has sharing updates. */
+  onState(waiting: boolean): void
+  /** There is one that has not been seen here before. */
+  onNews(): void
+}
+
+/** Looks for the sharing updates of a connection while the page can be seen. The result ends it. */
+export function watchSharingUpdates(session: PublicSession, { onState, onNews }: SharingWatcher): () => void {
   const { connectionId, connectionVersion } = session
   const { api } = connectionApi(connectionId, connectionVersion)
   const accounts = session.sharingAccounts.map(({ id }) => id)
   const waiting = new Set<string>()
+  const newest = new Map<string, unknown>()
   /** They answered that they tell no such updates. */
   const blocked = new Set<string>()
   const end = new AbortController()
@@ -46,8 +54,11 @@ export function watchSharingUpdates(session: PublicSession, onState: (waiting: b
   /** False when there is no use in asking any account again. */
   const ask = async (accountId: string, signal: AbortSignal): Promise<boolean> => {
     try {
-      const { available } = await api(withParameters('share-notification-status', { accountId }), { signal })
-      if (!signal.aborted && typeof available === 'boolean') note(accountId, available)
+      const status = await api(withParameters('share-notification-status', { accountId }), { signal })
+      if (signal.aborted) return false
+      note(accountId, status.available)
+      if (status.available && newest.get(accountId) !== status.newest) onNews()
+      newest.set(accountId, status.newest)
     } catch (error) {
       if (signal.aborted) return false
       if (isSignInOver(error)) {
