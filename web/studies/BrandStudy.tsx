@@ -27,7 +27,7 @@ export default function BrandStudy() {
   }, [refined])
   useLayoutEffect(() => {
     nameInAddress('option', option)
-    showLockup()
+    return showLockup()
   }, [option])
   return (
     <div className="review">
@@ -57,8 +57,16 @@ function startingOption(value: string | null, most: number): number {
   return Math.max(1, Math.min(most, Math.floor(Number(value) || 1)))
 }
 
-/** On a phone the lockup lies in the sidebar. */
-function showLockup(): void {
-  if (window.innerWidth > PHONE || document.body.classList.contains('show-sidebar')) return
-  document.querySelector<HTMLElement>('[aria-label="Show folders"]')?.click()
+/** On a phone the lockup lies in the sidebar, whose button is still on its way at the start. */
+function showLockup(): () => void {
+  const show = () => {
+    const button = document.querySelector<HTMLElement>('[aria-label="Show folders"]')
+    if (!button) return
+    observer.disconnect()
+    if (window.innerWidth <= PHONE && !document.body.classList.contains('show-sidebar')) button.click()
+  }
+  const observer = new MutationObserver(show)
+  observer.observe(document.body, { subtree: true, childList: true })
+  show()
+  return () => observer.disconnect()
 }
