@@ -21,7 +21,16 @@ afterEach(async () => {
 function start(platform: TestPlatform, options: Partial<DesktopAppOptions> = {}) {
   const install = vi.fn(async () => {})
   const app = new DesktopApp({
-    ...{ platform, directory, version: '1.0.0', staticDir: directory, hidden: false, env: {}, install },
+    ...{
+      platform,
+      directory,
+      version: '1.0.0',
+      staticDir: directory,
+      hidden: false,
+      env: {},
+      isOnly: async () => true,
+      install,
+    },
     ...options,
   })
   running.push(app)
@@ -101,6 +110,17 @@ describe('the window', () => {
     })
   })
 
+  test('a lost window comes back with the mail, but not again and again', async () => {
+    const { platform, ended } = await started()
+    const later = Date.now() + 3_600_000
+    vi.spyOn(Date, 'now').mockReturnValue(later)
+    platform.address = ''
+    platform.events.lost()
+    await vi.waitFor(() => expect(platform.address).not.toBe(''))
+    platform.events.lost()
+    expect((await ended).status).toBe(1)
+  })
+
   test('a running download is asked about before the end', async () => {
     const { platform, ended } = await started()
     platform.events.downloadsChanged(1)
@@ -142,6 +162,14 @@ describe('a start', () => {
     expect(readdirSync(join(directory, aside!))).toEqual(expect.arrayContaining(['vault', 'vault-key.os']))
     const { body } = await platform.request('/desktop/settings')
     expect(body).toMatchObject({ rememberAvailable: secret !== undefined })
+  })
+
+  test('says so when it cannot write to its profile', async () => {
+    const platform = new TestPlatform()
+    const { ended } = start(platform, { directory: '/dev/null/profile' })
+    expect((await ended).status).toBe(1)
+    const message = 'Tavro cannot write to its profile, /dev/null/profile.'
+    expect(platform.questions).toMatchObject([{ title: problem, message }])
   })
 
   test('goes without saved sign-ins where the key store takes nothing', async () => {

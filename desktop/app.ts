@@ -1,4 +1,5 @@
-import { mkdir } from 'node:fs/promises'
+import { constants } from 'node:fs'
+import { access, mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { object } from '../shared/json.ts'
 import { readIfThere, writeWhole } from './files.ts'
@@ -7,7 +8,7 @@ import type { AppWindow, MenuItem, Platform, Question } from './platform.ts'
 import { externalUrl, sameOrigin } from './policy.ts'
 import { CAPABILITY, type DesktopRuntime, type DesktopRuntimeOptions, ORIGIN, startDesktop } from './runtime/runtime.ts'
 import { readSettings } from './runtime/settings-file.ts'
-import type { ReleaseSource } from './updates/release.ts'
+import type { FetchedPackage, ReleaseSource } from './updates/release.ts'
 import { updatePolicy } from './updates/update-policy.ts'
 import { Updater } from './updates/updater.ts'
 import { LockedVault, putVaultAside, vaultKey } from './vault-key.ts'
@@ -23,8 +24,10 @@ export interface DesktopAppOptions {
   /** Of an installed copy; absent when it runs from its sources. */
   packageType?: string
   releases?: ReleaseSource
-  /** Puts a package in the place of this one; fails when the user or the system refuses. */
-  install(path: string): Promise<void>
+  /** Whether no other one works with the profile. That one has been told then. */
+  isOnly(): Promise<boolean>
+  /** Puts a package in the place of this one; fails when the user or the system refuses, and changes nothing then. */
+  install(update: FetchedPackage): Promise<void>
   env?: Record<string, string | undefined>
   fetcher?: DesktopRuntimeOptions['fetcher']
   bridgeConnect?: DesktopRuntimeOptions['bridgeConnect']
@@ -38,6 +41,8 @@ export interface Ending {
 
 const PREFERENCES = 'desktop-preferences.json'
 const TOUCH_TIMEOUT = 5000
+/** A window that is lost again so soon would be lost again and again. */
+const SOON = 60_000
 const SETUP = `${ORIGIN}/desktop/setup`
 
 /** The application around the page: its window, its place beside the clock, and its end. */
@@ -52,6 +57,8 @@ export class DesktopApp {
   #closeToTray = true
   #isFullScreen = false
   #downloads = 0
+  /** When the window was drawn. */
+  #drawn = 0
   /** The user wants to end it: closing the window then really closes it. */
   #quitting = false
   #closing = false
@@ -112,7 +119,8 @@ export class DesktopApp {
   async #start(): Promise<void> {
     const { directory, staticDir, fetcher, bridgeConnect } = this.#options
     const platform = this.#platform
-    await mkdir(directory, { recursive: true, mode: 0o700 })
+    await makeProfile(directory)
+    if (!(await this.#options.isOnly())) return this.end()
     this.#closeToTray = await readCloseToTray(directory)
     const sessionKey = await this.#unlock()
     const runtime = await startDesktop({
@@ -127,16 +135,22 @@ export class DesktopApp {
       appSettings: {
         read: () => ({ version: this.#options.version, closeToTray: this.#closeToTray, platform: platform.name }),
         setCloseToTray: (value) => this.#setCloseToTray(value),
-        run: (action) => void (action === 'updates' ? this.#updater?.check() : this.#resetPermissions()),
+        run: (action) => this.#run(action),
       },
     })
     this.#runtime = runtime
     this.#permissions = await Permissions.open(directory, ORIGIN, platform)
-    this.#window = await this.#openWindow(runtime)
     this.#updater = this.#makeUpdater()
-    this.#showMenus()
-    if (!(await platform.hasTray())) console.error('Tray unavailable: there is no place for its icon.')
     if (platform.name === 'darwin') touchMailServer(directory, fetcher).catch(() => {})
+    await this.#draw(runtime)
+    if (!(await platform.hasTray())) console.error('Tray unavailable: there is no place for its icon.')
+  }
+
+  async #draw(runtime: DesktopRuntime): Promise<void> {
+    this.#drawn = Date.now()
+    this.#downloads = 0
+    this.#window = await this.#openWindow(runtime)
+    this.#showMenus()
     await this.#window?.load(runtime.configured ? `${ORIGIN}/?connect=1` : SETUP)
     if (this.#isWanted) this.#window?.show()
   }
@@ -178,6 +192,7 @@ export class DesktopApp {
     return platform.openWindow(options, {
       closing: () => this.#windowClosing(),
       closed: () => this.#windowClosed(),
+      lost: () => void this.#windowLost(),
       quit: () => void this.quit(),
       link: (url) => this.#openOutside(url),
       leaving: () => this.#mayLeave(),
@@ -203,7 +218,7 @@ export class DesktopApp {
 
   async #windowClosing(): Promise<void> {
     const staysInTray = !this.#quitting && this.#closeToTray && (await this.#platform.hasTray())
-    if (staysInTray) this.#window?.hide()
+    if (staysInTray) this.#hideWindow()
     else await this.quit()
   }
 
@@ -212,15 +227,29 @@ export class DesktopApp {
     this.end()
   }
 
+  #hideWindow(): void {
+    this.#isWanted = false
+    this.#window?.hide()
+  }
+
+  /** The mail goes on in a new one. */
+  async #windowLost(): Promise<void> {
+    this.#window = undefined
+    if (this.#closing) return
+    console.error('The window was lost: the program that draws it has ended.')
+    if (Date.now() - this.#drawn < SOON) return this.end(1)
+    await this.#draw(this.#runtime!).catch((error) => this.#failed(error))
+  }
+
   /** The user wants to go on after all. */
   #stay(): void {
     this.#quitting = false
     this.#restart = false
   }
 
-  async #install(path: string): Promise<void> {
+  async #install(update: FetchedPackage): Promise<void> {
     try {
-      await this.#options.install(path)
+      await this.#options.install(update)
     } catch (error) {
       console.error(`The update was not installed: ${(error as Error).message}`)
       const detail = `You still have version ${this.#options.version}. Tavro will offer the update again.`
@@ -352,7 +381,7 @@ export class DesktopApp {
   }
 
   async #toggleWindow(): Promise<void> {
-    if (await this.#window?.isActive()) this.#window?.hide()
+    if (await this.#window?.isActive()) this.#hideWindow()
     else this.showWindow()
   }
 
@@ -373,6 +402,17 @@ export class DesktopApp {
     this.#window?.run(`${mark}; window.dispatchEvent(new Event('tavro-desktop-layout'))`)
   }
 
+  #run(action: 'updates' | 'permissions' | 'restart'): void {
+    if (action === 'updates') this.#updater?.check()
+    else if (action === 'permissions') this.#resetPermissions()
+    else this.#startAgain()
+  }
+
+  #startAgain(): void {
+    this.#restart = true
+    this.quit()
+  }
+
   #makeUpdater(): Updater {
     const { platform, packageType, releases, version, directory, hidden, env = process.env } = this.#options
     const packaged = packageType !== undefined
@@ -383,16 +423,22 @@ export class DesktopApp {
       kind: env.APPIMAGE ? 'appimage' : (packageType ?? platform.name),
       version,
       directory: join(directory, 'updates'),
-      restart: () => {
-        this.#restart = true
-        this.quit()
-      },
+      restart: () => this.#startAgain(),
     })
   }
 }
 
 function roles(...names: Extract<MenuItem, { kind: 'role' }>['role'][]): MenuItem[] {
   return names.map((role) => ({ kind: 'role', role }))
+}
+
+async function makeProfile(directory: string): Promise<void> {
+  try {
+    await mkdir(directory, { recursive: true, mode: 0o700 })
+    await access(directory, constants.W_OK)
+  } catch (error) {
+    throw new Error(`Tavro cannot write to its profile, ${directory}.`, { cause: error })
+  }
 }
 
 /** macOS asks whether an application may use the local network when it first does: better now than during a sign-in. */

@@ -1,6 +1,7 @@
 // The desktop application: node desktop/main.ts [--user-data-dir=PROFILE] [--background]
 import { execFile, spawn } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
+import type { Server } from 'node:net'
 import { homedir } from 'node:os'
 import { isAbsolute, join, resolve } from 'node:path'
 import { parseArgs, promisify } from 'node:util'
@@ -25,14 +26,11 @@ if (!isAbsolute(directory)) throw new Error('The profile directory must be an ab
 const installed = readJson<{ packageType: string; releases?: ReleaseSource }>(join(root, 'package-type.json'))
 const { version } = readJson<{ version: string }>(join(root, 'package.json'))!
 
-mkdirSync(directory, { recursive: true, mode: 0o700 })
+let instance: Server | undefined
 const app = new DesktopApp(await options())
-const instance = await onlyInstance(resolve(directory), () => app.open())
-if (instance) {
-  // So the system ends a session.
-  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => app.end())
-  await end(await app.run())
-}
+// So the system ends a session.
+for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => app.end())
+await end(await app.run())
 
 async function options(): Promise<DesktopAppOptions> {
   return {
@@ -46,15 +44,20 @@ async function options(): Promise<DesktopAppOptions> {
     version,
     staticDir: builtPage(root),
     hidden: values.background,
+    async isOnly() {
+      instance = await onlyInstance(resolve(directory), () => app.open())
+      return instance !== undefined
+    },
     packageType: installed?.packageType,
     releases: installed?.releases,
     // With the system's own question for the password.
-    install: async (path) => void (await promisify(execFile)('pkexec', ['dpkg', '--install', path])),
+    install: async ({ path, sha256 }) =>
+      void (await promisify(execFile)('pkexec', [join(root, 'desktop/updates/install-package'), path, sha256])),
   }
 }
 
 async function end({ status, restart }: Awaited<ReturnType<DesktopApp['run']>>): Promise<void> {
-  await new Promise((closed) => instance!.close(closed))
+  if (instance) await new Promise((closed) => instance!.close(closed))
   if (restart) {
     const args = process.argv.slice(1).filter((arg) => arg !== '--background')
     spawn(process.execPath, args, { detached: true, stdio: 'ignore' }).unref()

@@ -42,6 +42,8 @@ export interface WindowEvents {
   /** The user wants to close it. */
   closing(): void
   closed(): void
+  /** The program that draws it has crashed. */
+  lost(): void
   /** The system wants the application to end. */
   quit(): void
   /** A page wants to open or to lead to an address elsewhere. */

@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process'
 import { cpSync, existsSync, globSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { basename, join, relative } from 'node:path'
 import { parseArgs } from 'node:util'
+import { isVersion, type ReleaseSource } from '../desktop/updates/release.ts'
 import { buildPage } from './build.ts'
 
 const root = join(import.meta.dirname, '..')
@@ -20,6 +21,7 @@ const PLUGINS = [
   'platforminputcontexts',
   'platforms',
   'platformthemes',
+  'position',
   'printsupport',
   'tls',
   'wayland-decoration-client',
@@ -82,12 +84,13 @@ export interface Release {
 
 /** Gives the path of the package. */
 export async function makeDesktop({ feed, publicKey, version = packageVersion() }: Release = {}): Promise<string> {
+  const releases = releaseSource(feed, publicKey)
+  if (!isVersion(version)) throw new Error(`${version} is no version: one has three numbers, as 1.2.0.`)
   await buildPage()
   rmSync(work, { recursive: true, force: true })
   mkdirSync(join(home, 'web'), { recursive: true })
   copyApplication(version)
   copyQt()
-  const releases = feed && publicKey ? { feed, publicKey } : undefined
   writeFileSync(join(home, 'package-type.json'), JSON.stringify({ packageType: 'deb', releases }))
   writeSystemFiles()
   const path = join(out, `tavro_${version}_${architecture()}.deb`)
@@ -95,6 +98,14 @@ export async function makeDesktop({ feed, publicKey, version = packageVersion() 
   execFileSync('dpkg-deb', ['--root-owner-group', '-Zgzip', '-z1', '--build', work, path], { stdio: 'ignore' })
   rmSync(work, { recursive: true })
   return path
+}
+
+/** What is wrong here would show only when the first update does not come. */
+function releaseSource(feed = '', publicKey = ''): ReleaseSource | undefined {
+  if (!feed && !publicKey) return undefined
+  if (!feed || !publicKey) throw new Error('Updates take --feed, where they lie, and --key, which proves them.')
+  if (!URL.canParse(feed) || !feed.endsWith('/')) throw new Error('--feed has to be an address that ends in "/".')
+  return { feed, publicKey }
 }
 
 function copyApplication(version: string): void {
@@ -192,7 +203,7 @@ Architecture: ${architecture()}
 Maintainer: Corvane Works
 Installed-Size: ${size}
 Depends: ${DEPENDS.join(', ')}
-Recommends: gnome-keyring | kwalletmanager, pkexec | policykit-1
+Recommends: geoclue-2.0, gnome-keyring | kwalletmanager, pkexec | policykit-1
 Section: mail
 Priority: optional
 Description: Mail, calendar and contacts for people who read and write their own mail

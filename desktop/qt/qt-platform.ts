@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import { type ChildProcess, execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -65,9 +65,12 @@ export class QtPlatform implements Platform {
     { port, ...options }: Parameters<Platform['openWindow']>[0],
     events: WindowEvents,
   ): Promise<AppWindow> {
-    this.#events = events
+    this.#events = undefined
+    if (this.name === 'linux') checkSandbox()
     await this.#end()
     await this.#start([`--host-resolver-rules=MAP ${new URL(options.origin).host}:80 127.0.0.1:${port}`])
+    // A program that ends before has no window to lose: the start fails.
+    this.#events = events
     await this.#do('open', options)
     const state = (name: string) => async () => ((await this.#do('state')) as Record<string, boolean>)[name] === true
     return {
@@ -162,11 +165,10 @@ export class QtPlatform implements Platform {
     this.#waiting.clear()
   }
 
-  /** Without its window the application is over. */
   #lost(): void {
     this.#program = undefined
     this.#forget()
-    this.#events?.closed()
+    this.#events?.lost()
   }
 
   #take(message: Message): void {
@@ -242,6 +244,13 @@ export class QtPlatform implements Platform {
   #send(message: object): void {
     this.#program?.stdin?.write(`${JSON.stringify(message)}\n`)
   }
+}
+
+/** The browser says nothing when it goes without. */
+function checkSandbox(): void {
+  execFile('unshare', ['--user', '--map-root-user', 'true'], (error) => {
+    if (error) console.error('Pages are less confined: programs may make no user namespaces on this system.')
+  })
 }
 
 function quoted(value: string): string {

@@ -16,8 +16,9 @@ interface SecretPlace {
 export async function systemSecrets(): Promise<SecretPlace | undefined> {
   try {
     const { Entry } = await import('@napi-rs/keyring')
-    const entry = new Entry(SERVICE, ACCOUNT, { linux: { store: 'secret-service' } })
-    return { read: () => entry.getPassword(), write: (secret) => entry.setPassword(secret) }
+    // Each belongs to the key store that runs when it is made, and that can start late, or again.
+    const entry = () => new Entry(SERVICE, ACCOUNT, { linux: { store: 'secret-service' } })
+    return { read: () => entry().getPassword(), write: (secret) => entry().setPassword(secret) }
   } catch {
     return undefined
   }

@@ -9,7 +9,7 @@ import os
 import sys
 
 import shiboken6
-from PySide6.QtCore import QEvent, QEventLoop, QSocketNotifier, QTimer, QUrl, Qt
+from PySide6.QtCore import QEvent, QEventLoop, QObject, QSize, QSocketNotifier, QTimer, QUrl, Qt
 from PySide6.QtGui import QAction, QColor, QDesktopServices, QIcon, QKeySequence, QPalette
 from PySide6.QtPrintSupport import QPrintDialog, QPrinter
 from PySide6.QtWebEngineCore import (
@@ -37,13 +37,18 @@ PERMISSIONS = {
     QWebEnginePermission.PermissionType.Geolocation: "geolocation",
 }
 
+# What the system may draw above the window.
+FRAME = 40
+# The page's own frame, where the system draws none: how high it is, and how wide its buttons are.
+TITLE_BAR = QSize(3 * 46, 36)
+
 # Milliseconds: a page that fails again and again must not keep the computer busy.
 AFTER_CRASH = 1000
 
 ROLES = {
     "reload": ("Reload", "Ctrl+R", lambda window: window.reload()),
     "resetZoom": ("Actual Size", "Ctrl+0", lambda window: window.view.setZoomFactor(1)),
-    "zoomIn": ("Zoom In", "Ctrl++", lambda window: window.zoom(1.1)),
+    "zoomIn": ("Zoom In", "Ctrl++; Ctrl+=", lambda window: window.zoom(1.1)),
     "zoomOut": ("Zoom Out", "Ctrl+-", lambda window: window.zoom(1 / 1.1)),
     "fullScreen": ("Toggle Full Screen", "F11", lambda window: window.toggle_full_screen()),
 }
@@ -123,7 +128,7 @@ class Page(QWebEnginePage):
         if not is_main_frame or origin_of(url) == self.window.origin:
             return True
         if kind != QWebEnginePage.NavigationType.NavigationTypeRedirect:
-            self.window.line.tell(event="link", url=url.toString())
+            self.window.line.tell(event="link", url=address_of(url))
         return False
 
     def javaScriptConfirm(self, origin, message):
@@ -138,7 +143,7 @@ class Window(QMainWindow):
         self.downloads = set()
         self.notifications = Notifications(tray)
         self.setWindowTitle("Tavro")
-        self.resize(1360, 940)
+        self.resize(QSize(1360, 940).boundedTo(self.screen().availableSize() - QSize(0, FRAME)))
         self.setMinimumSize(360, 560)
         if not options["framed"]:
             self.setWindowFlag(Qt.WindowType.FramelessWindowHint)
@@ -161,13 +166,13 @@ class Window(QMainWindow):
         settings.setAttribute(QWebEngineSettings.WebAttribute.FullScreenSupportEnabled, True)
         settings.setAttribute(QWebEngineSettings.WebAttribute.NavigateOnDropEnabled, False)
         self.page.setBackgroundColor(QColor("#0a1a2a"))
-        self.page.newWindowRequested.connect(lambda request: line.tell(event="link", url=request.requestedUrl().toString()))
+        self.page.newWindowRequested.connect(lambda request: line.tell(event="link", url=address_of(request.requestedUrl())))
         self.page.permissionRequested.connect(self.permission)
         self.page.fileSystemAccessRequested.connect(self.folder)
         self.page.fullScreenRequested.connect(self.full_screen_requested)
         self.page.printRequested.connect(self.print)
         self.page.windowCloseRequested.connect(self.closed)
-        self.page.loadFinished.connect(lambda _: line.tell(event="loaded"))
+        self.page.loadFinished.connect(self.loaded)
         self.page.renderProcessTerminated.connect(lambda *_: QTimer.singleShot(AFTER_CRASH, self.page, self.reload))
         for name in options["granted"]:
             self.permission_named(name).grant()
@@ -175,6 +180,13 @@ class Window(QMainWindow):
         self.view = QWebEngineView(self)
         self.view.setPage(self.page)
         self.setCentralWidget(self.view)
+        self.title_bar = None if options["framed"] else TitleBar(self)
+
+    def loaded(self):
+        if self.title_bar:
+            # What takes the mouse is there once a page is, and changes with some.
+            self.view.focusProxy().installEventFilter(self.title_bar)
+        self.line.tell(event="loaded")
 
     def permission_named(self, name):
         kind = next(kind for kind, own in PERMISSIONS.items() if own == name)
@@ -190,7 +202,15 @@ class Window(QMainWindow):
         name = PERMISSIONS.get(permission.permissionType(), "other")
         is_page = origin_of(self.page.url()) == self.origin
         values = {"permission": name, "origin": origin_of(permission.origin()), "isPage": is_page}
-        self.line.ask("permission", lambda granted: permission.grant() if granted else permission.deny(), **values)
+        self.line.ask("permission", lambda granted: self.answer(permission, granted), **values)
+
+    def answer(self, permission, granted):
+        if granted:
+            permission.grant()
+            return
+        permission.deny()
+        # The browser would remember that, and the next request is to be asked about again.
+        permission.reset()
 
     def folder(self, request):
         """The user has picked it already; a refusal would look as if nobody had."""
@@ -208,7 +228,7 @@ class Window(QMainWindow):
         self.page.triggerAction(QWebEnginePage.WebAction.Reload)
 
     def download(self, download):
-        if download.page() is not self.page or not self.line.wait("download", url=download.url().toString()):
+        if download.page() is not self.page or not self.line.wait("download", url=address_of(download.url())):
             download.cancel()
             return
         folder = os.path.join(download.downloadDirectory(), download.downloadFileName())
@@ -254,6 +274,12 @@ class Window(QMainWindow):
     def toggle_full_screen(self):
         self.setWindowState(self.windowState() ^ Qt.WindowState.WindowFullScreen)
 
+    def toggle_maximized(self):
+        if self.isMaximized():
+            self.showNormal()
+        else:
+            self.showMaximized()
+
     def changeEvent(self, event):
         super().changeEvent(event)
         if event.type() == event.Type.WindowStateChange:
@@ -272,6 +298,27 @@ class Window(QMainWindow):
         self.show()
         self.raise_()
         self.activateWindow()
+
+
+class TitleBar(QObject):
+    """Moves the window by the strip that the page draws as its frame."""
+
+    def __init__(self, window):
+        super().__init__(window)
+        self.window = window
+
+    def eventFilter(self, watched, event):
+        if event.type() not in (QEvent.Type.MouseButtonPress, QEvent.Type.MouseButtonDblClick):
+            return False
+        size = TITLE_BAR * self.window.view.zoomFactor()
+        is_in_strip = event.position().y() < size.height() and event.position().x() < watched.width() - size.width()
+        if event.button() != Qt.MouseButton.LeftButton or not is_in_strip or self.window.isFullScreen():
+            return False
+        if event.type() == QEvent.Type.MouseButtonDblClick:
+            self.window.toggle_maximized()
+        else:
+            self.window.windowHandle().startSystemMove()
+        return True
 
 
 class Application(QApplication):
@@ -318,10 +365,8 @@ class Shell:
     def do_act(self, action):
         if action == "minimize":
             self.window.showMinimized()
-        elif self.window.isMaximized():
-            self.window.showNormal()
         else:
-            self.window.showMaximized()
+            self.window.toggle_maximized()
 
     def do_state(self):
         window = self.window
@@ -386,7 +431,7 @@ class Shell:
         if item["kind"] == "role":
             label, shortcut, run = ROLES[item["role"]]
             action = QAction(label, parent)
-            action.setShortcut(QKeySequence(shortcut))
+            action.setShortcuts(QKeySequence.listFromString(shortcut))
             action.triggered.connect(lambda: run(self.window))
             return action
         action = QAction(item["label"], parent)
@@ -397,6 +442,11 @@ class Shell:
             action.setChecked(item["checked"])
         action.triggered.connect(lambda checked: self.line.tell(event="menu", id=item["id"], checked=checked))
         return action
+
+
+def address_of(url):
+    """As it is written in links: shown to people, a URL has its blanks back."""
+    return bytes(url.toEncoded()).decode()
 
 
 def origin_of(url):

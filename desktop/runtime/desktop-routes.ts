@@ -64,7 +64,8 @@ function handlers(state: DesktopState, hooks: DesktopRuntimeOptions): Record<str
       await appSettings.setCloseToTray(closeToTray)
     },
     'POST action'({ action }) {
-      if (action !== 'updates' && action !== 'permissions') throw new Failure(400, 'INVALID_BODY', 'Invalid request.')
+      if (action !== 'updates' && action !== 'permissions' && action !== 'restart')
+        throw new Failure(400, 'INVALID_BODY', 'Invalid request.')
       appSettings.run(action)
     },
     'POST show': () => hooks.showWindow(),

@@ -38,7 +38,7 @@ export interface DesktopRuntimeOptions {
   appSettings: {
     read(): { version: string; closeToTray: boolean; platform: string }
     setCloseToTray(value: boolean): Promise<void>
-    run(action: 'updates' | 'permissions'): void
+    run(action: 'updates' | 'permissions' | 'restart'): void
   }
 }
 
@@ -47,7 +47,7 @@ export interface DesktopRuntime {
   port: number
   /** The secret that proves the window. It is written nowhere. */
   capability: string
-  configured: boolean
+  readonly configured: boolean
   close(): Promise<void>
 }
 
@@ -90,7 +90,9 @@ export async function startDesktop(options: DesktopRuntimeOptions): Promise<Desk
     origin: ORIGIN,
     port: (server.address() as AddressInfo).port,
     capability,
-    configured: isConfigured(settings),
+    get configured() {
+      return isConfigured(state.settings)
+    },
     async close() {
       application.close()
       const closed = new Promise((resolve) => server.close(resolve))

@@ -1,6 +1,6 @@
 import { createHash, createPublicKey, verify } from 'node:crypto'
 import { createWriteStream } from 'node:fs'
-import { mkdir, rename, rm } from 'node:fs/promises'
+import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Readable, Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -18,6 +18,12 @@ export interface Release {
   version: string
   file: string
   size: number
+  sha256: string
+}
+
+/** A release that was fetched. Who installs it checks it again: it can lie there for days. */
+export interface FetchedPackage {
+  path: string
   sha256: string
 }
 
@@ -47,27 +53,39 @@ export async function latestRelease({ feed, publicKey }: ReleaseSource, kind: st
 /** Fetches the package, and keeps it only when it is the one that was described. */
 export async function downloadRelease(
   { feed }: ReleaseSource,
-  { file, size, sha256 }: Release,
+  release: Release,
   directory: string,
-): Promise<string> {
+  signal: AbortSignal,
+): Promise<FetchedPackage> {
   await rm(directory, { recursive: true, force: true })
   await mkdir(directory, { recursive: true, mode: 0o700 })
-  const path = join(directory, file)
-  const answer = await fetch(`${feed}${file}`)
-  if (!answer.ok || !answer.body) throw new Error(`${answer.status} ${file}`)
+  const path = join(directory, release.file)
+  try {
+    const answer = await fetch(`${feed}${release.file}`, { signal })
+    if (!answer.ok || !answer.body) throw new Error(`${answer.status} ${release.file}`)
+    await pipeline(Readable.fromWeb(answer.body as never), verified(release), createWriteStream(path, { mode: 0o600 }))
+    return { path, sha256: release.sha256 }
+  } catch (error) {
+    await rm(directory, { recursive: true, force: true })
+    throw error
+  }
+}
+
+/** Fails at its end unless the very package came through. */
+function verified({ size, sha256 }: Release): Transform {
   const hash = createHash('sha256')
   let arrived = 0
-  const check = new Transform({
+  return new Transform({
     transform(chunk: Buffer, _, done) {
       arrived += chunk.length
       hash.update(chunk)
       done(arrived > size ? new Error('The download is longer than its signature says.') : null, chunk)
     },
+    flush(done) {
+      const isIt = arrived === size && hash.digest('hex') === sha256
+      done(isIt ? null : new Error('The download does not fit its signature.'))
+    },
   })
-  await pipeline(Readable.fromWeb(answer.body as never), check, createWriteStream(`${path}.part`, { mode: 0o600 }))
-  if (arrived !== size || hash.digest('hex') !== sha256) throw new Error('The download does not fit its signature.')
-  await rename(`${path}.part`, path)
-  return path
 }
 
 /** Whether one version follows another; never one that is only tried out. */
@@ -77,7 +95,7 @@ export function isNewer(version: string, than: string): boolean {
   return at >= 0 && one![at]! > other![at]!
 }
 
-function isVersion(value: unknown): value is string {
+export function isVersion(value: unknown): value is string {
   return typeof value === 'string' && /^\d+\.\d+\.\d+$/.test(value)
 }
 

@@ -33,7 +33,8 @@ function reasonAgainst({ packaged, windowsStore, env, platform, packageType }: C
   return ''
 }
 
-const UNREACHED = /ENOTFOUND|ECONNREFUSED|ETIMEDOUT|ENETUNREACH|EAI_AGAIN|net::ERR_/i
+const UNREACHED =
+  /ENOTFOUND|ECONNREFUSED|ECONNRESET|ETIMEDOUT|ENETUNREACH|EHOSTUNREACH|EAI_AGAIN|net::ERR_|UND_ERR_|timeout/i
 const UNPROVEN = /signature|publisher/i
 const MISSING = /\b404\b|Cannot find channel|latest.*\.yml/i
 
@@ -41,9 +42,14 @@ const MISSING = /\b404\b|Cannot find channel|latest.*\.yml/i
 export function describeUpdateError(error: unknown): string {
   const text = errorText(error)
   if (UNREACHED.test(text)) return 'Tavro could not reach the update server. Check your connection and try again.'
-  if (UNPROVEN.test(text)) return 'The update could not be verified, so it was not installed.'
+  if (isUnproven(error)) return 'The update could not be verified, so it was not installed.'
   if (MISSING.test(text)) return 'No update is published for this system yet.'
   return 'Tavro could not check for updates. Try again later.'
+}
+
+/** It is not the maker's, or was changed on its way. */
+export function isUnproven(error: unknown): boolean {
+  return UNPROVEN.test(errorText(error))
 }
 
 /** With the code of the system, which stands in the cause. */

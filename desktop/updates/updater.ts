@@ -1,6 +1,14 @@
+import { rm } from 'node:fs/promises'
 import type { Platform, Question } from '../platform.ts'
-import { downloadRelease, isNewer, latestRelease, type ReleaseSource } from './release.ts'
-import { describeUpdateError, errorText, type updatePolicy } from './update-policy.ts'
+import {
+  downloadRelease,
+  type FetchedPackage,
+  isNewer,
+  latestRelease,
+  type Release,
+  type ReleaseSource,
+} from './release.ts'
+import { describeUpdateError, errorText, isUnproven, type updatePolicy } from './update-policy.ts'
 
 const FIRST_CHECK = 30_000
 const INTERVAL = 6 * 60 * 60 * 1000
@@ -24,14 +32,21 @@ export class Updater {
   readonly #options: UpdaterOptions
   #busy = false
   #asked = ''
-  /** The version that is on its way. */
+  /** The version that is there or on its way, and what ends its way. */
   #fetching = ''
+  #download = new AbortController()
+  /** Until then something else changes the directory. */
+  #writing: Promise<unknown>
+  /** The user knows of the download, and waits for it. */
+  #isAwaited = false
   #timer?: NodeJS.Timeout
   /** The package that waits to be installed. */
-  ready?: string
+  ready?: FetchedPackage
 
   constructor(options: UpdaterOptions) {
     this.#options = options
+    // There is the one that was installed last.
+    this.#writing = rm(options.directory, { recursive: true, force: true }).catch((error) => log('Update', error))
     if (options.policy.automatic && options.source) this.#checkIn(FIRST_CHECK)
   }
 
@@ -48,9 +63,10 @@ export class Updater {
     try {
       const found = await this.#find(source)
       if (found && this.ready) await this.#askToRestart(found)
-      else if (found)
+      else if (found) {
+        this.#isAwaited = true
         await this.#tell(`Downloading Tavro ${found}.`, 'Tavro will ask you to restart when the update is ready.')
-      else await this.#tell('Tavro is up to date.', `You have version ${version}.`)
+      } else await this.#tell('Tavro is up to date.', `You have version ${version}.`)
     } catch (error) {
       await this.#tell(describeUpdateError(error), undefined, 'error')
     }
@@ -65,20 +81,12 @@ export class Updater {
 
   /** The version that is fetched from now on; nothing when this one is the latest. */
   async #find(source: ReleaseSource): Promise<string | undefined> {
-    const { kind, version, directory } = this.#options
+    const { kind, version } = this.#options
     this.#busy = true
     try {
       const release = await latestRelease(source, kind)
       if (!isNewer(release.version, version)) return undefined
-      if (this.#fetching !== release.version) {
-        this.#fetching = release.version
-        // The next takes its place.
-        this.ready = undefined
-        downloadRelease(source, release, directory).then(
-          (path) => this.#offer(release.version, path),
-          (error) => this.#failed(error),
-        )
-      }
+      if (this.#fetching !== release.version) this.#fetch(source, release)
       return release.version
     } catch (error) {
       log('Update check failed', error)
@@ -88,8 +96,24 @@ export class Updater {
     }
   }
 
-  async #offer(version: string, path: string): Promise<void> {
-    this.ready = path
+  /** It takes the place of the one before, there or not. */
+  #fetch(source: ReleaseSource, release: Release): void {
+    this.#download.abort()
+    this.#download = new AbortController()
+    const { signal } = this.#download
+    this.#fetching = release.version
+    this.ready = undefined
+    this.#writing = this.#writing
+      .then(() => downloadRelease(source, release, this.#options.directory, signal))
+      .then(
+        (fetched) => void (signal.aborted || this.#offer(release.version, fetched)),
+        (error) => void (signal.aborted || this.#failed(error)),
+      )
+  }
+
+  async #offer(version: string, fetched: FetchedPackage): Promise<void> {
+    this.ready = fetched
+    this.#isAwaited = false
     if (this.#asked === version) return
     this.#asked = version
     await this.#askToRestart(version)
@@ -107,11 +131,13 @@ export class Updater {
     if (button === 1) this.#options.restart()
   }
 
-  /** Also of a check that nobody asked for: a package that is not the maker's is no matter of the line. */
+  /** Who has not asked for it hears only of a package that is not the maker's. */
   async #failed(error: unknown): Promise<void> {
     log('Update', error)
+    const isTold = this.#isAwaited || isUnproven(error)
     this.#fetching = ''
-    await this.#tell(describeUpdateError(error), undefined, 'error')
+    this.#isAwaited = false
+    if (isTold) await this.#tell(describeUpdateError(error), undefined, 'error')
   }
 
   async #tell(message: string, detail?: string, kind: Question['kind'] = 'information'): Promise<void> {

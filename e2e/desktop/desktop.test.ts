@@ -1,7 +1,7 @@
 import { execFile, execFileSync } from 'node:child_process'
-import { createHash, generateKeyPairSync, sign } from 'node:crypto'
-import { once } from 'node:events'
+import { generateKeyPairSync } from 'node:crypto'
 import {
+  chmodSync,
   copyFileSync,
   existsSync,
   mkdirSync,
@@ -11,17 +11,16 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
-import { basename, dirname, join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
 import { sampleAccounts } from '../../mailserver/samples/index.ts'
 import { type MailServer, startMailServer } from '../../mailserver/server.ts'
-import { architecture, makeDesktop } from '../../tools/make-desktop.ts'
+import { makeDesktop } from '../../tools/make-desktop.ts'
 import { freePorts } from '../daemon.ts'
 import { makeCertificate } from '../dovecot.ts'
+import { exchange, laterRelease, ReleaseFeed } from './release-feed.ts'
 import { DesktopSession, testsDesktop } from './session.ts'
 import { until, WindowPage } from './window-page.ts'
 
@@ -29,6 +28,8 @@ const execute = promisify(execFile)
 const LOGIN = 'mira@tavro.test'
 const VERSION = '1.0.0'
 const PATIENCE = 240_000
+/** A small package that nothing else needs. */
+const NEEDED = 'hello'
 
 /** Goes the way of a browser: to the mail server's page, with the password, and back to the application. */
 async function signInElsewhere(url: string, certificate: string): Promise<string> {
@@ -38,33 +39,8 @@ async function signInElsewhere(url: string, certificate: string): Promise<string
   return (await execute('curl', [...ask, '%{http_code}', back])).stdout
 }
 
-/** The same application as a later release: making that from its sources would take minutes. */
-function repack(path: string, version: string): string {
-  const folder = mkdtempSync(join(tmpdir(), 'tavro-package-'))
-  const next = join(folder, `tavro_${version}_${architecture()}.deb`)
-  const content = join(folder, 'content')
-  execFileSync('dpkg-deb', ['--raw-extract', path, content])
-  for (const [name, before, after] of [
-    ['DEBIAN/control', `Version: ${VERSION}`, `Version: ${version}`],
-    ['opt/tavro-desktop/package.json', `"version": "${VERSION}"`, `"version": "${version}"`],
-    // Sign-ins have to outlast that.
-    ['opt/tavro-desktop/server/bridge/providers/presets.ts', `label: 'Gmail'`, `label: 'Google Mail'`],
-  ] as const) {
-    const file = join(content, name)
-    writeFileSync(file, readFileSync(file, 'utf8').replace(before, after))
-  }
-  execFileSync('dpkg-deb', ['--root-owner-group', '-Znone', '--build', content, next], { stdio: 'ignore' })
-  rmSync(content, { recursive: true })
-  return next
-}
-
 describe.runIf(testsDesktop)('the installed application, used by an ordinary user', { timeout: PATIENCE }, () => {
-  const keys = generateKeyPairSync('ed25519')
-  const feed = new Map<string, Buffer>()
-  const server = createServer((request, response) => {
-    const content = feed.get(request.url!.slice(1))
-    response.writeHead(content ? 200 : 404).end(content)
-  })
+  let feed: ReleaseFeed
   let session: DesktopSession
   let mail: MailServer
   let certificate: string
@@ -74,6 +50,13 @@ describe.runIf(testsDesktop)('the installed application, used by an ordinary use
   const profile = () => join(session.folder, 'home/.config/Tavro')
   const opened = () => join(session.folder, 'opened')
 
+  async function startSession(options?: Parameters<typeof DesktopSession.start>[0]): Promise<void> {
+    session = await DesktopSession.start(options)
+    // As many browsers do, it says something, and it would read what is typed.
+    session.standIn('xdg-open', `cat; echo "$1" >> ${opened()}; echo 'Opening in existing browser session.'`)
+    writeFileSync(opened(), '')
+    chmodSync(opened(), 0o666)
+  }
   async function open(...args: string[]): Promise<void> {
     ;[debugging] = (await freePorts(1)) as [number]
     session.start('tavro', args, {
@@ -85,6 +68,10 @@ describe.runIf(testsDesktop)('the installed application, used by an ordinary use
     await open(...args)
     page = await WindowPage.connect(debugging)
   }
+  /** What the system's browser was told to open last. */
+  function openedLink(): Promise<string> {
+    return until(async () => readFileSync(opened(), 'utf8').trim().split('\n').at(-1), 'the browser')
+  }
   async function quit(): Promise<void> {
     page.close()
     await session.window('^Tavro$')
@@ -93,10 +80,7 @@ describe.runIf(testsDesktop)('the installed application, used by an ordinary use
   }
 
   beforeAll(async () => {
-    server.listen(0, '127.0.0.1')
-    await once(server, 'listening')
-    const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
-    const publicKey = keys.publicKey.export({ type: 'spki', format: 'pem' }).toString()
+    feed = await ReleaseFeed.start()
     const folder = mkdtempSync(join(tmpdir(), 'tavro-certificate-'))
     certificate = join(folder, 'certificate.pem')
     const cert = makeCertificate(folder)
@@ -104,19 +88,17 @@ describe.runIf(testsDesktop)('the installed application, used by an ordinary use
     const tls = { key: readFileSync(`${folder}/key.pem`, 'utf8'), cert }
     mail = await startMailServer({ accounts: sampleAccounts(new Date()), rateLimits: false, tls })
 
-    installed = await makeDesktop({ feed: address, publicKey, version: VERSION })
+    installed = await makeDesktop({ feed: feed.address, publicKey: feed.publicKey, version: VERSION })
     execFileSync('apt-get', ['install', '-qq', '-y', '--allow-downgrades', '--reinstall', installed], {
       stdio: 'ignore',
     })
-    session = await DesktopSession.start()
-    // As many browsers do, it says something, and it would read what is typed.
-    session.standIn('xdg-open', `cat; echo "$1" >> ${opened()}; echo 'Opening in existing browser session.'`)
+    await startSession()
   }, 600_000)
   afterAll(async () => {
     await session?.close()
     await mail?.close()
-    server.close()
-    execFileSync('apt-get', ['remove', '-qq', '-y', 'tavro'], { stdio: 'ignore' })
+    feed?.close()
+    execFileSync('apt-get', ['remove', '-qq', '-y', 'tavro', NEEDED], { stdio: 'ignore' })
     expect(existsSync('/opt/tavro-desktop/desktop')).toBe(false)
   }, 60_000)
 
@@ -136,7 +118,7 @@ describe.runIf(testsDesktop)('the installed application, used by an ordinary use
     await page.click('Continue to sign in')
     await page.click('Sign in with your browser')
     await page.shows('Finish signing in in your browser.')
-    const url = await until(async () => readFileSync(opened(), 'utf8').trim().split('\n').at(-1), 'the browser')
+    const url = await openedLink()
     const callback = new URL(new URL(url).searchParams.get('redirect_uri')!)
     expect((await fetch(`${callback}?code=x&state=wrong`)).status).toBe(400)
     expect(await signInElsewhere(url, certificate)).toBe('200')
@@ -216,73 +198,61 @@ describe.runIf(testsDesktop)('the installed application, used by an ordinary use
   test('links leave only after a question, and only those of the web', async () => {
     const before = readFileSync(opened(), 'utf8')
     await page.evaluate(`void window.open('file:///etc/passwd')`)
-    await page.evaluate(`void window.open('https://elsewhere.example/page')`)
+    await page.evaluate(`void window.open('https://elsewhere.example/a%20page')`)
     await session.window('Open link')
     expect(readFileSync(opened(), 'utf8')).toBe(before)
     await session.press('Return')
     await until(async () => readFileSync(opened(), 'utf8') !== before, 'the browser')
-    expect(readFileSync(opened(), 'utf8').slice(before.length).trim()).toBe('https://elsewhere.example/page')
+    expect(readFileSync(opened(), 'utf8').slice(before.length).trim()).toBe('https://elsewhere.example/a%20page')
   })
 
-  test('an update is installed when the maker has signed it, and only then', async () => {
-    const next = repack(installed, '1.0.1')
-    const content = readFileSync(next)
-    rmSync(dirname(next), { recursive: true })
-    const publish = (version: string, changes = {}, signer = keys.privateKey) => {
-      const sha256 = createHash('sha256').update(content).digest('hex')
-      const described = { file: basename(next), size: content.length, sha256, ...changes }
-      const latest = Buffer.from(JSON.stringify({ version, packages: { deb: described } }))
-      feed.set('latest.json', latest)
-      feed.set('latest.json.sig', Buffer.from(sign(null, latest, signer).toString('base64')))
-      feed.set(basename(next), content)
-    }
-    const check = async (complaint = '') => {
-      await page.evaluate(
-        `fetch('/desktop/action', { method: 'POST', headers: { 'content-type': 'application/json' }, body: '{"action":"updates"}' })`,
-      )
-      await until(async () => readFileSync(session.log, 'utf8').includes(complaint), complaint)
-      await session.confirm('^Updates')
-    }
-    const fetched = () => existsSync(join(profile(), 'updates')) && readdirSync(join(profile(), 'updates'))
-    publish('1.0.1', {}, generateKeyPairSync('ed25519').privateKey)
-    await check('The signature of the release does not fit.')
-    publish('0.9.0')
-    await check()
-    expect(fetched()).toBe(false)
-    publish('1.0.1', { sha256: '0'.repeat(64) })
-    await check('The download does not fit its signature.')
-    expect(fetched()).toEqual([`${basename(next)}.part`])
+  const version = () => /^Version: (.*)$/m.exec(execFileSync('dpkg', ['--status', 'tavro'], { encoding: 'utf8' }))?.[1]
 
-    session.standIn('pkexec', 'exit 126')
-    const restart = async () => {
-      await session.window('Update ready')
-      await session.press('Return')
-      await session.window('Unsaved changes')
-      await session.press('Tab', 'Return')
-    }
-    publish('1.0.1')
-    await check()
-    await restart()
+  async function checkForUpdates(complaint = ''): Promise<void> {
+    await page.evaluate(
+      `fetch('/desktop/action', { method: 'POST', headers: { 'content-type': 'application/json' }, body: '{"action":"updates"}' })`,
+    )
+    await until(async () => readFileSync(session.log, 'utf8').includes(complaint), complaint)
+    await session.confirm('^Updates')
+  }
+
+  test('an update is installed when it is what the maker has signed, and only then', async () => {
+    const next = laterRelease(installed, '1.0.1')
+    const fetched = () => existsSync(join(profile(), 'updates')) && readdirSync(join(profile(), 'updates'))
+    feed.publish('1.0.1', next, {}, generateKeyPairSync('ed25519').privateKey)
+    await checkForUpdates('The signature of the release does not fit.')
+    feed.publish('0.9.0', next)
+    await checkForUpdates()
+    feed.publish('1.0.1', next, { sha256: '0'.repeat(64) })
+    await checkForUpdates('The download does not fit its signature.')
+    expect(fetched()).toBe(false)
+
+    feed.publish('1.0.1', next)
+    rmSync(dirname(next), { recursive: true })
+    await checkForUpdates()
+    await session.window('Update ready')
+    await session.press('Return')
+    await session.window('Unsaved changes')
+    await session.press('Tab', 'Return')
+    // It waits where every program of the user can write.
+    const exchanged = await session.answerForRoot(([, path]) => {
+      exchange(path!)
+      return true
+    })
+    expect([exchanged, version()]).toEqual([1, VERSION])
     page.close()
     await session.confirm('^Updates')
     page = await WindowPage.connect(debugging)
     await page.shows('Your sign-in code is 482 913')
 
-    session.standIn(
-      'pkexec',
-      `echo "$@" > ${session.folder}/asked; while [ ! -e ${session.folder}/done ]; do sleep 0.1; done`,
-    )
-    await check()
+    await checkForUpdates()
     await session.window('Update ready')
     await session.press('Return')
-    const asked = await until(async () => readFileSync(`${session.folder}/asked`, 'utf8').trim(), 'the installation')
-    const [, , path] = asked.split(' ')
-    execFileSync('dpkg', ['--install', path!], { stdio: 'ignore' })
-    writeFileSync(`${session.folder}/done`, '')
+    expect(await session.answerForRoot()).toBe(0)
     page.close()
     page = await WindowPage.connect(debugging)
     await page.shows('Your sign-in code is 482 913')
-    expect(execFileSync('dpkg', ['--status', 'tavro'], { encoding: 'utf8' })).toContain('Version: 1.0.1')
+    expect([version(), fetched()]).toEqual(['1.0.1', false])
   })
 
   test('without the key store’s secret the user signs in anew, and the old sign-ins stay', async () => {
@@ -297,5 +267,53 @@ describe.runIf(testsDesktop)('the installed application, used by an ordinary use
     page = await WindowPage.connect(debugging)
     await page.shows('Connect your mailbox')
     expect(readdirSync(profile()).some((name) => name.startsWith('locked-'))).toBe(true)
+  })
+
+  describe('without a key store', () => {
+    beforeAll(async () => {
+      page.close()
+      await session.close()
+      await startSession({ hasKeyStore: false })
+    }, 60_000)
+
+    test('mail is read and written on a small screen, and its links lead where they should', async () => {
+      await openPage()
+      await page.shows('sign-ins last for this session only.')
+      await page.fill('Mail server address', new URL(mail.url).host)
+      await page.click('Continue to sign in')
+      await page.click('Sign in with your browser')
+      expect(await signInElsewhere(await openedLink(), certificate)).toBe('200')
+      await page.shows('Your sign-in code is 482 913')
+      const link = 'https://elsewhere.example/a%20page?of=two%20words'
+      const letter = ['Subject: The way', 'Content-Type: text/html', '', `<a href="${link}">There</a>`]
+      mail.deliver(LOGIN, [`From: Cy <cy@tavro.test>`, `To: ${LOGIN}`, ...letter].join('\r\n'))
+      await page.click('Cy: The way')
+      await page.clickInLetter('There')
+      await session.window('Open link')
+      await session.press('Return')
+      await until(async () => (await openedLink()) === link, link)
+
+      await page.click('Compose')
+      await page.fill('Recipient', LOGIN)
+      await page.fill('Subject', 'Written here')
+      await page.fill('Message body', 'All of it is on the screen.')
+      await session.window('^Tavro')
+      await session.clickAt(await page.placeOf('Send'))
+      await until(async () => mail.sent().length, 'the letter')
+    })
+
+    test('an update brings what it needs besides', async () => {
+      const next = laterRelease(installed, '1.0.2', NEEDED)
+      feed.publish('1.0.2', next)
+      rmSync(dirname(next), { recursive: true })
+      await checkForUpdates()
+      await session.window('Update ready')
+      await session.press('Return')
+      expect(await session.answerForRoot()).toBe(0)
+      expect(version()).toBe('1.0.2')
+      page.close()
+      page = await WindowPage.connect(debugging)
+      await page.shows('Sign in with your browser')
+    })
   })
 })

@@ -1,6 +1,16 @@
 import { type ChildProcess, execFile, execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, openSync, readFileSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
@@ -9,12 +19,19 @@ import { until } from './window-page.ts'
 const execute = promisify(execFile)
 const USER = 'tavro-tester'
 const PROGRAMS = ['Xvfb', 'xdotool', 'openbox', 'tint2', 'dbus-daemon', 'gnome-keyring-daemon', 'import', 'dunst']
-const SIZE = '1440x960x24'
+/** That of a small laptop. */
+const SIZE = '1366x768x24'
 
 /** Whether a desktop can be had here. In CI it always can, so that a missing one is a failure. */
 export const testsDesktop =
   process.env.CI !== undefined ||
   (process.getuid?.() === 0 && PROGRAMS.every((program) => existsSync(`/usr/bin/${program}`)))
+
+/** Waits for what the test does with the command. */
+const ASK_FOR_ROOT = `
+printf '%s\\n' "$@" > "$HOME/asked.part"; mv "$HOME/asked.part" "$HOME/asked"
+while [ ! -e "$HOME/answered" ]; do sleep 0.1; done
+status=$(cat "$HOME/answered"); rm "$HOME/answered"; exit "$status"`
 
 /** A screen with a window manager, a place beside the clock and a key store, for an ordinary user. */
 export class DesktopSession {
@@ -33,7 +50,7 @@ export class DesktopSession {
     }
   }
 
-  static async start(): Promise<DesktopSession> {
+  static async start({ hasKeyStore = true } = {}): Promise<DesktopSession> {
     try {
       execFileSync('id', [USER], { stdio: 'ignore' })
     } catch {
@@ -42,7 +59,8 @@ export class DesktopSession {
     const session = new DesktopSession(mkdtempSync(join(tmpdir(), 'tavro-desktop-')))
     for (const name of ['home', 'run', 'bin']) mkdirSync(join(session.folder, name), { mode: 0o700 })
     session.#own()
-    await session.#startDaemons()
+    session.standIn('pkexec', ASK_FOR_ROOT)
+    await session.#startDaemons(hasKeyStore)
     return session
   }
 
@@ -52,6 +70,27 @@ export class DesktopSession {
     writeFileSync(path, `#!/bin/sh\n${script}\n`)
     chmodSync(path, 0o755)
     this.#own()
+  }
+
+  /**
+   * Waits until something is to be run as root, for which the system would ask for the password, and does so unless it is
+   * refused. Gives the exit status.
+   */
+  async answerForRoot(decide: (command: string[]) => boolean = () => true): Promise<number> {
+    const [asked, answered] = ['asked', 'answered'].map((name) => join(this.folder, 'home', name)) as [string, string]
+    const command = (await until(async () => readFileSync(asked, 'utf8'), 'the question for the password')).trim()
+    rmSync(asked)
+    const [program, ...args] = command.split('\n')
+    const run = () =>
+      execute(program!, args).then(
+        () => 0,
+        ({ code }) => Number(code),
+      )
+    const status = decide([program!, ...args]) ? await run() : 126
+    writeFileSync(`${answered}.part`, String(status))
+    this.#own()
+    renameSync(`${answered}.part`, answered)
+    return status
   }
 
   /** Runs a program as the user, and gives what it writes. */
@@ -109,6 +148,12 @@ export class DesktopSession {
     for (const key of keys) await this.run('xdotool', 'key', '--delay', '80', key)
   }
 
+  /** With the mouse, at a place in the application's window. */
+  async clickAt({ x, y }: { x: number; y: number }): Promise<void> {
+    const [found] = (await this.run('xdotool', 'search', '--onlyvisible', '--name', '^Tavro')).split('\n')
+    await this.run('xdotool', 'mousemove', '--window', found!, String(x), String(y), 'click', '1')
+  }
+
   async screenshot(path: string): Promise<void> {
     const own = join(this.folder, 'screen.png')
     await this.run('import', '-window', 'root', own)
@@ -130,20 +175,30 @@ export class DesktopSession {
     execFileSync('rm', ['-rf', this.folder])
   }
 
-  async #startDaemons(): Promise<void> {
+  async #startDaemons(hasKeyStore: boolean): Promise<void> {
     const display = join(this.folder, 'run/display')
     const screen = ['-screen', '0', SIZE, '-nolisten', 'tcp', '-displayfd', '1']
     this.start('sh', ['-c', `exec Xvfb ${screen.join(' ')} > ${display}`])
     const number = await until(async () => readFileSync(display, 'utf8').trim(), 'a screen')
     this.#env.DISPLAY = `:${number}`
+    // The bus starts what is installed. This one would ask with which browser to open a link.
+    this.#leaveOut('org.freedesktop.portal.Desktop')
+    if (!hasKeyStore) this.#leaveOut('org.freedesktop.secrets')
     const bus = join(this.folder, 'run/bus')
     this.start('dbus-daemon', ['--session', '--nofork', `--address=unix:path=${bus}`])
     await until(async () => existsSync(bus), 'a session bus')
     this.#env.DBUS_SESSION_BUS_ADDRESS = `unix:path=${bus}`
-    await this.#unlockKeyStore()
+    if (hasKeyStore) await this.#unlockKeyStore()
     this.start('openbox', [])
     this.start('tint2', [])
     this.start('dunst', [])
+  }
+
+  #leaveOut(service: string): void {
+    const services = join(this.folder, 'run/dbus-1/services')
+    mkdirSync(services, { recursive: true })
+    writeFileSync(join(services, `${service}.service`), `[D-BUS Service]\nName=${service}\nExec=/bin/false\n`)
+    this.#own()
   }
 
   async #unlockKeyStore(): Promise<void> {

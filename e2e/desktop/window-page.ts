@@ -62,10 +62,29 @@ export class WindowPage {
 
   /** Clicks the button, link or label with that name. */
   async click(name: string): Promise<void> {
+    await this.evaluate(`${await this.#named(name)}.click()`)
+  }
+
+  /** Clicks a link of the letter that is open. */
+  async clickInLetter(name: string): Promise<void> {
+    const links = `[...document.querySelectorAll('iframe')].flatMap((frame) => [...frame.contentDocument.links])`
+    const found = `${links}.find((link) => link.innerText === ${JSON.stringify(name)})`
+    await until(() => this.evaluate<boolean>(`Boolean(${found})`), name)
+    await this.evaluate(`${found}.click()`)
+  }
+
+  /** The middle of the button with that name, from the window's corner. */
+  async placeOf(name: string): Promise<{ x: number; y: number }> {
+    return this.evaluate(`(({ x, y, width, height }) =>
+      ({ x: Math.round(x + width / 2), y: Math.round(y + height / 2) }))(${await this.#named(name)}.getBoundingClientRect())`)
+  }
+
+  /** What finds it in the page, once it is there. */
+  async #named(name: string): Promise<string> {
     const found = `[...document.querySelectorAll('button, a, label, [role=listitem]')].find((one) =>
       (one.getAttribute('aria-label') ?? one.innerText).trim().startsWith(${JSON.stringify(name)}) && !one.disabled)`
     await until(() => this.evaluate<boolean>(`Boolean(${found})`), name)
-    await this.evaluate(`${found}.click()`)
+    return found
   }
 
   close(): void {
@@ -87,7 +106,7 @@ interface Evaluated {
 }
 
 const LABELLED = `((name) => [...document.querySelectorAll('input, select, textarea')].find((field) =>
-  (field.getAttribute('aria-label') ?? field.labels?.[0]?.innerText ?? '').trim().startsWith(name)))`
+  !field.disabled && (field.getAttribute('aria-label') ?? field.labels?.[0]?.innerText ?? '').trim().startsWith(name)))`
 
 /** Asks again until there is an answer. */
 export async function until<Value>(

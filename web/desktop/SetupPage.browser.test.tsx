@@ -31,6 +31,9 @@ function answering(...answers: [status: number, body: object][]) {
 test('the page asks where the mail is, and shows why a choice was refused until another is made', async () => {
   const asked = answering([500, {}], [200, settings], [400, { message: 'Not this one.' }])
   await render(<SetupPage />)
+  const own = page.getByRole('radio', { name: /My own mail server/ })
+  await expect.element(page.getByRole('button', { name: 'Retry settings' })).toBeVisible()
+  await expect.element(own).toBeDisabled()
   await page.getByRole('button', { name: 'Retry settings' }).click()
   await expect.element(page.getByText('sign-ins last for this session only.')).toBeVisible()
   expect(page.getByText('Back to Tavro').query()).toBeNull()
@@ -46,6 +49,14 @@ test('the page asks where the mail is, and shows why a choice was refused until 
   await expect.element(page.getByText('which must be running on this computer')).toBeVisible()
   await page.getByRole('button', { name: /mail\.test/ }).click()
   await expect.element(page.getByLabelText('Mail server address')).toHaveValue('https://mail.test/jmap')
+})
+
+test('an address can be typed as in the example', async () => {
+  const asked = answering([200, settings], [400, {}])
+  await render(<SetupPage />)
+  await page.getByLabelText('Mail server address').fill('mail.example.com')
+  await page.getByRole('button', { name: 'Continue to sign in' }).click()
+  await vi.waitFor(() => expect(asked.mock.lastCall![1]!.body).toBe('{"address":"https://mail.example.com"}'))
 })
 
 test.each([

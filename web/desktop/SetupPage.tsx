@@ -23,6 +23,7 @@ interface DesktopSettings {
 
 const OWN = 'own'
 const MORE = 'more'
+const LOADING = 'Loading saved connection...'
 const NOT_LOADED = 'Settings could not load. Try again.'
 
 const DETAILS: Record<string, string> = { other: 'Any IMAP and SMTP host', bridge: 'Through Proton Bridge' }
@@ -49,23 +50,29 @@ export function SetupPage() {
       <BrandLockup />
       <h1>Connect your mail</h1>
       <p className="note">Step 1 of 2. Choose where your mail lives, then sign in on the next screen.</p>
-      {settings && <SetupForm settings={settings} />}
-      {!settings && !failed && <StatusLine busy>Loading saved connection...</StatusLine>}
+      <SetupForm key={settings ? 'loaded' : 'waiting'} settings={settings} />
       {failed && (
         <Alert onRetry={load} retryLabel="Retry settings">
           {NOT_LOADED}
         </Alert>
       )}
+      <footer>
+        <StatusLine busy={!settings && !failed}>{settings ? storageOf(settings) : !failed && LOADING}</StatusLine>
+        {settings && (settings.started ?? settings.address !== '') && <a href="/">Back to Tavro</a>}
+      </footer>
     </main>
   )
 }
 
-function SetupForm({ settings }: { settings: DesktopSettings }) {
-  const providers = settings.providers.filter(({ id, label }) => typeof id === 'string' && typeof label === 'string')
+/** Nothing can be chosen until the settings are there. */
+function SetupForm({ settings }: { settings: DesktopSettings | null }) {
+  const providers = (settings?.providers ?? []).filter(
+    ({ id, label }) => typeof id === 'string' && typeof label === 'string',
+  )
   const more = providers.filter(({ featured }) => !featured)
   const [kind, setKind] = useState(OWN)
   const [listed, setListed] = useState(more[0]?.id ?? '')
-  const [address, setAddress] = useState(settings.address)
+  const [address, setAddress] = useState(settings?.address ?? '')
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState('')
   const field = useRef<HTMLInputElement>(null)
@@ -75,7 +82,7 @@ function SetupForm({ settings }: { settings: DesktopSettings }) {
     if (busy) return
     setBusy(true)
     setError('')
-    const wanted = kind === OWN ? { address } : { provider: chosen }
+    const wanted = kind === OWN ? { address: fullAddress(address) } : { provider: chosen }
     const { ok, answer } = await askDesktop<{ next?: unknown; message?: string }>('configure', wanted)
     if (ok) return location.assign(nextPage(answer?.next))
     setError(answer?.message || 'The server could not be configured.')
@@ -87,19 +94,22 @@ function SetupForm({ settings }: { settings: DesktopSettings }) {
     setAddress(known)
     requestAnimationFrame(() => field.current?.focus())
   }
-  const back = settings.started ?? settings.address !== ''
   return (
     <>
       <Form onSubmit={submit} onChange={() => setError('')}>
-        <KindChoice providers={providers} chosen={kind} onChoose={setKind} />
+        <KindChoice providers={providers} chosen={kind} disabled={!settings} onChoose={setKind} />
         {kind === OWN && (
           <>
             <Field label="Mail server address">
               <input
                 ref={field}
-                type="url"
+                type="text"
+                inputMode="url"
+                autoCapitalize="off"
                 autoComplete="url"
+                spellCheck={false}
                 required
+                disabled={!settings}
                 maxLength={2048}
                 placeholder="https://mail.example.com"
                 value={address}
@@ -122,7 +132,7 @@ function SetupForm({ settings }: { settings: DesktopSettings }) {
         )}
         {kind !== OWN && <p className="note">{noteFor(chosen, providers)}</p>}
         {error && <Alert>{error}</Alert>}
-        <button type="submit" disabled={busy} aria-busy={busy}>
+        <button type="submit" disabled={busy || !settings} aria-busy={busy}>
           Continue to sign in
         </button>
       </Form>
@@ -130,17 +140,9 @@ function SetupForm({ settings }: { settings: DesktopSettings }) {
         Outlook, Hotmail and Microsoft 365 are not listed. They need Sign in with Microsoft, which Tavro does not have
         yet.
       </p>
-      {settings.servers && settings.servers.length > 0 && (
+      {settings?.servers && settings.servers.length > 0 && (
         <KnownServers servers={settings.servers} onChoose={takeServer} />
       )}
-      <footer>
-        <p role="status" className="note">
-          {settings.rememberAvailable
-            ? 'Saved sign-ins are locked with this computer’s key store.'
-            : 'This computer’s key store is unavailable, so sign-ins last for this session only.'}
-        </p>
-        {back && <a href="/">Back to Tavro</a>}
-      </footer>
     </>
   )
 }
@@ -148,13 +150,14 @@ function SetupForm({ settings }: { settings: DesktopSettings }) {
 interface KindChoiceProps {
   providers: Provider[]
   chosen: string
+  disabled: boolean
   onChoose(kind: string): void
 }
 
-function KindChoice({ providers, chosen, onChoose }: KindChoiceProps) {
+function KindChoice({ providers, chosen, disabled, onChoose }: KindChoiceProps) {
   const more = providers.filter(({ featured }) => !featured)
   return (
-    <fieldset className="setup-kinds">
+    <fieldset className="setup-kinds" disabled={disabled}>
       <legend>Kind of mailbox</legend>
       <Tile
         name="My own mail server"
@@ -217,6 +220,17 @@ function Tile({ name, detail, wide = false, checked, onChoose }: TileProps) {
       {detail && <small>{detail}</small>}
     </label>
   )
+}
+
+function storageOf({ rememberAvailable }: DesktopSettings): string {
+  return rememberAvailable
+    ? 'Saved sign-ins are locked with this computer’s key store.'
+    : 'This computer’s key store is unavailable, so sign-ins last for this session only.'
+}
+
+/** Nobody types what every address begins with. */
+function fullAddress(typed: string): string {
+  return typed.includes('://') ? typed : `https://${typed.trim()}`
 }
 
 /** Several entries of one provider differ in parentheses only. */

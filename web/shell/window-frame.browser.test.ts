@@ -14,6 +14,14 @@ test('a window without a frame gets its buttons from the page, but not in full s
   await page.getByRole('button', { name: 'Maximize' }).click()
   await expect.element(page.getByRole('button', { name: 'Restore' })).toBeVisible()
 
+  // A dialog takes the mouse from the rest of the page.
+  const dialog = document.body.appendChild(document.createElement('dialog'))
+  dialog.showModal()
+  await page.getByRole('button', { name: 'Restore' }).click()
+  dialog.close()
+  dialog.remove()
+  await page.getByRole('button', { name: 'Maximize' }).click()
+
   const root = document.documentElement
   for (const full of [true, false]) {
     root.toggleAttribute('data-desktop-full-screen', full)

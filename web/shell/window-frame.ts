@@ -1,4 +1,6 @@
 import { askDesktop } from '../lib/desktop-shell.ts'
+import { followModals, topModal } from '../ui/use-top-modal.ts'
+import './window-frame.css'
 
 interface WindowState {
   maximized: boolean
@@ -33,7 +35,11 @@ export function installDesktopWindowFrame(): () => void {
 function draw(first: WindowState, signal: AbortSignal): void {
   const root = document.documentElement
   const strip = element('div', 'desktop-title-bar', { 'aria-hidden': 'true' })
-  const group = element('div', 'desktop-window-controls', { role: 'group', 'aria-label': 'Window' })
+  const group = element('div', 'desktop-window-controls', {
+    role: 'group',
+    'aria-label': 'Window',
+    popover: 'manual',
+  })
   const buttons = (['minimize', 'maximize', 'close'] as const).map((action) => {
     const button = element('button', `dwc-${action}`, { type: 'button', 'data-action': action })
     button.addEventListener('click', () => ask(action))
@@ -55,7 +61,14 @@ function draw(first: WindowState, signal: AbortSignal): void {
     root.classList.toggle('desktop-window-controls-on', framed)
     if (!framed) return remove()
     if (!strip.isConnected) document.body.prepend(strip)
-    if (!group.isConnected) document.body.append(group)
+    place()
+  }
+  /** A dialog would cover the buttons, and take the mouse from all that is outside. */
+  const place = () => {
+    const top = topModal()
+    if (group.parentElement === top) return
+    top.append(group)
+    group.showPopover()
   }
   const remove = () => {
     strip.remove()
@@ -68,7 +81,9 @@ function draw(first: WindowState, signal: AbortSignal): void {
   }
   window.addEventListener('resize', resized, { signal })
   window.addEventListener('tavro-desktop-layout', layOut, { signal })
+  const unfollow = followModals(() => strip.isConnected && place())
   signal.addEventListener('abort', () => {
+    unfollow()
     clearTimeout(timer)
     remove()
     root.classList.remove('desktop-window-controls-on')

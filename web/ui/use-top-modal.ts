@@ -5,11 +5,11 @@ export function useTopModal(): HTMLElement {
   return useSyncExternalStore(followModals, topModal)
 }
 
-function topModal(): HTMLElement {
+export function topModal(): HTMLElement {
   return [...document.querySelectorAll<HTMLElement>('dialog:modal')].at(-1) ?? document.body
 }
 
-function followModals(tell: () => void): () => void {
+export function followModals(tell: () => void): () => void {
   const observer = new MutationObserver(tell)
   observer.observe(document.body, { subtree: true, attributeFilter: ['open'] })
   return () => observer.disconnect()

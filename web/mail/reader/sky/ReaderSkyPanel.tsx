@@ -103,6 +103,8 @@ function Unread() {
 const LEFT_OUT = ['inbox', 'junk', 'trash']
 
 function unreadElsewhere(mailboxes: MailFolder[]): string {
+  // They are not read yet, or could not be.
+  if (mailboxes.length === 0) return ''
   const others = mailboxes
     .filter(({ role, virtual, unreadEmails }) => unreadEmails > 0 && !virtual && !LEFT_OUT.includes(role ?? ''))
     .sort((one, other) => other.unreadEmails - one.unreadEmails)
