@@ -194,13 +194,14 @@ describe('the contact list', () => {
       b: { number: '2', contexts: { private: true }, features: { fax: true } },
       c: { number: '3', label: '_$!<AssistantPhone>!$_' },
       d: { number: '4', label: 'Boat', contexts: { work: true } },
-      e: { number: '5' },
+      e: { number: 'tel:+1-5' },
     }
     const { emails, phones: shown } = contactSummary({
       phones,
       emails: { e: { address: 'a@x', contexts: { work: true } } },
     })
     expect(shown.map(({ label }) => label)).toEqual(['Mobile', 'Home Fax', 'Assistant Phone', 'Boat', ''])
+    expect(shown.at(-1)?.number).toBe('+1-5')
     expect(emails).toMatchObject([{ label: 'Work' }])
   })
 

@@ -44,7 +44,7 @@ export function contactSummary(card: JsonObject): ContactSummary {
       .sort((a, b) => a.pref - b.pref),
     phones: entriesOf(phones)
       .slice(0, MOST_ENTRIES)
-      .map(([, entry]) => ({ number: shortText(entry.number, 200), label: entryLabel(entry) }))
+      .map(([, entry]) => ({ number: shortText(entry.number, 200).replace(/^tel:/i, ''), label: entryLabel(entry) }))
       .filter(({ number }) => number !== ''),
     organizations: entriesOf(organizations)
       .slice(0, MOST_ORGANIZATIONS)

@@ -1,6 +1,5 @@
 import { useState } from 'react'
 import { isChosen, isPending } from '../../api/write-in-turn.ts'
-import { dateTimeText } from '../../lib/calendar-dates.ts'
 import { inZone, isUtc } from '../editor/event-times.ts'
 import { type ImportRow, isNew } from './import-run.ts'
 
@@ -103,20 +102,17 @@ function stateOf({ status, existing, error }: ImportRow): string {
 type ReadableRecord = Extract<ImportRow['record'], { entry: unknown }>
 
 /** The time as the file has it. What other programs wrote in UTC is told on the clock that it will be shown on. */
-function formatImportDate({ start, entry, recurring }: ReadableRecord, clock: string): string {
+function formatImportDate({ start, entry: { timeZone, showWithoutTime } }: ReadableRecord, clock: string): string {
   if (!start) return 'No date'
-  if (entry.showWithoutTime === true) return `${localTimeText(start, true)} · All day`
-  if (isUtc(entry.timeZone) && !recurring)
-    return `${localTimeText(dateTimeText(inZone(start, 'UTC', clock)), false)} · ${clock.replaceAll('_', ' ')}`
-  const zone = typeof entry.timeZone === 'string' ? entry.timeZone.replaceAll('_', ' ') : 'Floating time'
-  return `${localTimeText(start, false)} · ${zone}`
+  if (showWithoutTime === true) return `${localTimeText(start, { dateStyle: 'medium' })} · All day`
+  const [shown, zone] = isUtc(timeZone) ? [clock, 'UTC'] : [timeZone, null]
+  const time = localTimeText(start, { dateStyle: 'medium', timeStyle: 'short' }, zone, clock)
+  return `${time} · ${typeof shown === 'string' ? shown.replaceAll('_', ' ') : 'Floating time'}`
 }
 
-function localTimeText(start: string, allDay: boolean): string {
-  const time = allDay ? undefined : ({ hour: 'numeric', minute: '2-digit' } as const)
+function localTimeText(start: string, style: Intl.DateTimeFormatOptions, zone: string | null = null, clock = 'UTC') {
   try {
-    const moment = Temporal.PlainDateTime.from(start)
-    return moment.toLocaleString(undefined, { year: 'numeric', month: 'short', day: 'numeric', ...time })
+    return inZone(start, zone, clock).toLocaleString(undefined, style)
   } catch {
     return start
   }

@@ -9,6 +9,9 @@ import type { ContactCardDetail } from '../../../shared/contacts.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { DetailRow } from './DetailRow.tsx'
 
+/** What older vCards say of an address beside what it is for. */
+const NO_USES = ['pref', 'postal', 'parcel', 'dom', 'intl']
+
 /** What a card says beyond what lists show of it. */
 export function ContactProfile({ detail }: { detail: ContactCardDetail }) {
   const { structuredName, addresses, notes } = detail
@@ -54,10 +57,8 @@ export function ContactProfile({ detail }: { detail: ContactCardDetail }) {
 
 function PostalAddress({ address }: { address: ContactPostalAddress }) {
   const { full, components, ordered, separator, countryCode, coordinates, timeZone, contexts } = address
-  // Some programs say there, too, which address comes first.
-  const isUse = (context: string) => context !== 'pref'
   const uses = contexts
-    .filter(isUse)
+    .filter((context) => !NO_USES.includes(context))
     .map((context) => addressContexts.find((one) => one.context === context)?.label ?? context)
   const more = [
     countryCode && `Country code: ${countryCode}`,
