@@ -66,6 +66,20 @@ describe('a desired change', () => {
   })
 })
 
+test("a stranger's meeting with thousands of guests and dates keeps nobody waiting", () => {
+  const many = Array.from({ length: 2000 }, (_, index) => index)
+  const dates = many.map((days): [string, JsonObject] => [
+    Temporal.PlainDateTime.from(second).add({ days }).toString({ smallestUnit: 'second' }),
+    { title: 'Other' },
+  ])
+  const participants = Object.fromEntries(many.map((id) => [id, { calendarAddress: `mailto:${id}@example.org` }]))
+  const meeting = { ...timed, participants, ...days(...dates) }
+  const begin = performance.now()
+  expect(differences(meeting, days(...dates), true)).toEqual({})
+  // Seconds, where each date is compared with all of its guests.
+  expect(performance.now() - begin).toBeLessThan(1500)
+})
+
 test('the content of an event does not hang on its version', () => {
   const one = calendarContentFingerprint({ ...timed, updated: 'a', sequence: 1 }, false)
   expect(calendarContentFingerprint({ ...timed, duration: 'PT60M', updated: 'b' }, false)).toBe(one)

@@ -96,16 +96,15 @@ function seconds(duration: unknown, start: unknown): unknown {
 const NOT_OF_DATES = ['id', 'baseEventId', 'recurrenceId', 'recurrenceIdTimeZone', 'recurrenceRule', 'recurrenceRules']
 const VERSION = ['recurrenceOverrides', 'updated', 'sequence']
 
-/** The dates that really differ from their series, each as it is; an exception that restates the series is none. */
+/** What the dates say that really differ from their series; an exception that restates the series is none. */
 function exceptions(event: JsonObject, standsAlone: boolean): JsonObject | null {
   const left = Object.entries(event).filter(([name]) => ![...NOT_OF_DATES, ...VERSION].includes(name))
   const series = Object.fromEntries(left)
   const found = Object.entries(overridesOf(event)).flatMap(([date, patch]) => {
     if (patch?.excluded === true) return [[date, { excluded: true }]]
-    const inherited = meaning({ ...series, start: date })
     try {
-      const effective = meaning(dateOfSeries(series, date, patch, standsAlone))
-      return same(effective, inherited) ? [] : [[date, effective]]
+      const own = ownMembers({ ...series, start: date }, dateOfSeries(series, date, patch, standsAlone))
+      return Object.keys(own).length > 0 ? [[date, own]] : []
     } catch {
       return [[date, { unsupportedPatch: patch }]]
     }
@@ -113,11 +112,25 @@ function exceptions(event: JsonObject, standsAlone: boolean): JsonObject | null 
   return found.length > 0 ? Object.fromEntries(found) : null
 }
 
-/** What a single date says, without members that say no more than their absence. */
-function meaning(date: JsonObject): JsonObject {
-  const members = Object.keys(date)
-    .filter((name) => !VERSION.includes(name))
-    .map((name) => [name, withoutServerMetadata(normalized(date, name, false))] as const)
-    .filter(([name, value]) => !same(value, normalized({ start: date.start }, name, false)) || name === 'start')
-  return Object.fromEntries(members)
+/**
+ * The members of a date that say something else than those of its series. Most are shared with it and not looked at: a
+ * stranger's series can have thousands of guests and as many dates.
+ */
+function ownMembers(inherited: JsonObject, date: JsonObject): JsonObject {
+  const names = new Set([...Object.keys(inherited), ...Object.keys(date)]).difference(new Set(VERSION))
+  const meaning = (event: JsonObject, name: string, value: unknown) =>
+    withoutServerMetadata(normalized({ ...event, [name]: value }, name, false))
+  const own = [...names].flatMap((name) => {
+    if (date[name] === inherited[name]) return []
+    const value = meaning(date, name, without(date[name], inherited[name]))
+    const usual = meaning(inherited, name, without(inherited[name], date[name]))
+    return same(value, usual) ? [] : [[name, value ?? null]]
+  })
+  return Object.fromEntries(own)
+}
+
+/** What an object holds that is not the very same in another one. */
+function without(value: unknown, other: unknown): unknown {
+  if (!object(value) || !object(other)) return value
+  return Object.fromEntries(Object.entries(value).filter(([name, member]) => member !== other[name]))
 }

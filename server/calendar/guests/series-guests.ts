@@ -19,13 +19,24 @@ export function isHost({ roles }: JsonObject): boolean {
  * The guests of a date for which somebody has answered alone: the main peer then keeps nobody for it but this guest and
  * the organizer, under other keys.
  */
-export function answeredGuests(series: JsonObject, exception: OverridePatch): JsonObject {
-  const answers = byAddress(placesOf(exception))
-  const guests = placesOf(series).map(([id, guest]) => {
-    const status = answers.get(participantAddress(guest))?.[1].participationStatus
-    return [id, status === undefined ? guest : { ...guest, participationStatus: status }]
+export function answeredGuests({ participants }: JsonObject, exception: OverridePatch): JsonObject {
+  if (!object(participants)) return {}
+  const invited = invitedOf(participants)
+  const answers = placesOf(exception).flatMap(([, guest]) => {
+    const [id, place] = invited.get(participantAddress(guest)) ?? []
+    const { participationStatus } = guest
+    return id === undefined || participationStatus === undefined ? [] : [[id, { ...place, participationStatus }]]
   })
-  return Object.fromEntries(guests)
+  return { ...participants, ...Object.fromEntries(answers) }
+}
+
+/** A series can have thousands of guests, and as many dates that are looked at. */
+const invitations = new WeakMap<JsonObject, Map<string, Place>>()
+
+function invitedOf(participants: JsonObject): Map<string, Place> {
+  const invited = invitations.get(participants) ?? byAddress(placesOf({ participants }))
+  invitations.set(participants, invited)
+  return invited
 }
 
 /** An exception after a change of the guests of its series: whoever came or left did so on every date. */

@@ -5,7 +5,7 @@ import type { JmapConnection } from '../../jmap/connection.ts'
 import { updateObject } from '../../jmap/object-write.ts'
 import { perSignIn } from '../../jmap/sign-in-memory.ts'
 import { CalendarActions, EVENT_WORDS } from '../calendars/calendar-actions.ts'
-import { isLocalTime, placed, stamp } from '../local-time.ts'
+import { isLocalTime, isZone, stamp } from '../local-time.ts'
 import { chosenAlerts, isShownAlert } from '../reminders/calendar-alerts.ts'
 
 /** In days. */
@@ -76,9 +76,10 @@ async function remind(actions: CalendarActions, id: string, dates: string[]): Pr
 function datesWithout(series: JsonObject): string[] {
   if (series.isOrigin !== false || Object.keys(alertsOf(series)).length === 0) return []
   const version = ({ sequence }: JsonObject) => Number(sequence ?? 0)
-  const isToCome = (start: unknown) =>
-    isLocalTime(start) &&
-    placed(start, String(series.timeZone || 'UTC')).epochMilliseconds > Temporal.Now.instant().epochMilliseconds
+  const now = Temporal.Now.zonedDateTimeISO(isZone(series.timeZone) ? series.timeZone : 'UTC')
+  // Local times compare as texts.
+  const [from, to] = [stamp(now), stamp(now.add({ days: AHEAD }))]
+  const isToCome = (start: unknown) => isLocalTime(start) && start > from && start < to
   return Object.entries(overridesOf(series)).flatMap(([date, patch]) => {
     const isOfOrganizer = patch.excluded !== true && version(patch) > version(series)
     return isOfOrganizer && !patch.alerts && isToCome(patch.start ?? date) ? [date] : []
