@@ -121,14 +121,22 @@ test.each(['select', 'fetch', 'store', 'move', 'list'])(
   },
 )
 
-test('a draft that somebody deletes while it is on its way is still kept as sent', async () => {
-  const { mailbox, send, held } = sender(async () => {
-    await mailbox.expunge('Drafts', [1])
-    return sent
-  })
-  await send()
-  expect(held('Sent').map(({ source }) => String(source))).toEqual([DRAFT])
-})
+test.each(['submit', 'move'])(
+  'a draft that somebody deletes while it is on its way is still kept as sent (at "%s")',
+  async (step) => {
+    const { mailbox, send, held } = sender(async () => {
+      if (step === 'submit') await mailbox.expunge('Drafts', [1])
+      return sent
+    })
+    const { move } = mailbox
+    mailbox.move = async (...args) => {
+      await mailbox.expunge('Drafts', [1])
+      return move.apply(mailbox, args)
+    }
+    await send()
+    expect(held('Sent').map(({ source }) => String(source))).toEqual([DRAFT])
+  },
+)
 
 test.each([
   ['made', 500],

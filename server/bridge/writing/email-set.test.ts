@@ -51,7 +51,7 @@ test('a move takes along no mark for deletion, and says which messages somebody 
   }
   const { updated, notUpdated } = await set(patchAll(toArchive))
   expect(Object.keys(updated as object)).toEqual([ids[0], ids[1]])
-  expect(notUpdated).toEqual({ [ids[2]!]: { type: 'stateMismatch' } })
+  expect(notUpdated).toEqual({ [ids[2]!]: { type: 'notFound' } })
   expect(mailbox.folders.get('Archive')?.messages.map(({ flags }) => [...flags])).toEqual([[], []])
 })
 

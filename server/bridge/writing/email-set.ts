@@ -26,7 +26,7 @@ export async function setEmails(args: JsonObject, call: Call): Promise<JsonObjec
   const created = await outcomes(Object.keys(create), call, (key) => createEmail(create[key], call, listing))
   const updated = await updateEmails(messages, { update, isConditional }, call, listing)
   // Of two computers that reserve one draft at the same moment, one has to lose.
-  if (updated.overtaken > 0 && updated.done.length + created.done.size === 0) throw overtaken(call)
+  if (isConditional && updated.overtaken > 0 && updated.done.length + created.done.size === 0) throw overtaken(call)
   const destroy = Array.isArray(args.destroy) ? args.destroy.map(String) : []
   const destroyed = await destroyEmails(destroy, call, listing)
   return {
@@ -151,7 +151,9 @@ async function updateEmails(
   for (const [key, lost] of written.done) {
     overtaken += lost.size
     for (const each of groups.get(key)!) {
-      if (lost.has(emailId(each.place))) failed.push([ids.get(each)!, { type: 'stateMismatch' }])
+      // Who has named no state can lose only what is gone.
+      const type = isConditional ? 'stateMismatch' : 'notFound'
+      if (lost.has(emailId(each.place))) failed.push([ids.get(each)!, { type }])
       else done.push(ids.get(each)!)
     }
   }
