@@ -2,12 +2,16 @@ import { overrideAt } from '../../../shared/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/json.ts'
 import { foundObject } from '../../jmap/answers.ts'
 import { Failure } from '../../jmap/failure.ts'
+import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { CalendarActions } from '../calendars/calendar-actions.ts'
 import type { CalendarsJmap } from '../calendars/calendars.ts'
 import { ownAddresses, ownParticipants } from '../mail/calendar-invitations.ts'
 import { dateOfSeries } from '../recurrence/series-dates.ts'
 
 const PROPERTIES = ['id', 'uid', 'participants', 'recurrenceOverrides']
+
+/** Invitations whose guests are too many to be read. Strangers write them, and every look at the calendar would wait. */
+const crowdedOf = perSignIn(() => new ShortMemory<true>({ lifetime: 10 * 60_000, most: 16 }))
 
 /**
  * Which of the listed events and dates the user has declined. Lists read no guests, who can weigh more than all the rest:
@@ -20,6 +24,9 @@ export async function declinedAmong(calendars: CalendarsJmap, listed: JsonObject
   if (invitations.length === 0) return new Set()
   const actions = new CalendarActions(calendars.connection, calendars.accountId, { looking: true })
   const ids = [...new Set(invitations.map(sourceId))]
+  const crowded = crowdedOf(calendars.connection.session)
+  const key = JSON.stringify([calendars.accountId, ids])
+  if (crowded.get(key)) return new Set()
   try {
     const reading = calendars.call('CalendarEvent/get', { ids, properties: PROPERTIES, timeZone: 'UTC' })
     const [identities, read] = await Promise.all([actions.identities(), reading])
@@ -33,6 +40,7 @@ export async function declinedAmong(calendars: CalendarsJmap, listed: JsonObject
     return new Set(invitations.filter(isDeclined))
   } catch (error) {
     if (!(error instanceof Failure) || error.status === 401) throw error
+    if (error.code === 'RESPONSE_TOO_LARGE') crowded.set(key, true)
     return new Set()
   }
 }

@@ -76,7 +76,7 @@ export function TimeGridView({ view }: { view: GridView }) {
                 type="button"
                 className={span === 3 || column % span === 0 ? 'time-date snap' : 'time-date'}
                 data-grid-day={day}
-                aria-label={`Select ${formatLongDate(day)}`}
+                aria-description={formatLongDate(day)}
                 aria-current={day === today ? 'date' : undefined}
                 inert={isHidden(day)}
                 onClick={() => calendar.show({ date: day })}
