@@ -104,14 +104,22 @@ async function found(calendars: CalendarsJmap, query: string): Promise<Set<strin
 /** All records that a filter finds, each with its kind. */
 async function* pages(calendars: CalendarsJmap, filter: JsonObject) {
   const limit = mostObjects(calendars.connection)
-  for (let position = 0; position < LAST_POSITION; ) {
-    const args = { filter, expandRecurrences: false, position, limit, calculateTotal: true }
+  const readFrom = (place: JsonObject) => {
+    const args = { filter, expandRecurrences: false, ...place, limit, calculateTotal: true }
     const query = calendars.call('CalendarEvent/query', args)
     const get = calendars.call('CalendarEvent/get', { ids: fromAnswer(query, '/ids'), properties: ['id', '@type'] })
-    const [{ ids, total }, kinds] = await Promise.all([query, get])
+    return Promise.all([query, get])
+  }
+  let last: string | undefined
+  for (let position = 0; position < LAST_POSITION; ) {
+    // Behind the last one: where others delete something meanwhile, a position would pass over what moves up.
+    const behind = last && readFrom({ anchor: last, anchorOffset: 1 }).catch(() => undefined)
+    const [found, kinds] = (await behind) || (await readFrom({ position }))
+    const { ids, total } = found
     if (!isIdList(ids)) throw tasksChanged()
     yield { ids, list: foundObjects(kinds, COMPLAINT) }
-    position += ids.length
+    position = (whole(found.position) ? found.position : position) + ids.length
+    last = ids.at(-1)
     if (ids.length === 0 || (whole(total) && position >= total)) return
   }
 }
