@@ -220,7 +220,7 @@ test('who works in Tavro is told of an appointment in the window in use, also wh
   await page.getByRole('button', { name: 'New event' }).click()
   const editor = page.getByRole('dialog', { name: 'New event' })
   await expect(editor.getByLabel('Event reminder')).toHaveValue('default')
-  await expect(editor.getByText('Browser notification delivery is not enabled yet.')).toBeVisible()
+  await expect(editor.getByText('Tavro shows them while it is open.')).toBeVisible()
   await editor.getByLabel('Event title').fill('Half a thought')
 
   await saveEvent('Dentist', 10 * 60_000 + 2000)
