@@ -27,7 +27,8 @@ const [Review] = Object.entries(REVIEWS).flatMap(([name, screen]) => (addressPar
 if (Review) show(<Review />)
 // Nobody can sign in over an open network; there is mail to look at all the same.
 else if (isSecurePage()) {
-  askEarly()
+  // What fails here is asked for again when it is shown.
+  if (!askEarly()) import('./app/ConnectionDialog.tsx').catch(() => {})
   show(<AppRoot />)
 } else {
   import('./mail/sample/sample-source.ts').then(({ createSampleSource }) =>

@@ -37,5 +37,5 @@ test('what the page showed first is on its way before it knows who is signed in,
   forgetEarly()
   asked.length = 0
   askEarly()
-  expect(asked).toEqual([])
+  expect(asked).toEqual(['config'])
 })

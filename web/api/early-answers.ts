@@ -1,3 +1,4 @@
+import { isString } from '../../shared/record.ts'
 import { readStoredList, store } from '../lib/browser-storage.ts'
 import { besidePage } from '../lib/page-address.ts'
 
@@ -12,11 +13,14 @@ const asked = new Map<string, string>()
 
 /**
  * Asks again for what the page showed first the last time, while it still learns who is signed in. The server refuses
- * what belongs to another sign-in by now.
+ * what belongs to another sign-in by now. Where nobody was, the page will ask how one signs in. Tells whether somebody
+ * was.
  */
-export function askEarly(): void {
-  for (const path of readStoredList(KEY)) {
-    if (typeof path !== 'string' || !ROUTES.includes(routeOf(path))) continue
+export function askEarly(): boolean {
+  const seen = readStoredList(KEY)
+    .filter(isString)
+    .filter((path) => ROUTES.includes(routeOf(path)))
+  for (const path of seen.length > 0 ? seen : ['config']) {
     const request = fetch(besidePage(`api/${path}`), { credentials: 'same-origin', cache: 'no-store' })
     answers.set(
       path,
@@ -27,6 +31,7 @@ export function askEarly(): void {
     )
   }
   setTimeout(() => answers.clear(), FRESH_FOR)
+  return seen.length > 0
 }
 
 /** The answer that is on its way already, once. */

@@ -368,7 +368,10 @@ export class Connections {
       const passing = addressed !== null && session.notRemembered ? NOT_REMEMBERED : ''
       const connectionError = instead && asked ? OTHER_OPENED : passing
       this.#set({ connectionError, dialogOpen: connectionError !== '' })
-      await this.#refreshConnections(signal)
+      const others = this.#refreshConnections(signal)
+      if (this.#state.allInboxes) await others
+      // One mailbox can be read before it is known which others there are.
+      else others.catch(() => {})
     } catch (error) {
       if (overtaken()) return
       const connect = addressParameter('connect') === '1'
