@@ -16,9 +16,14 @@ const WORDS = {
   failed: 'The signature could not load. Try inserting it again.',
 }
 
+/** Asked at each key typed, while a signature can be as large as its images. */
 export function hasSignature(sender: SenderIdentity | undefined): boolean {
-  return sender !== undefined && (signatureText(sender).trim() !== '' || hasSignatureImages(sender.htmlSignature))
+  if (!sender) return false
+  const known = signed.get(sender) ?? (signatureText(sender).trim() !== '' || hasSignatureImages(sender.htmlSignature))
+  signed.set(sender, known)
+  return known
 }
+const signed = new WeakMap<SenderIdentity, boolean>()
 
 /** Turns a plain message into a formatted one, and the signature in it into the sender's formatted one. */
 export async function addFormatting(composer: Composer): Promise<void> {
