@@ -122,8 +122,8 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
       {rows.length > 0 && (
         <>
           <p className="note">
-            New contacts are selected. Select an existing contact to replace it. Repeated UIDs in the file are skipped
-            after the first entry, unless you select another one in its place.
+            New contacts are selected. Select an existing contact to replace it. Of a contact that the file has twice
+            the first entry comes in, unless you select another one in its place.
           </p>
           <ImportList rows={rows} disabled={busy} begun={begun} onChange={run.show} />
         </>
@@ -227,7 +227,7 @@ function ImportList({ rows, disabled, begun, onChange }: ImportListProps) {
 function stateOf({ item, status, duplicate }: ImportRow): string {
   if (status === 'done') return 'Imported'
   if (!item) return ''
-  if (duplicate) return 'Another entry with the same UID. An address book holds only one of them.'
+  if (duplicate) return 'The same contact again. An address book holds only one of them.'
   if (item.existing) return `Existing: ${item.existing.name}`
   if (item.elsewhere) return 'In another address book. Select it for a copy in this one.'
   return 'New contact'

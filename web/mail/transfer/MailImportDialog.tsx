@@ -74,6 +74,7 @@ function ImportScreen({ store, sources, onSource, isAside, onAside, onClose }: I
       stop="Pause"
       stopping={task.target === 'import' ? 'Pausing after the current message finishes.' : 'Pausing...'}
       progressLabel="Mail import"
+      close={isReviewed && !isUnfinished ? 'Done' : 'Close'}
       loss={isUnfinished ? LOSS : undefined}
       holdsWork={isWaiting}
       besides={{ isAside, isWaiting, show: 'Show import', set: onAside }}
