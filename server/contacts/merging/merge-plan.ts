@@ -6,9 +6,11 @@ import { Failure } from '../../jmap/failure.ts'
 import { COLLECTIONS, FURTHER_COLLECTIONS, SETS } from '../cards/card-members.ts'
 import { contactFingerprint } from '../cards/fingerprint.ts'
 import { importMarker, rowContent, withImportMarker, withoutImportMarker } from '../transfer/preserved-rows.ts'
+import { combinedVcard } from './combined-vcard.ts'
 
 const IDENTITY = ['id', 'uid', 'created', 'updated']
 const OWN_RULE = new Set([...IDENTITY, ...COLLECTIONS, ...SETS, 'name', 'localizations'])
+const ENTRIES = new Set([...COLLECTIONS, ...FURTHER_COLLECTIONS])
 const MOST_CARDS = 10
 const MOST_CONFLICTS = 200
 const LARGEST_INPUT = 8_388_608
@@ -33,7 +35,7 @@ type Renames = Record<string, Record<string, string>>
 type Offer = { card: Card; value: unknown }
 
 /** Rises when the same contacts come out differently: a stored merge is planned by the rules that it was made with. */
-export const MERGE_RULES = 2
+export const MERGE_RULES = 3
 
 /** Plans how duplicates of a contact become one. Where they disagree it decides nothing: that is asked. */
 export function contactMergePlan(
@@ -105,7 +107,8 @@ class Merge {
     const nameTranslations = this.#name(desired)
     const translations = this.#cards.map((card, index) => ({ card, value: this.#translations(card, index) }))
     for (const name of new Set(this.#cards.flatMap((card) => Object.keys(card)))) {
-      if (name === 'vCard' && this.#rules > 1) desired.vCard = this.#vCard()
+      if (name === 'vCard' && this.#rules > 2) desired.vCard = this.#joinedVcard()
+      else if (name === 'vCard' && this.#rules > 1) desired.vCard = this.#vCard()
       else if (!OWN_RULE.has(name) && !collections.includes(name))
         desired[name] = this.#merged([name], this.#offers(name))
     }
@@ -216,7 +219,24 @@ class Merge {
     return localizations
   }
 
-  /** All rows of the vCards, each once: nobody could choose between them. */
+  /** All that the vCards hold, each thing once: nobody could choose between them. */
+  #joinedVcard(): JsonObject {
+    const vCards = this.#cards.map((card, index) => {
+      const { properties, convertedProperties } = objectOf(withoutImportMarker(card).vCard)
+      const origins = Object.entries(objectOf(convertedProperties))
+        .filter(([path]) => ENTRIES.has(path.split('/')[0]!))
+        .sort(([a], [b]) => (a < b ? -1 : 1))
+      const byEntry = Map.groupBy(origins, ([path]) => path.split('/', 2).join('/'))
+      const entries = [...byEntry].map(([path, own]) => ({
+        name: this.#renamedPath(path, index),
+        origins: own.map(([each, origin]): [string, unknown] => [this.#renamedPath(each, index), origin]),
+      }))
+      return { rows: Array.isArray(properties) ? properties : [], entries }
+    })
+    return combinedVcard(vCards)
+  }
+
+  /** All rows of the vCards, each once, by the second rules. */
   #vCard(): JsonObject {
     const offers = this.#offers('vCard').map(({ card, value }) => ({ card, value: objectOf(value) }))
     const rows = offers.flatMap(({ value: { properties } }) => (Array.isArray(properties) ? properties : []))

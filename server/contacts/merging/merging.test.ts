@@ -10,6 +10,7 @@ import type { JsonObject } from '../../../shared/json.ts'
 import { serviceFor } from '../../jmap/testing.ts'
 import { emails, group, person } from '../testing.ts'
 import { ContactImport } from '../transfer/contact-import.ts'
+import { contactVCard } from '../transfer/contact-vcard.ts'
 import { MARKER } from '../transfer/preserved-rows.ts'
 import { ContactMerges } from './contact-merges.ts'
 import { MergeJournal } from './merge-journal.ts'
@@ -159,14 +160,46 @@ test('in a shared address book from which nobody else may delete a merge is refu
   await expect(guest.review({ ids, keeperId })).resolves.toMatchObject({ keeperId })
 })
 
-test('contacts that other programs wrote are merged with all they have', async () => {
+async function imported(uid: string, ...lines: string[]): Promise<string> {
   const files = new ContactImport(service, accountId)
-  const imported = async (uid: string, ...lines: string[]) => {
-    const card = ['BEGIN:VCARD', 'VERSION:3.0', `UID:${uid}`, 'N:Berg;Una;;;', ...lines, 'END:VCARD', ''].join('\r\n')
-    const { items } = await files.preview([{ content: card }], 'a')
-    const { id } = await files.import({ ...items[0], bookId: 'a', mode: 'create', existing: undefined })
-    return id
-  }
+  const card = ['BEGIN:VCARD', 'VERSION:3.0', `UID:${uid}`, 'N:Berg;Una;;;', ...lines, 'END:VCARD', ''].join('\r\n')
+  const { items } = await files.preview([{ content: card }], 'a')
+  const { id } = await files.import({ ...items[0], bookId: 'a', mode: 'create', existing: undefined })
+  return id
+}
+
+test('what phones have joined stays together, and apart from what another contact joined under the same name', async () => {
+  const dated = (day: string, label: string, group: string) => [
+    `${group}.X-ABDATE:${day}`,
+    `${group}.X-ABLabel:${label}`,
+  ]
+  const twice = ['item2.TEL:1', 'item2.X-ABLabel:Boat', 'item3.TEL:1', 'item3.X-ABLabel:Boat']
+  const keeperId = await imported('joined', ...twice, ...dated('2001-01-01', 'Moved', 'item1'))
+  const other = await imported(
+    'joined 2',
+    ...dated('2002-02-02', 'Moved', 'item2'),
+    'item1.TEL:2',
+    'item1.X-ABLabel:Shed',
+  )
+  const view = await prepared({ ids: [keeperId, other], keeperId })
+  expect((await finished(view)).phase).toBe('complete')
+
+  const text = contactVCard(content(keeperId)!).toLowerCase()
+  const groups = Map.groupBy(text.matchAll(/^(\w+)\.([\w-]+)[^:]*:(.*)\r$/gm), ([, group]) => group)
+  const joined = [...groups.values()].map((lines) => lines.map(([, , name, value]) => `${name}:${value}`).sort())
+  expect(joined.sort()).toEqual(
+    [
+      ['tel:1', 'x-ablabel:boat'],
+      ['tel:2', 'x-ablabel:shed'],
+      ['x-abdate:2001-01-01', 'x-ablabel:moved'],
+      ['x-abdate:2002-02-02', 'x-ablabel:moved'],
+    ]
+      .map((lines) => lines.toSorted())
+      .sort(),
+  )
+})
+
+test('contacts that other programs wrote are merged with all they have', async () => {
   const keeperId = await imported('una', 'item1.TEL:1', 'item1.X-ABLabel:Boat', 'X-SHOE:39', 'KEY:https://x.org/1')
   const other = await imported(
     'una 2',
