@@ -8,24 +8,48 @@ const LONGEST_WELCOME = 65_536
 const PORTION = 4096
 const TURN = 5
 
+/** Reads for some lines in turns, and lets everybody else in between. */
+class Share {
+  #spent = 0
+  #last: Promise<unknown> = Promise.resolve()
+
+  run(read: () => Promise<void>): Promise<void> {
+    const begun = this.#last.then(async () => {
+      if (this.#spent >= TURN) {
+        await setImmediate()
+        this.#spent = 0
+      }
+      const start = performance.now()
+      const done = read()
+      // One whose reader is busy with something else holds up none of the others.
+      await Promise.race([done, setImmediate()])
+      this.#spent += performance.now() - start
+      return { done }
+    })
+    this.#last = begun
+    return begun.then(({ done }) => done)
+  }
+}
+
+/** Whoever names the own mail server can be as many people as they like: all of them have one share. */
+const ofOutsiders = new Share()
+
 /**
  * Anybody may name a server, and it may talk without end, in answers so short that reading them leaves no time for
  * anybody else. So it may not say much until it has taken the sign-in, and is read in portions from then on. Gives what
  * to call at that moment.
  */
-export function boundInput(client: ImapFlow): () => void {
+export function boundInput(client: ImapFlow, isOutsider: boolean): () => void {
   const { streamer } = client as unknown as { streamer: Transform }
   const parse = streamer._transform.bind(streamer)
+  const share = isOutsider ? ofOutsiders : new Share()
   let left = LONGEST_WELCOME
   let isSignedIn = false
 
   const readInTurns = async (chunk: Buffer, encoding: BufferEncoding) => {
-    let start = performance.now()
     for (let at = 0; at < chunk.length && !streamer.destroyed; at += PORTION) {
-      await new Promise<void>((resolve) => parse(chunk.subarray(at, at + PORTION), encoding, () => resolve()))
-      if (performance.now() - start < TURN) continue
-      await setImmediate()
-      start = performance.now()
+      const portion = chunk.subarray(at, at + PORTION)
+      await share.run(() => new Promise((resolve) => parse(portion, encoding, () => resolve())))
     }
   }
   streamer._transform = (chunk: Buffer, encoding, done) => {

@@ -5,6 +5,7 @@ import type { OutsideTransport } from '../../http/outside-transport.ts'
 import { openMailSocket, startTls } from '../sockets/mail-socket.ts'
 import { reportTrouble } from '../sockets/report-trouble.ts'
 import { boundInput } from './bounded-input.ts'
+import { watchOutsider } from './outsiders.ts'
 
 const GREETING_TIMEOUT = 10_000
 /** Of a connection on which nothing moves. */
@@ -26,7 +27,7 @@ export async function signInToImap(
   end: AbortSignal,
   lookup?: OutsideTransport['lookup'],
 ): Promise<ImapFlow> {
-  const { host, port, security } = endpoint
+  const { host, port, security, guard } = endpoint
   const socket = await openMailSocket(endpoint, lookup)
   const client = new ImapFlow({
     host,
@@ -51,10 +52,11 @@ export async function signInToImap(
       upgrade: (plain, _, onSecure) => startTls(plain as Socket, endpoint).once('secureConnect', onSecure),
     },
   })
-  const signedIn = boundInput(client)
+  const signedIn = boundInput(client, guard !== undefined)
   // The library would tell each number of a range that some bytes can name, and nobody listens.
   Object.assign(client, { untaggedVanished: async () => {} })
   const close = () => client.close()
+  if (guard) watchOutsider(client)
   // A line that drops is found out by the next command; without a listener it would end the process.
   client.on('error', close)
   end.addEventListener('abort', close, { once: true })
