@@ -47,7 +47,7 @@ export interface OpenArchive {
   size: number
 }
 
-/** Streams a ZIP of which the size is known. `name` is one of ours, in plain letters. */
+/** Streams a ZIP of which the size is known. */
 export async function sendArchive(
   response: ServerResponse,
   name: string,
@@ -56,12 +56,10 @@ export async function sendArchive(
 ): Promise<void> {
   if (signal.aborted) return void stream.destroy()
   response.writeHead(200, {
+    ...downloadHeaders('Files.zip', name, size),
     'content-type': 'application/zip',
-    'content-disposition': `attachment; filename="${name}"`,
-    'content-length': size,
     'accept-ranges': 'none',
     'x-accel-buffering': 'no',
-    'content-security-policy': "sandbox; default-src 'none'",
   })
   cutOffStalled(response)
   await pipeline(stream, response, { signal })
