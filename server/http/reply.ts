@@ -1,7 +1,9 @@
 import type { ServerResponse } from 'node:http'
 import { finished } from 'node:stream/promises'
 import { gzip, gzipSync } from 'node:zlib'
+import { asker } from '../jmap/turns.ts'
 import { accepts } from './compression.ts'
+import { holdAnswer } from './untaken-answers.ts'
 
 const WORTH_PACKING = 1000
 /** Up to this size it takes longer to hand the work to another thread than to do it. */
@@ -15,6 +17,8 @@ const LONGEST_REST = 30_000
 /** Answers with JSON, packed from the size on where that saves the way more than it costs. */
 export function json(response: ServerResponse, status: number, value: unknown): void {
   const text = Buffer.from(JSON.stringify(value))
+  const whose = asker()
+  if (whose) holdAnswer(response, text.length, whose)
   const headers = { 'content-type': 'application/json; charset=utf-8', vary: 'accept-encoding' }
   if (text.length < WORTH_PACKING || !accepts(response.req, 'gzip')) {
     response.writeHead(status, { ...headers, 'content-length': text.length }).end(text)

@@ -44,7 +44,12 @@ export async function inTurn<T>(key: string, most: number, work: () => Promise<T
 /** Whose request is being answered. */
 const person = new AsyncLocalStorage<{ key: string; isOutsider: boolean }>()
 
-/** Answers a request, and remembers for `inSharedTurn` whose it is. */
+/** Who has asked for what is being done; nobody who is signed in, if nothing. */
+export function asker(): { key: string; isOutsider: boolean } | undefined {
+  return person.getStore()
+}
+
+/** Answers a request, and remembers whose it is. */
 export function onBehalfOf<T>({ server, jmap }: OfPerson, answer: () => T): T {
   const key = `${server.sessionUrl}\n${jmap.username.toLowerCase()}`
   return person.run({ key, isOutsider: server.custom === true }, answer)
