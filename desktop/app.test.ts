@@ -112,8 +112,6 @@ describe('the window', () => {
 
   test('a lost window comes back with the mail, but not again and again', async () => {
     const { platform, ended } = await started()
-    const later = Date.now() + 3_600_000
-    vi.spyOn(Date, 'now').mockReturnValue(later)
     platform.address = ''
     platform.events.lost()
     await vi.waitFor(() => expect(platform.address).not.toBe(''))

@@ -57,8 +57,8 @@ export class DesktopApp {
   #closeToTray = true
   #isFullScreen = false
   #downloads = 0
-  /** When the window was drawn. */
-  #drawn = 0
+  /** When the window was lost last. */
+  #lost = 0
   /** The user wants to end it: closing the window then really closes it. */
   #quitting = false
   #closing = false
@@ -147,7 +147,6 @@ export class DesktopApp {
   }
 
   async #draw(runtime: DesktopRuntime): Promise<void> {
-    this.#drawn = Date.now()
     this.#downloads = 0
     this.#window = await this.#openWindow(runtime)
     this.#showMenus()
@@ -237,7 +236,9 @@ export class DesktopApp {
     this.#window = undefined
     if (this.#closing) return
     console.error('The window was lost: the program that draws it has ended.')
-    if (Date.now() - this.#drawn < SOON) return this.end(1)
+    const isAgain = Date.now() - this.#lost < SOON
+    this.#lost = Date.now()
+    if (isAgain) return this.end(1)
     await this.#draw(this.#runtime!).catch((error) => this.#failed(error))
   }
 

@@ -306,19 +306,29 @@ class TitleBar(QObject):
     def __init__(self, window):
         super().__init__(window)
         self.window = window
+        self.is_held = False
 
-    def eventFilter(self, watched, event):
-        if event.type() not in (QEvent.Type.MouseButtonPress, QEvent.Type.MouseButtonDblClick):
+    def eventFilter(self, view, event):
+        kind = event.type()
+        if kind == QEvent.Type.MouseMove and self.is_held:
+            self.is_held = False
+            self.window.windowHandle().startSystemMove()
+            return True
+        if kind == QEvent.Type.MouseButtonRelease:
+            self.is_held = False
+        if kind not in (QEvent.Type.MouseButtonPress, QEvent.Type.MouseButtonDblClick) or not self.is_hit(view, event):
             return False
-        size = TITLE_BAR * self.window.view.zoomFactor()
-        is_in_strip = event.position().y() < size.height() and event.position().x() < watched.width() - size.width()
-        if event.button() != Qt.MouseButton.LeftButton or not is_in_strip or self.window.isFullScreen():
-            return False
-        if event.type() == QEvent.Type.MouseButtonDblClick:
+        if kind == QEvent.Type.MouseButtonDblClick:
             self.window.toggle_maximized()
         else:
-            self.window.windowHandle().startSystemMove()
+            self.is_held = True
         return True
+
+    def is_hit(self, view, event):
+        place = event.position()
+        size = TITLE_BAR * self.window.view.zoomFactor()
+        is_in_strip = place.y() < size.height() and place.x() < view.width() - size.width()
+        return is_in_strip and event.button() == Qt.MouseButton.LeftButton and not self.window.isFullScreen()
 
 
 class Application(QApplication):
