@@ -1,4 +1,4 @@
-import { utimesSync, writeFileSync } from 'node:fs'
+import { copyFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect } from '@playwright/test'
 import { letter, test } from './page.ts'
@@ -55,11 +55,13 @@ for (const [name, start] of Object.entries(engines)) {
 
       // Of two files one is saved again after it was chosen.
       const list = join(directory, `${name}.txt`)
+      const receipt = join(directory, `${name}.pdf`)
+      copyFileSync(RECEIPT, receipt)
       writeFileSync(list, 'first')
       utimesSync(list, 0, 0)
       await page.click('button', 'Files')
       await page.click('button', 'Add File')
-      await page.type('input', 'File to upload', `${RECEIPT}\n${list}`)
+      await page.type('input', 'File to upload', `${receipt}\n${list}`)
       await page.find('input', 'Name for file 2')
       writeFileSync(list, 'second and longer')
       await page.click('button', 'Upload files')
@@ -68,7 +70,7 @@ for (const [name, start] of Object.entries(engines)) {
       await page.click('button', 'Confirm discard')
       await page.click('button', 'Done')
 
-      await page.click('.file-row *', 'rent-receipt.pdf')
+      await page.click('.file-row *', `${name}.pdf`)
       await page.click('button', 'Preview file')
       await page.click('summary', 'Read page text')
       await expect.poll(() => page.run(() => document.querySelector('.pdf-text')?.textContent)).toContain('Rent')
