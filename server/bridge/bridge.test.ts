@@ -75,15 +75,15 @@ test('those who come first with one sign-in wait for one proof, and a refused on
   expect(connected).toEqual(['ada@tavro.test a:b', 'ada@tavro.test a:b'])
 })
 
-test('a mailbox that has only an Inbox gets what writing and deleting need', async () => {
+test('a mailbox gets what writing and deleting need, and nothing beside what it has in another language', async () => {
   const writes = bridgedServer(
     { id: 'mail', password: true, drafts: true, imap: { host: 'imap.test', port: 993 } },
     false,
   )
-  const { mailbox, ask } = bridgeTo(new TestMailbox({ INBOX: {}, 'Sent Items': {} }), { entry: writes })
+  const { mailbox, ask } = bridgeTo(new TestMailbox({ INBOX: {}, Gesendet: {} }), { entry: writes })
   mailbox.faults.push({ method: 'createFolder', kind: 'rejected' })
   expect((await ask('/session')).status).toBe(200)
-  expect([...mailbox.folders.keys()]).toEqual(['INBOX', 'Sent Items', 'Trash'])
+  expect([...mailbox.folders.keys()]).toEqual(['INBOX', 'Gesendet', 'Trash'])
 })
 
 test('many people do not push out those who are at work', async () => {

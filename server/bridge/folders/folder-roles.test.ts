@@ -16,6 +16,11 @@ test.each([
   ['what the server states wins over names', ['inbox', 'Sent Items', 'Out \\sent'], ['inbox', undefined, 'sent']],
   ['the first of two with one use has it', ['A \\Junk', 'B \\Junk'], ['junk', undefined]],
   ['the more usual name wins', ['Draft', 'Drafts', 'Spam'], [undefined, 'drafts', 'junk']],
+  [
+    'names are known in the language of their owner',
+    ['INBOX.Gesendet', 'Entwu\u0308rfe', 'Корзина', 'Archivo'],
+    ['sent', 'drafts', 'trash', 'archive'],
+  ],
   ['folders may all lie in the Inbox', ['INBOX', 'INBOX.Drafts', 'INBOX.Trash'], ['inbox', 'drafts', 'trash']],
   ['a folder has one role', ['Archive \\Trash', 'Archives'], ['trash', 'archive']],
 ])('%s', (_, given, roles) => {

@@ -1,5 +1,6 @@
 import type { MailboxRights } from '../../../shared/mail.ts'
 import type { FolderEntry } from '../imap/mailbox-connection.ts'
+import { USUAL_NAMES } from './usual-names.ts'
 
 export type Role = 'inbox' | 'drafts' | 'sent' | 'trash' | 'junk' | 'archive' | 'all' | 'flagged' | 'important'
 
@@ -15,27 +16,6 @@ const ROLES = new Map<string, Role>([
   ['\\flagged', 'flagged'],
   ['\\important', 'important'],
 ])
-
-/** What folders are called on servers that tell no special uses; the first name found counts. */
-const USUAL_NAMES: [Role, string[]][] = [
-  ['drafts', ['drafts', 'draft', '[gmail]/drafts', '[google mail]/drafts']],
-  ['sent', ['sent', 'sent items', 'sent messages', 'sent mail', '[gmail]/sent mail', '[google mail]/sent mail']],
-  [
-    'trash',
-    [
-      'trash',
-      'deleted items',
-      'deleted messages',
-      '[gmail]/trash',
-      '[gmail]/bin',
-      '[google mail]/trash',
-      '[google mail]/bin',
-    ],
-  ],
-  ['junk', ['junk', 'spam', 'junk email', 'junk e-mail', 'bulk mail', 'bulk', '[gmail]/spam', '[google mail]/spam']],
-  ['archive', ['archive', 'archives']],
-  ['all', ['[gmail]/all mail', '[google mail]/all mail']],
-]
 
 const ORDER: (Role | null)[] = ['inbox', 'drafts', 'sent', 'archive', 'junk', 'trash', 'all', 'flagged', 'important']
 const LAST_IN_ORDER = 20
@@ -82,7 +62,8 @@ function statedRole({ specialUse, flags }: Named): Role | undefined {
 
 /** Some servers keep every folder inside the Inbox. */
 function isCalled({ path, delimiter }: Named, name: string): boolean {
-  const lower = path.toLowerCase()
+  // Some programs write an accent as a character of its own.
+  const lower = path.normalize().toLowerCase()
   return lower === name || lower === `inbox${delimiter}${name}`
 }
 
