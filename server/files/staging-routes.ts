@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http'
+import { FILE_CHUNK_SIZE } from '../../shared/file-uploads.ts'
 import { readFileBody } from '../http/body.ts'
 import { body, csrf, drain, heldUploadGate, noIdleLimit, originCheck, vault } from '../http/guards.ts'
 import { type Route, read, type SignedInExchange, write } from '../http/route.ts'
@@ -24,11 +25,17 @@ export function stagingRoutes(staging: FileStaging | undefined): Route[] {
     write('api/file-stage-create', [...changing, body()], (exchange) =>
       staged(exchange, exchange.body.accountId).create(exchange.body.id, exchange.body.file),
     ),
-    write('api/file-stage-chunk', [...changing, heldUploadGate('FILE_TRANSFER_BUSY'), drain], (exchange) => {
-      const { query, request } = exchange
-      const offset = /^(0|[1-9]\d*)$/.test(query.get('offset') ?? '') ? Number(query.get('offset')) : Number.NaN
-      return staged(exchange, query.get('accountId')).append(query.get('id'), offset, (size) => receive(request, size))
-    }),
+    write(
+      'api/file-stage-chunk',
+      [...changing, heldUploadGate('FILE_TRANSFER_BUSY', FILE_CHUNK_SIZE), drain],
+      (exchange) => {
+        const { query, request } = exchange
+        const offset = /^(0|[1-9]\d*)$/.test(query.get('offset') ?? '') ? Number(query.get('offset')) : Number.NaN
+        return staged(exchange, query.get('accountId')).append(query.get('id'), offset, (size) =>
+          receive(request, size),
+        )
+      },
+    ),
     write('api/file-stage-rename', [...changing, body()], (exchange) =>
       staged(exchange, exchange.body.accountId).rename(exchange.body.id, exchange.body.name),
     ),

@@ -1,9 +1,13 @@
+import { PassThrough } from 'node:stream'
 import { expect, test } from 'vitest'
+import { ATTACHMENT_LIMIT } from '../../shared/attachment-limit.ts'
 import { Failure } from '../jmap/failure.ts'
+import { onBehalfOf } from '../jmap/turns.ts'
 import { Attempts } from './attempts.ts'
 import { proxyList } from './client-address.ts'
-import { limitGuesses } from './guards.ts'
-import type { Exchange } from './route.ts'
+import { body, heldUploadGate, limitGuesses } from './guards.ts'
+import type { Exchange, SignedInExchange } from './route.ts'
+import { Transfers } from './transfers.ts'
 
 test('only passwords that were tried count, and names that are refused here are not remembered', async () => {
   let time = 0
@@ -22,4 +26,31 @@ test('only passwords that were tried count, and names that are refused here are 
   for (let index = 0; index < 9; index++) expect(await guess('carol')).toBe('SIGN_IN_LIMIT')
   time = 61_000
   expect(await guess('carol')).toBe('AUTH_REQUIRED')
+})
+
+test('whoever says to send more than is ever read leaves room for the files of others', async () => {
+  const app = { transfers: new Transfers() }
+  const upload = async (username: string, length: number) => {
+    const request = { headers: { 'content-length': String(length) } }
+    const session = { server: { id: 'home' }, jmap: { username } }
+    await heldUploadGate('UPLOAD_BUSY')({ app, request, session } as unknown as SignedInExchange)
+  }
+  for (const name of ['ben', 'ben', 'ben']) await upload(name, 1_000_000_000)
+  for (let index = 0; index < 13; index++) await upload(`person ${index}`, ATTACHMENT_LIMIT)
+})
+
+test('slow bodies of one person wait for each other', async () => {
+  const asked = (username: string) => {
+    const request = Object.assign(new PassThrough(), { headers: {} })
+    const exchange = { request } as unknown as Exchange
+    const server = { sessionUrl: 'server' }
+    return { request, read: onBehalfOf({ server, jmap: { username } }, () => body(1_000_000)(exchange)) }
+  }
+  const many = Array.from({ length: 100 }, () => asked('ben'))
+  const { request, read } = asked('anna')
+  request.end('{}')
+  await read
+  expect(many.filter(({ request }) => request.listenerCount('data') > 0).length).toBeLessThan(50)
+  for (const { request } of many) request.end('{}')
+  await Promise.all(many.map(({ read }) => read))
 })

@@ -1,5 +1,6 @@
 import { ATTACHMENT_LIMIT } from '../../shared/attachment-limit.ts'
 import { Failure } from '../jmap/failure.ts'
+import { inOwnTurn } from '../jmap/turns.ts'
 import { readBody, SMALL_BODY } from './body.ts'
 import { senderLimits } from './client-address.ts'
 import { IDLE_TIMEOUT } from './reply.ts'
@@ -22,24 +23,25 @@ export function csrf(message: string): Guard<SignedInExchange> {
   }
 }
 
-/** What a larger request says of its size cannot be believed: it is not read to its end. */
-const LARGEST_HELD = 104_857_600
+/** Bodies of one person that come in at once: whoever sends slowly could else have any number of them in memory. */
+const MOST_BODIES = 32
 
 export function body(limit?: number): Guard {
   return async (exchange) => {
-    exchange.body = await readBody(exchange.request, limit)
+    const read = () => readBody(exchange.request, limit)
+    exchange.body = limit === undefined ? await read() : await inOwnTurn('bodies', MOST_BODIES, read)
   }
 }
 
 /** A body that can be as large as a file: one that is takes the place of one. */
 export function largeBody(limit: number): Guard<SignedInExchange>[] {
-  const gate = heldUploadGate('UPLOAD_BUSY')
-  return [(exchange) => (bodyLength(exchange) > SMALL_BODY ? gate(exchange) : undefined), body(limit)]
+  const gate = heldUploadGate('UPLOAD_BUSY', limit)
+  return [(exchange) => (heldLength(exchange, limit) > SMALL_BODY ? gate(exchange) : undefined), body(limit)]
 }
 
-/** Bytes that a request says it carries. */
-function bodyLength({ request }: Exchange): number {
-  return Math.min(Number(request.headers['content-length'] ?? ATTACHMENT_LIMIT), LARGEST_HELD)
+/** Bytes of a request that will be in memory: nothing beyond the limit is read, whatever it says of its size. */
+function heldLength({ request }: Exchange, limit: number): number {
+  return Math.min(Number(request.headers['content-length'] ?? limit), limit)
 }
 
 /** A feature whose store needs the encrypted directory. */
@@ -59,8 +61,9 @@ export function downloadGate(code: string): Guard<SignedInExchange> {
 }
 
 /** For files that are in memory until they have come in as a whole. */
-export function heldUploadGate(code: string): Guard<SignedInExchange> {
-  return (exchange) => exchange.app.transfers.begin('upload', exchange.session, code, { held: bodyLength(exchange) })
+export function heldUploadGate(code: string, limit = ATTACHMENT_LIMIT): Guard<SignedInExchange> {
+  return (exchange) =>
+    exchange.app.transfers.begin('upload', exchange.session, code, { held: heldLength(exchange, limit) })
 }
 
 /** For files that are in memory until the client has all of them. */

@@ -68,6 +68,14 @@ export function inSharedTurn<T>(key: string, most: number, work: () => Promise<T
   return inTurn(`${key}\n${whose.key}`, 1, whose.isOutsider ? left : shared)
 }
 
+/** Does what one person may have only so much of at once; all whose names cost nothing have a limit together, too. */
+export function inOwnTurn<T>(key: string, most: number, work: () => Promise<T>): Promise<T> {
+  const whose = person.getStore()
+  if (!whose) return work()
+  const together = () => inTurn(`${key} of outsiders`, 10 * most, work)
+  return inTurn(`${key}\n${whose.key}`, most, whose.isOutsider ? together : work)
+}
+
 /** Sends a request to a mail server when it will take one more of this user, with the authorization of that moment. */
 export function inServerTurn<T>(
   { server, session, authorization, patience }: JmapConnection,
