@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react'
+import { askDesktop, isDesktopShell } from './desktop-shell.ts'
 
 const followers = new Set<() => void>()
 let own: string | null = null
@@ -19,6 +20,13 @@ export function useIsOutdated(): boolean {
 
 export function isPageOutdated(): boolean {
   return updated
+}
+
+/** How to get to the new version. That of the desktop application has a new server, too, which only its next start runs. */
+export function renewal(): { label: string; renew(): void } {
+  return isDesktopShell()
+    ? { label: 'Restart', renew: () => void askDesktop('action', { action: 'restart' }) }
+    : { label: 'Reload', renew: () => location.reload() }
 }
 
 function follow(tell: () => void): () => void {

@@ -1,6 +1,6 @@
 import { type ComponentType, createElement, useEffect, useState } from 'react'
 import { apiGetJson } from '../api/request.ts'
-import { isPageOutdated } from '../lib/page-version.ts'
+import { isPageOutdated, renewal } from '../lib/page-version.ts'
 import { Alert } from './Alert.tsx'
 import { StatusLine } from './StatusLine.tsx'
 import './lazy-part.css'
@@ -63,8 +63,8 @@ export function lazyPart<Props extends object>(
     return (
       <>
         {isPageOutdated() ? (
-          <Alert onRetry={() => location.reload()} retryLabel="Reload">
-            Tavro was updated. Reload the page to open this.
+          <Alert onRetry={renewal().renew} retryLabel={renewal().label}>
+            Tavro was updated. {renewal().label} it to open this.
           </Alert>
         ) : (
           <Alert onRetry={() => setFailed(false)}>This part of Tavro could not be loaded.</Alert>
