@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { JsonObject } from '../../shared/json.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { MAIL } from '../jmap/capabilities.ts'
@@ -7,7 +7,9 @@ import { createBridge } from './bridge.ts'
 import { TestMailbox } from './imap/test-mailbox.ts'
 import { bridgedServer } from './providers/bridged-server.ts'
 
-const server = bridgedServer({ id: 'mail', password: true, imap: { host: 'imap.test', port: 993 } }, false)
+const entry = { id: 'mail', password: true, imap: { host: 'imap.test', port: 993 } }
+const server = bridgedServer(entry, false)
+const writes = bridgedServer({ ...entry, drafts: true }, false)
 const ada = basicAuthorization('ada@tavro.test', 'a:b')
 
 /** A bridge to one mailbox in memory. */
@@ -76,14 +78,23 @@ test('those who come first with one sign-in wait for one proof, and a refused on
 })
 
 test('a mailbox gets what writing and deleting need, and nothing beside what it has in another language', async () => {
-  const writes = bridgedServer(
-    { id: 'mail', password: true, drafts: true, imap: { host: 'imap.test', port: 993 } },
-    false,
-  )
   const { mailbox, ask } = bridgeTo(new TestMailbox({ INBOX: {}, Gesendet: {} }), { entry: writes })
   mailbox.faults.push({ method: 'createFolder', kind: 'rejected' })
   expect((await ask('/session')).status).toBe(200)
   expect([...mailbox.folders.keys()]).toEqual(['INBOX', 'Gesendet', 'Trash'])
+})
+
+test('what a computer has left behind that broke off while sending is removed, but nothing that is in use', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { mailbox, ask } = bridgeTo(new TestMailbox({ INBOX: {}, 'tavro-sending-a': {}, 'tavro-sending-b': {} }), {
+    entry: writes,
+  })
+  await ask('/session')
+  await mailbox.deleteFolder('tavro-sending-b')
+  await mailbox.createFolder('tavro-sending-b')
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([...mailbox.folders.keys()]).toEqual(['INBOX', 'Drafts', 'Sent', 'Trash', 'tavro-sending-b'])
 })
 
 test('many people do not push out those who are at work', async () => {

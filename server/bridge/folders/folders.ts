@@ -34,6 +34,8 @@ export interface Listing {
   delimiter: string
   /** What the paths of one's own folders begin with. */
   prefix: string
+  /** Claims on drafts, which are no folders for anybody. */
+  claims: readonly FolderEntry[]
 }
 
 /** The folders of an account. Reading them is the most frequent question of all, so those who ask together share it. */
@@ -138,7 +140,8 @@ export class Folders {
   }
 
   #listing({ folders: entries, prefix }: FolderList): Listing {
-    const named = entries.filter(({ path, name }) => isNameablePath(path) && !name.startsWith(CLAIM))
+    const isClaim = ({ name }: FolderEntry) => name.startsWith(CLAIM)
+    const named = entries.filter((entry) => isNameablePath(entry.path) && !isClaim(entry))
     const roles = assignRoles(named.filter(({ status }) => status))
     const folders = new Map(
       [...named.map((entry) => ({ ...entry, virtual: false })), ...missingParents(named)].map((entry) => [
@@ -155,6 +158,7 @@ export class Folders {
       unseenChanges,
       delimiter: (named.find(({ path }) => isInbox(path)) ?? named.find((entry) => entry.delimiter))?.delimiter || '/',
       prefix,
+      claims: entries.filter(isClaim),
     }
   }
 }

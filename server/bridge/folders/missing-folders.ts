@@ -1,5 +1,6 @@
 import type { Account } from '../account.ts'
 import { lossOfProvider } from '../set-outcomes.ts'
+import { removeLeftClaims } from '../writing/reserve.ts'
 import type { Role } from './folder-roles.ts'
 
 /** Without these nobody can write, send or throw away. The names give them their roles. */
@@ -14,6 +15,7 @@ export async function makeMissingFolders({ server, mailbox, folders }: Account):
   if (!server.drafts) return
   try {
     const listing = await folders.current()
+    removeLeftClaims(mailbox, listing.claims)
     const roles = new Set(Array.from(listing.folders.values(), ({ role }) => role))
     for (const [role, name] of NEEDED) if (!roles.has(role)) await make(listing.prefix + name)
   } catch {

@@ -1,6 +1,7 @@
 import type { ImapFlow } from 'imapflow'
 import { unlessAborted } from '../../../shared/unless-aborted.ts'
 import { BridgeError } from '../bridge-error.ts'
+import { Silence } from '../sockets/silence.ts'
 import { classify } from './classify.ts'
 import { ImapSession } from './imap-session.ts'
 
@@ -11,7 +12,6 @@ export const LONGEST_SILENCE = 10_000
 /** Milliseconds without work after which the line is tried first, and those in which it has to answer. */
 const UNUSED = 30_000
 const TRIAL = 4000
-const SECOND = 1000
 const IDLE_LOGOUT = 120_000
 const LOGOUT_TIMEOUT = 3000
 const MOST_WAITING = 48
@@ -95,31 +95,18 @@ export class ImapLine {
     const { timeout = OPERATION_TIMEOUT, silence = unit.timeout ?? LONGEST_SILENCE, asker, endsWithAsker } = unit
     asker?.throwIfAborted()
     clearTimeout(this.#idle)
-    const silent = new AbortController()
-    const listening = this.#listen(silence, silent)
+    const silent = new Silence(silence, () => this.#client?.stats().received)
     const ends = [AbortSignal.timeout(timeout), silent.signal]
     const end = AbortSignal.any(asker && endsWithAsker ? [...ends, asker] : ends)
     try {
       return await unlessAborted(end, this.#connected(end).then(work))
     } finally {
-      clearInterval(listening)
+      silent.end()
       this.#used = Date.now()
       // The library still works on what was given up, so it loses the connection.
       if (end.aborted) this.#drop()
       this.#idle = setTimeout(() => this.#logOut(), IDLE_LOGOUT).unref()
     }
-  }
-
-  /** Counts seconds without a word; a process that was held up itself has not heard what was said meanwhile. */
-  #listen(longest: number, silent: AbortController): NodeJS.Timeout {
-    let heard: number | undefined
-    let seconds = 0
-    return setInterval(() => {
-      const received = this.#client?.stats().received
-      seconds = received === undefined || received !== heard ? 0 : seconds + 1
-      heard = received
-      if (seconds * SECOND >= longest) silent.abort()
-    }, SECOND)
   }
 
   /** Whether a line that nobody has used for a while is still one. */

@@ -13,10 +13,12 @@ interface Script {
   /** Says nothing more, and keeps the connection. */
   silentAt?: string
   answers?: Record<string, string>
+  /** What happens before each answer. */
+  meanwhile?: () => void
 }
 
 /** An outgoing mail server that does as it is told. */
-async function outgoingServer({ cutAt, cutAfter, silentAt, answers = {} }: Script) {
+async function outgoingServer({ cutAt, cutAfter, silentAt, answers = {}, meanwhile }: Script) {
   const received: string[] = []
   const heard = Promise.withResolvers<void>()
   const server = createServer((socket) => converse(socket).catch(() => socket.destroy()))
@@ -30,6 +32,7 @@ async function outgoingServer({ cutAt, cutAfter, silentAt, answers = {} }: Scrip
     let text = ''
     let isLetter = false
     const answer = (command: string, usual: string) => {
+      meanwhile?.()
       if (cutAt === command) return socket.destroy()
       if (silentAt === command) return heard.resolve()
       socket.write(`${answers[command] ?? usual}\r\n`)
@@ -85,8 +88,7 @@ test.each<[Script, string]>([
 test.each(['greeting', 'EHLO', 'AUTH', 'DATA'])(
   'a server that falls silent at %s has not got the letter',
   async (silentAt) => {
-    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-    onTestFinished(() => void vi.useRealTimers())
+    playTime()
     const { endpoint, heard } = await outgoingServer({ silentAt })
     const told = expect(send(endpoint)).rejects.toMatchObject({ kind: 'unavailable' })
     await heard
@@ -94,6 +96,18 @@ test.each(['greeting', 'EHLO', 'AUTH', 'DATA'])(
     await told
   },
 )
+
+test('a server that takes its time for each answer gets the letter', async () => {
+  playTime()
+  const { endpoint, received } = await outgoingServer({ meanwhile: () => vi.advanceTimersByTime(8000) })
+  expect(await send(endpoint)).toMatchObject({ outcome: 'sent' })
+  expect(received).toHaveLength(1)
+})
+
+function playTime(): void {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+}
 
 test('a large letter of which only a part went out was not sent', async () => {
   const { endpoint } = await outgoingServer({ cutAt: 'text' })

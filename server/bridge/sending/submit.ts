@@ -10,11 +10,12 @@ import { BridgeError } from '../bridge-error.ts'
 import type { Credentials } from '../imap/sign-in.ts'
 import { openMailSocket, tlsOptions } from '../sockets/mail-socket.ts'
 import { reportTrouble } from '../sockets/report-trouble.ts'
+import { Silence } from '../sockets/silence.ts'
 
 /** Milliseconds for the whole exchange, beside the time for the message itself. */
 const EXCHANGE_TIMEOUT = 120_000
-/** Milliseconds until the text begins: whoever sends it is to hear that it never left, and waits no longer than that. */
-const OPENING_TIMEOUT = 25_000
+/** Milliseconds without a word before the text begins: whoever sends it is to hear that it never left, before he goes. */
+const LONGEST_SILENCE = 24_000
 const GREETING_TIMEOUT = 10_000
 /** Of a connection on which nothing moves. */
 const SOCKET_TIMEOUT = 60_000
@@ -60,11 +61,12 @@ export async function submit(
 ): Promise<SendOutcome> {
   const text = new LetterText(letter.source)
   const end = AbortSignal.timeout(transferTimeout(letter.source.length, EXCHANGE_TIMEOUT))
-  const silence = new AbortController()
-  const opening = setTimeout(() => text.hasBegun || silence.abort(), OPENING_TIMEOUT)
+  let socket: Socket | undefined
   let connection: SMTPConnection | undefined
+  const silence = new Silence(LONGEST_SILENCE, () => (text.hasBegun ? undefined : (socket?.bytesRead ?? 0)))
   try {
-    connection = connectionOver(await openMailSocket(endpoint, lookup), endpoint)
+    socket = await openMailSocket(endpoint, lookup)
+    connection = connectionOver(socket, endpoint)
     const { response, rejectedErrors } = await unlessAborted(
       AbortSignal.any([end, silence.signal]),
       converse(connection, credentials, letter, text),
@@ -82,7 +84,7 @@ export async function submit(
     }
     return { outcome: 'rejected', rejected: refusals(failure), reply: reply(failure.response) }
   } finally {
-    clearTimeout(opening)
+    silence.end()
   }
 }
 

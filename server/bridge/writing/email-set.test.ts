@@ -91,6 +91,14 @@ test.each([
   expect(await state()).not.toBe(ifInState)
 })
 
+test('at a server that compares nothing, the folder that reserves a draft never stays', async () => {
+  const { mailbox, set, get, ids, patchAll } = accountWith()
+  mailbox.faults.push({ method: 'deleteFolder', kind: 'unavailable' })
+  await set(patchAll({ [`keywords/${SEND_PENDING}`]: true }))
+  expect(await get(ids[0]!)).toEqual([[SEND_PENDING, inbox]])
+  expect([...mailbox.folders.keys()]).toEqual(['INBOX', 'Archive', 'Drafts'])
+})
+
 test('a folder that keeps no keywords of others still keeps what sending relies on', async () => {
   const { set, state, get, patchAll, ids } = accountWith(1, { INBOX: { permanentFlags: new Set(['\\Seen']) } })
   const before = await state()

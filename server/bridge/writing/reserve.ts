@@ -3,7 +3,8 @@ import { SEND_PENDING } from '../../../shared/mail-tags.ts'
 import { BridgeError } from '../bridge-error.ts'
 import type { Call } from '../call.ts'
 import { CLAIM, digest } from '../folders/folders.ts'
-import type { FlagChange } from '../imap/mailbox-connection.ts'
+import type { FlagChange, FolderEntry, MailboxConnection } from '../imap/mailbox-connection.ts'
+import { lossOfProvider } from '../set-outcomes.ts'
 import { storeFlags } from './store-flags.ts'
 
 const PAUSE = 250
@@ -13,6 +14,7 @@ const LONGEST_CLAIM = 10_000
 const TIME_TO_MARK = 5000
 /** Milliseconds in which somebody who has marked a draft mostly has sent it. */
 const TIME_TO_SEND = 5000
+const MOST_TRIES = 3
 
 /**
  * Marks drafts as being sent at a server that compares nothing: it would set the mark for everybody who asks at the same
@@ -38,7 +40,7 @@ export async function reserve(
       lost = uids.filter((uid) => left.includes(uid) || !open.includes(uid))
     }
   } finally {
-    if (claimed !== undefined) await mailbox.deleteFolder(claim).catch(() => {})
+    if (claimed !== undefined) await giveUp(mailbox, claim)
   }
   // Whoever has lost wants to know next whether it was sent.
   for (let waited = 0; lost.length > 0 && waited < TIME_TO_SEND; waited += PAUSE) {
@@ -46,6 +48,30 @@ export async function reserve(
     await sleep(PAUSE)
   }
   return lost
+}
+
+/** When the line breaks, nobody knows whether the claim is still there, and other programs would show it for ever. */
+async function giveUp(mailbox: MailboxConnection, claim: string): Promise<void> {
+  for (let tries = 0; tries < MOST_TRIES; tries++) {
+    try {
+      return await mailbox.deleteFolder(claim)
+    } catch (error) {
+      if (lossOfProvider(error) !== 'unavailable') return
+    }
+  }
+}
+
+/** Removes what computers have left behind that broke off while they were sending, and nothing that is in use. */
+export function removeLeftClaims(mailbox: MailboxConnection, claims: readonly FolderEntry[]): void {
+  if (claims.length > 0) setTimeout(() => void remove().catch(() => {}), LONGEST_CLAIM).unref()
+
+  async function remove(): Promise<void> {
+    const { folders } = await mailbox.list()
+    for (const { path, status } of claims) {
+      const isSame = (now: FolderEntry) => now.path === path && now.status?.uidValidity === status?.uidValidity
+      if (folders.some(isSame)) await giveUp(mailbox, path)
+    }
+  }
 }
 
 /** Makes a folder, once nobody else has it, and gives when that began; nothing where the server lets nobody do it. */
