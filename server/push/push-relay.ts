@@ -153,7 +153,7 @@ export class PushRelay {
       const url = new URL(`api/push/relay/${secret}`, relayUrl).href
       const created = await set(mailServer, { create: { k: { ...properties, url } } }, 'c')
       const made = created && outcomeOf(created, 'created', 'k')?.value
-      if (!object(made) || !text(made.id)) throw rejected('The mail server would not set up alerts.')
+      if (!object(made) || !text(made.id)) throw notTaken(mailServer, relayUrl)
       const { id } = made
       verification.id = id
       try {
@@ -209,6 +209,12 @@ const NOT_VERIFIED = 'The mail server did not confirm alerts in time. Try again.
 function notVerified({ server }: JmapConnection, relayUrl: string): Failure {
   const failure = new Failure(504, 'PUSH_NOT_VERIFIED', NOT_VERIFIED)
   failure.report = `The mail server at ${new URL(server.sessionUrl).origin} has sent nothing to ${relayUrl}api/push/relay/, which leads here if TAVRO_PUSH_RELAY_URL is right. So nobody can be told of new mail while Tavro is closed.`
+  return failure
+}
+
+function notTaken({ server }: JmapConnection, relayUrl: string): Failure {
+  const failure = rejected('The mail server would not set up alerts.')
+  failure.report = `The mail server at ${new URL(server.sessionUrl).origin} refuses to tell ${relayUrl} of new mail. It may want a public address there.`
   return failure
 }
 
