@@ -31,6 +31,7 @@ import {
   signInToJoin,
 } from './connection-state.ts'
 import { idleChoiceLabel, idlePhase, readIdleMinutes, readLastActivity, writeIdleMinutes } from './idle-sign-out.ts'
+import { loadAllInboxes } from './live-sources.ts'
 import {
   dropPendingSignOut,
   isSignInOf,
@@ -65,6 +66,7 @@ const NOT_REMEMBERED =
   'You are signed in, but the server could not save that. You will have to sign in again after closing the browser, or after 8 hours.'
 const OTHER_OPENED =
   'The requested mailbox could not open. Another signed-in mailbox is available. Choose a connection below to retry.'
+const NO_ALL_INBOXES = 'All inboxes could not open. Reload this page and try again.'
 const NOT_OPENED = 'Your mailbox could not open. Check your connection or sign in again.'
 
 /** The mailboxes that this browser is signed in to: the state of the page around the workspace, and what changes it. */
@@ -181,7 +183,13 @@ export class Connections {
   }
 
   async showAllInboxes(): Promise<void> {
-    if (await finishWork()) this.#set({ allInboxes: true })
+    if (!(await finishWork())) return
+    try {
+      await loadAllInboxes()
+      this.#set({ allInboxes: true })
+    } catch {
+      this.#set({ connectionError: NO_ALL_INBOXES, dialogOpen: true })
+    }
   }
 
   /**
@@ -343,9 +351,11 @@ export class Connections {
 
   async #startSession(signal: AbortSignal): Promise<void> {
     if (this.#state.pendingSignOuts.length) this.#set({ idleNotice: SIGNED_OUT })
+    const allInboxes = this.#state.allInboxes && loadAllInboxes().catch(() => {})
     // Whoever signed out must not see mail again, whatever the server missed.
     if (await this.finishSignOuts()) await this.#openFirst(signal)
     else this.#openLate = () => this.#openFirst(signal)
+    await allInboxes
     if (signal.aborted) return
     this.#offerProvider()
     this.#set({ starting: false })

@@ -1,7 +1,9 @@
-import { expect, test } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import type { PublicSession } from '../../shared/session.ts'
 import { initialState, opened } from './connection-state.ts'
-import { shownSource, workspaceKey } from './live-sources.ts'
+import { loadAllInboxes, shownSource, workspaceKey } from './live-sources.ts'
+
+beforeAll(loadAllInboxes)
 
 /** The first account is the user's own, the others are shared with them. */
 const session = (username: string, accountIds: string[]) => {

@@ -1,13 +1,18 @@
 import type { PublicSession } from '../../shared/session.ts'
 import { createLiveSource } from '../api/live-source.ts'
 import type { LiveSource, Peer } from '../api/source.ts'
-import { createUnifiedSource } from '../api/unified-source.ts'
 import { type ConnectionState, connectionList, showsAllInboxes } from './connection-state.ts'
 import { bothNames } from './connection-words.ts'
 
 const sources = new WeakMap<PublicSession, Map<string, LiveSource>>()
 
 let combined: { parts: LiveSource[]; source: LiveSource } | undefined
+let createUnifiedSource: typeof import('../api/unified-source.ts').createUnifiedSource | undefined
+
+/** What shows all mailboxes as one is fetched for those who want that; until it is there, one mailbox is shown. */
+export async function loadAllInboxes(): Promise<void> {
+  ;({ createUnifiedSource } = await import('../api/unified-source.ts'))
+}
 
 /** The mail to show: of one account, which knows all other signed-in ones, or of all together. */
 export function shownSource(state: ConnectionState): LiveSource | undefined {
@@ -17,7 +22,7 @@ export function shownSource(state: ConnectionState): LiveSource | undefined {
   const sessions = connectionList(state)
   const peers = sessions.flatMap(peersOf)
   source.peers = peers.length > 1 ? peers : undefined
-  if (!showsAllInboxes(state)) return source
+  if (!showsAllInboxes(state) || !createUnifiedSource) return source
   const owner = ownerAmong(sessions, active, accountId)
   const eachOnce = sessions.flatMap((session) =>
     peersOf(session).filter(({ source }) => !ownerAmong(sessions, session, source.accountId)),
@@ -49,7 +54,7 @@ export function workspaceKey(state: ConnectionState, source: LiveSource): string
 function combinedSource(main: LiveSource, peers: Peer[]): LiveSource {
   const parts = [main, ...peers.map(({ source }) => source)]
   const same = combined?.parts.length === parts.length && parts.every((part, index) => part === combined?.parts[index])
-  if (!combined || !same) combined = { parts, source: createUnifiedSource(peers, main.draftScope) }
+  if (!combined || !same) combined = { parts, source: createUnifiedSource!(peers, main.draftScope) }
   return combined.source
 }
 
