@@ -5,6 +5,9 @@ import type { PublicSession } from '../shared/session.ts'
 import { type GreatMailServer, user } from './mail-server.ts'
 import { ratio } from './ratio.ts'
 
+/** The mail server of the bench answers at once; real ones are so many milliseconds away, and search longer. */
+export const DISTANCE = 10
+
 const WARM_UP = 50
 const RUNS = 201
 

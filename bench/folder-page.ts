@@ -4,14 +4,12 @@ import { MAIL } from '../server/jmap/capabilities.ts'
 import { SUMMARY_PROPERTIES } from '../server/mail/reading/message-record.ts'
 import type { Mailbox, MessagePage } from '../shared/mail.ts'
 import type { PublicSession } from '../shared/session.ts'
-import { addedTime, fromAfar } from './added-time.ts'
+import { addedTime, DISTANCE, fromAfar } from './added-time.ts'
 import { askDirectly, startGreatMailServer, user } from './mail-server.ts'
 import { ratio } from './ratio.ts'
 import type { Measurement } from './run.ts'
 
 const FRESH_PAGES = 41
-/** The mail server of the bench answers at once; real ones are elsewhere, and search longer. */
-const DISTANCE = 10
 
 /** What the local API adds to a page of a great folder. */
 export async function folderPage(): Promise<Measurement[]> {
@@ -38,16 +36,19 @@ export async function folderPage(): Promise<Measurement[]> {
   ]
 }
 
-/** A page as the Inbox shows it, while its messages change, beside the same rows read from the mail server directly. */
+/**
+ * The rows of a page as the Inbox shows them first, while messages change, beside the same read from the mail server
+ * directly. Its conversations take longer, and nobody waits for them.
+ */
 async function freshPage(messages: number): Promise<Measurement> {
-  const mail = await startGreatMailServer({ messages })
+  const mail = await startGreatMailServer({ messages, conversationsTake: 200 })
   const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], { fetcher: fromAfar(DISTANCE) })
   const client = new Client(tavro.url, { keepAlive: true, packed: false })
   const { primaryAccountId: accountId } = await client.signIn(user.login, user.password)
   const { items: folders } = (await client.get<{ items: Mailbox[] }>('api/mailboxes', { accountId })).body
   const folder = (wanted: string) => folders.find(({ role }) => role === wanted)!.id
   const mailboxId = folder('inbox')
-  const query = { accountId, mailboxId, excludeMailboxId: folder('trash'), collapse: 'true' }
+  const query = { accountId, mailboxId, excludeMailboxId: folder('trash'), collapse: 'true', rowsFirst: 'true' }
   const page = async () => (await client.get<MessagePage>('api/messages', query)).body.items
 
   const sort = [{ property: 'receivedAt', isAscending: false }]
@@ -84,6 +85,6 @@ async function freshPage(messages: number): Promise<Measurement> {
   const time = await ratio(FRESH_PAGES, page, directly, change)
   await tavro.close()
   await mail.close()
-  const name = `a page of an Inbox of ${messages.toLocaleString('en')} that changes, over the time of a mail server ${DISTANCE} ms away`
+  const name = `the rows of an Inbox of ${messages.toLocaleString('en')} that changes, over the time of a mail server ${DISTANCE} ms away`
   return { name, ratio: time, most: 1.5 }
 }

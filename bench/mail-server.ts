@@ -18,6 +18,8 @@ export interface GreatMailServer {
 
 interface Size {
   messages?: number
+  /** Milliseconds until conversations are told: some mail servers sort all messages of an account for a single one. */
+  conversationsTake?: number
   contacts?: number
   events?: number
   /** As many events in each week around today. */
@@ -64,7 +66,15 @@ export async function askDirectly(mail: GreatMailServer, capability: string, ...
 }
 
 if (!isMainThread) {
-  const { messages: count = 0, contacts = 0, events = 0, weekly = 0, files: fileCount = 0 }: Size = workerData
+  const size: Size = workerData
+  const {
+    messages: count = 0,
+    contacts = 0,
+    events = 0,
+    weekly = 0,
+    files: fileCount = 0,
+    conversationsTake = 0,
+  } = size
   const now = new Date()
   const messages = bulkMessages({ count, until: now, every: MINUTES_BETWEEN })
   const addressBooks = [{ cards: manyPeople(contacts, now) }]
@@ -73,6 +83,8 @@ if (!isMainThread) {
     accounts: [{ ...user, messages, addressBooks, calendars, files: fileCount > 0 ? manyFiles(fileCount) : [] }],
     rateLimits: false,
   })
+  const delay = { effect: 'delay', milliseconds: conversationsTake, times: Number.POSITIVE_INFINITY } as const
+  if (conversationsTake > 0) server.faults.add({ at: 'Thread/get', ...delay })
   parentPort!.on('message', (source: Buffer | null) => {
     if (source) server.deliver(user.login, source)
     else server.clock.advance(3_600_001)
