@@ -29,6 +29,7 @@ export function newCall(account: Account, asker: AbortSignal, follow: Call['foll
   return {
     account,
     mailbox: account.mailbox.until(asker),
+    isAwaited: () => !asker.aborted,
     changed(where = 'in the mailbox') {
       changes++
       if (where === 'in the mailbox') account.folders.changed()

@@ -14,8 +14,8 @@ export function testAccount(folders: ConstructorParameters<typeof TestMailbox>[0
   let time = 0
   const surroundings = { now: () => time, profiles: profilesInMemory() }
   const account = new Account({ id: 'mail' } as ServerEntry, 'ada@tavro.test', { mailbox, submit }, surroundings)
-  const newRequest = () => newCall(account, new AbortController().signal)
-  const run = (method: string, args: JsonObject = {}) =>
-    methodsFor([MAIL, QUOTA, SUBMISSION]).get(method)!(args, newRequest())
+  const newRequest = (asker = new AbortController().signal) => newCall(account, asker)
+  const run = (method: string, args: JsonObject = {}, asker?: AbortSignal) =>
+    methodsFor([MAIL, QUOTA, SUBMISSION]).get(method)!(args, newRequest(asker))
   return { account, mailbox, run, newRequest, wait: (milliseconds: number) => (time += milliseconds) }
 }

@@ -64,8 +64,15 @@ export class TestMailbox implements MailboxConnection {
     for (const [path, folder] of Object.entries(folders)) this.#add(path, folder)
   }
 
-  until() {
-    return this
+  /** The same mailbox, which does nothing more once the signal has come. */
+  until(signal: AbortSignal): MailboxConnection {
+    return new Proxy<MailboxConnection>(this, {
+      get: (_, name) => {
+        const value: unknown = Reflect.get(this, name)
+        if (typeof value !== 'function') return value
+        return (...given: unknown[]) => (signal.aborted ? Promise.reject(signal.reason) : value.apply(this, given))
+      },
+    })
   }
 
   aside() {

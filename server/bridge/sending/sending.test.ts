@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { JsonObject } from '../../../shared/json.ts'
+import { SEND_PENDING } from '../../../shared/mail-tags.ts'
 import { BridgeError } from '../bridge-error.ts'
 import { emailId, mailboxId } from '../ids.ts'
 import { testAccount } from '../testing.ts'
@@ -32,9 +33,9 @@ function sender(take: (letter: Letter) => SendOutcome | Promise<SendOutcome> = (
     identityId: 'primary',
     envelope: { mailFrom: { email: ADA }, rcptTo: [{ email: BEN }, { email: BEN }] },
   }
-  const send = async (changes: JsonObject = {}) => {
+  const send = async (changes: JsonObject = {}, asker?: AbortSignal) => {
     const create = { one: { ...submission, ...changes } }
-    const answer = await run('EmailSubmission/set', { create, onSuccessUpdateEmail: { '#one': filing } })
+    const answer = await run('EmailSubmission/set', { create, onSuccessUpdateEmail: { '#one': filing } }, asker)
     return answer as Record<string, Record<string, JsonObject>>
   }
   const held = (path: string) => mailbox.folders.get(path)!.messages
@@ -120,6 +121,21 @@ test.each(['select', 'fetch', 'store', 'move', 'list'])(
     }
   },
 )
+
+test('at a slow server a letter is filed, and one that was refused is free again, when nobody waits any more', async () => {
+  const outcomes = [sent, { ...sent, outcome: 'rejected' as const }]
+  for (const outcome of outcomes) {
+    const asker = new AbortController()
+    const { mailbox, send, held } = sender(() => {
+      asker.abort()
+      return outcome
+    })
+    await mailbox.store('Drafts', [1], { add: [SEND_PENDING] })
+    await send({}, asker.signal)
+    const folder = outcome === sent ? 'Sent' : 'Drafts'
+    expect(held(folder).map(({ flags }) => flags.has(SEND_PENDING))).toEqual([outcome === sent])
+  }
+})
 
 test.each(['submit', 'move'])(
   'a draft that somebody deletes while it is on its way is still kept as sent (at "%s")',

@@ -6,7 +6,7 @@ import { invalidProperties, MethodError, SetError } from '../../jmap-host/errors
 import { withoutHeader } from '../../mime/without-header.ts'
 import type { Account } from '../account.ts'
 import { BridgeError } from '../bridge-error.ts'
-import type { Call } from '../call.ts'
+import { type Call, goingOn } from '../call.ts'
 import { digest } from '../folders/folders.ts'
 import { emailId, messageBlobId, threadId } from '../ids.ts'
 import { placeNow } from '../message-memory.ts'
@@ -14,6 +14,7 @@ import { LARGEST_MESSAGE, readBlob } from '../reading/blobs.ts'
 import { type LocatedMessage, locate } from '../reading/message-rows.ts'
 import { isMailAddress } from '../senders/mail-address.ts'
 import { outcomes, stateAfter } from '../set-outcomes.ts'
+import { giveBack } from '../writing/email-set.ts'
 import { afterSend } from './file-sent.ts'
 import { chosen, IDENTITY } from './identities.ts'
 import type { SendOutcome } from './submit.ts'
@@ -70,7 +71,9 @@ export async function querySubmissions(args: JsonObject, { account }: Call): Pro
   }
 }
 
-export async function setSubmissions(args: JsonObject, call: Call): Promise<JsonObject> {
+export async function setSubmissions(args: JsonObject, asked: Call): Promise<JsonObject> {
+  // A letter is sent, and kept, also when nobody waits for it any more.
+  const call = goingOn(asked)
   const { account } = call
   const sent = sentLetters(account)
   const oldState = stateOf(account)
@@ -92,6 +95,12 @@ export async function setSubmissions(args: JsonObject, call: Call): Promise<Json
     return { id: submission.id, undoStatus: submission.undoStatus, sendAt: submission.sendAt }
   })
   await filing.tell()
+  const unsent = [...created.failed.keys()].map((key) => object(create[key]) && create[key].emailId)
+  if (!asked.isAwaited())
+    await giveBack(
+      unsent.filter((id) => text(id)),
+      call,
+    )
   return {
     oldState,
     newState: stateOf(account),
@@ -182,11 +191,9 @@ function envelopeOf(envelope: unknown, address: string): { from: string; recipie
 }
 
 async function messageToSend(id: unknown, call: Call): Promise<{ place: LocatedMessage; source: Buffer }> {
-  // It is sent also when nobody waits for it any more.
-  const staying = { ...call, mailbox: call.account.mailbox }
   try {
     const place = locate(call, await call.account.folders.recent(), id)
-    const source = place && (await readBlob(staying, messageBlobId(place), LARGEST_MESSAGE))
+    const source = place && (await readBlob(call, messageBlobId(place), LARGEST_MESSAGE))
     if (source) return { place, source }
   } catch (error) {
     if (error instanceof MethodError) throw new SetError(error.type, error.message)

@@ -91,6 +91,19 @@ test.each([
   expect(await state()).not.toBe(ifInState)
 })
 
+test('a draft does not stay reserved for somebody who waits for the answer no longer', async () => {
+  const { mailbox, run, get, ids, patchAll } = accountWith()
+  const asker = new AbortController()
+  const { store } = mailbox
+  mailbox.store = (...args) => {
+    asker.abort()
+    return store.apply(mailbox, args)
+  }
+  await run('Email/set', patchAll({ [`keywords/${SEND_PENDING}`]: true }), asker.signal)
+  expect(mailbox.asked.filter((method) => method === 'store')).toHaveLength(2)
+  expect(await get(ids[0]!)).toEqual([['', inbox]])
+})
+
 test('at a server that compares nothing, the folder that reserves a draft never stays', async () => {
   const { mailbox, set, get, ids, patchAll } = accountWith()
   mailbox.faults.push({ method: 'deleteFolder', kind: 'unavailable' })

@@ -1,7 +1,8 @@
 import { ATTACHMENT_LIMIT } from '../../../shared/attachment-limit.ts'
 import { type JsonObject, object, text } from '../../../shared/json.ts'
+import { SEND_PENDING } from '../../../shared/mail-tags.ts'
 import { MethodError, SetError } from '../../jmap-host/errors.ts'
-import type { Call, Method } from '../call.ts'
+import { type Call, goingOn, type Method } from '../call.ts'
 import type { Listing } from '../folders/folders.ts'
 import { emailId } from '../ids.ts'
 import type { FetchedMessage } from '../imap/mailbox-connection.ts'
@@ -29,9 +30,12 @@ export async function setEmails(args: JsonObject, call: Call): Promise<JsonObjec
   if (isConditional && updated.overtaken > 0 && updated.done.length + created.done.size === 0) throw overtaken(call)
   const destroy = Array.isArray(args.destroy) ? args.destroy.map(String) : []
   const destroyed = await destroyEmails(destroy, call, listing)
+  const newState = await stateAfter(call, ({ mailState }) => mailState)
+  const reserved = updated.done.filter((id) => isReservation(update[id]))
+  if (!call.isAwaited()) await giveBack(reserved, call)
   return {
     oldState: listing.mailState,
-    newState: await stateAfter(call, ({ mailState }) => mailState),
+    newState,
     created: Object.fromEntries(created.done),
     updated: Object.fromEntries(updated.done.map((id) => [id, null])),
     destroyed: destroyed.done,
@@ -39,6 +43,16 @@ export async function setEmails(args: JsonObject, call: Call): Promise<JsonObjec
     notUpdated: Object.fromEntries(updated.failed),
     notDestroyed: Object.fromEntries(destroyed.failed),
   }
+}
+
+/**
+ * Makes drafts free again whose sender waits no longer to hear that they are reserved, or were not sent: he will do
+ * nothing more with them, and nobody else could.
+ */
+export async function giveBack(ids: string[], call: Call): Promise<void> {
+  if (ids.length === 0) return
+  const patch = { [`keywords/${SEND_PENDING}`]: null }
+  await setEmails({ update: Object.fromEntries(ids.map((id) => [id, patch])) }, goingOn(call))
 }
 
 async function importEmails(args: JsonObject, call: Call): Promise<JsonObject> {

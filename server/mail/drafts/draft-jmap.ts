@@ -93,8 +93,13 @@ export class DraftJmap {
   }
 
   /** Changes how a revision is marked or where it is kept, when nobody has changed it since a state. */
-  update(id: string, state: string, patch: JsonObject, basis?: Basis): Promise<Confirmed> {
-    return settled(updateObject(this.mail.connection, { ...this.#written(state), basis }, id, patch, words))
+  update(
+    id: string,
+    state: string,
+    patch: JsonObject,
+    conditions?: Pick<Written, 'basis' | 'timeout'>,
+  ): Promise<Confirmed> {
+    return settled(updateObject(this.mail.connection, { ...this.#written(state), ...conditions }, id, patch, words))
   }
 
   /** Whether nobody has changed a revision since a state, as far as the mail server can tell. */

@@ -27,6 +27,8 @@ const MOST_RESERVATIONS = 2
 /** A mail server whose clock is wrong must not keep anybody from sending. */
 const CLOCKS_APART = 3_600_000
 const MOST_RELEASES = 3
+/** Milliseconds for the answer to a reservation: nobody can say later whose it is, so the draft would stay reserved. */
+const RESERVING = 30_000
 /** Milliseconds that a mail provider gets to hand a letter on, beside the time for its files. */
 const HANDING_OVER = 30_000
 const MOST_RETURNS = 4
@@ -150,7 +152,7 @@ export class SubmissionJmap {
       id,
       state,
       { [`keywords/${SEND_PENDING}`]: true },
-      { ids: 'all', reread: () => this.#stateToReserveAt(reserved.draft) },
+      { basis: { ids: 'all', reread: () => this.#stateToReserveAt(reserved.draft) }, timeout: RESERVING },
     )
     // Some servers accept a keyword and do not keep it; then it would stop nobody else. Others look at the state first
     // and write a moment later, so that two can reserve a draft at once: whoever did not write last gives it back.
