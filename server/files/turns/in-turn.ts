@@ -1,10 +1,13 @@
 import type { Failure } from '../../jmap/failure.ts'
 import { batches } from '../../jmap/ids.ts'
 import { mostObjects } from '../../jmap/limits.ts'
-import { inTurn } from '../../jmap/turns.ts'
+import { inSharedTurn, inTurn } from '../../jmap/turns.ts'
 import type { FilesJmap } from '../files-jmap.ts'
 import type { FileChange } from '../writing/file-change.ts'
 import { lockMismatch } from './document-locks.ts'
+
+/** Of one person. Whoever sends more has them wait here, where they take nobody else's place in an account. */
+const MOST_AT_ONCE = 8
 
 /** Says why a change has to wait for an editor; nothing for one that need not. */
 export type Refusal = (change: FileChange) => Failure | undefined
@@ -26,17 +29,19 @@ export async function inFileTurn<T>(
       const edited = await editedItems(files)
       return work((change) => refusal(change) ?? (changesFolders(change) ? edited.get(change.id) : undefined))
     })
+  if (!turns) return work(refusal)
   const ids = changes.flatMap((change) => ('id' in change ? change.id : []))
-  return turns ? turns.withNodes(address, ids, () => work(refusal)) : work(refusal)
+  const person = JSON.stringify(['file changes', address.serverUrl, files.connection.session.username])
+  return inTurn(person, MOST_AT_ONCE, () => turns.withNodes(address, ids, () => work(refusal)))
 }
 
 /**
  * Runs a change of an account's folders, or of who may use them, after all others: a file that moves into a folder while
- * somebody loses access to that must not stay open to him.
+ * somebody loses access to that must not stay open to him. However many one person asks for at once, others wait for one.
  */
 export function inFolderTurn<T>({ turns, address }: FilesJmap, work: () => Promise<T>): Promise<T> {
   const { serverUrl, accountId } = address
-  return inTurn(JSON.stringify(['folders', serverUrl, accountId]), 1, () =>
+  return inSharedTurn(JSON.stringify(['folders', serverUrl, accountId]), 1, () =>
     turns ? turns.withTreeMutation(address, work) : work(),
   )
 }

@@ -1,13 +1,14 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { MailServer } from '../../../mailserver/server.ts'
 import { serviceFor } from '../../jmap/testing.ts'
+import { onBehalfOf } from '../../jmap/turns.ts'
 import { fileRevision } from '../file-node.ts'
 import { FilesJmap } from '../files-jmap.ts'
 import { FileSharing } from '../sharing/file-sharing.ts'
 import { ANN, BOB, fileServer, filesOf, READ } from '../testing.ts'
 import { FileWriter } from '../writing/file-writer.ts'
 import { FileTurns } from './file-turns.ts'
-import { inFileTurn } from './in-turn.ts'
+import { inFileTurn, inFolderTurn } from './in-turn.ts'
 
 const all = { ...READ, mayAddChildren: true, mayRename: true, mayDelete: true, mayModifyContent: true, mayShare: true }
 
@@ -100,6 +101,26 @@ test('a name is given by one after the other, in whatever order and form they na
   expect(most).toEqual([1, 1, 1])
   await Promise.all([give(ann, 'a'), give(bob, 'b')])
   expect(most.at(-1)).toBe(2)
+})
+
+test('however much one person asks for at once, others wait for one change of folders and are refused none', async () => {
+  const [ann, bob] = [await as(ANN), await as(BOB)]
+  const log: string[] = []
+  const { promise: held, resolve } = Promise.withResolvers<void>()
+  const reorganize = (files: FilesJmap, name: string) =>
+    onBehalfOf({ server: files.connection.server, jmap: files.connection.session }, () =>
+      inFolderTurn(files, async () => {
+        log.push(name)
+        await held
+      }),
+    )
+  const add = (files: FilesJmap, name: string) =>
+    inFileTurn(files, [{ kind: 'folder', name, parentId: null }], async () => name)
+  const many = Array.from({ length: 100 }, (_, index) => [reorganize(bob, 'bob'), add(bob, `${index}`)]).flat()
+  const own = [reorganize(ann, 'ann'), add(ann, 'new')]
+  resolve()
+  await Promise.all([...many, ...own])
+  expect(log.indexOf('ann')).toBe(1)
 })
 
 test('work on different documents runs side by side, a change of folders alone, each in its order', async () => {
