@@ -93,7 +93,7 @@ test('what a computer has left behind that broke off while sending is removed, b
   await ask('/session')
   await mailbox.deleteFolder('tavro-sending-b')
   await mailbox.createFolder('tavro-sending-b')
-  await vi.advanceTimersByTimeAsync(10_000)
+  await vi.advanceTimersByTimeAsync(20_000)
   expect([...mailbox.folders.keys()]).toEqual(['INBOX', 'Drafts', 'Sent', 'Trash', 'tavro-sending-b'])
 })
 

@@ -109,8 +109,8 @@ export class ImapMailbox implements MailboxConnection {
     return this.#apart(write, { timeout: transferTimeout(length, LONG_TIMEOUT) })
   }
 
-  createFolder(path: string) {
-    return this.#quick((session) => session.createFolder(path))
+  createFolder(path: string, options?: { isSubscribed: boolean }) {
+    return this.#quick((session) => session.createFolder(path, options))
   }
 
   renameFolder(path: string, newPath: string) {

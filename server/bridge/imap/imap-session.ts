@@ -217,8 +217,12 @@ export class ImapSession {
     return uidValidity === undefined ? {} : { uid, uidValidity: Number(uidValidity) }
   }
 
-  async createFolder(path: string): Promise<string> {
+  async createFolder(path: string, { isSubscribed } = { isSubscribed: true }): Promise<string> {
     this.#listed.delete(path)
+    if (!isSubscribed) {
+      await this.#command('CREATE', [atom(encodePath(this.#client, path))])
+      return path
+    }
     const { path: given, created } = await this.#client.mailboxCreate(path)
     if (!created) throw new BridgeError('exists')
     return given

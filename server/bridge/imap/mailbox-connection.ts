@@ -32,8 +32,8 @@ export interface MailboxConnection {
   /** Deletes these messages for good, and no others. */
   expunge: (path: string, uids: readonly number[]) => Promise<void>
   append: (path: string, message: NewMessage) => Promise<Appended>
-  /** Gives the path that the folder has got. */
-  createFolder: (path: string) => Promise<string>
+  /** Gives the path that the folder has got. Most programs show only what is subscribed. */
+  createFolder: (path: string, options?: { isSubscribed: boolean }) => Promise<string>
   renameFolder: (path: string, newPath: string) => Promise<void>
   deleteFolder: (path: string) => Promise<void>
   /** In bytes; nothing where the server sets no limit. */

@@ -9,9 +9,9 @@ import { storeFlags } from './store-flags.ts'
 
 const PAUSE = 250
 /** Milliseconds for which somebody may hold a claim. After that he has broken off, and others may take it. */
-const LONGEST_CLAIM = 10_000
+const LONGEST_CLAIM = 20_000
 /** Milliseconds in which the mark has to follow the claim, well before others take it away. */
-const TIME_TO_MARK = 5000
+const TIME_TO_MARK = 15_000
 /** Milliseconds in which somebody who has marked a draft mostly has sent it. */
 const TIME_TO_SEND = 5000
 const MOST_TRIES = 3
@@ -80,7 +80,7 @@ async function claimedAt({ account }: Call, path: string): Promise<number | unde
   for (let waited = 0; ; waited += PAUSE) {
     const start = performance.now()
     try {
-      await mailbox.createFolder(path)
+      await mailbox.createFolder(path, { isSubscribed: false })
       return start
     } catch (error) {
       const kind = error instanceof BridgeError ? error.kind : 'auth'
