@@ -18,8 +18,13 @@ interface DayColumnProps {
   currentMinute?: number
 }
 
+/** Where a day is opened: minutes since midnight. */
+export const MORNING = 420
 /** So many minutes have no room for two lines. */
 const ONE_LINE = 38
+/** A name takes so many, with the space above it. */
+const ONE_NAME = 18
+const PADDING = 3
 /** So many have none for a grip. */
 const NO_GRIP = 30
 const LOWEST_PREVIEW = 15
@@ -111,6 +116,8 @@ function EventBlock({ block: { event, start, end, lane, lanes }, day, zone, drag
     height: end - start - 2,
     left: `calc(${(lane / lanes) * 100}% + 2px)`,
     width: `calc(${100 / lanes}% - 4px)`,
+    // The name of what has begun before stands where the day is opened.
+    ...(start < MORNING && end - MORNING > ONE_NAME && { paddingTop: MORNING - start + PADDING }),
   } as CSSProperties
   return (
     <button

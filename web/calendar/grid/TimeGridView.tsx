@@ -20,7 +20,7 @@ import { SIDEWAYS, stepOfKey } from '../step-of-key.ts'
 import { useCalendar, useDayIndex, useEventWindows, useNow } from '../use-calendar.ts'
 import { DayWeatherChip } from '../weather/DayWeatherChip.tsx'
 import { AllDayShelf } from './AllDayShelf.tsx'
-import { DayColumn } from './DayColumn.tsx'
+import { DayColumn, MORNING } from './DayColumn.tsx'
 import { GridDrag } from './grid-drag.ts'
 import './time-grid.css'
 
@@ -33,7 +33,6 @@ interface GridPosition {
 }
 
 const SPAN = { week: 7, 'three-day': 3 }
-const MORNING = 420
 const HOURS = Array.from({ length: 24 }, (_, hour) => hour)
 /** So many portions of a hundred entries are read of the days in sight, and of those beside them, before somebody is asked. */
 const PORTIONS = 5
