@@ -2,6 +2,7 @@ import { unlessAborted } from '../../shared/unless-aborted.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { reportFault } from '../http/report-fault.ts'
 import { bodyOf } from '../jmap/blob-streams.ts'
+import { Failure } from '../jmap/failure.ts'
 import { RequestError } from '../jmap-host/errors.ts'
 import type { Account } from './account.ts'
 import type { AccountPool } from './account-pool.ts'
@@ -95,6 +96,7 @@ function refusal(error: unknown): Response {
   if (loss === 'unavailable') throw new Error('Mail provider unreachable')
   if (loss) return refusal(loss === 'auth' ? problem(401, 'unauthorized') : problem(429, 'limit'))
   if (error instanceof BridgeError && error.kind === 'limit') return refusal(problem(413, 'limit'))
+  if (error instanceof Failure) return refusal(problem(error.status, 'limit'))
   reportFault(error)
   return refusal(problem(500, 'serverFail'))
 }

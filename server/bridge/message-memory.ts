@@ -1,8 +1,8 @@
 import { SEND_CANCELED, SEND_PENDING } from '../../shared/mail-tags.ts'
 import { perSignIn, ShortMemory } from '../jmap/sign-in-memory.ts'
+import { SetAside } from '../vault/set-aside.ts'
 import type { Account } from './account.ts'
 import { emailId, type Place, parseEmailId } from './ids.ts'
-import { SetAside } from './set-aside.ts'
 
 const MOST_MOVES = 2000
 const LONGEST_WAY = 8

@@ -1,7 +1,9 @@
 import type { IncomingMessage } from 'node:http'
 import { PassThrough } from 'node:stream'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { readFileBody } from './body.ts'
+import { readFileBody, receiveFile } from './body.ts'
+import type { SignedInExchange } from './route.ts'
+import { Transfers } from './transfers.ts'
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] }))
 afterEach(() => void vi.useRealTimers())
@@ -24,4 +26,20 @@ test.each([
   }
   request.end()
   expect(await read).toBe(expected)
+})
+
+test('a large file comes as it was sent, and one that is too large or breaks off is refused', async () => {
+  vi.useRealTimers()
+  const session = { server: { id: 'home' }, jmap: { username: 'anna' } }
+  const file = Buffer.from(Array.from({ length: 5 * MEGABYTE }, (_, index) => (index * 7919) >> 5))
+  const send = (limit: number, finish: (request: PassThrough) => void) => {
+    const request = Object.assign(new PassThrough(), { headers: {} })
+    const exchange = { app: { transfers: new Transfers() }, session, request } as unknown as SignedInExchange
+    request.on('error', () => {}).write(file)
+    finish(request)
+    return receiveFile(exchange, limit, () => new Error('too large') as never)
+  }
+  expect((await send(6 * MEGABYTE, (request) => request.end())).equals(file)).toBe(true)
+  await expect(send(4 * MEGABYTE, (request) => request.end())).rejects.toThrow('too large')
+  await expect(send(6 * MEGABYTE, (request) => request.destroy())).rejects.toMatchObject({ code: 'INVALID_BODY' })
 })

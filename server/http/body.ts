@@ -1,10 +1,13 @@
 import type { IncomingMessage } from 'node:http'
+import { PassThrough } from 'node:stream'
 import { type JsonObject, object } from '../../shared/json.ts'
 import { transferTimeout } from '../../shared/transfer-time.ts'
 import { Failure } from '../jmap/failure.ts'
 import { inSharedTurn } from '../jmap/turns.ts'
 import { parseJson } from '../lib/bounded-json.ts'
 import { runWorker } from '../lib/run-worker.ts'
+import { SetAside } from '../vault/set-aside.ts'
+import type { SignedInExchange } from './route.ts'
 
 const BODY_LIMIT = 16_384
 const BODY_TIMEOUT = 30_000
@@ -43,9 +46,46 @@ export async function readFileBody(
   return readBytes(request, limit, tooLarge)
 }
 
-function readBytes(request: IncomingMessage, limit: number, tooLarge: () => Failure): Promise<Buffer<ArrayBuffer>> {
+/** Takes in a file that may come slowly: only once it is there does it need room in memory. */
+export async function receiveFile(
+  { app, session, request }: SignedInExchange,
+  limit: number,
+  tooLarge: () => Failure,
+): Promise<Buffer<ArrayBuffer>> {
+  const length = Number(request.headers['content-length'] ?? limit)
+  if (length <= SMALL_BODY || length > limit) return readFileBody(request, limit, tooLarge)
+  const passing = new PassThrough().on('error', () => {})
+  const come = receive(request, limit, tooLarge, (chunk) => {
+    if (passing.write(chunk)) return
+    request.pause()
+    passing.once('drain', () => request.resume())
+  })
+  come.then(
+    () => passing.end(),
+    (error: Failure) => passing.destroy(error),
+  )
+  const kept = await SetAside.put(passing, { isOutsider: session.server.custom })
+  await app.transfers.hold('upload', session, kept.size)
+  return kept.whole()
+}
+
+async function readBytes(
+  request: IncomingMessage,
+  limit: number,
+  tooLarge: () => Failure,
+): Promise<Buffer<ArrayBuffer>> {
+  const chunks: Buffer[] = []
+  await receive(request, limit, tooLarge, (chunk) => chunks.push(chunk))
+  return Buffer.concat(chunks)
+}
+
+function receive(
+  request: IncomingMessage,
+  limit: number,
+  tooLarge: () => Failure,
+  keep: (chunk: Buffer) => unknown,
+): Promise<void> {
   return new Promise((resolve, reject) => {
-    const chunks: Buffer[] = []
     const begun = Date.now()
     let size = 0
     const settle = (act: () => void) => {
@@ -55,11 +95,11 @@ function readBytes(request: IncomingMessage, limit: number, tooLarge: () => Fail
     }
     const take = (chunk: Buffer) => {
       size += chunk.length
-      if (size <= limit) return void chunks.push(chunk)
+      if (size <= limit) return void keep(chunk)
       request.pause()
       settle(() => reject(tooLarge()))
     }
-    const end = () => settle(() => resolve(Buffer.concat(chunks)))
+    const end = () => settle(resolve)
     const fail = () => settle(() => reject(new Failure(400, 'INVALID_BODY', 'Invalid request.')))
     /** What has come in earns the time for more: a slow line gets its file through, and one that stands still ends soon. */
     const endLate = () => {

@@ -1,4 +1,5 @@
 import { PassThrough } from 'node:stream'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { ATTACHMENT_LIMIT } from '../../shared/attachment-limit.ts'
 import { Failure } from '../jmap/failure.ts'
@@ -26,6 +27,9 @@ test('only passwords that were tried count, and names that are refused here are 
   for (let index = 0; index < 9; index++) expect(await guess('carol')).toBe('SIGN_IN_LIMIT')
   time = 61_000
   expect(await guess('carol')).toBe('AUTH_REQUIRED')
+
+  const office = Array.from({ length: 300 }, (_, index) => limitGuesses(exchange, `${index}`, () => sleep(1, 'in')))
+  expect(new Set(await Promise.all(office))).toEqual(new Set(['in']))
 })
 
 test('whoever says to send more than is ever read leaves room for the files of others', async () => {

@@ -1,6 +1,6 @@
 import { ATTACHMENT_LIMIT } from '../../shared/attachment-limit.ts'
 import { Failure } from '../jmap/failure.ts'
-import { inOwnTurn } from '../jmap/turns.ts'
+import { inOwnTurn, inTurn } from '../jmap/turns.ts'
 import { readBody, SMALL_BODY } from './body.ts'
 import { senderLimits } from './client-address.ts'
 import { IDLE_TIMEOUT } from './reply.ts'
@@ -93,6 +93,8 @@ export const drain: Guard = ({ request }) => {
 /** Passwords that one address may get wrong in a minute: for one name, and for all names together. */
 const WRONG_FOR_NAME = 5
 const WRONG_FROM_ADDRESS = 100
+/** Sign-ins from one address that are tried at once; each may turn out to be a wrong one. */
+const MOST_SIGNING_IN = 50
 
 /** Counts a sign-in that leaves for another page, where its password is entered. */
 export function limitSignIns({ app, request }: Exchange): void {
@@ -106,15 +108,19 @@ export async function limitGuesses<T>(
   signIn: () => Promise<T>,
 ): Promise<T> {
   const limits = (what: string, most: number) => senderLimits(request, app.config.proxies, what, most)
-  const name = `sign-ins as ${username.toLowerCase()}`
-  const takeBack = app.attempts.count({ ...limits(name, WRONG_FOR_NAME), ...limits('sign-ins', WRONG_FROM_ADDRESS) })
-  try {
-    const value = await signIn()
-    takeBack()
-    return value
-  } catch (error) {
-    // A mail server that is away has tried no password.
-    if (error instanceof Failure && error.status >= 500) takeBack()
-    throw error
-  }
+  const fromAddress = limits('sign-ins', WRONG_FROM_ADDRESS)
+  const ofName = limits(`sign-ins as ${username.toLowerCase()}`, WRONG_FOR_NAME)
+  // Hundreds of people behind one address may come in the same moment, as after a restart.
+  return inTurn(Object.keys(fromAddress).join(), MOST_SIGNING_IN, async () => {
+    const takeBack = app.attempts.count({ ...ofName, ...fromAddress })
+    try {
+      const value = await signIn()
+      takeBack()
+      return value
+    } catch (error) {
+      // A mail server that is away has tried no password.
+      if (error instanceof Failure && error.status >= 500) takeBack()
+      throw error
+    }
+  })
 }

@@ -49,3 +49,14 @@ test('whoever has a mail server of their own, and so any number of names, leaves
   await expect(Promise.race([ninth, sleep(20, 'waits')])).resolves.toBe('waits')
   ninth.catch(() => {})
 })
+
+test('a file that has come slowly waits for its room in memory', async () => {
+  const transfers = new Transfers()
+  const uploads = people(17)
+  const ends = await Promise.all(uploads.map((each) => transfers.begin('upload', each, 'BUSY')))
+  await Promise.all(uploads.slice(1).map((each) => transfers.hold('upload', each, 25 * MB)))
+  const last = transfers.hold('upload', uploads[0]!, 25 * MB)
+  await expect(Promise.race([last, sleep(20, 'waits')])).resolves.toBe('waits')
+  ends[1]!()
+  await last
+})

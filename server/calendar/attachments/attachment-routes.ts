@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http'
 import { ATTACHMENT_LIMIT } from '../../../shared/attachment-limit.ts'
-import { readFileBody } from '../../http/body.ts'
-import { body, csrf, heldDownloadGate, heldUploadGate, noIdleLimit, originCheck } from '../../http/guards.ts'
+import { receiveFile } from '../../http/body.ts'
+import { body, csrf, heldDownloadGate, noIdleLimit, originCheck, uploadGate } from '../../http/guards.ts'
 import { type Route, read, write } from '../../http/route.ts'
 import { sendFile } from '../../http/send-download.ts'
 import { CalendarAttachments, tooLarge } from './calendar-attachments.ts'
@@ -9,10 +9,11 @@ import { CalendarAttachments, tooLarge } from './calendar-attachments.ts'
 export const attachmentRoutes: Route[] = [
   write(
     'api/calendar-attachment-add',
-    [originCheck, csrf('Reconnect before attaching a file.'), heldUploadGate('UPLOAD_BUSY'), noIdleLimit],
-    async ({ mailServer, query, request }) => {
+    [originCheck, csrf('Reconnect before attaching a file.'), uploadGate('UPLOAD_BUSY'), noIdleLimit],
+    async (exchange) => {
+      const { mailServer, query, request } = exchange
       const attachments = new CalendarAttachments(mailServer, query.get('accountId'))
-      const bytes = await readFileBody(request, ATTACHMENT_LIMIT, tooLarge)
+      const bytes = await receiveFile(exchange, ATTACHMENT_LIMIT, tooLarge)
       const file = { name: sentName(request), type: request.headers['content-type'] ?? '', bytes }
       return { ...(await attachments.add(query.get('id'), file)), attachmentsWritable: true }
     },

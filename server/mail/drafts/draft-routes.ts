@@ -1,5 +1,5 @@
-import { readFileBody } from '../../http/body.ts'
-import { body, csrf, heldUploadGate, noIdleLimit, originCheck } from '../../http/guards.ts'
+import { receiveFile } from '../../http/body.ts'
+import { body, csrf, noIdleLimit, originCheck, uploadGate } from '../../http/guards.ts'
 import { type Guard, type Route, read, type SignedInExchange, write } from '../../http/route.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { ScheduledJmap } from '../sending/scheduled-jmap.ts'
@@ -33,7 +33,7 @@ export function draftRoutes(): Route[] {
         originCheck,
         csrf('Reconnect before attaching a file.'),
         draftsOf(({ query }) => query.get('accountId')),
-        heldUploadGate('UPLOAD_BUSY'),
+        uploadGate('UPLOAD_BUSY'),
         noIdleLimit,
       ],
       uploadFile,
@@ -78,13 +78,14 @@ function lockedAccounts(): Guard<SignedInExchange> {
   }
 }
 
-async function uploadFile({ mailServer, query, request }: SignedInExchange) {
+async function uploadFile(exchange: SignedInExchange) {
+  const { mailServer, query } = exchange
   const { mail, files } = new DraftJmap(mailServer, query.get('accountId'))
   const options = await mail.writingOptions()
   if (!options.draftsEnabled || !options.uploadsEnabled)
     throw new Failure(403, 'UPLOAD_DISABLED', 'File uploads are unavailable for this connection.')
   const tooLarge = () => new Failure(413, 'ATTACHMENT_TOO_LARGE', 'This file exceeds the upload limit.')
-  const bytes = await readFileBody(request, options.limits.uploadBytes, tooLarge)
+  const bytes = await receiveFile(exchange, options.limits.uploadBytes, tooLarge)
   const type = query.get('type') || 'application/octet-stream'
   return files.upload(query.get('name'), type, bytes, options)
 }

@@ -3,9 +3,9 @@ import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { open as openFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { Failure } from '../jmap/failure.ts'
 import { freeBytes } from '../lib/free-bytes.ts'
-import { open, SEAL_LENGTH, sealInPieces } from '../vault/seal.ts'
-import { BridgeError } from './bridge-error.ts'
+import { open, SEAL_LENGTH, sealInPieces } from './seal.ts'
 
 const FOLDER = 'tavro-mail-'
 const PIECE = 1_048_576
@@ -45,7 +45,7 @@ export class SetAside {
   ): Promise<SetAside> {
     folder ??= makeFolder()
     // Half of the room is left to the others.
-    if (isOutsider && ofOutsiders >= free(folder)) throw new BridgeError('busy')
+    if (isOutsider && ofOutsiders >= free(folder)) throw noRoom()
     const path = join(folder, randomBytes(16).toString('hex'))
     const file = await openFile(path, 'wx', 0o600)
     let size = 0
@@ -79,7 +79,7 @@ export class SetAside {
     }
   }
 
-  async whole(): Promise<Buffer> {
+  async whole(): Promise<Buffer<ArrayBuffer>> {
     return Buffer.concat(await Array.fromAsync(this.read()))
   }
 }
@@ -100,6 +100,10 @@ async function* inPieces(content: Content): AsyncGenerator<Buffer> {
     }
   }
   if (filled > 0) yield piece.subarray(0, filled)
+}
+
+function noRoom(): Failure {
+  return new Failure(503, 'NO_ROOM', 'This Tavro server has no room for this file now. Try again later.')
 }
 
 function makeFolder(): string {

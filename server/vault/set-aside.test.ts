@@ -35,7 +35,7 @@ test('people whose names cost nothing leave half of the disk to the others', asy
   const free = () => 1000
   const outsider = { isOutsider: true, free }
   let kept: SetAside | undefined = await SetAside.put([Buffer.alloc(1000)], outsider)
-  await expect(SetAside.put([Buffer.alloc(1)], outsider)).rejects.toMatchObject({ kind: 'busy' })
+  await expect(SetAside.put([Buffer.alloc(1)], outsider)).rejects.toMatchObject({ code: 'NO_ROOM' })
   expect((await SetAside.put([Buffer.alloc(1)], { free })).size + kept.size).toBe(1001)
   kept = undefined
   await afterwards(() =>
