@@ -19,6 +19,10 @@ const REVIEWS = {
   'brand-study': review(() => import('./studies/BrandStudy.tsx'), 'Opening brand study…'),
 }
 
+const root = document.getElementById('root')!
+/** An old browser is told already that it is one. */
+const isTooOld = root.hasChildNodes()
+
 enableBackdropClose()
 if (isDesktopShell()) installDesktopWindowFrame()
 enablePressFocus()
@@ -28,7 +32,7 @@ if (Review) show(<Review />)
 // Nobody can sign in over an open network; there is mail to look at all the same.
 else if (isSecurePage()) {
   // What fails here is asked for again when it is shown.
-  if (!askEarly()) import('./app/ConnectionDialog.tsx').catch(() => {})
+  if (!isTooOld && !askEarly()) import('./app/ConnectionDialog.tsx').catch(() => {})
   show(<AppRoot />)
 } else {
   import('./mail/sample/sample-source.ts').then(({ createSampleSource }) =>
@@ -43,8 +47,6 @@ function review(load: () => Promise<{ default: ComponentType }>, waiting: string
 }
 
 function show(page: ReactNode): void {
-  const root = document.getElementById('root')!
-  // In an old browser it says so already.
-  if (root.hasChildNodes()) return
+  if (isTooOld) return
   createRoot(root).render(<ViewErrorBoundary>{page}</ViewErrorBoundary>)
 }
