@@ -83,8 +83,10 @@ export class Contacts {
     return user.id === this.#ownerId ? this.cards.all() : this.cards.all().filter((card) => this.mayRead(card, user))
   }
 
+  /** The real server takes a card for the address book that has the same id, and opens it with that. */
   mayRead(card: ContactCard, user: Account): boolean {
-    return [...card.addressBookIds].some((id) => this.may(this.books.get(id)!, user, 'mayRead'))
+    const books = [...card.addressBookIds, card.id].flatMap((id) => this.books.get(id) ?? [])
+    return books.some((book) => this.may(book, user, 'mayRead'))
   }
 
   /** A card that lies in a hidden book too is nobody's to change but the owner's. */

@@ -16,6 +16,7 @@ import { contact, contactByAddress } from './people/one-contact.ts'
 import { relatedEvents } from './people/related-events.ts'
 import { relatedMail } from './people/related-mail.ts'
 import { emails, group, person } from './testing.ts'
+import { exportPage } from './transfer/contact-export.ts'
 
 const gif = `data:image/gif;base64,${Buffer.from('GIF89a').toString('base64')}`
 const many = Array.from({ length: 5020 }, (_, index) => person(`Guest ${index}`, { updated: '2020-01-01T00:00:00Z' }))
@@ -152,6 +153,12 @@ describe('the contact list', () => {
     const { connection } = await contactsOf('friend')
     const shared = new ContactsJmap(connection, mail.account('few@tavro.test').id)
     expect(names(await contactPage(shared, wholeList))).toEqual(['Ann Reed'])
+    // One that lies in no shared address book is told all the same.
+    expect((await shared.page({ filter: {}, place: { position: 0 }, limit: 9, properties: ['id'] })).total).toBe(2)
+    expect(await exportPage(shared, { format: 'vcard' })).toMatchObject({
+      count: 1,
+      text: expect.stringContaining('Ann Reed'),
+    })
   })
 
   test('waits for a contact that the mail server does not sort yet', async () => {

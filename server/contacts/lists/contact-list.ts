@@ -47,10 +47,12 @@ export async function listFilter(
   subscribedOnly: boolean,
 ): Promise<JsonObject | undefined> {
   if (bookId !== '') return { inAddressBook: bookId }
-  if (!subscribedOnly) return {}
+  const isOwn = contacts.accountId === contacts.connection.session.primaryContactAccountId
+  if (!subscribedOnly && isOwn) return {}
+  // Of what others have, mail servers may tell more than lies in the address books that they share.
   const readable = (await contacts.books()).filter(({ myRights }) => myRights.mayRead)
   // Nobody is subscribed to what others share: without any such book all are meant.
-  const subscribed = readable.filter(({ isSubscribed }) => isSubscribed)
+  const subscribed = readable.filter(({ isSubscribed }) => subscribedOnly && isSubscribed)
   const conditions = (subscribed.length > 0 ? subscribed : readable)
     .map(({ id }) => ({ inAddressBook: id }))
     .sort((a, b) => (a.inAddressBook < b.inAddressBook ? -1 : 1))

@@ -10,6 +10,7 @@ import { contactSummary } from '../cards/contact-summary.ts'
 import type { ContactsJmap } from '../cards/contacts-jmap.ts'
 import { contactFingerprint } from '../cards/fingerprint.ts'
 import { contactSnapshot } from '../cards/snapshot.ts'
+import { listFilter } from '../lists/contact-list.ts'
 import { checkTree } from './contact-file.ts'
 import { contactVCard } from './contact-vcard.ts'
 
@@ -87,7 +88,8 @@ async function listedContacts(
     return { ids: page, isChosen: true, queryState: chosen, isLast: position + page.length >= ids.length }
   }
   // Without an order nobody moves while others write; one who went to the top would be missing in the file.
-  const filter = bookId === undefined ? {} : { inAddressBook: bookId }
+  const filter = await listFilter(contacts, bookId ?? '', false)
+  if (!filter) return { ids: [], isChosen: false, queryState, isLast: true }
   const read = (place: Place) => contacts.page({ filter, place, limit, properties: ['id'] })
   const page = await (position === 0 ? read({ position }) : readOnFrom(position, queryState, read, listChanged))
   return { ...page, isChosen: false, queryState }
