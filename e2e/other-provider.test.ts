@@ -79,3 +79,21 @@ test('whoever has to sign in first can do so at an IMAP server of the company', 
   expect((await client.get('api/config')).body).toMatchObject({ servers: [{ id: 'office' }], otherProvider: false })
   expect([await attempt('office'), await attempt('gmail')]).toEqual(['CONNECTION_FAILED', 'PROVIDER_SIGN_IN_FIRST'])
 })
+
+test('whoever asks for the servers of silent domains keeps nobody else from finding theirs', async () => {
+  const silence = Promise.withResolvers<[]>()
+  const settings = { mailProviders: { other: { enabled: true } } }
+  const office = { id: 'office', kind: 'imap', password: true, imap: { host: 'imap.firm.com', port: 993 } }
+  const tavro = await startTavro([office], {
+    settings,
+    providerDiscovery: { resolveSrv: () => silence.promise, fetchText: async () => undefined },
+  })
+  onTestFinished(tavro.close)
+  const find = (email: string, from: string) =>
+    new Client(tavro.url).post('api/provider-discover', { email }, { 'x-forwarded-for': from })
+  const many = Array.from({ length: 9 }, (_, index) => find(`ada@silent${index}.com`, '203.0.113.1'))
+  await new Promise((resolve) => setTimeout(resolve, 200))
+  expect(await find('ben@gmail.com', '203.0.113.2')).toMatchObject({ status: 200, body: { source: 'preset' } })
+  silence.resolve([])
+  await Promise.all(many)
+})

@@ -7,10 +7,13 @@ import { senderLimits } from '../http/client-address.ts'
 import { body, originCheck } from '../http/guards.ts'
 import { type Exchange, type PublicRoute, publicWrite } from '../http/route.ts'
 import { Failure } from '../jmap/failure.ts'
+import { inTurn } from '../jmap/turns.ts'
 import { customFailure } from './other-provider.ts'
 import { providerGate } from './sign-in-routes.ts'
 
 const MOST_AT_ONCE = 8
+/** Domains may take long to say nothing: whoever asks for many of those leaves places for others. */
+const MOST_OF_SENDER = 2
 const MOST_A_MINUTE = 10
 const LONGEST_ADDRESS = 320
 const BODY_LIMIT = 2048
@@ -19,16 +22,19 @@ const BODY_LIMIT = 2048
 export function providerDiscoveryRoutes(): PublicRoute[] {
   let running = 0
   const find = async ({ app, request, body }: Exchange): Promise<FoundProvider> => {
-    app.attempts.count(senderLimits(request, app.config.proxies, 'provider searches', MOST_A_MINUTE))
+    const limits = senderLimits(request, app.config.proxies, 'provider searches', MOST_A_MINUTE)
+    app.attempts.count(limits)
     const { email } = body
     if (typeof email !== 'string' || email.length > LONGEST_ADDRESS) throw customFailure(new CustomError('INVALID'))
-    if (running >= MOST_AT_ONCE) throw new Failure(503, 'CAPACITY', 'Try again in a moment.')
-    running++
-    try {
-      return offered(app.config, await discoverProvider(email, app.providerDiscovery))
-    } finally {
-      running--
-    }
+    return inTurn(Object.keys(limits).join(), MOST_OF_SENDER, async () => {
+      if (running >= MOST_AT_ONCE) throw new Failure(503, 'CAPACITY', 'Try again in a moment.')
+      running++
+      try {
+        return offered(app.config, await discoverProvider(email, app.providerDiscovery))
+      } finally {
+        running--
+      }
+    })
   }
   return [publicWrite('api/provider-discover', [originCheck, isEnabled, providerGate, body(BODY_LIMIT)], find)]
 }
