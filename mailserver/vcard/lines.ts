@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer'
 import { decodeText, decodeTransfer } from '../../server/mime/charset.ts'
 
 /** One property of a vCard, as any version writes it. */
@@ -79,10 +80,19 @@ function parseLine(line: string): VcardLine | undefined {
   const value = line.slice(head.length + 1)
   if (encoding === 'quoted-printable') {
     parameters.delete('encoding')
-    const decoded = decodeText(decodeTransfer(Buffer.from(value, 'latin1'), encoding), charset).text
+    const bytes = decodeTransfer(Buffer.from(value, 'latin1'), encoding)
+    const isBroken = charset.toLowerCase() === 'utf-8' && !isUtf8(bytes)
+    const decoded = isBroken ? soundParts(bytes) : decodeText(bytes, charset).text
     return { name: name.toLowerCase(), group, parameters, value: decoded }
   }
   return { name: name.toLowerCase(), group, parameters, value: encoding ? value.replace(/\s/g, '') : utf8(value) }
+}
+
+/** As the real mail server does: of several parts it leaves out the broken ones, and a text becomes a file. */
+function soundParts(bytes: Buffer): string {
+  const found = bytes.toString('latin1').split(';')
+  if (found.length === 1) return `data:\\;base64,${bytes.toString('base64')}`
+  return found.map((part) => (isUtf8(Buffer.from(part, 'latin1')) ? utf8(part) : '')).join(';')
 }
 
 function valuesOf(text: string, name: string): string[] {

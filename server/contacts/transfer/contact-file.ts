@@ -40,9 +40,12 @@ function withinLimit(record: ContactImportRecord): ContactImportRecord {
   return isLarge ? { error: 'A contact exceeds the 512 KiB import limit.' } : record
 }
 
-/** The vCards of a text, each from its first line to its last. Some phones end their lines with two CRs. */
+/** Some phones end lines with two CRs. Where files were joined, a vCard can begin on the line that ended the one before. */
+const LINE_END = /\r{0,2}\n|\r|(?<=^END:VCARD)(?=BEGIN:VCARD)/im
+
+/** The vCards of a text, each from its first line to its last. */
 function vcardRecords(text: string): ContactImportRecord[] {
-  const lines = text.replace(/^\uFEFF/, '').split(/\r{0,2}\n|\r/, MOST_LINES + 1)
+  const lines = text.replace(/^\uFEFF/, '').split(LINE_END, MOST_LINES + 1)
   if (lines.length > MOST_LINES) throw invalidFile('This file has too many lines.')
   const records: ContactImportRecord[] = []
   let open: string[] | undefined

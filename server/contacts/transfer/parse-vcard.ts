@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer'
 import { hash } from 'node:crypto'
 import { type JsonObject, object } from '../../../shared/json.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
@@ -12,6 +13,9 @@ import { recordError } from './contact-file.ts'
 
 const MOST_KEPT_BYTES = 16 * 1024 * 1024
 const SHORTEST_FILE = 1000
+/** A text in UTF-8 whose bytes an old phone wrote as "=C3=BC", with lines that end in "=" when it goes on. */
+const ENCODED_TEXT = /^(?=[^:\r\n]*QUOTED-PRINTABLE)(?=[^:\r\n]*UTF-8)[^:\r\n]*:(?:.*=\r\n)*.*/gim
+const ENCODED_BYTES = /(?:=[\dA-F]{2}(?:=\r\n(?==))?)+/gi
 const MEDIA = /^(?:[\w-]+\.)?(?:PHOTO|LOGO|SOUND|KEY)[;:].*(?:\r\n[ \t].*)*/gim
 
 /**
@@ -86,6 +90,21 @@ function placeOf(bytes: string, index: number): string {
   return bytes.slice(0, 24) + Buffer.from(`Here stands file ${String(index).padStart(4, '0')}.`).toString('base64')
 }
 
+/**
+ * Phones cut long texts short, also within a character. Mail servers take such a text for a file, and leave out such a
+ * street or family name.
+ */
+function withoutCutCharacters(text: string): string {
+  return text.replace(ENCODED_TEXT, (property) =>
+    property.replace(ENCODED_BYTES, (written) => {
+      const bytes = Buffer.from(written.replace(/[=\r\n]/g, ''), 'hex')
+      if (isUtf8(bytes)) return written
+      const whole = Buffer.from(bytes.toString().replaceAll('\uFFFD', ''))
+      return whole.toString('hex').toUpperCase().replace(/../g, '=$&')
+    }),
+  )
+}
+
 const UNREADABLE = { error: 'This vCard could not be parsed. It has not been imported.' }
 
 async function parsedByServer(
@@ -121,7 +140,7 @@ async function uploaded(connection: JmapConnection, accountId: string, text: str
   const known = uploads(connection.session)
   const key = hash('sha256', text)
   const url = fillTemplate(uploadUrl, { accountId }, 'The upload endpoint is not supported.')
-  const upload = { accountId, type: 'text/vcard;charset=utf-8', bytes: Buffer.from(text) }
+  const upload = { accountId, type: 'text/vcard;charset=utf-8', bytes: Buffer.from(withoutCutCharacters(text)) }
   const blobId = known.get(key) ?? (await uploadBlob(connection, url, upload))?.blobId
   if (!blobId) throw new Failure(502, 'CONTACT_PARSE_FAILED', 'The contact upload could not be confirmed.')
   known.set(key, blobId)

@@ -77,6 +77,11 @@ test.each([
   expect(records.at(-1)).toEqual({ content: SOUND })
 })
 
+test('files that were joined without a line break lose no contact', () => {
+  const { records } = prepareContactFile('vcard', SOUND.trim() + SOUND)
+  expect(records).toEqual([{ content: SOUND }, { content: SOUND }])
+})
+
 test('a file without contacts is refused, and a contact that is cut off is told', () => {
   expect(() => prepareContactFile('vcard', '\n')).toThrow('This file has no contacts.')
   expect(prepareContactFile('vcard', 'BEGIN:VCARD')).toEqual({ records: [{ error: 'The last vCard is incomplete.' }] })
@@ -190,6 +195,20 @@ describe('an import', () => {
     const { id, leftOut } = await files.import(action(item))
     expect(leftOut).toEqual(['example.org:colour'])
     expect(content(id)).toMatchObject({ name: { full: 'Vera' } })
+  })
+
+  test('keeps names that an old phone has cut within a character', async () => {
+    const encoded = (name: string, value: string) => `${name};CHARSET=UTF-8;ENCODING=QUOTED-PRINTABLE:${value}`
+    const lines = [
+      encoded('N', 'M=C3=BCller=C3;J=C3=B6rg;;;'),
+      encoded('FN', 'J=C3=B6rg M=C3=BCller'),
+      encoded('ORG', 'B=C3=A4cker=\r\nei M=C3=BC=\r\n=C3=9F=C3'),
+    ]
+    const [item] = await previewed(`BEGIN:VCARD\r\nVERSION:2.1\r\n${lines.join('\r\n')}\r\nEND:VCARD\r\n`)
+    expect(item?.card).toMatchObject({
+      name: { components: [{ value: 'Müller' }, { value: 'Jörg' }] },
+      organizations: { k1: { name: 'Bäckerei Müß' } },
+    })
   })
 
   test('reads a photo that is none as fast as another', async () => {

@@ -5,7 +5,7 @@ export type Piece = readonly [from: number, to: number]
 
 const SLICE = 4 * 1024 * 1024
 const LARGEST_PIECE = 32 * 1024 * 1024
-const END = /^END:VCARD(?:[\r\n]+|(?![\s\S]))/gim
+const END = /^END:VCARD(?:[\r\n]+|(?=BEGIN:VCARD)|(?![\s\S]))/gim
 const [QUOTE, BACKSLASH, OPEN, CLOSE] = [...'"\\{}'].map((sign) => sign.charCodeAt(0))
 
 /** Where the contacts of a file stand: an address book with photos is too large to be held as one text. */

@@ -149,6 +149,7 @@ test('a contact that the mail server made wait is left as it was when the import
 test.each([
   ['vcard', 'BEGIN:VCARD\r\r\nEND:VCARD\r\r\n\nbegin:vcard\nend:vcard\nBEGIN:VCARD', ['BEGIN', 'begin', 'BEGIN']],
   ['json', ' [{"a":"}\\"{"}, {"é":{}},\n{"c"', ['{"a":"}\\"{"}', '{"é":{}}', '{"c"']],
+  ['vcard', 'BEGIN:VCARD\nEND:VCARDBEGIN:VCARD\nEND:VCARD', ['BEGIN', 'BEGIN']],
   ['json', '{"a":[{}]}', ['{"a":[{}]}']],
 ] as const)('a %s file is taken apart without reading it whole', async (format, text, expected) => {
   const file = new Blob([text])
