@@ -14,8 +14,11 @@ import type { Measurement } from './run.ts'
 const MANY = 200
 const MOVES = 21
 const TRANSFERS = 64
-/** What Tavro may take up beside what it needs when nobody does anything. */
-const MEMORY = 100_000
+/**
+ * What Tavro may take up beside what it needs when nobody does anything. Whatever passes through, the runtime lets about
+ * 100 MB of used buffers lie before it clears them away; a file that was held whole would come on top.
+ */
+const MEMORY = 150_000
 
 /** Moving many files, and what three gigabytes in each direction take up. */
 export async function files(): Promise<Measurement[]> {
@@ -114,7 +117,7 @@ async function transferMuch(mail: GreatMailServer) {
     }, 20)
     for (let index = 0; index < TRANSFERS; index++) await transfer(index)
     clearInterval(looking)
-    measured.push({ name: `memory of Tavro during ${name}, over 100 MB more than idle`, kilobytes: most - idle })
+    measured.push({ name: `memory of Tavro during ${name}, over 150 MB more than idle`, kilobytes: most - idle })
   }
   server.kill()
   await once(server, 'exit')
