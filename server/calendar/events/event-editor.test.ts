@@ -160,6 +160,29 @@ describe.each(servers)('$name', (family) => {
     })
   })
 
+  test('a guest whose address has capital letters leaves, also while another one answers', async () => {
+    const guest = { '@type': 'Participant', roles: { attendee: true }, expectReply: true }
+    const id = await put({
+      ...{ title: 'Chess', start: '2032-07-05T10:00:00', organizerCalendarAddress: `mailto:${anna.login}` },
+      participants: {
+        a: { '@type': 'Participant', calendarAddress: `mailto:${anna.login}`, roles: { owner: true } },
+        b: { ...guest, calendarAddress: `mailto:${ben.login.toUpperCase()}` },
+        c: { ...guest, calendarAddress: 'mailto:cleo@tavro.test' },
+      },
+    })
+    const view = await open((await dates('2032-07-05', 1))[0]!, 'series')
+    mail.faults.meanwhile = async (method) => {
+      if (method !== 'CalendarEvent/set') return
+      mail.faults.meanwhile = undefined
+      await change(id, { 'participants/c/participationStatus': 'accepted' })
+    }
+    const attendees = view.fields.attendees.filter((one) => one.id !== 'b')
+    await save(edited(view, { attendees, notifyParticipants: true }))
+    const { participants } = stored(id) as { participants: JsonObject }
+    expect(participants).toMatchObject({ c: { participationStatus: 'accepted' } })
+    expect(participants).not.toHaveProperty('b')
+  })
+
   test('a server that keeps something else is noticed', async () => {
     mail.faults.switches.altersTitles = true
     const create = draft(family, { start: '2032-07-02T10:00:00', end: '2032-07-02T11:00:00' })

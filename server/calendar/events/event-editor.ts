@@ -135,14 +135,18 @@ export class EventEditor {
     }
   }
 
-  /** Creates, changes or deletes an event or one date of a series; a repeated request finds what it did before. */
+  /**
+   * Creates, changes or deletes an event or one date of a series; a repeated request finds what it did before.
+   *
+   * Guests may answer in that very moment, and the mail server takes guests and exceptions only whole: what is written has
+   * to be worked out anew from their answers, where `guardedWrite` could only send the same again. Nothing has been told
+   * to anybody by then. What else has changed refuses the next try, too.
+   */
   async save(action: unknown): Promise<EventActionResult> {
     for (let tries = 1; tries < MOST_TRIES; tries++) {
       try {
         return await this.#save(action)
       } catch (error) {
-        // Guests may have answered in that very moment, and a change of the guests has to take in what they said. What
-        // else has changed refuses the next try, too.
         if (!(error instanceof Failure && error.code === eventChanged().code)) throw error
       }
     }

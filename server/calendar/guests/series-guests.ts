@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { type OverridePatch, overrideAt, overridesOf, rootOf } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
-import { participantAddress } from './guest-address.ts'
+import { address, participantAddress } from './guest-address.ts'
 
 type Place = [id: string, guest: JsonObject]
 
@@ -68,7 +68,8 @@ export function withoutAnswers({ updated: _, ...event }: JsonObject): JsonObject
     if (!object(participants)) return { ...members, ...(participants !== undefined && { participants }) }
     const guests = Object.entries(participants).map(([id, guest]) => {
       const { participationStatus: __, expectReply: ___, ...place } = object(guest) ? guest : {}
-      return [id, place]
+      // Telling a guest of a change puts the address into small letters.
+      return [id, { ...place, calendarAddress: address(place.calendarAddress) }]
     })
     return { ...members, participants: Object.fromEntries(guests) }
   }

@@ -94,6 +94,29 @@ describe.each(servers)('$name', (family) => {
     })
   })
 
+  test('a reminder that another computer sets or dismisses meanwhile refuses no answer', async () => {
+    const { view } = await open(await meeting())
+    if (!view.available) throw new Error('No invitation')
+    const { events } = mail.account(anna.login).calendars
+    const remind = (minutes: number) => {
+      const trigger = { '@type': 'OffsetTrigger', offset: `-PT${minutes}M` }
+      events.get(view.id)!.content.alerts = { 1: { '@type': 'Alert', trigger } }
+      events.changed(view.id)
+    }
+    remind(5)
+    let isFirst = true
+    mail.faults.meanwhile = (method) => {
+      if (method !== 'CalendarEvent/set' || !isFirst) return
+      isFirst = false
+      remind(10)
+    }
+    expect(await service().respond(answer(view, 'accepted'))).toMatchObject({ notification: 'requested' })
+    expect(events.get(view.id)!.content).toMatchObject({
+      alerts: { 1: { trigger: { offset: '-PT10M' } } },
+      participants: { 'a/b': { participationStatus: 'accepted' } },
+    })
+  })
+
   test('the invitations of somebody who shares a calendar are not for the user to answer', async () => {
     const host = 'mailto:host@elsewhere.example'
     const { calendars, id: owner } = mail.account(ben.login)

@@ -13,9 +13,9 @@ import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { updateObject, type WriteWords } from '../../jmap/object-write.ts'
 import { isRevision } from '../../jmap/revision.ts'
-import { CalendarActions, eventChanged, memberIds, type Snapshot } from '../calendars/calendar-actions.ts'
+import { CalendarActions, memberIds, type Snapshot } from '../calendars/calendar-actions.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
-import { differences, eventFingerprint } from '../events/event-changes.ts'
+import { differences, eventFingerprint, same } from '../events/event-changes.ts'
 import { withoutMembers } from '../events/stored-copies.ts'
 import { LOCAL_TIME } from '../local-time.ts'
 import { dateOfSeries } from '../recurrence/series-dates.ts'
@@ -34,8 +34,8 @@ const isAction = exactRecord<InvitationAction>({
   participantId: isCalendarId,
   status: oneOf('accepted', 'tentative', 'declined'),
 })
-/** What the mail server writes itself. */
-const OF_SERVER = ['@type', 'iCalendar', 'updated', 'sequence']
+/** What the mail server writes itself, and the reminders, which a guest or Tavro may set while an answer is on its way. */
+const NOT_ANSWERED = ['@type', 'iCalendar', 'updated', 'sequence', 'alerts', 'useDefaultAlerts']
 
 interface Invitation {
   snapshot: Snapshot
@@ -58,7 +58,7 @@ const unverified = () =>
   )
 
 const WORDS: WriteWords = {
-  changed: eventChanged,
+  changed,
   lost: unverified,
   rejected: () =>
     new Failure(
@@ -86,7 +86,7 @@ export class CalendarInvitations {
       id: String(series.id),
       selectionId: String(selectionId),
       uid: String(series.uid),
-      revision: eventFingerprint(series),
+      revision: revisionOf(series),
       scope: expected.scope === 'occurrence' ? 'occurrence' : 'series',
       recurrenceId: expected.recurrenceId ? String(expected.recurrenceId) : null,
       participants,
@@ -107,13 +107,16 @@ export class CalendarInvitations {
     const own = participants.find((participant) => participant.participantId === participantId)
     if (!own) throw new Failure(403, 'INVITATION_IDENTITY', 'Choose one of your invited calendar identities.')
     if (own.status === status && !own.hasOpenDates) return { id, unchanged: true }
-    if (eventFingerprint(series) !== revision) throw changed()
+    if (revisionOf(series) !== revision) throw changed()
 
     const patch =
       scope === 'occurrence'
         ? answeredDate(series, current, action)
         : await this.#answeredSeries(series, action, snapshot)
-    const written = this.#actions.written(snapshot, { sendSchedulingMessages: true })
+    const written = {
+      ...this.#actions.written(snapshot, { sendSchedulingMessages: true }),
+      basis: { reread: () => this.#stillHolds(series, patch) },
+    }
     await updateObject(this.#actions.calendars.connection, written, id, patch, WORDS)
     await this.#verify(applyOverride(series, patch), current, action)
     return { id, notification: 'requested' }
@@ -184,6 +187,14 @@ export class CalendarInvitations {
     return { ...answer, recurrenceOverrides: Object.fromEntries(overrides) }
   }
 
+  /** The present state, if only reminders have changed since the invitation was read, and the answer leaves them alone. */
+  async #stillHolds(before: JsonObject, { recurrenceOverrides }: JsonObject): Promise<string | undefined> {
+    const { list, state } = await this.#actions.snapshot(String(before.id))
+    const [now] = list
+    const isKept = !recurrenceOverrides || same(now?.recurrenceOverrides, before.recurrenceOverrides)
+    return now && isKept && revisionOf(now) === revisionOf(before) ? state : undefined
+  }
+
   async #verify(expected: JsonObject, current: JsonObject, action: InvitationAction): Promise<void> {
     const { legacy } = this.#actions.calendars
     const { list, state } = await this.#actions.snapshot(action.id).catch(() => {
@@ -191,13 +202,16 @@ export class CalendarInvitations {
     })
     const saved = list.find((event) => event.id === action.id)
     if (!saved || saved.uid !== action.uid) throw unverified()
-    const [kept, wanted] = [withoutMembers(saved, OF_SERVER), withoutMembers(expected, OF_SERVER)]
+    const [kept, wanted] = [withoutMembers(saved, NOT_ANSWERED), withoutMembers(expected, NOT_ANSWERED)]
     if (Object.keys(differences(kept, wanted, legacy)).length > 0) throw unverified()
     if (action.scope === 'series') return
     const date = await this.#actions.verifyOccurrence(saved, current, state)
     if (statusOf(participantAt(date, action.participantId)) !== action.status) throw unverified()
   }
 }
+
+/** The revision of what a guest is asked. */
+const revisionOf = (event: JsonObject) => eventFingerprint(withoutMembers(event, NOT_ANSWERED))
 
 function identitiesMissing(error: unknown): never {
   throw error instanceof Failure && error.code === 'EVENT_UNCERTAIN' ? unverified() : error
