@@ -20,6 +20,7 @@ describe.each([false, true])('in the newer form: %s', (isNewer) => {
         { path: 'Work/b.txt', content: 'bee' },
         { path: 'Work/é "1" \\.txt', content: 'a' },
         { path: 'Work/Plans/Boat house' },
+        { path: 'Work/Plans/e\u0301tude' },
         { path: 'Top.txt', content: 'top', type: 'text/plain' },
       ],
       isNewer,
@@ -34,6 +35,8 @@ describe.each([false, true])('in the newer form: %s', (isNewer) => {
     const work = await list('Work')
     expect(names(work.items)).toEqual(['Plans', 'b.txt', 'é "1" \\.txt'])
     expect(names((await list('Work', { query: 'e\u0301 "1" \\' })).items)).toEqual(['é "1" \\.txt'])
+    // As a Mac names it.
+    expect(names((await list('Work/Plans', { query: 'É' })).items)).toEqual(['e\u0301tude'])
     const empty = await list('Work/Plans/Boat house')
     expect(empty).toMatchObject({ items: [], mayCreate: true, nextPosition: null })
     expect(empty.breadcrumbs.map(({ name }) => name)).toEqual(['Work', 'Plans', 'Boat house'])

@@ -76,7 +76,7 @@ async function readPage(files: FilesJmap, query: PageQuery): Promise<ReadPage> {
 
 async function readPlace(files: FilesJmap, query: PageQuery, place: Place): Promise<ReadPage> {
   const { parentId, query: words, sort, limit, position = 0 } = query
-  const filter = { ...(parentId ? { parentId } : { isTopLevel: true }), ...nameFilter(words) }
+  const filter = nameFilter(words, parentId ? { parentId } : { isTopLevel: true })
   const found = files.call('FileNode/query', { filter, sort, limit, calculateTotal: true, ...place })
   const [answer, { tree }, above] = await Promise.all([
     found,

@@ -15,10 +15,15 @@ export interface PageQuery extends Omit<FileListOptions, 'sort' | 'descending'> 
   limit: number
 }
 
-export function nameFilter(query = ''): JsonObject {
-  const words = query.trim().normalize()
+/** What is in a place and has the words in its name. */
+export function nameFilter(query = '', place: JsonObject = {}): JsonObject {
   // A pattern with one of these fails on some servers; "?" stands for any character.
-  return words === '' ? {} : { nameMatch: `*${words.replace(/["\\]/g, '?')}*` }
+  const words = query.trim().replace(/["\\]/g, '?')
+  if (words === '') return place
+  // Mac computers store accents apart from their letters.
+  const forms = new Set([words.normalize(), words.normalize('NFD')])
+  const [first, ...others] = Array.from(forms, (form) => ({ ...place, nameMatch: `*${form}*` }))
+  return others.length === 0 ? first! : { operator: 'OR', conditions: [first, ...others] }
 }
 
 /** The orders that the mail server can list in. */
