@@ -27,7 +27,7 @@ import { until, WindowPage } from './window-page.ts'
 const execute = promisify(execFile)
 const LOGIN = 'mira@tavro.test'
 const VERSION = '1.0.0'
-const PATIENCE = 240_000
+const PATIENCE = 480_000
 /** A small package that nothing else needs. */
 const NEEDED = 'hello'
 

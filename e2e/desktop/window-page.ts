@@ -60,9 +60,9 @@ export class WindowPage {
     })()`)
   }
 
-  /** Clicks the button, link or label with that name. */
+  /** Clicks the button, link or label whose name begins so. */
   async click(name: string): Promise<void> {
-    await this.evaluate(`${await this.#named(name)}.click()`)
+    await this.evaluate(`${await this.#find(`(name) => name.startsWith(${JSON.stringify(name)})`)}.click()`)
   }
 
   /** Clicks a link of the letter that is open. */
@@ -73,17 +73,18 @@ export class WindowPage {
     await this.evaluate(`${found}.click()`)
   }
 
-  /** The middle of the button with that name, from the window's corner. */
+  /** The middle of the button with that very name, from the window's corner. */
   async placeOf(name: string): Promise<{ x: number; y: number }> {
+    const found = await this.#find(`(name) => name === ${JSON.stringify(name)}`)
     return this.evaluate(`(({ x, y, width, height }) =>
-      ({ x: Math.round(x + width / 2), y: Math.round(y + height / 2) }))(${await this.#named(name)}.getBoundingClientRect())`)
+      ({ x: Math.round(x + width / 2), y: Math.round(y + height / 2) }))(${found}.getBoundingClientRect())`)
   }
 
   /** What finds it in the page, once it is there. */
-  async #named(name: string): Promise<string> {
+  async #find(isIt: string): Promise<string> {
     const found = `[...document.querySelectorAll('button, a, label, [role=listitem]')].find((one) =>
-      (one.getAttribute('aria-label') ?? one.innerText).trim().startsWith(${JSON.stringify(name)}) && !one.disabled)`
-    await until(() => this.evaluate<boolean>(`Boolean(${found})`), name)
+      (${isIt})((one.getAttribute('aria-label') ?? one.innerText).trim()) && !one.disabled)`
+    await until(() => this.evaluate<boolean>(`Boolean(${found})`), isIt)
     return found
   }
 
