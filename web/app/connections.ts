@@ -7,7 +7,7 @@ import { forgetEarly } from '../api/early-answers.ts'
 import { ApiError, apiGetJson, apiPostJson, connectionApi } from '../api/request.ts'
 import { forgetInTabDrafts } from '../compose/in-tab-drafts.ts'
 import { readStored, store } from '../lib/browser-storage.ts'
-import { pageClock, pause } from '../lib/clock.ts'
+import { pageClock, pause, retryUntilAborted } from '../lib/clock.ts'
 import { finishWork, isMailboxHeld } from '../lib/held-work.ts'
 import { messageOf } from '../lib/message-of.ts'
 import { addressParameter, dropAddressParameter, isSecurePage } from '../lib/page-address.ts'
@@ -378,10 +378,10 @@ export class Connections {
       const passing = addressed !== null && session.notRemembered ? NOT_REMEMBERED : ''
       const connectionError = instead && asked ? OTHER_OPENED : passing
       this.#set({ connectionError, dialogOpen: connectionError !== '' })
-      const others = this.#refreshConnections(signal)
-      if (this.#state.allInboxes) await others
+      if (this.#state.allInboxes) return await this.#refreshConnections(signal)
       // One mailbox can be read before it is known which others there are.
-      else others.catch(() => {})
+      const listOthers = async () => (overtaken() ? undefined : this.#refreshConnections(signal))
+      retryUntilAborted(listOthers, signal).catch(() => {})
     } catch (error) {
       if (overtaken()) return
       const connect = addressParameter('connect') === '1'
