@@ -34,3 +34,26 @@ test.each([
   release()
   end()
 })
+
+test('what others share or take back is shown when nothing is being written any more', async () => {
+  let accounts = mira.accounts
+  vi.stubGlobal('fetch', async (url: string) => {
+    const now = { ...mira, accounts }
+    return Response.json(url.includes('/connections') ? { items: [now] } : now)
+  })
+  const connections = new Connections()
+  const end = connections.start()
+  await vi.waitFor(() => expect(connections.read()).toMatchObject({ starting: false, active: mira }))
+  await connections.showAllInboxes()
+  accounts = [...accounts, { ...accounts[0]!, id: 'shared' }]
+  const release = holdWork()
+  const renewed = connections.renew(mira)
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(connections.read().active?.accounts).toHaveLength(1)
+  release()
+  await renewed
+  expect(connections.read().active?.accounts).toHaveLength(2)
+  // Who looked at one mailbox still does.
+  expect(connections.read().allInboxes).toBe(false)
+  end()
+})

@@ -8,7 +8,7 @@ import { ApiError, apiGetJson, apiPostJson, connectionApi } from '../api/request
 import { forgetInTabDrafts } from '../compose/in-tab-drafts.ts'
 import { readStored, store } from '../lib/browser-storage.ts'
 import { pageClock, pause, retryUntilAborted } from '../lib/clock.ts'
-import { finishWork, isMailboxHeld } from '../lib/held-work.ts'
+import { finishWork, isMailboxHeld, workReleased } from '../lib/held-work.ts'
 import { messageOf } from '../lib/message-of.ts'
 import { addressParameter, dropAddressParameter, isSecurePage } from '../lib/page-address.ts'
 import { forgetQuickReplyDrafts } from '../mail/quick-replies.ts'
@@ -27,6 +27,7 @@ import {
   type PendingNotice,
   type SharedThing,
   type SignInPreset,
+  showsAllInboxes,
   signedOut,
   signInToJoin,
 } from './connection-state.ts'
@@ -230,9 +231,15 @@ export class Connections {
 
   /** Has a connection look again whose accounts are open to it: others may have shared something. */
   async renew(session: PublicSession): Promise<void> {
-    await readSession(session.connectionId)
-      .then(() => this.#refreshConnections())
-      .catch(() => {})
+    try {
+      await readSession(session.connectionId)
+      // Where several inboxes become one the page begins anew; where one becomes several it goes on.
+      await workReleased()
+      if (!this.#state.starting && !showsAllInboxes(this.#state)) this.#set({ allInboxes: false })
+      await this.#refreshConnections()
+    } catch {
+      // The next update, and the next visit, ask again.
+    }
   }
 
   /** Asks the server again which connections there are. */

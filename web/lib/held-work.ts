@@ -27,6 +27,15 @@ export function isWorkHeld(): boolean {
   return held.size > 0
 }
 
+/** For what can wait: settles as soon as nothing would be lost that is in the way. */
+export async function workReleased(): Promise<void> {
+  if (!isWorkHeld()) return
+  const { promise, resolve } = Promise.withResolvers<void>()
+  const end = followHeldWork(() => !isWorkHeld() && resolve())
+  await promise
+  end()
+}
+
 /** For what is about to happen anyway: it happens before whatever would end it. The result takes it back. */
 export function finishFirst(finish: () => Promise<boolean>): () => void {
   finishing.add(finish)
