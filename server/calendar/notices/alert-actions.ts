@@ -12,6 +12,7 @@ import { isRevision } from '../../jmap/revision.ts'
 import { perSignIn } from '../../jmap/sign-in-memory.ts'
 import { eventChanged, memberIds, type Snapshot } from '../calendars/calendar-actions.ts'
 import { calendarContentFingerprint, eventFingerprint } from '../events/event-changes.ts'
+import { withoutAnswers } from '../guests/series-guests.ts'
 import { dateOfSeries } from '../recurrence/series-dates.ts'
 import { type AlertInspection, type AskedNotice, CalendarNoticeDetail, summaryOf } from './notice-detail.ts'
 import { SNOOZED, snoozedBy } from './snoozed-date.ts'
@@ -45,8 +46,10 @@ function isAction(value: unknown): value is Action {
   return kind === 'snooze' ? whole(minutes, 1, LONGEST_SNOOZE) : minutes === undefined || minutes === null
 }
 
-/** What a first attempt has worked out; a later one writes the same. */
+/** What an attempt has worked out. A later one does it again with what guests have answered since. */
 interface Plan {
+  /** When it was asked for. */
+  time: number
   patch: JsonObject
   snoozeId: string | null
   /** What the event says once this is done. */
@@ -103,7 +106,7 @@ export class CalendarAlertActions {
     return {
       active,
       canChange: active && this.#detail.actions.isWritable && this.#isPermitted(inspected),
-      revision: revisionOf(inspected),
+      revision: this.#revisionOf(inspected),
       title: summaryOf(event).item.title,
     }
   }
@@ -133,13 +136,14 @@ export class CalendarAlertActions {
     if (!this.#isPermitted(inspected))
       throw new Failure(403, 'ALERT_PERMISSION', 'This calendar does not allow changing your reminders.')
     const { kind } = action
-    const isDone = (event: JsonObject, { expected }: Plan) => calendarContentFingerprint(event, legacy) === expected
+    const isDone = (event: JsonObject, { expected }: Plan) => contentOf(event, legacy) === expected
     if (operation.plan && isDone(base, operation.plan))
       return { id, kind, snoozeId: operation.plan.snoozeId, unchanged: true }
-    if (revisionOf(inspected) !== action.revision || !inspected.active) throw changed()
+    if (this.#revisionOf(inspected) !== action.revision || !inspected.active) throw changed()
 
-    operation.plan ??= alertChange(inspected, await actions.withExceptions(base, {}, snapshot), action, legacy)
-    const { plan } = operation
+    const kept = await actions.withExceptions(base, {}, snapshot)
+    const plan = alertChange(inspected, kept, action, legacy, operation.plan?.time)
+    operation.plan = plan
     await updateObject(connection, actions.written(snapshot, { sendSchedulingMessages: false }), id, plan.patch, WORDS)
     const [saved] = (await actions.snapshot(id)).list
     if (!saved || saved.uid !== base.uid || !isDone(saved, plan)) throw unverified()
@@ -157,6 +161,10 @@ export class CalendarAlertActions {
     return { ...inspection, base, snapshot }
   }
 
+  #revisionOf({ base, calendars }: AlertInspection): string {
+    return eventFingerprint([contentOf(base, this.#detail.actions.calendars.legacy), calendars])
+  }
+
   #isPermitted({ base, calendars }: AlertInspection): boolean {
     const isOpen = (id: string) => {
       const rights = trueKeys(calendars.find((calendar) => calendar.id === id)?.myRights)
@@ -166,7 +174,9 @@ export class CalendarAlertActions {
   }
 }
 
-const revisionOf = ({ base, calendars }: AlertInspection) => eventFingerprint([base, calendars])
+/** What a reminder is about, and all reminders. Guests who answer change nothing of it. */
+const contentOf = (event: JsonObject, standsAlone: boolean) =>
+  calendarContentFingerprint(withoutAnswers(event), standsAlone)
 
 /**
  * The change that dismisses or snoozes a reminder: it is marked as seen, and a snoozed one gets a successor. `kept` is
@@ -177,7 +187,7 @@ function alertChange(
   kept: JsonObject,
   { kind, operationId, minutes }: Pick<Action, 'kind' | 'operationId' | 'minutes'>,
   standsAlone: boolean,
-  now = Date.now(),
+  time = Date.now(),
 ): Plan {
   const { alertId, recurrenceId } = notice
   const series: JsonObject = { ...base, ...kept }
@@ -190,18 +200,18 @@ function alertChange(
   const parents = snoozedBy(current)
   const { zone: _, ...definition } = alerts[0]!
   if (parents.length > 0) delete all[alertId]
-  else all[alertId] = { ...definition, ...current, acknowledged: utc(now) }
+  else all[alertId] = { ...definition, ...current, acknowledged: utc(time) }
 
   const snoozeId = kind === 'snooze' ? SNOOZED + operationId : null
   if (snoozeId !== null) {
     if (Object.hasOwn(all, snoozeId)) throw changed()
-    all[snoozeId] = snoozeAlert(now + Number(minutes) * 60_000, parents.length > 0 ? parents : [alertId])
+    all[snoozeId] = snoozeAlert(time + Number(minutes) * 60_000, parents.length > 0 ? parents : [alertId])
   }
   const fields = { alerts: Object.keys(all).length > 0 ? all : null }
   const change: JsonObject = isOwn
     ? { recurrenceOverrides: { ...overridesOf(series), [recurrenceId]: mergeOverride(patch, fields) } }
     : { ...kept, ...fields }
-  return { patch: change, snoozeId, expected: calendarContentFingerprint({ ...base, ...change }, standsAlone) }
+  return { time, patch: change, snoozeId, expected: contentOf({ ...base, ...change }, standsAlone) }
 }
 
 /** Whether an exception says anything of a reminder. */

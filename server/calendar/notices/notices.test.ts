@@ -107,6 +107,27 @@ describe.each(servers)('$name', ({ mail, connection, accountId, put, change }) =
     expect(await detail.resolve(notice, 'open', zone)).toMatchObject({ item: { id } })
   })
 
+  test('a guest who answers keeps no organizer from dismissing a reminder, and the answer stays', async () => {
+    const guest = { '@type': 'Participant', calendarAddress: 'mailto:ben@tavro.test', roles: { attendee: true } }
+    const owner = { '@type': 'Participant', calendarAddress: `mailto:${anna.login}`, roles: { owner: true } }
+    const participants = { a: owner, b: guest }
+    const organizerCalendarAddress = owner.calendarAddress
+    const id = await put({
+      title: 'Now',
+      start: clock(3),
+      alerts: alerts('-PT5M'),
+      organizerCalendarAddress,
+      participants,
+    })
+    const dismiss = await act(noticeOf(id), { kind: 'dismiss' })
+    await change(id, { 'participants/b/participationStatus': 'accepted' })
+    expect(await actions.save(dismiss)).toMatchObject({ kind: 'dismiss' })
+    expect(stored(id)).toMatchObject({
+      alerts: { 1: { acknowledged: expect.any(String) } },
+      participants: { b: { participationStatus: 'accepted' } },
+    })
+  })
+
   test('a snooze with a lost answer leaves one new reminder, which can be snoozed and dismissed itself', async () => {
     const id = await put({ title: 'Later', start: clock(3), alerts: alerts('-PT5M') })
     const snooze = await act(noticeOf(id), { kind: 'snooze', minutes: 10 })
