@@ -159,7 +159,10 @@ export const fileNode: DataType = {
       const { list, notFound } = getObjects(args, context, source)
       if (args.fetchParents === true && Array.isArray(args.ids)) {
         const asked = new Set((args.ids as string[]).map((id) => knownId(id, context.createdIds)))
-        const above = new Set([...asked].flatMap((id) => files.above(find(id) ?? ROOT)))
+        const shown = files.shown()
+        const above = new Set(
+          [...asked].map((id) => find(id) ?? ROOT).flatMap((node) => (shown.has(node) ? files.above(node) : [])),
+        )
         const parents = [...above].filter((node) => !asked.has(node.id) && maySee(node)).map(({ id }) => id)
         list.push(...getObjects({ ...args, ids: parents }, context, source).list)
       }

@@ -13,21 +13,30 @@ const MOST_CHANGES = 5000
  * meanwhile. Gives nothing where that is not clear.
  */
 export async function createdSince(files: FilesJmap, state: string): Promise<FileNode[] | undefined> {
+  const created = await idsCreatedSince(files, state)
+  const nodes = created && (await nodesOf(files, created))
+  return nodes?.length === created?.length ? nodes : undefined
+}
+
+export async function idsCreatedSince(files: FilesJmap, state: string): Promise<string[] | undefined> {
   const args = { sinceState: state, maxChanges: MOST_CHANGES }
   const changes = await files.call('FileNode/changes', args).catch((error: unknown) => {
     if (error instanceof Failure && error.code === 'FILES_FAILED') return { created: undefined }
     throw error
   })
   const { created, hasMoreChanges } = changes as { created: unknown; hasMoreChanges?: unknown }
-  if (!isIdList(created) || hasMoreChanges) return undefined
+  return isIdList(created) && !hasMoreChanges ? created : undefined
+}
+
+/** Those that are still there. */
+export async function nodesOf(files: FilesJmap, ids: string[]): Promise<FileNode[]> {
   const read = await Promise.all(
-    batches(created, mostObjects(files.connection)).map(async (batch) => {
+    batches(ids, mostObjects(files.connection)).map(async (batch) => {
       const { tree } = await files.get(batch)
-      return batch.map((id) => tree.find(id))
+      return batch.flatMap((id) => tree.find(id) ?? [])
     }),
   )
-  const nodes = read.flat()
-  return nodes.every((node) => node !== undefined) ? nodes : undefined
+  return read.flat()
 }
 
 /** Whether a folder was made since a state and has nothing in it. One that was there before may be somebody else's. */

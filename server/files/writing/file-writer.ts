@@ -5,9 +5,10 @@ import { FILES } from '../../jmap/capabilities.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { type GuardWords, guardedWrite } from '../../jmap/guarded-write.ts'
 import { isId } from '../../jmap/ids.ts'
+import { underWay } from '../../jmap/joint-reads.ts'
 import { canonicalJson } from '../../jmap/revision.ts'
 import { type AccessChange, changeAccessBelow, openedFor, REVEALING, without } from '../access-below.ts'
-import { createdSince, isFreshFolder } from '../created-since.ts'
+import { createdSince, idsCreatedSince, isFreshFolder } from '../created-since.ts'
 import { contentRevision, type FileNode, fileKind, fileRevision } from '../file-node.ts'
 import type { FileTree } from '../file-tree.ts'
 import type { FilesJmap } from '../files-jmap.ts'
@@ -16,6 +17,7 @@ import { contentHash } from './content-hash.ts'
 import { type FileChange, Overtaken, type PreparedFileWrite, reviewOutdated, uncertain } from './file-change.ts'
 import { findByName } from './places.ts'
 import { prepareWrites, shapeOf } from './prepare-writes.ts'
+import { revealTwins } from './reveal-twins.ts'
 
 /** Each further one takes somebody else's change of the very items. */
 const MOST_ROUNDS = 20
@@ -125,7 +127,10 @@ export class FileWriter {
           await this.#hooks.created?.(write, id)
         }
       const ids = outcomes.flatMap(([, id]) => (typeof id === 'string' ? id : []))
-      const { tree } = ids.length > 0 ? await this.files.get(ids) : { tree: this.files.treeOf([]) }
+      // Mail servers do not tell the folders above an item that another of its name hides.
+      const folders = new Set(writes.flatMap(({ desired }) => desired?.parentId ?? []))
+      const created = underWay(idsCreatedSince(this.files, writes[0]!.state))
+      const { tree } = ids.length > 0 ? await this.files.get([...ids, ...folders]) : { tree: this.files.treeOf([]) }
       const results = await Promise.all(
         outcomes.map(
           async ([write, id]): Promise<[PreparedFileWrite, FileActionResult | Failure]> => [
@@ -135,6 +140,11 @@ export class FileWriter {
         ),
       )
       await this.#settleBelow(results.flatMap(([write, result]) => (result instanceof Failure ? [] : write)))
+      const named = outcomes.flatMap(([{ change }, id]) =>
+        typeof id === 'string' && 'name' in change && change.kind !== 'replace' ? (tree.find(id) ?? []) : [],
+      )
+      // What was asked for is done, whatever becomes of this.
+      await created.then((ids = []) => revealTwins(this.files, named, ids)).catch(() => {})
       return results
     } catch (error) {
       // The mail server has made the changes, so nothing that fails now refuses them.

@@ -4,6 +4,7 @@ import type { SeedFile } from '../../../mailserver/seed.ts'
 import type { MailServer } from '../../../mailserver/server.ts'
 import type { FileAction } from '../../../shared/files.ts'
 import { inspectFile } from '../browsing/chosen-files.ts'
+import { filePage } from '../browsing/file-page.ts'
 import type { FilesJmap } from '../files-jmap.ts'
 import { ANN, BOB, blobStatus, busyFilesOf, fileServer, filesOf, READ } from '../testing.ts'
 import { FileActions } from './file-actions.ts'
@@ -219,7 +220,9 @@ test('200 files move in three requests, each with an outcome of its own', async 
   )
   const before = server.seen.length
   const outcomes = await new FileActions(files).saveAll(actions)
-  expect(server.seen.slice(before).map(({ at }) => at)).toEqual(['FileNode/get', 'FileNode/set', 'FileNode/get'])
+  // The last two travel together.
+  const calls = ['get', 'set', 'changes', 'get'].map((name) => `FileNode/${name}`)
+  expect(server.seen.slice(before).map(({ at }) => at)).toEqual(calls)
   expect(outcomes.filter((outcome) => 'code' in outcome)).toMatchObject([{ code: 'FILE_EXISTS' }])
   expect(stored().childrenOf(parentId).size).toBe(200)
 })
@@ -306,6 +309,22 @@ test('many folders move together between shared ones, and one that cannot leaves
   const cleo = { login: 'cleo@example.org', password: 'secret' }
   expect([await opens(BOB, 'Bob/7/in/a.txt'), await opens(BOB, 'Cleo/8/in/a.txt')]).toEqual([200, 404])
   expect([await opens(cleo, 'Bob/7/in/a.txt'), await opens(cleo, 'Cleo/39/in/a.txt')]).toEqual([404, 200])
+})
+
+test('a file that got its name at one moment with that of another program is shown beside it', async () => {
+  await start([{ path: 'A' }])
+  const place = { name: 'notes.txt', parentId: held('A').id }
+  const uploadId = await upload('ours', place)
+  server.faults.meanwhile = () => {
+    const ours = stored().find('A/notes.txt')
+    if (!ours) return
+    server.faults.meanwhile = undefined
+    const { id: _, ...twin } = ours
+    stored().add({ ...twin, shareWith: new Map() })
+  }
+  await new FileActions(files).save({ kind: 'upload', operationId: operationId(), ...place, uploadId })
+  const { items } = await filePage(files, { parentId: place.parentId })
+  expect(items.map(({ name }) => name)).toEqual(['notes (2).txt', 'notes.txt'])
 })
 
 test('a colleague moves nothing between shares, whose people he can neither see nor change', async () => {
