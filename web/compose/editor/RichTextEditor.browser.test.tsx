@@ -248,6 +248,17 @@ test('an image says why it cannot be seen, and can be tried again', async () => 
   expect(text.element().querySelectorAll('figure')).toHaveLength(3)
 })
 
+test('a small picture is shown as small as it arrives', async () => {
+  const canvas = new OffscreenCanvas(16, 16)
+  canvas.getContext('2d')
+  const image = await canvas.convertToBlob()
+  const logo = { ...picture('a'), type: image.type, size: image.size }
+  const html = '<img src="cid:a@tavro.invalid" alt="Logo" width="16">'
+  const { getByRole } = await open(html, { images: [logo], localImages: new Map([[logo.cid!, image]]) })
+  await expect.element(getByRole('img', { name: 'Logo' })).toBeVisible()
+  expect(getByRole('img', { name: 'Logo' }).element().getBoundingClientRect().width).toBe(16)
+})
+
 test('a selected image can be described and sized, and stays selected', async () => {
   const { text, getByRole, getByLabelText, written } = await open('<img src="cid:a@tavro.invalid" alt="">', {
     images: [picture('a')],
