@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto'
 import type { ServerEntry } from '../config-types.ts'
-import { inTurn } from '../jmap/turns.ts'
+import { asker, inTurn } from '../jmap/turns.ts'
 import { Account, type Connection, type Surroundings } from './account.ts'
 import { BridgeError } from './bridge-error.ts'
 import { makeMissingFolders } from './folders/missing-folders.ts'
@@ -47,10 +47,10 @@ export class AccountPool {
   /** Works with the account of a sign-in. Those who come first with the same one wait for one proof. */
   async use<T>(server: ServerEntry, credentials: Credentials, work: (account: Account) => Promise<T>): Promise<T> {
     const key = keyOf(server, credentials)
+    // Those who are signed in do not stand behind those who guess passwords: servers take their time over wrong ones.
+    const line = `${asker() ? 'returns' : 'sign-ins'} at ${server.id}`
     const prove = () =>
-      inTurn(`sign-ins at ${server.id}`, MOST_SIGN_INS, () => this.#prove(key, server, credentials)).finally(() =>
-        this.#proofs.delete(key),
-      )
+      inTurn(line, MOST_SIGN_INS, () => this.#prove(key, server, credentials)).finally(() => this.#proofs.delete(key))
     const entry = this.#entries.get(key) ?? (await this.#proofs.getOrInsertComputed(key, prove))
     entry.busy++
     try {

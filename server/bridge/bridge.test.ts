@@ -3,6 +3,7 @@ import type { JsonObject } from '../../shared/json.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { MAIL } from '../jmap/capabilities.ts'
 import { basicAuthorization } from '../jmap/protocol.ts'
+import { onBehalfOf } from '../jmap/turns.ts'
 import { createBridge } from './bridge.ts'
 import { TestMailbox } from './imap/test-mailbox.ts'
 import { bridgedServer } from './providers/bridged-server.ts'
@@ -130,6 +131,20 @@ test('a provider is not asked for more sign-ins at once than it takes', async ()
   const answers = await Promise.all(people.map((person) => ask('/session', {}, person)))
   expect(answers.every(({ status }) => status === 200)).toBe(true)
   expect(most).toBe(50)
+})
+
+test('a provider that takes its time over wrong passwords keeps nobody waiting who is signed in', async () => {
+  const { ask, mailbox } = bridgeTo()
+  const verify = mailbox.verify.bind(mailbox)
+  const { promise: end, resolve } = Promise.withResolvers<void>()
+  mailbox.verify = () => end
+  const ofPerson = (name: string) => ask('/session', {}, basicAuthorization(`${name}@tavro.test`, 'x'))
+  const guesses = Array.from({ length: 60 }, (_, index) => ofPerson(`person${index}`))
+  mailbox.verify = verify
+  const anna = { server: { sessionUrl: 'server' }, jmap: { username: 'anna' } }
+  expect((await onBehalfOf(anna, () => ofPerson('anna'))).status).toBe(200)
+  resolve()
+  await Promise.all(guesses)
 })
 
 test.each([
