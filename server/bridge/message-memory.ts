@@ -58,6 +58,23 @@ export function mark(account: Account, place: Place, wanted: ReadonlySet<string>
   account.folders.marked()
 }
 
+/** Letters that are being stored. */
+const underWay = perSignIn<Set<Promise<unknown>>, Account>(() => new Set())
+
+/** Lets nobody say that a letter is not there while it is still on its way into the mailbox. */
+export async function whileStored<T>(account: Account, storing: Promise<T>): Promise<T> {
+  const all = underWay(account)
+  all.add(storing)
+  return storing.finally(() => all.delete(storing))
+}
+
+/** Waits for the letters that are being stored; false when there are none. */
+export async function allStored(account: Account): Promise<boolean> {
+  const all = [...underWay(account)]
+  await Promise.allSettled(all)
+  return all.length > 0
+}
+
 /** Only spares the way to the provider, so nothing depends on it. */
 export async function keepSource(account: Account, place: Place, source: Buffer): Promise<void> {
   const kept = await SetAside.put([source], { isOutsider: account.server.custom }).catch(() => undefined)

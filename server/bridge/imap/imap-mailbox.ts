@@ -16,6 +16,8 @@ const PAUSE = 60_000
 const LONG_TIMEOUT = 120_000
 /** Milliseconds that a server may need to move or delete a message, without a word in between. */
 const SLOWEST_MESSAGE = 500
+/** Milliseconds that a server may need to store a letter. One that is given up may come in all the same, beside a second. */
+const SLOWEST_LETTER = 30_000
 const READING: Unit = { onlyReads: true }
 /** Bytes that are read without anybody having to wait for them. */
 const QUICK_READ = 262_144
@@ -105,7 +107,7 @@ export class ImapMailbox implements MailboxConnection {
   append(path: string, message: NewMessage) {
     const write = (session: ImapSession) => session.append(path, message)
     const { length } = message.source
-    if (length <= QUICK_READ) return this.#quick(write)
+    if (length <= QUICK_READ) return this.#quick(write, { silence: SLOWEST_LETTER })
     return this.#apart(write, { timeout: transferTimeout(length, LONG_TIMEOUT) })
   }
 

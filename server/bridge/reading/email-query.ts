@@ -8,6 +8,7 @@ import { digest, type ListedFolder, type Listing } from '../folders/folders.ts'
 import { emailId } from '../ids.ts'
 import type { MailboxConnection } from '../imap/mailbox-connection.ts'
 import type { SearchNode } from '../imap/search-node.ts'
+import { allStored } from '../message-memory.ts'
 import { attachmentChoice, attachmentTerms } from './attachment-search.ts'
 import { inFolders } from './in-folders.ts'
 import { type MailFilter, mailFilter } from './mail-filter.ts'
@@ -44,6 +45,8 @@ export async function queryEmails(args: JsonObject, call: Call): Promise<JsonObj
   if ((args.anchor ?? null) !== null) throw new MethodError('anchorNotFound', 'Lists have positions only.')
   const listing = await account.folders.recent()
   const filter = mailFilter(args.filter, account, listing)
+  // Whoever saves a draft again, having got no answer, looks first whether it is there.
+  if (filter.findsDrafts && (await allStored(account))) return queryEmails(args, call)
   const folders = foldersFor(filter, listing, account)
   const collapses = args.collapseThreads === true && account.isGmail
   const coordinates = folders.map(({ path, status }) => {

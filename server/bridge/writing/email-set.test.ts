@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { JsonObject } from '../../../shared/json.ts'
 import { SEND_PENDING } from '../../../shared/mail-tags.ts'
 import { emailId, mailboxId } from '../ids.ts'
@@ -168,6 +168,19 @@ test('a draft is stored as it was written, and read back without asking for its 
   const { messages } = mailbox.folders.get('Archive')!
   expect(messages[0]?.receivedAt).toEqual(new Date('2020-01-01'))
   expect(messages[0]?.source.equals(mailbox.folders.get('Drafts')!.messages[0]!.source)).toBe(true)
+})
+
+test('a draft that is still being stored is found by whoever looks for drafts meanwhile', async () => {
+  const { mailbox, run, set } = accountWith()
+  const { promise: slow, resolve } = Promise.withResolvers<void>()
+  const { append } = mailbox
+  mailbox.append = (...args) => slow.then(() => append.apply(mailbox, args))
+  const storing = set({ create: { one: { mailboxIds: { [drafts]: true }, keywords: { $draft: true } } } })
+  await vi.waitFor(() => expect(mailbox.asked).toContain('select'))
+  const found = run('Email/query', { filter: { hasKeyword: '$draft' } })
+  setTimeout(resolve, 20)
+  expect((await found).ids).toHaveLength(1)
+  await storing
 })
 
 test('a full mailbox, and one that is lost after the first of two letters, tell what was done', async () => {

@@ -8,7 +8,7 @@ import { rights } from '../folders/folder-roles.ts'
 import type { ListedFolder, Listing } from '../folders/folders.ts'
 import { emailId, messageBlobId, threadId } from '../ids.ts'
 import type { MailboxConnection } from '../imap/mailbox-connection.ts'
-import { keepSource, mark } from '../message-memory.ts'
+import { keepSource, mark, whileStored } from '../message-memory.ts'
 import { LARGEST_MESSAGE } from '../reading/blobs.ts'
 import { atProvider } from '../set-outcomes.ts'
 import { keptIn } from './keywords-in-folder.ts'
@@ -31,7 +31,8 @@ export async function storeMessage(
   const { flags, marks } = await keptIn(call, folder, words)
 
   const message = { source, flags, receivedAt: date }
-  const appended = await atProvider(call, (mailbox) => mailbox.append(folder.path, message), refused)
+  const storing = atProvider(call, (mailbox) => mailbox.append(folder.path, message), refused)
+  const appended = await whileStored(account, storing)
   const uid = appended.uid ?? (await copyIn(account.mailbox, folder.path, messageIdOf(source)))
   if (uid === undefined) throw new SetError('serverFail', 'The message was stored but could not be located.')
   const uidValidity = appended.uidValidity ?? (await account.mailbox.select(folder.path)).uidValidity
