@@ -59,7 +59,9 @@ export class Scheduling {
     const guests = this.#guestsOf(after)
     if (guests.length === 0 || !this.#isAhead(after)) return
     const dates = this.#standard ? undefined : changedDates(before.content, after.content)
-    const concerned = this.#listenersOf(after).filter((guest) => !dates || isConcerned(guest, before, after, dates))
+    const concerned = dates
+      ? guests.filter((guest) => isConcerned(guest, before, after, dates))
+      : this.#listenersOf(after)
     after.content = withNextSequence(after.content, dates)
     this.#tell(concerned, after.content, 'REQUEST', 'Updated invitation')
     const left = this.#listenersOf(before).filter((guest) => !guests.includes(guest))
@@ -99,7 +101,7 @@ export class Scheduling {
     const guests = this.#guestsOf(event)
     if (this.#standard) return guests
     const deaf = participantsOf(event.content)
-      .filter(([, one]) => one.expectReply === false || one.participationStatus === 'declined')
+      .filter(([, one]) => isDeaf(one))
       .map(([, { calendarAddress }]) => loginOf(calendarAddress))
     return guests.filter((guest) => !deaf.includes(guest))
   }
@@ -223,13 +225,18 @@ function changedDates(before: JsonObject, after: JsonObject): string[] | undefin
     .map(([date]) => date)
 }
 
-/** Only who has not answered yet hears of an exception that is new. */
+const isDeaf = ({ expectReply, participationStatus }: JsonObject) =>
+  expectReply === false || participationStatus === 'declined'
+
+/** Only who has not answered yet hears of an exception that is new. What counts is the answer to that date. */
 function isConcerned(login: string, before: Scheduled, after: Scheduled, dates: string[]): boolean {
   return dates.some((date) =>
     participantsOf(overridesOf(after.content)[date] ?? {}).some(
-      ([, { calendarAddress, participationStatus = 'needs-action' }]) =>
-        loginOf(calendarAddress) === login &&
-        (overridesOf(before.content)[date] !== undefined || participationStatus === 'needs-action'),
+      ([, guest]) =>
+        loginOf(guest.calendarAddress) === login &&
+        !isDeaf(guest) &&
+        (overridesOf(before.content)[date] !== undefined ||
+          (guest.participationStatus ?? 'needs-action') === 'needs-action'),
     ),
   )
 }

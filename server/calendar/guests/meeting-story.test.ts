@@ -112,6 +112,28 @@ async function answerElsewhere({ login }: Person, answer: string, date = '2032-0
   await client.call('CalendarEvent/set', { update, sendSchedulingMessages: true })
 }
 
+const choir = (more: JsonObject) => ({
+  ...{ kind: 'save', uid: `urn:uuid:${crypto.randomUUID()}`, scope: 'series', title: 'Choir', allDay: false },
+  ...{ start: '2032-05-03T10:00:00', end: '2032-05-03T11:00:00', timeZone: zone, calendarIds: [host.calendarId] },
+  ...{ privacy: 'public', freeBusyStatus: 'busy', status: 'confirmed', isDraft: false, notifyParticipants: true },
+  ...more,
+})
+
+test('who has declined a series is asked anew for a date that moves', async () => {
+  await host.editor.save(
+    choir({ repeat: { mode: 'weekly', interval: 1, count: 2 }, attendees: [guest(ben), guest(cleo)] }),
+  )
+  await ben.answer('accepted')
+  await cleo.answer('declined')
+  told()
+  await host.change({ start: '2032-05-10T15:00:00', end: '2032-05-10T16:00:00' }, (await host.dates())[1])
+  expect(told()).toEqual([ben.login, cleo.login])
+  expect((await cleo.shown()).map(([start]) => start)).toEqual(['2032-05-03T10:00:00', '2032-05-10T15:00:00'])
+  await host.change({ kind: 'delete' })
+  for (const one of [ben, cleo]) await one.remove((await one.dates())[0]!, 'series')
+  told()
+})
+
 test('the guests of a series see what the organizer sees, to its end, and get no mail but that', async () => {
   const step = async (receivers: Person[], guests: Person[], starts: string[]) => {
     expect(told()).toEqual(receivers.map(({ login }) => login).sort())
@@ -120,12 +142,9 @@ test('the guests of a series see what the organizer sees, to its end, and get no
     for (const date of own) expect(date.slice(4)).toEqual([host, ...guests].map(({ login }) => login).sort())
     for (const one of guests) expect(await one.shown()).toEqual(own)
   }
-  await host.editor.save({
-    ...{ kind: 'save', uid: `urn:uuid:${crypto.randomUUID()}`, scope: 'series', title: 'Choir', allDay: false },
-    ...{ start: '2032-05-03T10:00:00', end: '2032-05-03T11:00:00', timeZone: zone, calendarIds: [host.calendarId] },
-    ...{ privacy: 'public', freeBusyStatus: 'busy', status: 'confirmed', isDraft: false, notifyParticipants: true },
-    ...{ repeat: { mode: 'weekly', interval: 1, count: 4 }, attendees: [guest(ben), guest(cleo)] },
-  })
+  await host.editor.save(
+    choir({ repeat: { mode: 'weekly', interval: 1, count: 4 }, attendees: [guest(ben), guest(cleo)] }),
+  )
   await step([ben, cleo], [ben, cleo], ['05-03T10', '05-10T10', '05-17T10', '05-24T10'])
   await ben.answer('accepted')
   await cleo.answer('accepted')
