@@ -171,7 +171,7 @@ test('among many photos the pressed one stays in sight, the ticked ones show it,
     'The rowing club and its guests',
     'The last week of July',
   ]
-  let folder = files.find('Home')!
+  let folder = files.add({ ...files.find('Home')!, name: 'Album', parentId: null })
   for (const name of names) folder = files.add({ ...folder, name, parentId: folder.id })
   for (let number = 100; number < 160; number++)
     files.add({ ...photo, name: `Photo ${number}.jpg`, parentId: folder.id })
@@ -181,7 +181,7 @@ test('among many photos the pressed one stays in sight, the ticked ones show it,
   })
   await page.setViewportSize({ width: 900, height: 800 })
   await openFiles(page, tavro)
-  for (const name of ['Home', ...names]) await row(page, name).click()
+  for (const name of ['Album', ...names]) await row(page, name).click()
   await expect(row(page, 'Photo 100')).toBeVisible()
   const way = page.getByLabel('Folder path').getByRole('button')
   await expect(way.last()).toBeInViewport({ ratio: 0.9 })
@@ -356,7 +356,7 @@ test('a folder is duplicated with all that is in it, and comes as an archive', a
   await copying.getByRole('button', { name: /^Copy \d+ items/ }).click()
   await expect(copying.getByRole('alert')).toContainText('Its contents stay paused.')
   await copying.getByRole('button', { name: 'Check and continue' }).click()
-  await expect(copying.getByText('0 remaining · 0 unavailable')).toBeVisible()
+  await expect(copying.getByText(' · 0 remaining · 0 unavailable')).toBeVisible()
   await copying.getByRole('button', { name: 'Done' }).click()
   const inside = (path: string) =>
     files
