@@ -140,7 +140,6 @@ export class Folders {
   }
 
   #listing({ folders: entries, prefix }: FolderList): Listing {
-    const isClaim = ({ name }: FolderEntry) => name.startsWith(CLAIM)
     const named = entries.filter((entry) => isNameablePath(entry.path) && !isClaim(entry))
     const roles = assignRoles(named.filter(({ status }) => status))
     const folders = new Map(
@@ -161,6 +160,10 @@ export class Folders {
       claims: entries.filter(isClaim),
     }
   }
+}
+
+export function isClaim({ name }: FolderEntry): boolean {
+  return name.startsWith(CLAIM)
 }
 
 /** A server may list a folder without those it lies in. */

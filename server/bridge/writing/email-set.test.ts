@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { JsonObject } from '../../../shared/json.ts'
 import { SEND_PENDING } from '../../../shared/mail-tags.ts'
 import { emailId, mailboxId } from '../ids.ts'
@@ -104,11 +104,20 @@ test('a draft does not stay reserved for somebody who waits for the answer no lo
   expect(await get(ids[0]!)).toEqual([['', inbox]])
 })
 
-test('at a server that compares nothing, the folder that reserves a draft never stays', async () => {
+test.each([
+  ['when its deletion is lost', 'deleteFolder'],
+  ['when it is made after it was given up', 'createFolder'],
+])('at a server that compares nothing, the folder that reserves a draft never stays %s', async (_, method) => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
   const { mailbox, set, get, ids, patchAll } = accountWith()
-  mailbox.faults.push({ method: 'deleteFolder', kind: 'unavailable' })
+  mailbox.faults.push({ method, kind: 'unavailable' })
   await set(patchAll({ [`keywords/${SEND_PENDING}`]: true }))
   expect(await get(ids[0]!)).toEqual([[SEND_PENDING, inbox]])
+  if (method === 'createFolder') {
+    await mailbox.createFolder('tavro-sending-late')
+    await vi.advanceTimersByTimeAsync(40_000)
+  }
   expect([...mailbox.folders.keys()]).toEqual(['INBOX', 'Archive', 'Drafts'])
 })
 

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { SEND_PENDING } from '../../../shared/mail-tags.ts'
 import { BridgeError } from '../bridge-error.ts'
 import type { Call } from '../call.ts'
-import { CLAIM, digest } from '../folders/folders.ts'
+import { CLAIM, digest, isClaim } from '../folders/folders.ts'
 import type { FlagChange, FolderEntry, MailboxConnection } from '../imap/mailbox-connection.ts'
 import { lossOfProvider } from '../set-outcomes.ts'
 import { storeFlags } from './store-flags.ts'
@@ -74,6 +74,14 @@ export function removeLeftClaims(mailbox: MailboxConnection, claims: readonly Fo
   }
 }
 
+/** A claim that was given up can still be made, long after everybody has gone on. */
+function removeLatecomers(mailbox: MailboxConnection): void {
+  setTimeout(async () => {
+    const { folders } = await mailbox.list().catch(() => ({ folders: [] }))
+    removeLeftClaims(mailbox, folders.filter(isClaim))
+  }, LONGEST_CLAIM).unref()
+}
+
 /** Makes a folder, once nobody else has it, and gives when that began; nothing where the server lets nobody do it. */
 async function claimedAt({ account }: Call, path: string): Promise<number | undefined> {
   const { mailbox } = account
@@ -85,6 +93,7 @@ async function claimedAt({ account }: Call, path: string): Promise<number | unde
     } catch (error) {
       const kind = error instanceof BridgeError ? error.kind : 'auth'
       if (kind === 'auth' || kind === 'busy' || waited > 2 * LONGEST_CLAIM) throw error
+      if (kind === 'unavailable') removeLatecomers(mailbox)
       // When the line broke, it may be there all the same; and not every server says why it refuses.
       const isThere = kind === 'exists' || (await mailbox.list()).folders.some((folder) => folder.path === path)
       if (!isThere && kind !== 'unavailable') return undefined
