@@ -36,3 +36,25 @@ test.each([
   await watching
   expect(readStoredObject(KEY)).toEqual({})
 })
+
+test('an account of which only files are shared is no trouble', async () => {
+  vi.spyOn(window, 'fetch').mockImplementation(async (input) => {
+    const isShared = String(input instanceof Request ? input.url : input).includes('accountId=shared')
+    if (isShared) return Response.json({ code: 'PERMISSION_DENIED', message: 'No.' }, { status: 403 })
+    return Response.json({ state: 's2', reset: false, hasMore: false, items: [] })
+  })
+  const off = new AbortController()
+  const report = vi.fn()
+  const watching = watchNewMail({
+    scope: 'ada',
+    accounts: ['a', 'shared'],
+    connection: { connectionId: 'default', connectionVersion: 'v' },
+    prefs: () => readNotificationPrefs('ada'),
+    show: false,
+    signal: off.signal,
+    report,
+  })
+  await vi.waitFor(() => expect(report).toHaveBeenCalledWith('Watching for new inbox mail while Tavro is open.'))
+  off.abort()
+  await watching
+})

@@ -1,7 +1,7 @@
 import { object } from '../../../shared/json.ts'
 import type { MailNotificationBatch, NewMailItem } from '../../../shared/notifications.ts'
 import type { PublicSession } from '../../../shared/session.ts'
-import { connectionApi, withParameters } from '../../api/request.ts'
+import { ApiError, connectionApi, withParameters } from '../../api/request.ts'
 import { readStoredObject, store } from '../../lib/browser-storage.ts'
 import { pageClock, pause } from '../../lib/clock.ts'
 import { messageOf } from '../../lib/message-of.ts'
@@ -104,9 +104,9 @@ class NewMail {
       if (signal.aborted) break
       try {
         hasMore = (await this.#lookInto(accountId)) || hasMore
-      } catch {
-        // It is asked again from where it was read to.
-        failed = true
+      } catch (error) {
+        // It is asked again from where it was read to. Of an account with shared files alone there is no mail to tell.
+        failed ||= !(error instanceof ApiError && error.status === 403)
       }
     }
     return { failed, hasMore }
