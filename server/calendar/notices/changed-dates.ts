@@ -10,6 +10,8 @@ import { chosenAlerts, isShownAlert } from '../reminders/calendar-alerts.ts'
 
 /** In days. */
 const AHEAD = 30
+/** Writing a series takes a look at each year with a changed date, and strangers could name thousands. */
+const MOST_YEARS = 20
 const PROPERTIES = ['id', 'isOrigin', 'timeZone', 'alerts', 'sequence', 'recurrenceOverrides']
 
 interface Memory {
@@ -33,12 +35,19 @@ export async function remindOfChangedDates(connection: JmapConnection, accountId
   const keyOf = (series: JsonObject, date: string) => `${accountId} ${series.id} ${date}`
   const ids = await meetingsToLookAt(actions, states.get(accountId))
   const read = await call('CalendarEvent/get', { ids, properties: PROPERTIES })
+  const failures: unknown[] = []
   for (const series of foundObjects(read, 'The events could not load.')) {
     const dates = datesWithout(series).filter((date) => !reminded.has(keyOf(series, date)))
     if (dates.length === 0) continue
-    await remind(actions, String(series.id), dates)
-    for (const date of dates) reminded.add(keyOf(series, date))
+    try {
+      await remind(actions, String(series.id), dates)
+      for (const date of dates) reminded.add(keyOf(series, date))
+    } catch (error) {
+      // One meeting that cannot be written keeps no other from its reminders.
+      failures.push(error)
+    }
   }
+  if (failures.length > 0) throw failures[0]
   states.set(accountId, read.state)
 }
 
@@ -75,13 +84,15 @@ async function remind(actions: CalendarActions, id: string, dates: string[]): Pr
  */
 function datesWithout(series: JsonObject): string[] {
   if (series.isOrigin !== false || Object.keys(alertsOf(series)).length === 0) return []
+  const overrides = Object.entries(overridesOf(series)).filter(([, { excluded }]) => excluded !== true)
+  if (new Set(overrides.map(([date, { start }]) => String(start ?? date).slice(0, 4))).size > MOST_YEARS) return []
   const version = ({ sequence }: JsonObject) => Number(sequence ?? 0)
   const now = Temporal.Now.zonedDateTimeISO(isZone(series.timeZone) ? series.timeZone : 'UTC')
   // Local times compare as texts.
   const [from, to] = [stamp(now), stamp(now.add({ days: AHEAD }))]
   const isToCome = (start: unknown) => isLocalTime(start) && start > from && start < to
-  return Object.entries(overridesOf(series)).flatMap(([date, patch]) => {
-    const isOfOrganizer = patch.excluded !== true && version(patch) > version(series)
+  return overrides.flatMap(([date, patch]) => {
+    const isOfOrganizer = version(patch) > version(series)
     return isOfOrganizer && !patch.alerts && isToCome(patch.start ?? date) ? [date] : []
   })
 }

@@ -335,29 +335,52 @@ test('a date whose reminder was dismissed still follows when the series gets ano
   expect(after).toEqual({ '2031-03-04T10:00:00': { ...exception, alerts: alerts('-PT9M') } })
 })
 
-test('the main peer: a guest is reminded of a date that the organizer has moved, but not of one without a reminder', async () => {
+describe('the main peer: dates that an organizer has moved', () => {
   const [{ mail, connection, accountId }] = servers as [(typeof servers)[number]]
   const { calendars } = mail.account(anna.login)
-  const day = (days: number) => clock(days * 1440)
-  const dates = [1, 2, 3].map(day) as [string, string, string]
-  const moved = { title: 'Choir', duration: 'PT1H', start: clock(1600) }
-  const recurrenceOverrides = {
-    [dates[0]]: { ...moved, sequence: 2 },
-    [dates[1]]: { ...moved, sequence: 2, alerts: NO_REMINDER },
-    [dates[2]]: { ...moved, sequence: 1 },
+  const [first, second, third] = [1, 2, 3].map((days) => clock(days * 1440)) as [string, string, string]
+  const moved = { title: 'Choir', duration: 'PT1H', start: clock(1600), sequence: 2 }
+  /** Somebody else's daily meeting, with a reminder that was seen. */
+  const invited = (recurrenceOverrides: JsonObject) => {
+    const times = { start: first, duration: 'PT1H', timeZone: zone, recurrenceRule: { frequency: 'daily', count: 4 } }
+    const event = { '@type': 'Event', uid: crypto.randomUUID(), title: 'Choir', sequence: 1, ...times }
+    const seen = alerts('-PT5M', { acknowledged: '2026-01-01T00:00:00Z' })
+    const calendarIds = new Set([calendars.defaultId])
+    return calendars.addEvent({
+      calendarIds,
+      isOrigin: false,
+      content: { ...event, recurrenceOverrides, alerts: seen },
+    }).id
   }
-  const times = { start: dates[0], duration: 'PT1H', timeZone: zone, recurrenceRule: { frequency: 'daily', count: 4 } }
-  const { id } = calendars.addEvent({
-    calendarIds: new Set([calendars.defaultId]),
-    isOrigin: false,
-    content: {
-      ...{ '@type': 'Event', uid: 'choir', title: 'Choir', sequence: 1, ...times, recurrenceOverrides },
-      alerts: alerts('-PT5M', { acknowledged: '2026-01-01T00:00:00Z' }),
-    },
-  })
-  const remindersOfDates = () =>
+  const remindersOfDates = (id: string) =>
     Object.values(overridesOf(calendars.events.get(id)!.content)).map((patch) => patch.alerts)
-  await remindOfChangedDates(connection, accountId)
-  expect(remindersOfDates()).toEqual([alerts('-PT5M'), expect.objectContaining({ none: expect.anything() }), undefined])
-  expect(reminderSummary({ alerts: remindersOfDates()[1] })).toMatchObject({ mode: 'none' })
+
+  test('guests are reminded of them, but not of one without a reminder', async () => {
+    const id = invited({
+      [first]: moved,
+      [second]: { ...moved, alerts: NO_REMINDER },
+      [third]: { ...moved, sequence: 1 },
+    })
+    await remindOfChangedDates(connection, accountId)
+    const [given, none, own] = remindersOfDates(id)
+    expect([given, own]).toEqual([alerts('-PT5M'), undefined])
+    expect(reminderSummary({ alerts: none })).toMatchObject({ mode: 'none' })
+  })
+
+  test('a meeting that cannot be written keeps no other from its reminders', async () => {
+    const ids = [1, 2].map(() => invited({ [first]: moved }))
+    mail.faults.add({ at: 'CalendarEvent/set', effect: 'drop' })
+    await expect(remindOfChangedDates(connection, accountId)).rejects.toThrow()
+    expect(ids.flatMap(remindersOfDates).filter(Boolean)).toEqual([alerts('-PT5M')])
+    await remindOfChangedDates(connection, accountId)
+    expect(ids.flatMap(remindersOfDates)).toEqual([alerts('-PT5M'), alerts('-PT5M')])
+  })
+
+  test('nobody can make a mail server look through a hundred years', async () => {
+    const dates = Array.from({ length: 100 }, (_, years) => `${Number(first.slice(0, 4)) + years}${first.slice(4)}`)
+    invited(Object.fromEntries(dates.map((start) => [start, { ...moved, start }])))
+    const before = mail.seen.length
+    await remindOfChangedDates(connection, accountId)
+    expect(mail.seen.length - before).toBeLessThan(10)
+  })
 })
