@@ -102,6 +102,9 @@ test('a new contact whose answer was lost is there once, and can be changed, gro
   await editor.getByRole('button', { name: 'Save contact' }).click()
   await expect(details).toContainText('Plays the harp')
   await expect(details.getByRole('button', { name: 'Edit contact' })).toBeFocused()
+  // From the list Enter leads on to the contact, also when it is open already.
+  await page.locator('.contact-row[aria-current]').press('Enter')
+  await expect(details.getByRole('heading', { level: 2 })).toBeFocused()
 
   await page.getByRole('button', { name: 'New group' }).click()
   await editor.getByLabel('Contact display name').fill('Harpists')

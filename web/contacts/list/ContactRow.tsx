@@ -19,6 +19,11 @@ interface ContactRowProps {
 export const ContactRow = memo(function ContactRow({ contact, open, picked, full }: ContactRowProps) {
   const contacts = useContacts()
   const { id, name } = contact
+  const show = () => {
+    contacts.open(contact)
+    // Where it is shown already nothing new takes the focus.
+    if (open) document.querySelector<HTMLElement>('.contact-detail h2')?.focus({ preventScroll: true })
+  }
   return (
     <>
       {picked !== undefined && (
@@ -36,7 +41,7 @@ export const ContactRow = memo(function ContactRow({ contact, open, picked, full
         className="contact-row"
         data-scroll-id={id}
         aria-current={open || undefined}
-        onClick={() => contacts.open(contact)}
+        onClick={show}
         onContextMenu={(event) => openContextMenu(event, menuOf(contactActions(contacts, contact)))}
       >
         <ContactThumbnail key={id} id={id} name={name} />
