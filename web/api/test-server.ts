@@ -63,10 +63,14 @@ export class TestServer {
       page: (query) => this.#answer('page', () => this.#page(query)),
       conversations: (rows, mailboxId) =>
         this.#answer('conversations', () => {
-          const known = new Map(this.conversations(mailboxId).map((row) => [row.threadId, row]))
+          const listed = Map.groupBy(
+            this.messages.filter(({ mailboxIds }) => mailboxIds[mailboxId]),
+            ({ threadId }) => threadId,
+          )
           return rows.map(({ id, threadId }) => {
-            const { threadSize, threadMembers = [] } = known.get(threadId) ?? {}
-            return { id, threadSize, threadMembers }
+            const others = (listed.get(threadId) ?? []).filter((member) => member.id !== id)
+            const threadMembers = others.map((member) => ({ ...member, threadMember: true as const }))
+            return { id, threadSize: others.length + 1, threadMembers }
           })
         }),
       message: (id) => this.#answer('message', () => this.#find(id)),

@@ -6,7 +6,7 @@ import { messageOf } from '../../lib/message-of.ts'
 import { movesAlong, withMembers } from '../threads.ts'
 import { withArchive } from './archive-folder.ts'
 import { cancellation } from './cancellation.ts'
-import { changeMessages, type Outcome, type Wish } from './change-queue.ts'
+import { type Circumstances, changeMessages, type Outcome, type Wish } from './change-queue.ts'
 import {
   flagRequest,
   hasFlag,
@@ -16,7 +16,7 @@ import {
   tagRequest,
 } from './change-requests.ts'
 import { BUSY, recordUndo, runAlone, undoable } from './changes.ts'
-import { withConversations } from './conversations.ts'
+import { inTurn, withConversations } from './conversations.ts'
 import type { StoreCore } from './core.ts'
 import type { BulkKind, BulkTagResult, ChangeRequest, ExportGroup, Flag, RoleMove, UndoChange } from './record.ts'
 import { isAnyDraft, mayFlag, mayRoleMove, mayTag, membershipsOf, organizationEnabled } from './rights.ts'
@@ -63,7 +63,8 @@ export function selectLoaded(core: StoreCore): void {
 }
 
 export function canBulk(core: StoreCore, kind: BulkKind): boolean {
-  return !core.busy && !core.list.state.outdated && checkedOf(core).some((row) => allows(core, kind, row))
+  if (core.busy || core.list.state.outdated || !organizationEnabled(core)) return false
+  return checkedOf(core).some((row) => allows(core, kind, row))
 }
 
 export async function bulkAction(core: StoreCore, kind: BulkKind): Promise<void> {
@@ -73,11 +74,13 @@ export async function bulkAction(core: StoreCore, kind: BulkKind): Promise<void>
   const isAlong = (row: MailMessage, member: MailMessage) =>
     allows(core, kind, member) && (kind === 'read' || movesAlong(row, member))
   const wish: Wish = (row) => bulkRequest(core, kind, row)
-  const changeConversations = (rows: MailMessage[]) => changeAll(core, withMembers(rows, isAlong), wish)
+  const changeConversations = (rows: MailMessage[], asked: Circumstances) =>
+    withArchive(core, kind, rows, () => changeAll(core, withMembers(rows, isAlong), wish, asked))
+  const changeRows = () => withArchive(core, kind, checked, () => changeAll(core, checked, wish))
   await runAlone(core, async () => {
-    const outcomes = await withArchive(core, kind, checked, () =>
-      wholeConversations ? withConversations(core, checked, wish, changeConversations) : changeAll(core, checked, wish),
-    )
+    const outcomes = await (wholeConversations
+      ? withConversations(core, checked, wish, changeConversations)
+      : inTurn(core, checked, wish, changeRows))
     report(core, outcomes, 'processed')
   })
 }
@@ -110,12 +113,13 @@ export async function bulkOrganize(core: StoreCore, kind: 'move' | 'add', target
     const there = kind === 'move' ? sourceId === targetId : membershipsOf(row).includes(targetId)
     return there ? null : organizeRequest(row, kind, targetId, sourceId)
   }
-  const organized = (rows: MailMessage[]) => {
+  const organized = (rows: MailMessage[], asked: Circumstances) => {
     const all = state.grouped ? withMembers(rows, () => true) : rows
     return changeAll(
       core,
       all.filter((row) => !isAnyDraft(row)),
       wish,
+      asked,
     )
   }
   await runAlone(core, async () => {
@@ -196,11 +200,16 @@ function bulkRequest(core: StoreCore, kind: BulkKind, row: MailMessage): ChangeR
   return hasFlag(row, keyword) === value ? null : flagRequest(row, keyword, value)
 }
 
-async function changeAll(core: StoreCore, targets: MailMessage[], wish: Wish): Promise<Outcome[]> {
+async function changeAll(
+  core: StoreCore,
+  targets: MailMessage[],
+  wish: Wish,
+  asked?: Circumstances,
+): Promise<Outcome[]> {
   let begun = 0
   const begin = () => core.set({ bulkProgress: `${++begun} of ${targets.length}` })
   core.workspace.notices.notify('', 'list')
-  const outcomes = await changeMessages(core, targets, wish, { begin })
+  const outcomes = await changeMessages(core, targets, wish, { ...asked, begin })
   const done = new Set(outcomes.filter(({ error }) => !error).map(({ message }) => message.id))
   core.set({ bulkProgress: '', checked: core.state.checked.filter((id) => !done.has(id)) })
   return outcomes

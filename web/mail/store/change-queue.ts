@@ -23,8 +23,15 @@ export interface Circumstances {
   undone?: UndoChange
   /** The row to open when the open message leaves the list. */
   next?: string
+  /** The list in which it was asked for, when that was earlier. */
+  from?: ShownList
   /** Its turn has come. */
   begin?(): void
+}
+
+interface ShownList {
+  view: string
+  rows: MailMessage[]
 }
 
 /** What the mail server said, and how that is taken back. Without either, the message was as it should be. */
@@ -67,10 +74,11 @@ export async function changeMessages(
   wish: Wish,
   circumstances: Circumstances = {},
 ): Promise<Outcome[]> {
+  const from = circumstances.from ?? { view: viewKey(core.state), rows: core.rows }
   const changes = messages.map((message) => {
     const { promise, resolve: done } = Promise.withResolvers<Outcome>()
     const shown = pendingChange(message, wish, circumstances)
-    return { promise, change: { ...circumstances, message, wish, place: placeOf(core, message), shown, done } }
+    return { promise, change: { ...circumstances, message, wish, place: placeOf(from, message), shown, done } }
   })
   core.waiting.push(...changes.map(({ change }) => change))
   const shown = changes.flatMap(({ change }) => change.shown ?? [])
@@ -89,12 +97,12 @@ export function pendingChange(message: MailMessage, wish: Wish, { automatic, und
   }
 }
 
-function placeOf({ state, rows }: StoreCore, message: MailMessage): WaitingChange['place'] {
+function placeOf({ view, rows }: ShownList, message: MailMessage): WaitingChange['place'] {
   const isOf = (row: MailMessage) => row.id === message.id || row.threadMembers?.some(({ id }) => id === message.id)
   const index = rows.findIndex(isOf)
   // The row is what comes back, not the message with its body.
   const item = rows[index]?.id === message.id ? rows[index] : message
-  return { item, view: viewKey(state), index: Math.max(0, index) }
+  return { item, view, index: Math.max(0, index) }
 }
 
 export function showPending(core: StoreCore, changes: PendingChange[], next: string | undefined): void {

@@ -15,7 +15,7 @@ import {
   sourceFolderOf,
   tagRequest,
 } from './change-requests.ts'
-import { withConversations } from './conversations.ts'
+import { inTurn, withConversations } from './conversations.ts'
 import { ALONE, type StoreCore } from './core.ts'
 import { unreadMembers } from './mark-read.ts'
 import type { Flag, RoleMove, UndoChange } from './record.ts'
@@ -76,7 +76,9 @@ export async function setFlag(core: StoreCore, keyword: Flag, value: boolean, id
     keyword === '$seen'
       ? { done: value ? 'Marked read.' : 'Marked unread.', unchanged: 'Read status already matches.' }
       : { done: value ? 'Message starred.' : 'Star removed.', unchanged: 'Star status already matches.' }
-  await fromButton(core, () => change(core, message, (now) => flagRequest(now, keyword, value), words))
+  const wish: Wish = (now) => flagRequest(now, keyword, value)
+  const set = () => change(core, message, wish, words)
+  await fromButton(core, () => (keyword === '$seen' ? inTurn(core, [message], wish, set) : set()))
 }
 
 export async function moveToRole(core: StoreCore, role: RoleMove, id?: string): Promise<void> {
@@ -186,8 +188,8 @@ function conversationOf({ state, rows }: StoreCore, { id }: MailMessage): MailMe
 
 async function markThreadRead(core: StoreCore, conversation: MailMessage): Promise<void> {
   const wish: Wish = (now) => flagRequest(now, '$seen', true)
-  const outcomes = await withConversations(core, [conversation], wish, ([row]) =>
-    changeMessages(core, unreadMembers(core, row!), wish),
+  const outcomes = await withConversations(core, [conversation], wish, ([row], asked) =>
+    changeMessages(core, unreadMembers(core, row!), wish, asked),
   )
   const text = (count: number) => (count > 1 ? `Marked ${count} messages read.` : 'Marked read.')
   if (core.running) tell(core, outcomes, text, 'Read status already matches.')
@@ -196,13 +198,12 @@ async function markThreadRead(core: StoreCore, conversation: MailMessage): Promi
 async function moveThreadToRole(core: StoreCore, conversation: MailMessage, role: RoleMove): Promise<void> {
   const next = rowToOpenAfter(core, conversation)
   const wish: Wish = (now) => roleMoveRequest(core, now, role)
-  const move = (rows: MailMessage[]) => {
-    const moving = withMembers(rows, (row, member) => movesAlong(row, member) && mayRoleMove(core, role, member))
-    return changeMessages(core, moving, wish, { next })
-  }
-  const outcomes = await withArchive(core, role, [conversation], () =>
-    withConversations(core, [conversation], wish, move, next),
-  )
+  const move = (rows: MailMessage[], asked: Circumstances) =>
+    withArchive(core, role, rows, () => {
+      const moving = withMembers(rows, (row, member) => movesAlong(row, member) && mayRoleMove(core, role, member))
+      return changeMessages(core, moving, wish, asked)
+    })
+  const outcomes = await withConversations(core, [conversation], wish, move, { next })
   const done = ROLE_DONE_TEXTS[role]
   if (core.running)
     tell(core, outcomes, (count) => (count > 1 ? `${done}: ${count} messages.` : `${done}.`), SAME_FOLDERS)

@@ -104,6 +104,8 @@ export class StoreCore extends Store<MailState> {
   readonly list: PagedList<MailMessage, MailPage>
   /** What waits to be sent. */
   readonly waiting: WaitingChange[] = []
+  /** By the ids of rows: ends when what was asked of them last has come to wait there. */
+  readonly beginning = new Map<string, Promise<void>>()
   readonly #rows = remembered((listed: MailMessage[], _view: string, ..._seen: unknown[]) =>
     shownRows(listed, this.state, this.source),
   )

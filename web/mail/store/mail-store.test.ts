@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { MessageFilter } from '../../../shared/mail.ts'
+import type { MailMessage } from '../../api/message.ts'
 import { ApiError } from '../../api/request.ts'
 import { TestServer } from '../../api/test-server.ts'
 import { settled, TestClock } from '../../lib/test-clock.ts'
@@ -407,6 +408,72 @@ test('where a conversation cannot be read, nothing of it is moved, and it is ask
   expect(mail().rows[0]).toMatchObject({ threadSize: 2, threadMembers: [{ id: 'm3' }] })
   await mail().moveToRole('archive', 'm9')
   expect(server.conversations('archive')).toMatchObject([{ id: 'm9', threadSize: 2 }])
+})
+
+/** A mailbox whose rows are there before it is known that m3 belongs to m9. */
+async function openEarly(server = new TestServer(4, true)) {
+  server.arrive(9, 't3')
+  const known = Promise.withResolvers<void>()
+  server.before.conversations = () => known.promise
+  const opened = await openMailbox(server)
+  const idsOf = (isOne: (message: MailMessage) => unknown) => server.messages.filter(isOne).map(({ id }) => id)
+  return {
+    ...opened,
+    server,
+    known,
+    archived: () => idsOf(({ mailboxIds }) => mailboxIds.archive),
+    read: () => idsOf(({ unread }) => !unread),
+  }
+}
+
+test('a conversation that was not known yet comes back whole to the folder that it left', async () => {
+  const server = new TestServer(4)
+  server.folders = server.folders.filter(({ role }) => role !== 'archive')
+  const { mail, ids, known, archived, undo } = await openEarly(server)
+  const done = mail().moveToRole('archive', 'm9')
+  mail().changeFolder('trash')
+  await settled()
+  known.resolve()
+  await done
+  expect(archived()).toEqual(['m9', 'm3'])
+  mail().changeFolder('inbox')
+  await settled()
+  await undo()
+  expect(archived()).toEqual([])
+  expect(ids()).toEqual(['m9', 'm1', 'm2', 'm4'])
+  expect(mail().rows[0]?.threadMembers).toMatchObject([{ id: 'm3' }])
+})
+
+test('what came into a conversation before it was known is not archived unseen', async () => {
+  const { server, mail, known, archived } = await openEarly()
+  const done = mail().moveToRole('archive', 'm9')
+  server.arrive(10, 't3')
+  known.resolve()
+  await done
+  expect(archived()).toEqual(['m9', 'm3'])
+})
+
+test('a message set unread stays so when its conversation was to be marked read before', async () => {
+  const { mail, known, read } = await openEarly()
+  const changes = [mail().setFlag('$seen', true, 'm9'), mail().setFlag('$seen', false, 'm9')]
+  expect(mail().rows[0]?.unread).toBe(true)
+  known.resolve()
+  await Promise.all(changes)
+  expect(read()).toEqual(['m3'])
+  expect(mail().rows[0]?.unread).toBe(true)
+})
+
+test('a message that was opened is marked read also when its conversation is known only after it was left', async () => {
+  const { clock, mail, known, read } = await openEarly()
+  mail().select('m9')
+  await settled()
+  await clock.pass(0)
+  expect(mail().rows[0]?.unread).toBe(false)
+  mail().changeFolder('trash')
+  await settled()
+  known.resolve()
+  await settled()
+  expect(read()).toEqual(['m9', 'm3'])
 })
 
 test('a conversation that is thrown away leaves its half-written answer, which goes when it is chosen', async () => {

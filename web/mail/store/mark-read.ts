@@ -1,8 +1,9 @@
 import type { MailMessage } from '../../api/message.ts'
 import { readMarkReadDelay } from '../reading-preferences.ts'
 import { threadMembersOf } from '../threads.ts'
-import { changeMessages } from './change-queue.ts'
+import { type Circumstances, changeMessages, type Wish } from './change-queue.ts'
 import { flagRequest } from './change-requests.ts'
+import { withConversations } from './conversations.ts'
 import type { StoreCore } from './core.ts'
 import { mayFlag, organizationEnabled, ownerSource, prefScopeOf } from './rights.ts'
 
@@ -26,14 +27,17 @@ export function keepMarkingRead(core: StoreCore): void {
       read = open?.unread ? undefined : open?.id
       if (!open || marked.has(open.id) || core.list.state.outdated) return undefined
       const row = rowOf(core, open) ?? open
-      if (row.threadAwaited) return undefined
       const unread = unreadMembers(core, row)
+      const isNeeded = unread.length > 0 || row.threadAwaited
       const delay = readMarkReadDelay(prefScopeOf(ownerSource(core, open)))
-      if (unread.length === 0 || delay < 0) return undefined
+      if (!isNeeded || delay < 0) return undefined
       return core.page.clock.after(delay * 1000, () => {
         marked.add(open.id)
+        const wish: Wish = (now) => flagRequest(now, '$seen', true)
+        const mark = ([known]: MailMessage[], asked: Circumstances) =>
+          changeMessages(core, row.threadAwaited ? unreadMembers(core, known!) : unread, wish, asked)
         // What fails stays unread; nobody asked for the change.
-        changeMessages(core, unread, (now) => flagRequest(now, '$seen', true), { automatic: true })
+        withConversations(core, [row], wish, mark, { automatic: true }).catch(() => marked.delete(open.id))
       })
     },
   )

@@ -54,12 +54,12 @@ export function mayTag(core: StoreCore, message: MailMessage): boolean {
 }
 
 export function canRoleMove(core: StoreCore, role: RoleMove, message?: MailMessage): boolean {
-  return message !== undefined && !core.list.state.outdated && mayRoleMove(core, role, message)
+  if (!message || core.list.state.outdated || !organizationEnabled(core)) return false
+  return mayRoleMove(core, role, message)
 }
 
-/** Also for a change that was asked for before another list was. */
+/** Also for a change that was asked for earlier, before another list or a new sign-in. */
 export function mayRoleMove(core: StoreCore, role: RoleMove, message: MailMessage): boolean {
-  if (!organizationEnabled(core)) return false
   const { mailboxes } = core.state
   const folders = role === 'archive' && lacksArchive(core, message) ? [...mailboxes, comingArchive(message)] : mailboxes
   return roleMoveTargets(message, role, folders) !== null
