@@ -131,6 +131,9 @@ function rowOf(item: ContactPreviewItem, record: ContactImportRecord): ImportRow
 }
 
 function formatOf({ name }: File): ContactFileFormat {
+  // What large mail services suggest first.
+  if (/\.csv$/i.test(name))
+    throw new Error('This is a table (CSV). Export your contacts as vCard (.vcf) instead, then choose that file.')
   return /\.json$/i.test(name) ? 'json' : 'vcard'
 }
 

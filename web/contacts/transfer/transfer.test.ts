@@ -146,6 +146,12 @@ test('a contact that the mail server made wait is left as it was when the import
   expect(told.at(-1)).toBe('0 imported. Stopped. Remaining contacts are still selected.')
 })
 
+test('whoever has a table of contacts learns which file to export instead', async () => {
+  const table = new File(['First Name,Last Name\r\nAnna,Berg\r\n'], 'contacts.csv')
+  const opening = ContactFileReader.open(transferOf(), 'a', 'book', table, new AbortController().signal)
+  await expect(opening).rejects.toThrow('as vCard (.vcf)')
+})
+
 test.each([
   ['vcard', 'BEGIN:VCARD\r\r\nEND:VCARD\r\r\n\nbegin:vcard\nend:vcard\nBEGIN:VCARD', ['BEGIN', 'begin', 'BEGIN']],
   ['json', ' [{"a":"}\\"{"}, {"é":{}},\n{"c"', ['{"a":"}\\"{"}', '{"é":{}}', '{"c"']],
