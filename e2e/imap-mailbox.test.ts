@@ -1,4 +1,5 @@
 import { X509Certificate } from 'node:crypto'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { ImapMailbox } from '../server/bridge/imap/imap-mailbox.ts'
 import type { MailEndpoint } from '../server/config-types.ts'
@@ -186,6 +187,22 @@ test.runIf(testsDovecot).each([
     mailbox.close()
   },
 )
+
+test.runIf(testsDovecot)('a line that is only slow is kept, also after a while', { timeout: 60_000 }, async () => {
+  const server = await startDovecot()
+  onTestFinished(() => server.close())
+  const line = await BreakingLine.to(server.imapPort)
+  onTestFinished(() => line.close())
+  const endpoint: MailEndpoint = { host: '127.0.0.1', port: line.port, security: 'none' }
+  const mailbox = ImapMailbox.at(endpoint, { user: login, pass: 'any' })
+  await mailbox.select('Drafts')
+  line.meanwhile = () => sleep(8000)
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  await mailbox.append('Drafts', { ...message('slow'), flags: [], receivedAt: new Date() })
+  expect(await server.messagesIn(login, 'Drafts')).toHaveLength(1)
+  mailbox.close()
+})
 
 test.runIf(testsDovecot)(
   'marks that an old server makes us take off come back, wherever the line breaks',

@@ -9,7 +9,7 @@ const OPERATION_TIMEOUT = 45_000
 const SIGN_IN_TIMEOUT = 20_000
 /** Milliseconds after which a server that says nothing has gone: firewalls and sleeping computers forget connections. */
 export const LONGEST_SILENCE = 10_000
-/** Milliseconds without work after which the line is tried first, and those in which it has to answer. */
+/** Milliseconds without work after which the line is tried first, and those after which another one is opened, too. */
 const UNUSED = 30_000
 const TRIAL = 4000
 const IDLE_LOGOUT = 120_000
@@ -45,6 +45,8 @@ export class ImapLine {
   #idle?: NodeJS.Timeout
   /** When it was last used. */
   #used = 0
+  /** While it is not known whether the line is still one. */
+  #isTried = false
   #closed = false
   capabilities: ReadonlySet<string> = new Set()
 
@@ -95,7 +97,7 @@ export class ImapLine {
     const { timeout = OPERATION_TIMEOUT, silence = unit.timeout ?? LONGEST_SILENCE, asker, endsWithAsker } = unit
     asker?.throwIfAborted()
     clearTimeout(this.#idle)
-    const silent = new Silence(silence, () => this.#client?.stats().received)
+    const silent = new Silence(silence, () => (this.#isTried ? undefined : this.#client?.stats().received))
     const ends = [AbortSignal.timeout(timeout), silent.signal]
     const end = AbortSignal.any(asker && endsWithAsker ? [...ends, asker] : ends)
     try {
@@ -109,19 +111,51 @@ export class ImapLine {
     }
   }
 
-  /** Whether a line that nobody has used for a while is still one. */
-  async #answers(client: ImapFlow): Promise<boolean> {
-    if (Date.now() - this.#used < UNUSED) return true
-    return unlessAborted(AbortSignal.timeout(TRIAL), client.noop()).then(
+  async #connected(end: AbortSignal): Promise<ImapSession> {
+    const session = this.#session
+    const before = this.#client
+    if (!session || !before?.usable) {
+      this.#drop()
+      return this.#use(await this.#signedIn(end), end)
+    }
+    if (Date.now() - this.#used < UNUSED) return session
+    this.#isTried = true
+    try {
+      const client = await this.#livelier(before, end)
+      if (client === before) return session
+      this.#drop()
+      return await this.#use(client, end)
+    } finally {
+      this.#isTried = false
+    }
+  }
+
+  /** A line that was not used for a while may be none any more, or only slow: another one is opened beside it. */
+  async #livelier(before: ImapFlow, end: AbortSignal): Promise<ImapFlow> {
+    const trial = before.noop().then(() => before)
+    const isQuick = await unlessAborted(AbortSignal.timeout(TRIAL), trial).then(
       () => true,
       () => false,
     )
+    if (isQuick) return before
+    const needless = new AbortController()
+    const another = this.#signedIn(AbortSignal.any([end, needless.signal]))
+    const first = await Promise.any([trial, another]).catch(() => another)
+    if (first === before) {
+      needless.abort()
+      another.then(
+        (client) => client.close(),
+        () => {},
+      )
+    }
+    return first
   }
 
-  async #connected(end: AbortSignal): Promise<ImapSession> {
-    if (this.#session && this.#client?.usable && (await this.#answers(this.#client))) return this.#session
-    this.#drop()
-    const client = await this.#signIn(AbortSignal.any([end, AbortSignal.timeout(SIGN_IN_TIMEOUT)]))
+  #signedIn(end: AbortSignal): Promise<ImapFlow> {
+    return this.#signIn(AbortSignal.any([end, AbortSignal.timeout(SIGN_IN_TIMEOUT)]))
+  }
+
+  async #use(client: ImapFlow, end: AbortSignal): Promise<ImapSession> {
     if (end.aborted || this.#closed) {
       client.close()
       throw new BridgeError('unavailable')
