@@ -7,6 +7,14 @@ import { corrected, viewKey, watchMessage } from './view.ts'
 /** Puts into a row what its conversation holds. */
 type Complete = (row: MailMessage) => MailMessage
 
+/** What is being read for the rows that are shown. */
+export interface FillingIn {
+  ids: Set<string>
+  done: Promise<Complete>
+  /** A change waits for it, and does so when the rows are no longer shown. */
+  needed: boolean
+}
+
 /** Fills in what the conversations hold whose rows came first. */
 export function keepConversations(core: StoreCore): void {
   const { list, page } = core
@@ -15,13 +23,24 @@ export function keepConversations(core: StoreCore): void {
     () => [core.source, viewKey(core.state), list.state.rows.some(isAwaited)],
     () => {
       const ended = new AbortController()
-      const { signal } = ended
+      const asked = new AbortController()
       const fillIn = async () => {
-        while (awaitedRows().length > 0)
-          await retryUntilAborted(() => readRest(core, awaitedRows(), signal), signal, page.clock)
+        const rows = awaitedRows()
+        const filling = { ids: idsOf(rows), done: readRest(core, rows, asked.signal), needed: false }
+        core.fillingIn = filling
+        await filling.done.finally(() => {
+          if (core.fillingIn === filling) core.fillingIn = undefined
+        })
       }
-      fillIn().catch(() => {})
-      return () => ended.abort()
+      const fillAll = async () => {
+        while (awaitedRows().length > 0) await retryUntilAborted(fillIn, ended.signal, page.clock)
+      }
+      fillAll().catch(() => {})
+      return () => {
+        ended.abort()
+        if (!core.fillingIn?.needed) asked.abort()
+        core.fillingIn = undefined
+      }
     },
   )
 }
@@ -40,7 +59,7 @@ export async function withConversations<T>(
   const awaited = rows.filter(isAwaited)
   const from = { view: viewKey(core.state), rows: core.rows }
   let complete: Complete = (row) => row
-  const reading = awaited.length > 0 ? readRest(core, awaited) : undefined
+  const reading = awaited.length > 0 ? restOf(core, awaited) : undefined
   const known = reading?.then((done) => {
     complete = done
   })
@@ -91,6 +110,18 @@ export async function inTurn<T>(
 
 function isAwaited({ threadAwaited }: MailMessage): boolean {
   return threadAwaited === true
+}
+
+function idsOf(rows: MailMessage[]): Set<string> {
+  return new Set(rows.map(({ id }) => id))
+}
+
+/** Nothing is asked for twice: that can take the mail server a while, and others wait for their turn there. */
+function restOf(core: StoreCore, rows: MailMessage[]): Promise<Complete> {
+  const { fillingIn } = core
+  if (!fillingIn || !idsOf(rows).isSubsetOf(fillingIn.ids)) return readRest(core, rows)
+  fillingIn.needed = true
+  return fillingIn.done
 }
 
 /** Shows what else the rows' conversations hold, and gives it for rows that are no longer shown. */

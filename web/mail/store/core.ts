@@ -8,6 +8,7 @@ import type { Surroundings } from '../../lib/surroundings.ts'
 import { PagedList } from '../../workspace/paged-list.ts'
 import type { Workspace } from '../../workspace/workspace.ts'
 import type { WaitingChange } from './change-queue.ts'
+import type { FillingIn } from './conversations.ts'
 import type { MailController } from './record.ts'
 import { rowKey } from './row-order.ts'
 import { type PendingChange, shownRows, withPending } from './shown-mail.ts'
@@ -106,6 +107,7 @@ export class StoreCore extends Store<MailState> {
   readonly waiting: WaitingChange[] = []
   /** By the ids of rows: ends when what was asked of them last has come to wait there. */
   readonly beginning = new Map<string, Promise<void>>()
+  fillingIn: FillingIn | undefined
   readonly #rows = remembered((listed: MailMessage[], _view: string, ..._seen: unknown[]) =>
     shownRows(listed, this.state, this.source),
   )

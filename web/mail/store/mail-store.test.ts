@@ -389,6 +389,7 @@ test.each([
   known.resolve()
   await done
   expect(changed()).toEqual(['m9', 'm3'])
+  expect(server.requests.filter((request) => request === 'conversations')).toHaveLength(1)
   expect(workspace.notices.state.failure).toBe('')
 })
 
