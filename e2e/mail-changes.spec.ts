@@ -95,6 +95,8 @@ test('five hundred messages are moved at once, although the server takes only a 
   const dialog = page.getByRole('dialog')
   await dialog.getByLabel('Destination').selectOption('Archive')
   await dialog.getByRole('button', { name: 'Move 500 messages' }).click()
+  await expect(rows).toHaveCount(0)
+  await expect(dialog.getByRole('heading')).toHaveText('Move 500 messages')
   mail.deliver(ANN, letter(501))
   await expect(async () => {
     mail.clock.advance(60_000)

@@ -29,7 +29,14 @@ export function MoveLabelDialog({ mode, bulk = false, onClose }: MoveLabelDialog
   const mail = useMail()
   const moves = mode === 'move'
   const memberships = bulk || !mail.message ? [] : mail.messageMemberships(mail.message)
-  const candidates = bulk ? mail.bulkOrganizeMailboxes : mail.messageMailboxes
+  const { busy, error, run: save } = useTask()
+  const now = {
+    count: mail.checkedRows.length,
+    candidates: bulk ? mail.bulkOrganizeMailboxes : mail.messageMailboxes,
+  }
+  // The messages leave the list before their move is confirmed.
+  const [before, setBefore] = useState(now)
+  const { count, candidates } = busy ? before : now
   const inside = candidates.filter(({ id }) => memberships.includes(id))
   const removable = inside.filter((box) => box.myRights.mayRemoveItems && box.role !== 'drafts')
 
@@ -37,13 +44,13 @@ export function MoveLabelDialog({ mode, bulk = false, onClose }: MoveLabelDialog
   const [target, setTarget] = useState('')
   const [newLabel, setNewLabel] = useState<string | null>(null)
   const created = useRef({ name: '', id: '' })
-  const { busy, error, run: save } = useTask()
 
   const fits = ({ id, role }: MailFolder) => (moves ? id !== from : !role && !memberships.includes(id))
   const targets = candidates.filter((box) => isTarget(box) && fits(box))
   const apply = (kind: 'move' | 'add' | 'remove', id: string) =>
     bulk && kind !== 'remove' ? mail.bulkOrganize(kind, id) : mail.organize(kind, id, from)
   const run = async (change: () => Promise<void>, otherwise: string) => {
+    setBefore(now)
     if (await save(change, otherwise)) onClose()
   }
   const choose = () => run(() => apply(moves ? 'move' : 'add', target), 'The change could not be saved.')
@@ -60,7 +67,7 @@ export function MoveLabelDialog({ mode, bulk = false, onClose }: MoveLabelDialog
     }, 'The label could not be applied.')
   }
 
-  const title = titleOf(mode, bulk, mail.checkedRows.length)
+  const title = titleOf(mode, bulk, count)
   const writes = newLabel !== null
   const ready = writes ? newLabel.trim() !== '' : targets.some(({ id }) => id === target)
   const leaves = bulk || !moves || removable.some(({ id }) => id === from)

@@ -99,8 +99,10 @@ function actionScope({ checkedRows, grouped, rows, selected }: MailController): 
   if (checkedRows.length) return 'Actions apply to the selected messages.'
   const row = grouped && rows.find(({ id }) => id === selected)
   const count = row ? threadMembersOf(row).length : 1
-  if (count === 1) return 'Actions apply to the open message.'
-  return `Moving to Trash, archiving, junk and marking read apply to all ${count} messages in this folder, other actions to the open message.`
+  const isAwaited = row && row.threadAwaited
+  if (count === 1 && !isAwaited) return 'Actions apply to the open message.'
+  const all = isAwaited ? 'all its messages' : `all ${count} messages`
+  return `Moving to Trash, archiving, junk and marking read apply to ${all} in this folder, other actions to the open message.`
 }
 
 function useConversation(id: string) {
