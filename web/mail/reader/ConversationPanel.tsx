@@ -97,9 +97,9 @@ function Conversation({ id }: { id: string }) {
 /** What the buttons beside an open conversation act on. */
 function actionScope({ checkedRows, grouped, rows, selected }: MailController): string {
   if (checkedRows.length) return 'Actions apply to the selected messages.'
-  const row = grouped && rows.find(({ id }) => id === selected)
+  const row = grouped ? rows.find(({ id }) => id === selected) : undefined
   const count = row ? threadMembersOf(row).length : 1
-  const isAwaited = row && row.threadAwaited
+  const isAwaited = row?.threadAwaited
   if (count === 1 && !isAwaited) return 'Actions apply to the open message.'
   const all = isAwaited ? 'all its messages' : `all ${count} messages`
   return `Moving to Trash, archiving, junk and marking read apply to ${all} in this folder, other actions to the open message.`
