@@ -68,6 +68,7 @@ export class TestServer {
             ({ threadId }) => threadId,
           )
           return rows.map(({ id, threadId }) => {
+            if (!this.messages.some((message) => message.threadId === threadId)) return { id }
             const others = (listed.get(threadId) ?? []).filter((member) => member.id !== id)
             const threadMembers = others.map((member) => ({ ...member, threadMember: true as const }))
             return { id, threadSize: others.length + 1, threadMembers }

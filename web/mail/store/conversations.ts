@@ -4,6 +4,8 @@ import { type Circumstances, pendingChange, showPending, type Wish } from './cha
 import type { MailState, StoreCore } from './core.ts'
 import { corrected, viewKey, watchMessage } from './view.ts'
 
+const UNREADABLE = 'This conversation could not load. Try again.'
+
 /** Puts into a row what its conversation holds. */
 type Complete = (row: MailMessage) => MailMessage
 
@@ -61,6 +63,7 @@ export async function withConversations<T>(
   let complete: Complete = (row) => row
   const reading = awaited.length > 0 ? restOf(core, awaited) : undefined
   const known = reading?.then((done) => {
+    if (awaited.some((row) => !done(row).threadSize)) throw new Error(UNREADABLE)
     complete = done
   })
   const begin = () => work(rows.map(complete), { ...circumstances, from: { ...from, rows: from.rows.map(complete) } })
@@ -129,7 +132,7 @@ async function readRest(core: StoreCore, rows: MailMessage[], signal?: AbortSign
   const { source, state, list } = core
   const correct = watchMessage(core)
   const answer = await source.conversations?.(rows, state.folder, signal)
-  if (answer?.length !== rows.length) throw new Error('This conversation could not load. Try again.')
+  if (answer?.length !== rows.length) throw new Error(UNREADABLE)
   const known = new Map(answer.map((conversation) => [conversation.id, conversation]))
   const complete = (row: MailMessage): MailMessage => {
     const conversation = known.get(row.id)
@@ -139,7 +142,10 @@ async function readRest(core: StoreCore, rows: MailMessage[], signal?: AbortSign
     const threadMembers = corrected(others, correct, state, source)
     return { ...rest, ...conversation, threadMembers }
   }
-  if (viewKey(core.state) === viewKey(state)) list.set({ rows: list.state.rows.map(complete) })
+  if (viewKey(core.state) !== viewKey(state)) return complete
+  list.set({ rows: list.state.rows.map(complete) })
+  // It was deleted meanwhile, or became one with another, under whose id all of it is found now.
+  if (answer.some(({ threadSize }) => !threadSize)) list.look().catch(() => {})
   return complete
 }
 

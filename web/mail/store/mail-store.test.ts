@@ -454,6 +454,20 @@ test('what came into a conversation before it was known is not archived unseen',
   expect(archived()).toEqual(['m9', 'm3'])
 })
 
+test('a conversation that became one with another before it was known is moved as what it is now', async () => {
+  const { server, mail, ids, notices, known, archived } = await openEarly()
+  const done = mail().moveToRole('archive', 'm9')
+  server.change((messages) => messages.map((one) => (one.threadId === 't3' ? { ...one, threadId: 't1' } : one)))
+  known.resolve()
+  await done
+  expect(archived()).toEqual([])
+  expect(notices.state.failure).toBe('This conversation could not load. Try again.')
+  await settled()
+  expect(ids()).toEqual(['m9', 'm2', 'm4'])
+  await mail().moveToRole('archive', 'm9')
+  expect(archived()).toEqual(['m9', 'm1', 'm3'])
+})
+
 test('a message set unread stays so when its conversation was to be marked read before', async () => {
   const { mail, known, read } = await openEarly()
   const changes = [mail().setFlag('$seen', true, 'm9'), mail().setFlag('$seen', false, 'm9')]
