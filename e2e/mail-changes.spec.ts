@@ -83,6 +83,30 @@ test('a star whose answer is lost is told and not sent again', async ({ page }) 
   expect(mail.seen.filter(({ at }) => at === 'Email/set')).toHaveLength(1)
 })
 
+test('rows come before their conversations, stand still when those are known, and are archived whole meanwhile', async ({
+  page,
+}) => {
+  const answers = letters(3).map((first, index) => {
+    const [subject, headers] = [`Re: Letter ${index + 1}`, `References: <Letter${index + 1}@shop>\r\n`]
+    const receivedAt = new Date(Date.now() - index * 1000)
+    return { ...first, receivedAt, source: Buffer.from(letter(index, subject, headers)) }
+  })
+  const account = { login: ANN, password: 'tavro', displayName: ANN, mailboxes, messages: [...letters(3), ...answers] }
+  mail = await startMailServer({ accounts: [account] })
+  mail.faults.add({ at: 'Thread/get', effect: 'delay', milliseconds: 2000, times: 20 })
+  await openPage(page, { entry: testServer(`${mail.url}/jmap/session`), close: mail.close })
+  const places = () => rows.evaluateAll((all) => all.map((row) => JSON.stringify(row.getBoundingClientRect())))
+  const before = await places()
+  const counts = page.locator('.thread-count')
+  expect(await counts.count()).toBe(0)
+  await rows.last().click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Archive' }).click()
+  await expect(rows).toHaveCount(2)
+  await expect(counts).toHaveText(['2', '2'])
+  expect(await places()).toEqual(before.slice(0, 2))
+  await expect.poll(() => stored('archive')).toHaveLength(2)
+})
+
 test('five hundred messages are moved at once, although the server takes only a thousand requests a minute', async ({
   page,
 }) => {

@@ -151,6 +151,11 @@ async function readRest(core: StoreCore, rows: MailMessage[], signal?: AbortSign
 
 /** The newest message stands for its conversation. One that is newer still has not been seen, and gets its own row. */
 function cameLater(member: MailMessage, row: MailMessage, { filter, reverse }: MailState): boolean {
-  if (reverse || member.receivedAt <= row.receivedAt) return false
+  if (reverse || secondOf(member) <= secondOf(row)) return false
   return filter === 'all' || (filter === 'unread' && member.unread)
+}
+
+/** Mail servers may sort by no more. */
+function secondOf({ receivedAt }: MailMessage): number {
+  return Math.floor(Date.parse(receivedAt) / 1000)
 }
