@@ -296,11 +296,14 @@ async function startProcess(folder: string, at: number): Promise<ChildProcess> {
 }
 
 function spawnServer(folder: string, at: number, errors: 'inherit' | 'pipe'): ChildProcess {
+  // The page may not have been built yet.
+  writeFileSync(join(folder, 'index.html'), '')
   const child = spawn(process.execPath, [join(import.meta.dirname, '../server/main.ts')], {
     env: {
       ...process.env,
       TAVRO_CONFIG: join(folder, 'config.json'),
       TAVRO_SESSION_DIR: join(folder, 'sessions'),
+      TAVRO_STATIC: folder,
       PORT: String(at),
     },
     stdio: ['ignore', 'pipe', errors],
