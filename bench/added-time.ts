@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { Client, startTavro, testServer } from '../e2e/tavro.ts'
 import type { Fetcher } from '../server/jmap/protocol.ts'
-import type { PublicSession } from '../shared/session.ts'
+import type { PublicSession } from '../shared/accounts/session.ts'
 import { type GreatMailServer, user } from './mail-server.ts'
 import { ratio } from './ratio.ts'
 

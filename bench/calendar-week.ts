@@ -1,6 +1,6 @@
 import type { Client } from '../e2e/tavro.ts'
-import type { EventPage } from '../shared/calendar.ts'
-import type { PublicSession } from '../shared/session.ts'
+import type { PublicSession } from '../shared/accounts/session.ts'
+import type { EventPage } from '../shared/calendar/calendar.ts'
 import { addedTime, DISTANCE } from './added-time.ts'
 import { busyWeek, startGreatMailServer } from './mail-server.ts'
 import type { Measurement } from './run.ts'

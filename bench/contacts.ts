@@ -1,4 +1,4 @@
-import type { ContactPage } from '../shared/contacts.ts'
+import type { ContactPage } from '../shared/contacts/contacts.ts'
 import { addedTime } from './added-time.ts'
 import { startGreatMailServer } from './mail-server.ts'
 import type { Measurement } from './run.ts'

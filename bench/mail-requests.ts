@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { Client, startTavro, testServer } from '../e2e/tavro.ts'
 import type { Fetcher } from '../server/jmap/protocol.ts'
-import type { DraftSaveInput, SavedDraft } from '../shared/drafts.ts'
-import type { Mailbox, MessagePage, MessageSummary, WritingOptions } from '../shared/mail.ts'
-import type { KeywordAction, MembershipAction, MessageActionOutcome } from '../shared/organising.ts'
+import type { DraftSaveInput, SavedDraft } from '../shared/mail/drafts.ts'
+import type { Mailbox, MessagePage, MessageSummary, WritingOptions } from '../shared/mail/mail.ts'
+import type { KeywordAction, MembershipAction, MessageActionOutcome } from '../shared/mail/organising.ts'
 import { startGreatMailServer, user } from './mail-server.ts'
 import type { Measurement } from './run.ts'
 

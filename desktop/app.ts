@@ -1,7 +1,7 @@
 import { constants } from 'node:fs'
 import { access, mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { object } from '../shared/json.ts'
+import { object } from '../shared/lib/json.ts'
 import { readIfThere, writeWhole } from './files.ts'
 import { Permissions } from './permissions.ts'
 import type { AppWindow, MenuItem, Platform, Question } from './platform.ts'

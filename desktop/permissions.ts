@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { object } from '../shared/json.ts'
+import { object } from '../shared/lib/json.ts'
 import { readIfThere, writeWhole } from './files.ts'
 import type { PermissionRequest, Platform } from './platform.ts'
 

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { Mailbox } from '../shared/mail.ts'
+import type { Mailbox } from '../shared/mail/mail.ts'
 import { type Dovecot, startDovecot, testsDovecot, WRONG_PASSWORD } from './dovecot.ts'
 import { BreakingLine } from './faults/breaking-line.ts'
 import { ImapClient } from './imap.ts'

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { ann } from '../mailserver/test-people.ts'
 import { outsideWays } from '../server/http/testing.ts'
-import type { FeedAction, FeedEvents, FeedSubscriptionList } from '../shared/calendar-feeds.ts'
+import type { FeedAction, FeedEvents, FeedSubscriptionList } from '../shared/calendar/calendar-feeds.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
 const MINUTE = 60_000

@@ -1,5 +1,5 @@
 import { expect, type Page } from '@playwright/test'
-import type { JsonObject } from '../shared/json.ts'
+import type { JsonObject } from '../shared/lib/json.ts'
 import { startBackend } from './backend.ts'
 import { test as base, signIn } from './page.ts'
 

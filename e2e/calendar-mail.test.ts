@@ -2,13 +2,13 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { ann, anna, ben } from '../mailserver/test-people.ts'
 import { receiveFiles, vevent } from '../server/calendar/mail/testing.ts'
-import type { CalendarList, EventAction, EventEditorView, EventPage } from '../shared/calendar.ts'
+import type { CalendarList, EventAction, EventEditorView, EventPage } from '../shared/calendar/calendar.ts'
 import type {
   CancellationPreview,
   InvitationView,
   MailCalendarPreview,
   MeetingUpdatePreview,
-} from '../shared/calendar-mail.ts'
+} from '../shared/calendar/calendar-mail.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
 let mail: MailServer

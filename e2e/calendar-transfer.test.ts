@@ -1,7 +1,11 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
-import type { CalendarList } from '../shared/calendar.ts'
-import type { CalendarFileResult, CalendarImportRecord, CalendarImportReview } from '../shared/calendar-files.ts'
+import type { CalendarList } from '../shared/calendar/calendar.ts'
+import type {
+  CalendarFileResult,
+  CalendarImportRecord,
+  CalendarImportReview,
+} from '../shared/calendar/calendar-files.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
 const [ann, ben] = ['ann', 'ben'].map((name) => ({ login: `${name}@tavro.test`, password: 'tavro', displayName: name }))

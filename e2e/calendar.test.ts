@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { ann } from '../mailserver/test-people.ts'
-import type { CalendarList, EventAction, EventDetail, EventEditorView, EventPage } from '../shared/calendar.ts'
+import type { CalendarList, EventAction, EventDetail, EventEditorView, EventPage } from '../shared/calendar/calendar.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
 let mail: MailServer

@@ -1,9 +1,14 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { sampleAccounts } from '../mailserver/samples/index.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
-import type { ContactExportPage, ContactImportRecord, ContactPreviewItem } from '../shared/contact-files.ts'
-import type { AddressBookItem, ContactActionResult, ContactEditorView, ContactPage } from '../shared/contacts.ts'
-import type { JsonObject } from '../shared/json.ts'
+import type { ContactExportPage, ContactImportRecord, ContactPreviewItem } from '../shared/contacts/contact-files.ts'
+import type {
+  AddressBookItem,
+  ContactActionResult,
+  ContactEditorView,
+  ContactPage,
+} from '../shared/contacts/contacts.ts'
+import type { JsonObject } from '../shared/lib/json.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
 const accounts = sampleAccounts(new Date())

@@ -1,7 +1,7 @@
 import { createHash, randomBytes, randomUUID } from 'node:crypto'
 import PostalMime from 'postal-mime'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
-import type { DraftRecord } from '../shared/drafts.ts'
+import type { DraftRecord } from '../shared/mail/drafts.ts'
 import { type Cyrus, startCyrus, testsCyrus } from './cyrus.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 import { Writer } from './writer.ts'

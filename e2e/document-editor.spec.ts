@@ -1,5 +1,5 @@
 import { expect, type Frame, type Page } from '@playwright/test'
-import type { PublicSession } from '../shared/session.ts'
+import type { PublicSession } from '../shared/accounts/session.ts'
 import { pushScope } from '../web/app/notifications/preferences.ts'
 import { officeSettings, WopiClient, withEditor } from './office.ts'
 import { test as base, signIn } from './page.ts'

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { ann } from '../mailserver/test-people.ts'
-import type { WritingOptions } from '../shared/mail.ts'
+import type { WritingOptions } from '../shared/mail/mail.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
 let mail: MailServer

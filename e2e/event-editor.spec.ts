@@ -1,7 +1,7 @@
 import { expect, type Locator, type Page, test } from '@playwright/test'
 import { TestClient } from '../mailserver/client.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
-import type { JsonObject } from '../shared/json.ts'
+import type { JsonObject } from '../shared/lib/json.ts'
 import { letters, signIn } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
 

@@ -1,7 +1,7 @@
 import { utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, type Page } from '@playwright/test'
-import { FILE_CHUNK_SIZE } from '../shared/file-uploads.ts'
+import { FILE_CHUNK_SIZE } from '../shared/files/file-uploads.ts'
 import { loseAnswer, signIn, test } from './page.ts'
 import { startTavro } from './tavro.ts'
 

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { ben } from '../mailserver/test-people.ts'
-import { FILE_CHUNK_SIZE } from '../shared/file-uploads.ts'
+import { FILE_CHUNK_SIZE } from '../shared/files/file-uploads.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
 const ann = {

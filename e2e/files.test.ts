@@ -2,7 +2,7 @@ import { hash, randomBytes } from 'node:crypto'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { ben } from '../mailserver/test-people.ts'
-import type { FileItem, FilePage, FileShareDetail, UploadReceipt } from '../shared/files.ts'
+import type { FileItem, FilePage, FileShareDetail, UploadReceipt } from '../shared/files/files.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
 const ann = {

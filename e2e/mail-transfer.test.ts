@@ -7,7 +7,7 @@ import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vit
 import type { Place } from '../mailserver/faults.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { anna, ben } from '../mailserver/test-people.ts'
-import type { ExportTicket, ImportOptions, ImportReceipt } from '../shared/mail-transfer.ts'
+import type { ExportTicket, ImportOptions, ImportReceipt } from '../shared/mail/mail-transfer.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 import { download, exportMail, Importer } from './transfer.ts'
 

@@ -1,5 +1,5 @@
-import type { FileItem, FilePage } from '../shared/files.ts'
-import type { OfficeLaunch } from '../shared/office.ts'
+import type { FileItem, FilePage } from '../shared/files/files.ts'
+import type { OfficeLaunch } from '../shared/files/office.ts'
 import type { Client } from './tavro.ts'
 
 const EDITOR = 'https://office.test'

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
 import { startMailServer } from '../mailserver/server.ts'
 import { TestPushService, vapidClaims } from '../server/push/testing.ts'
-import type { PushStatus } from '../shared/push.ts'
+import type { PushStatus } from '../shared/accounts/push.ts'
 import { Client, startTavro, testServer } from './tavro.ts'
 
 const ada = { login: 'ada@tavro.test', password: 'secret', displayName: 'Ada' }

@@ -3,9 +3,9 @@ import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test 
 import { encodeTnef } from '../mailserver/samples/tnef.ts'
 import type { SeedAccount, SeedMessage } from '../mailserver/seed.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
-import type { ConversationPage, Mailbox, MessagePage, MessageRecord } from '../shared/mail.ts'
-import { messageFiles } from '../shared/mail-body-files.ts'
-import type { MailNotificationBatch } from '../shared/notifications.ts'
+import type { ConversationPage, Mailbox, MessagePage, MessageRecord } from '../shared/mail/mail.ts'
+import { messageFiles } from '../shared/mail/mail-body-files.ts'
+import type { MailNotificationBatch } from '../shared/mail/notifications.ts'
 import { type Cyrus, startCyrus, testsCyrus } from './cyrus.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 

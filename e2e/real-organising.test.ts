@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { sampleAccounts } from '../mailserver/samples/index.ts'
-import type { Mailbox, MessagePage } from '../shared/mail.ts'
-import type { MessageActionResult } from '../shared/organising.ts'
+import type { Mailbox, MessagePage } from '../shared/mail/mail.ts'
+import type { MessageActionResult } from '../shared/mail/organising.ts'
 import { entryOf, imapServers } from './backend.ts'
 import { Client, startTavro, type Tavro } from './tavro.ts'
 

@@ -1,5 +1,5 @@
 import { expect } from '@playwright/test'
-import type { JsonObject } from '../shared/json.ts'
+import type { JsonObject } from '../shared/lib/json.ts'
 import { loseAnswer, signIn, test } from './page.ts'
 
 const MIRA = 'mira@tavro.test'

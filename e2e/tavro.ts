@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { type Application, type ApplicationOptions, createApplication, createHttpServer } from '../server/app.ts'
 import type { ServerEntry } from '../server/config-types.ts'
-import type { PublicSession } from '../shared/session.ts'
+import type { PublicSession } from '../shared/accounts/session.ts'
 
 export interface Tavro {
   /** Where the page is, ending in "/". */

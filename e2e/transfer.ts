@@ -1,7 +1,7 @@
 import { BlobReader, BlobWriter, type FileEntry, TextWriter, ZipReader } from '@zip.js/zip.js'
-import type { MailBackup } from '../shared/mail-backup.ts'
-import { parseMailBackup } from '../shared/mail-backup.ts'
-import type { ExportTicket, ImportReceipt, ImportReview, ImportUpload } from '../shared/mail-transfer.ts'
+import type { MailBackup } from '../shared/mail/mail-backup.ts'
+import { parseMailBackup } from '../shared/mail/mail-backup.ts'
+import type { ExportTicket, ImportReceipt, ImportReview, ImportUpload } from '../shared/mail/mail-transfer.ts'
 import type { Client, Reply } from './tavro.ts'
 
 /** A downloaded backup, read by a program that takes nothing but sound archives. */

@@ -8,8 +8,8 @@ import type {
   ScheduledItem,
   ScheduledPage,
   SendStatus,
-} from '../shared/drafts.ts'
-import type { WritingOptions } from '../shared/mail.ts'
+} from '../shared/mail/drafts.ts'
+import type { WritingOptions } from '../shared/mail/mail.ts'
 import type { Client, Reply } from './tavro.ts'
 
 const MOST_TRIES = 8

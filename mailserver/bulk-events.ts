@@ -1,4 +1,4 @@
-import type { JsonObject } from '../shared/json.ts'
+import type { JsonObject } from '../shared/lib/json.ts'
 
 const TIME_ZONE = 'Europe/Berlin'
 

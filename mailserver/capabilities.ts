@@ -1,4 +1,4 @@
-import type { JsonObject } from '../shared/json.ts'
+import type { JsonObject } from '../shared/lib/json.ts'
 import type { Switches } from './faults.ts'
 import { type DataType, METADATA_EXTENSION, type Method } from './protocol/context.ts'
 import { LIMITS } from './protocol/limits.ts'

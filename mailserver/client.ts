@@ -1,4 +1,4 @@
-import type { JsonObject } from '../shared/json.ts'
+import type { JsonObject } from '../shared/lib/json.ts'
 import type { MailServer } from './server.ts'
 
 export type MethodCall = [name: string, args: JsonObject, callId: string]

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { Dropped, RequestError } from '../server/jmap-host/errors.ts'
-import { object } from '../shared/json.ts'
+import { object } from '../shared/lib/json.ts'
 import type { Reply } from './http.ts'
 import { tooManyRequests, unauthorized } from './sign-in.ts'
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
-import type { JsonObject } from '../shared/json.ts'
+import type { JsonObject } from '../shared/lib/json.ts'
 import { TestClient } from './client.ts'
 import { type MailServer, startMailServer } from './server.ts'
 import { readOnly } from './store/files.ts'

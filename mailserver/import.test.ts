@@ -1,5 +1,5 @@
 import { afterAll, expect, test } from 'vitest'
-import type { JsonObject } from '../shared/json.ts'
+import type { JsonObject } from '../shared/lib/json.ts'
 import { TestClient } from './client.ts'
 import { startMailServer } from './server.ts'
 

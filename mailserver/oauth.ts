@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
-import { object } from '../shared/json.ts'
+import { object } from '../shared/lib/json.ts'
 import type { Faults } from './faults.ts'
 import { json, type Reply, readBody, redirect, reply } from './http.ts'
 import type { Account } from './store/account.ts'

@@ -1,5 +1,5 @@
-import type { FileRight } from '../shared/files.ts'
-import type { JsonObject } from '../shared/json.ts'
+import type { FileRight } from '../shared/files/files.ts'
+import type { JsonObject } from '../shared/lib/json.ts'
 import type { Origin } from './store/blobs.ts'
 import type { CalendarRight, CalendarView } from './store/calendars.ts'
 import type { Rights } from './store/sharing.ts'

@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { Dropped, limitError, RequestError, requestError } from '../server/jmap-host/errors.ts'
 import type { Invocation } from '../server/jmap-host/references.ts'
-import { type JsonObject, object } from '../shared/json.ts'
+import { type JsonObject, object } from '../shared/lib/json.ts'
 import { CalDav } from './calendar/caldav.ts'
 import { Offer } from './capabilities.ts'
 import type { Fault, Faults, Place, Switches } from './faults.ts'

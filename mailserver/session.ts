@@ -1,4 +1,4 @@
-import type { JsonObject } from '../shared/json.ts'
+import type { JsonObject } from '../shared/lib/json.ts'
 import type { Offer } from './capabilities.ts'
 import { isOpenTo } from './protocol/context.ts'
 import type { Account } from './store/account.ts'

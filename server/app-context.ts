@@ -1,4 +1,4 @@
-import type { PublicSession } from '../shared/session.ts'
+import type { PublicSession } from '../shared/accounts/session.ts'
 import type { StartBrowserSignIn } from './accounts/desktop-sign-in.ts'
 import type { Sessions } from './accounts/sessions.ts'
 import type { Bridge } from './bridge/bridge.ts'

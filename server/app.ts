@@ -1,5 +1,5 @@
 import { createServer, type RequestListener, type Server } from 'node:http'
-import type { ProviderSettings } from '../shared/session.ts'
+import type { ProviderSettings } from '../shared/accounts/session.ts'
 import { customEntry } from './accounts/other-provider.ts'
 import { sessionStore } from './accounts/session-store.ts'
 import { Sessions } from './accounts/sessions.ts'

@@ -1,5 +1,5 @@
 import type { BlockList } from 'node:net'
-import { object, text } from '../shared/json.ts'
+import { object, text } from '../shared/lib/json.ts'
 import { bridgedServer, isBridged } from './bridge/providers/bridged-server.ts'
 import { isOwnServer, type ProviderPolicy, presetServers, providerPolicy } from './bridge/providers/provider-policy.ts'
 import type { ServerEntry } from './config-types.ts'

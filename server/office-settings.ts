@@ -1,4 +1,4 @@
-import { text } from '../shared/json.ts'
+import { text } from '../shared/lib/json.ts'
 import { checkSettings, OBJECT, type SettingRule, TEXT, TEXTS } from './lib/setting-rules.ts'
 
 const MOST_ORIGINS = 16

@@ -1,13 +1,13 @@
-import type { AccountAnswers, AccountRequests } from './account-answers.ts'
-import type { CalendarAnswers, CalendarRequests } from './calendar-answers.ts'
-import type { CalendarFeedAnswers, CalendarFeedRequests } from './calendar-feeds.ts'
-import type { CalendarFileAnswers, CalendarFileRequests } from './calendar-files.ts'
-import type { CalendarMailAnswers, CalendarMailRequests } from './calendar-mail-answers.ts'
-import type { ContactAnswers, ContactRequests } from './contact-answers.ts'
-import type { FileAnswers, FileRequests } from './file-answers.ts'
-import type { MailAnswers, MailRequests } from './mail-answers.ts'
-import type { OfficeAnswers, OfficeRequests } from './office.ts'
-import type { PushAnswers, PushRequests } from './push.ts'
+import type { AccountAnswers, AccountRequests } from './accounts/account-answers.ts'
+import type { PushAnswers, PushRequests } from './accounts/push.ts'
+import type { CalendarAnswers, CalendarRequests } from './calendar/calendar-answers.ts'
+import type { CalendarFeedAnswers, CalendarFeedRequests } from './calendar/calendar-feeds.ts'
+import type { CalendarFileAnswers, CalendarFileRequests } from './calendar/calendar-files.ts'
+import type { CalendarMailAnswers, CalendarMailRequests } from './calendar/calendar-mail-answers.ts'
+import type { ContactAnswers, ContactRequests } from './contacts/contact-answers.ts'
+import type { FileAnswers, FileRequests } from './files/file-answers.ts'
+import type { OfficeAnswers, OfficeRequests } from './files/office.ts'
+import type { MailAnswers, MailRequests } from './mail/mail-answers.ts'
 
 /**
  * What each route of the local API answers, by its path below "api/". Its row on the server and the page's call of it

@@ -4,9 +4,15 @@ import { dirname, join } from 'node:path'
 
 /**
  * From the ground up: each folder may import those in the lines above its own. Those that share a line are strangers.
- * "server" and "web" are the files directly in them.
+ * "shared", "server" and "web" are the files directly in them.
  */
 const LAYERS = `
+  shared/lib
+  shared/accounts
+  shared/mail
+  shared/calendar
+  shared/contacts
+  shared/files
   shared
 
   server/lib  server/mime  server/jmap-host
@@ -74,7 +80,7 @@ export function breach(file: string, imported: string): string | undefined {
 
 function placeOf(file: string): string {
   const [program = '', folder = '', ...rest] = file.split('/')
-  if (program !== 'server' && program !== 'web') return program
+  if (!['shared', 'server', 'web'].includes(program)) return program
   if (rest.length > 0) return `${program}/${folder}`
   return heights.has(file) ? file : program
 }

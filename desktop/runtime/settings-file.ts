@@ -1,6 +1,6 @@
 import { rename } from 'node:fs/promises'
 import { join } from 'node:path'
-import { object } from '../../shared/json.ts'
+import { object } from '../../shared/lib/json.ts'
 import { readIfThere, writeWhole } from '../files.ts'
 import { connection, type OwnServer } from '../policy.ts'
 

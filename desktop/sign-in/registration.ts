@@ -1,8 +1,8 @@
 import { DESKTOP_SCOPES, isClientId, MAIL_SCOPE } from '../../server/accounts/desktop-registration.ts'
 import type { ServerEntry } from '../../server/config-types.ts'
-import { Failure } from '../../server/jmap/failure.ts'
 import { type Fetcher, fetchBytes, trustedUrl } from '../../server/jmap/protocol.ts'
-import { object, text } from '../../shared/json.ts'
+import { Failure } from '../../server/lib/failure.ts'
+import { object, text } from '../../shared/lib/json.ts'
 import { connection } from '../policy.ts'
 
 const ANSWER_LIMIT = 65_536

@@ -4,7 +4,7 @@ import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Readable, Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import { object, text, whole } from '../../shared/json.ts'
+import { object, text, whole } from '../../shared/lib/json.ts'
 
 /** Where releases come from, and whose they must be. It is part of the package. */
 export interface ReleaseSource {

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest'
-import type { Mailbox, MessagePage } from '../../shared/mail.ts'
+import type { Mailbox, MessagePage } from '../../shared/mail/mail.ts'
 import { startDovecot, testsDovecot } from '../dovecot.ts'
 import { ImapClient } from '../imap.ts'
 import { Client, startTavro, testProvider } from '../tavro.ts'

@@ -1,4 +1,4 @@
-import { type JsonObject, object } from '../../shared/json.ts'
+import { type JsonObject, object } from '../../shared/lib/json.ts'
 import { type Reply, reply } from '../http.ts'
 import type { Account } from '../store/account.ts'
 import type { Calendar, CalendarEvent } from '../store/calendars.ts'

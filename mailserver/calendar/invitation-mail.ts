@@ -1,6 +1,6 @@
 import { type Entity, fileEntity, fold, headerText, multipart, render, textEntity } from '../../server/mime/write.ts'
 import { dateHeader } from '../../server/mime/write-headers.ts'
-import type { JsonObject } from '../../shared/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 import { escapeHtml } from '../escape-html.ts'
 import type { Account } from '../store/account.ts'
 import { icalendarOf } from './write-icalendar.ts'

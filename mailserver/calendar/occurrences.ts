@@ -1,6 +1,6 @@
-import { applyOverride, overridesOf } from '../../shared/calendar-overrides.ts'
-import { type JsonObject, object } from '../../shared/json.ts'
-import { ruleStarts } from '../../shared/recurrence.ts'
+import { applyOverride, overridesOf } from '../../shared/calendar/calendar-overrides.ts'
+import { ruleStarts } from '../../shared/calendar/recurrence.ts'
+import { type JsonObject, object } from '../../shared/lib/json.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
 
 /** A series has no more dates than these, however long it goes on. */

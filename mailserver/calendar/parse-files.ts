@@ -1,5 +1,5 @@
 import { Dropped, MethodError } from '../../server/jmap-host/errors.ts'
-import type { JsonObject } from '../../shared/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 import { accountOf, type Context } from '../protocol/context.ts'
 import { readBlob } from '../store/read-blob.ts'
 import { readIcalendar } from './read-icalendar.ts'

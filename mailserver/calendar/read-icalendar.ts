@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
 import ICAL from 'ical.js'
 import { findIana } from 'windows-iana'
-import { type JsonObject, object } from '../../shared/json.ts'
+import { type JsonObject, object } from '../../shared/lib/json.ts'
 import { isZone } from './stored-event.ts'
 
 /** A property as jCal has it (RFC 7265): name, parameters, type and values. */

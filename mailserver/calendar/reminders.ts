@@ -1,4 +1,4 @@
-import { type JsonObject, object } from '../../shared/json.ts'
+import { type JsonObject, object } from '../../shared/lib/json.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
 import { type Occurrence, occurrencesOf, spanOf } from './occurrences.ts'
 

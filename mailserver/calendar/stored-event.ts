@@ -1,7 +1,7 @@
 import { findIana } from 'windows-iana'
 import { invalidProperties } from '../../server/jmap-host/errors.ts'
-import { applyOverride, overridesOf, rootOf } from '../../shared/calendar-overrides.ts'
-import { type JsonObject, object, trueKeys } from '../../shared/json.ts'
+import { applyOverride, overridesOf, rootOf } from '../../shared/calendar/calendar-overrides.ts'
+import { type JsonObject, object, trueKeys } from '../../shared/lib/json.ts'
 
 /** What an event or a task can have; the server refuses any other member. */
 export const EVENT_MEMBERS = [

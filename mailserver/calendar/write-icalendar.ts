@@ -1,5 +1,5 @@
-import { overridesOf } from '../../shared/calendar-overrides.ts'
-import { type JsonObject, object, trueKeys } from '../../shared/json.ts'
+import { overridesOf } from '../../shared/calendar/calendar-overrides.ts'
+import { type JsonObject, object, trueKeys } from '../../shared/lib/json.ts'
 
 /** An event as other servers get it by mail (RFC 5546): the series, and each changed date beside it. */
 export function icalendarOf(content: JsonObject, method: string, now: number): string {

@@ -1,5 +1,5 @@
 import { MethodError, requestError } from '../../server/jmap-host/errors.ts'
-import { type JsonObject, object, whole } from '../../shared/json.ts'
+import { type JsonObject, object, whole } from '../../shared/lib/json.ts'
 import { decodeId } from '../store/ids.ts'
 import { STATE_PATTERN } from '../store/journal.ts'
 

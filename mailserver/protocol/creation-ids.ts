@@ -1,5 +1,5 @@
 import { MethodError } from '../../server/jmap-host/errors.ts'
-import { type JsonObject, object } from '../../shared/json.ts'
+import { type JsonObject, object } from '../../shared/lib/json.ts'
 
 type Replace = (key: string) => string
 

@@ -1,5 +1,5 @@
 import { MethodError } from '../../server/jmap-host/errors.ts'
-import type { JsonObject } from '../../shared/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 import type { Context } from './context.ts'
 import { knownId } from './creation-ids.ts'
 import { LIMITS } from './limits.ts'

@@ -1,5 +1,5 @@
 import { MethodError } from '../../server/jmap-host/errors.ts'
-import type { JsonObject } from '../../shared/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 import type { Account } from '../store/account.ts'
 import { changesSince } from './changes.ts'
 

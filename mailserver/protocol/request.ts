@@ -1,6 +1,6 @@
 import { Dropped, limitError, MethodError, RequestError, requestError } from '../../server/jmap-host/errors.ts'
 import { type Invocation, resolveReferences } from '../../server/jmap-host/references.ts'
-import { type JsonObject, object } from '../../shared/json.ts'
+import { type JsonObject, object } from '../../shared/lib/json.ts'
 import type { SharedKind } from '../store/account.ts'
 import { checkArguments } from './arguments.ts'
 import type { Context, Method } from './context.ts'

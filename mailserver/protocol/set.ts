@@ -1,5 +1,5 @@
 import { invalidProperties, MethodError, SetError } from '../../server/jmap-host/errors.ts'
-import { type JsonObject, object } from '../../shared/json.ts'
+import { type JsonObject, object } from '../../shared/lib/json.ts'
 import type { Account } from '../store/account.ts'
 import type { Context } from './context.ts'
 import { creationOrder, keysIn, knownId, replaceCreationIds, unknownKey } from './creation-ids.ts'

@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../shared/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 import type { Account } from '../store/account.ts'
 
 /** The types whose changes are told; the others have to be asked for. */

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { JsonObject } from '../../shared/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 import type { Account } from '../store/account.ts'
 import type { Clock } from '../store/clock.ts'
 import { encodeId } from '../store/ids.ts'

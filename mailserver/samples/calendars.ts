@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../shared/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 import type { SeedCalendar } from '../seed.ts'
 import { CALENDAR_RIGHTS } from '../store/calendars.ts'
 import { allRights } from '../store/sharing.ts'

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { asText, last } from '../../server/mime/headers.ts'
 import { messageHeaders } from '../../server/mime/parse.ts'
-import type { JsonObject } from '../../shared/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 import { TestClient } from '../client.ts'
 import { type MailServer, startMailServer } from '../server.ts'
 import { parseScript } from './parse.ts'

@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../shared/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 import { storedEvent } from '../calendar/stored-event.ts'
 import type { SeedCalendar } from '../seed.ts'
 import type { Account } from './account.ts'

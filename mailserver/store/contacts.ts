@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../shared/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 import type { SeedAddressBook } from '../seed.ts'
 import type { Account } from './account.ts'
 import { Collection } from './collection.ts'

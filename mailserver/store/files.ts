@@ -1,4 +1,4 @@
-import { FILE_RIGHTS, type FileRight } from '../../shared/files.ts'
+import { FILE_RIGHTS, type FileRight } from '../../shared/files/files.ts'
 import type { SeedFile } from '../seed.ts'
 import type { Blobs, Origin } from './blobs.ts'
 import { Collection } from './collection.ts'

@@ -1,5 +1,5 @@
 import { invalidProperties } from '../../server/jmap-host/errors.ts'
-import { object } from '../../shared/json.ts'
+import { object } from '../../shared/lib/json.ts'
 
 export type Rights<Right extends string> = Record<Right, boolean>
 

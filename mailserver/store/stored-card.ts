@@ -1,6 +1,6 @@
 import { invalidProperties } from '../../server/jmap-host/errors.ts'
-import { type JsonObject, object } from '../../shared/json.ts'
-import { unescapePointer } from '../../shared/json-pointer.ts'
+import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import { regrouped } from '../vcard/regroup.ts'
 
 const TEXTS = ['@type', 'version', 'created', 'kind', 'language', 'prodId', 'uid', 'updated']

@@ -1,6 +1,6 @@
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
-import type { JsonObject } from '../../shared/json.ts'
-import { unescapePointer } from '../../shared/json-pointer.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
+import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import { changesOf } from '../protocol/changes.ts'
 import { accountOf, type Context, type DataType } from '../protocol/context.ts'
 import { knownId } from '../protocol/creation-ids.ts'

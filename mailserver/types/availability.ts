@@ -1,5 +1,5 @@
 import { MethodError } from '../../server/jmap-host/errors.ts'
-import type { JsonObject } from '../../shared/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 import { type Occurrence, occurrencesOf, restOfDay, spanOf } from '../calendar/occurrences.ts'
 import { accountOf, type Context, type DataType } from '../protocol/context.ts'
 import type { Account } from '../store/account.ts'

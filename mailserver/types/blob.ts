@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { invalidProperties, MethodError, SetError } from '../../server/jmap-host/errors.ts'
-import { type JsonObject, object } from '../../shared/json.ts'
+import { type JsonObject, object } from '../../shared/lib/json.ts'
 import { accountOf, type Context, type DataType, ownAccountOf } from '../protocol/context.ts'
 import { knownId, withKnownIds } from '../protocol/creation-ids.ts'
 import { filled, outcomes } from '../protocol/set.ts'

@@ -1,5 +1,5 @@
 import { MethodError } from '../../server/jmap-host/errors.ts'
-import { type JsonObject, object, trueKeys } from '../../shared/json.ts'
+import { type JsonObject, object, trueKeys } from '../../shared/lib/json.ts'
 import { type Occurrence, occurrencesOf, spanOf } from '../calendar/occurrences.ts'
 import type { Context } from '../protocol/context.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'

@@ -1,5 +1,5 @@
-import { overridesOf } from '../../shared/calendar-overrides.ts'
-import { type JsonObject, object } from '../../shared/json.ts'
+import { overridesOf } from '../../shared/calendar/calendar-overrides.ts'
+import { type JsonObject, object } from '../../shared/lib/json.ts'
 import { occurrenceId, readEventId } from '../calendar/occurrence-id.ts'
 import { type Occurrence, occurrencesOf, spanOf } from '../calendar/occurrences.ts'
 import { parseCalendarFiles } from '../calendar/parse-files.ts'

@@ -1,4 +1,4 @@
-import { type JsonObject, object, trueKeys } from '../../shared/json.ts'
+import { type JsonObject, object, trueKeys } from '../../shared/lib/json.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
 import { type Comparison, sorted } from '../protocol/sort.ts'
 import type { Account } from '../store/account.ts'

@@ -10,7 +10,7 @@ import {
   transferEncode,
 } from '../../server/mime/write.ts'
 import { dateHeader, octets, writeHeader } from '../../server/mime/write-headers.ts'
-import { type JsonObject, object } from '../../shared/json.ts'
+import { type JsonObject, object } from '../../shared/lib/json.ts'
 import { isBlobId } from '../store/blobs.ts'
 import { namedHeaders } from './email-properties.ts'
 

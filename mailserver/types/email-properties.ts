@@ -9,7 +9,7 @@ import {
   headerValues,
   last,
 } from '../../server/mime/headers.ts'
-import type { JsonObject } from '../../shared/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 import { partBlobId } from '../store/blobs.ts'
 import {
   asAddresses,

@@ -1,6 +1,6 @@
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
 import { headerValues } from '../../server/mime/headers.ts'
-import { type JsonObject, object } from '../../shared/json.ts'
+import { type JsonObject, object } from '../../shared/lib/json.ts'
 import { changesOf } from '../protocol/changes.ts'
 import { type Context, type DataType, ownAccountOf } from '../protocol/context.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'

@@ -1,6 +1,6 @@
 import { MethodError } from '../../server/jmap-host/errors.ts'
 import { messageHeaders } from '../../server/mime/parse.ts'
-import type { JsonObject } from '../../shared/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 import { changesOf } from '../protocol/changes.ts'
 import { accountOf, type DataType } from '../protocol/context.ts'
 import { knownId } from '../protocol/creation-ids.ts'

@@ -1,5 +1,5 @@
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
-import { type JsonObject, object } from '../../shared/json.ts'
+import { type JsonObject, object } from '../../shared/lib/json.ts'
 import { changesOf } from '../protocol/changes.ts'
 import { type Context, type DataType, ownAccountOf } from '../protocol/context.ts'
 import { getObjects } from '../protocol/get.ts'

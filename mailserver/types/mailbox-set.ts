@@ -1,6 +1,6 @@
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
-import { type JsonObject, object } from '../../shared/json.ts'
-import { unescapePointer } from '../../shared/json-pointer.ts'
+import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import { type Context, METADATA_EXTENSION } from '../protocol/context.ts'
 import { setObjects } from '../protocol/set.ts'
 import { may, visibleMailboxes } from '../store/access.ts'

@@ -1,5 +1,5 @@
-import type { JsonObject } from '../../shared/json.ts'
-import { unescapePointer } from '../../shared/json-pointer.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
+import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import { changesSince } from '../protocol/changes.ts'
 import { accountOf, type Context, type DataType, METADATA_EXTENSION } from '../protocol/context.ts'
 import { getObjects } from '../protocol/get.ts'

@@ -1,5 +1,5 @@
 import { invalidProperties, MethodError, SetError } from '../../server/jmap-host/errors.ts'
-import type { JsonObject } from '../../shared/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 import { type Context, type DataType, ownAccountOf } from '../protocol/context.ts'
 import { getObjects } from '../protocol/get.ts'
 import { setObjects } from '../protocol/set.ts'

@@ -1,5 +1,5 @@
 import { MethodError, requestError } from '../../server/jmap-host/errors.ts'
-import type { JsonObject } from '../../shared/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 import { accountOf, type DataType } from '../protocol/context.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
 import { getObjects } from '../protocol/get.ts'

@@ -1,5 +1,5 @@
 import { invalidProperties, MethodError, SetError } from '../../server/jmap-host/errors.ts'
-import type { JsonObject } from '../../shared/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 import type { Context, DataType } from '../protocol/context.ts'
 import { knownId } from '../protocol/creation-ids.ts'
 import { getObjects } from '../protocol/get.ts'

@@ -1,5 +1,5 @@
 import { MethodError } from '../../server/jmap-host/errors.ts'
-import { type JsonObject, object } from '../../shared/json.ts'
+import { type JsonObject, object } from '../../shared/lib/json.ts'
 import { accountOf, type DataType } from '../protocol/context.ts'
 import { knownId } from '../protocol/creation-ids.ts'
 import { mayReadMessage } from '../store/access.ts'

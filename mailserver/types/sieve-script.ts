@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
-import type { JsonObject } from '../../shared/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 import { type Context, type DataType, ownAccountOf } from '../protocol/context.ts'
 import { knownId } from '../protocol/creation-ids.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'

@@ -1,6 +1,6 @@
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
 import { multipart, render, textEntity } from '../../server/mime/write.ts'
-import type { JsonObject } from '../../shared/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 import { type DataType, ownAccountOf } from '../protocol/context.ts'
 import { getObjects } from '../protocol/get.ts'
 import { setObjects } from '../protocol/set.ts'

@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../shared/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 import { parts, unescaped, type VcardLine } from './lines.ts'
 
 /** What stands at each place of N. */

@@ -1,5 +1,5 @@
-import { type JsonObject, object } from '../../shared/json.ts'
-import { pointer, unescapePointer } from '../../shared/json-pointer.ts'
+import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { pointer, unescapePointer } from '../../shared/lib/json-pointer.ts'
 import { components, NAME_KINDS, OWN_ADDRESS_KINDS, usedAddressParts } from './components.ts'
 import { dateOf, timeOf, zoneOf } from './dates.ts'
 import { firstVcard, parts, unescaped, type VcardLine } from './lines.ts'

@@ -1,5 +1,5 @@
-import { type JsonObject, object, objectOf } from '../../shared/json.ts'
-import { pointer, unescapePointer } from '../../shared/json-pointer.ts'
+import { type JsonObject, object, objectOf } from '../../shared/lib/json.ts'
+import { pointer, unescapePointer } from '../../shared/lib/json-pointer.ts'
 
 const LABEL = 'x-ablabel'
 /** A vCard of more lines is read in another order than it was written in. */

@@ -1,5 +1,5 @@
-import { type JsonObject, object } from '../../shared/json.ts'
-import { pointer } from '../../shared/json-pointer.ts'
+import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { pointer } from '../../shared/lib/json-pointer.ts'
 import type { VcardLine } from './lines.ts'
 
 const altIdOf = ({ parameters }: VcardLine) => (parameters.get('altid') ?? parameters.get('alt-id'))?.[0]

@@ -1,8 +1,8 @@
-import type { JsonObject } from '../../shared/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 import type { Exchange } from '../http/route.ts'
 import { selected } from '../http/selection.ts'
 import { same } from '../http/tokens.ts'
-import { Failure } from '../jmap/failure.ts'
+import { Failure } from '../lib/failure.ts'
 import type { ParentConnection } from './sessions.ts'
 
 /** The connection beside which a sign-in adds another, when it asks for that and proves that it may. */

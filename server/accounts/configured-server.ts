@@ -1,6 +1,6 @@
 import type { AppContext } from '../app-context.ts'
 import type { ServerEntry } from '../config-types.ts'
-import { Failure } from '../jmap/failure.ts'
+import { Failure } from '../lib/failure.ts'
 
 export function serverById(app: AppContext, id: unknown): ServerEntry {
   const server = app.config.servers.find((entry) => entry.id === id)

@@ -1,7 +1,7 @@
-import { object, text } from '../../shared/json.ts'
+import { object, text } from '../../shared/lib/json.ts'
 import type { OAuthSettings, ServerEntry } from '../config-types.ts'
-import { Failure } from '../jmap/failure.ts'
 import { trustedUrl } from '../jmap/protocol.ts'
+import { Failure } from '../lib/failure.ts'
 
 const SCOPE = 'urn:ietf:params:oauth:scope:'
 export const MAIL_SCOPE = `${SCOPE}mail`

@@ -1,7 +1,7 @@
-import { object, text } from '../../shared/json.ts'
+import { object, text } from '../../shared/lib/json.ts'
 import type { OAuthSettings, ServerEntry } from '../config-types.ts'
-import { Failure } from '../jmap/failure.ts'
 import { basicAuthorization, type Fetcher, fetchJson, trustedUrl } from '../jmap/protocol.ts'
+import { Failure } from '../lib/failure.ts'
 import type { OAuthCredential } from '../session-types.ts'
 
 const DEFAULT_LIFE_MS = 300_000

@@ -2,7 +2,7 @@ import type { Bridge } from '../bridge/bridge.ts'
 import { CustomError, customDefinition, customServer } from '../bridge/providers/other-provider.ts'
 import type { AppConfig } from '../config.ts'
 import type { ServerEntry } from '../config-types.ts'
-import { Failure } from '../jmap/failure.ts'
+import { Failure } from '../lib/failure.ts'
 
 /** The entry of an "Other mail provider"; the same settings always give the same one. */
 export function customEntry(

@@ -1,4 +1,4 @@
-import type { PublicSession } from '../../shared/session.ts'
+import type { PublicSession } from '../../shared/accounts/session.ts'
 import type { AppContext } from '../app-context.ts'
 import { customRecord } from '../bridge/providers/other-provider.ts'
 import { connectionVersion } from '../http/tokens.ts'

@@ -3,7 +3,7 @@ import { connectionCookie, cookie, setCookie } from '../http/cookies.ts'
 import { csrf, originCheck } from '../http/guards.ts'
 import { type Route, read, type SignedInExchange, write } from '../http/route.ts'
 import { hasCurrentForm, savedDiscovery } from '../jmap/discovery.ts'
-import { Failure } from '../jmap/failure.ts'
+import { Failure } from '../lib/failure.ts'
 import { publicSession } from './public-session.ts'
 
 export const sessionRoutes: Route[] = [

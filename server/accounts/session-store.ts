@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto'
-import { object } from '../../shared/json.ts'
-import type { ProviderSettings } from '../../shared/session.ts'
+import type { ProviderSettings } from '../../shared/accounts/session.ts'
+import { object } from '../../shared/lib/json.ts'
 import { customRecord } from '../bridge/providers/other-provider.ts'
 import type { AppConfig } from '../config.ts'
 import type { MailEndpoint, ServerEntry } from '../config-types.ts'

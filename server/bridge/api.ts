@@ -1,4 +1,4 @@
-import { type JsonObject, object } from '../../shared/json.ts'
+import { type JsonObject, object } from '../../shared/lib/json.ts'
 import { CORE } from '../jmap/capabilities.ts'
 import { MethodError, RequestError } from '../jmap-host/errors.ts'
 import { type Invocation, resolveReferences } from '../jmap-host/references.ts'

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import type { JsonObject } from '../../shared/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { MAIL } from '../jmap/capabilities.ts'
 import { basicAuthorization } from '../jmap/protocol.ts'

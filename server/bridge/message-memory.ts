@@ -1,4 +1,4 @@
-import { SEND_CANCELED, SEND_PENDING } from '../../shared/mail-tags.ts'
+import { SEND_CANCELED, SEND_PENDING } from '../../shared/mail/mail-tags.ts'
 import { perSignIn, ShortMemory } from '../jmap/sign-in-memory.ts'
 import { SetAside } from '../vault/set-aside.ts'
 import type { Account } from './account.ts'

@@ -1,5 +1,5 @@
-import { ATTACHMENT_LIMIT } from '../../shared/attachment-limit.ts'
-import type { JsonObject } from '../../shared/json.ts'
+import { ATTACHMENT_LIMIT } from '../../shared/lib/attachment-limit.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 import { CORE, MAIL, QUOTA, SUBMISSION } from '../jmap/capabilities.ts'
 import type { Account } from './account.ts'
 

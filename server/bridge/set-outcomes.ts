@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../shared/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 import { SetError } from '../jmap-host/errors.ts'
 import { BridgeError, type FailureKind } from './bridge-error.ts'
 import type { Call } from './call.ts'

@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../shared/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { MAIL, QUOTA, SUBMISSION } from '../jmap/capabilities.ts'
 import { Account } from './account.ts'

@@ -1,4 +1,4 @@
-import { text } from '../../shared/json.ts'
+import { text } from '../../shared/lib/json.ts'
 
 /** How a local time is written; the day may not exist. */
 export const LOCAL_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d$/

@@ -1,6 +1,6 @@
 import { type MailServer, startMailServer } from '../../mailserver/server.ts'
 import { anna, ben } from '../../mailserver/test-people.ts'
-import type { JsonObject } from '../../shared/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 import type { JmapConnection } from '../jmap/connection.ts'
 import { serviceFor, type TestUser } from '../jmap/testing.ts'
 

@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../shared/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 
 /** A stored person for tests; the uid is the name. */
 export function person(name: string, more: JsonObject = {}): JsonObject {

@@ -1,8 +1,8 @@
-import { type JsonObject, whole } from '../../shared/json.ts'
+import { type JsonObject, whole } from '../../shared/lib/json.ts'
 import { foundIds, foundObjects, inOrder } from '../jmap/answers.ts'
-import type { Failure } from '../jmap/failure.ts'
 import { fromAnswer } from '../jmap/joint-reads.ts'
 import { endOfPage, readOnFrom, wholeList } from '../jmap/paged-read.ts'
+import type { Failure } from '../lib/failure.ts'
 import { type FilesJmap, filesChanged } from './files-jmap.ts'
 
 const COMPLAINT = 'The server returned an invalid file list.'

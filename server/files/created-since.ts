@@ -1,7 +1,7 @@
 import { isIdList } from '../jmap/answers.ts'
-import { Failure } from '../jmap/failure.ts'
 import { batches } from '../jmap/ids.ts'
 import { mostObjects } from '../jmap/limits.ts'
+import { Failure } from '../lib/failure.ts'
 import { type FileNode, fileKind } from './file-node.ts'
 import type { FilesJmap } from './files-jmap.ts'
 

@@ -1,12 +1,12 @@
 import type { AppContext, Feature } from '../app-context.ts'
-import { fileBrowsingRoutes } from './browsing-routes.ts'
-import { fileExportRoutes } from './export-routes.ts'
-import { folderUploadRoutes } from './folder-upload-routes.ts'
+import { fileBrowsingRoutes } from './browsing/browsing-routes.ts'
+import { fileExportRoutes } from './export/export-routes.ts'
 import { FileFolderJournal } from './folders/file-folder-journal.ts'
-import { fileSharingRoutes } from './sharing-routes.ts'
+import { folderUploadRoutes } from './folders/folder-upload-routes.ts'
+import { fileSharingRoutes } from './sharing/sharing-routes.ts'
 import { FileStaging } from './staging/file-staging.ts'
-import { stagingRoutes } from './staging-routes.ts'
-import { fileWritingRoutes } from './writing-routes.ts'
+import { stagingRoutes } from './staging/staging-routes.ts'
+import { fileWritingRoutes } from './writing/writing-routes.ts'
 
 const TIDYING = 5 * 60_000
 

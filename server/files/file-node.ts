@@ -1,6 +1,6 @@
-import type { FileKind } from '../../shared/files.ts'
-import { type JsonObject, object, text } from '../../shared/json.ts'
-import { revisionOf } from '../jmap/revision.ts'
+import type { FileKind } from '../../shared/files/files.ts'
+import { type JsonObject, object, text } from '../../shared/lib/json.ts'
+import { revisionOf } from '../lib/revision.ts'
 
 /** A file or folder as the mail server tells it, in either form of the standard. */
 export interface FileNode extends JsonObject {

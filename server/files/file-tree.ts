@@ -1,9 +1,9 @@
-import { FILE_RIGHTS, type FileItem, type FileRight, type FolderName } from '../../shared/files.ts'
-import { object, whole } from '../../shared/json.ts'
-import type { FileAccount } from '../../shared/session.ts'
+import type { FileAccount } from '../../shared/accounts/session.ts'
+import { FILE_RIGHTS, type FileItem, type FileRight, type FolderName } from '../../shared/files/files.ts'
+import { object, whole } from '../../shared/lib/json.ts'
 import { shortText } from '../jmap/answers.ts'
-import { Failure } from '../jmap/failure.ts'
 import { isId } from '../jmap/ids.ts'
+import { Failure } from '../lib/failure.ts'
 import { type FileNode, fileKind, fileRevision, isOlderForm, mediaTypeOf } from './file-node.ts'
 
 const DEEPEST = 256

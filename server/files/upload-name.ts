@@ -1,5 +1,5 @@
-import { isUuid } from '../../shared/uuid.ts'
-import type { Failure } from '../jmap/failure.ts'
+import { isUuid } from '../../shared/lib/uuid.ts'
+import type { Failure } from '../lib/failure.ts'
 import type { Scope } from '../vault/scope-files.ts'
 import type { RecordName } from '../vault/sealed-records.ts'
 

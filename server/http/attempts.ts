@@ -1,5 +1,5 @@
-import { Failure } from '../jmap/failure.ts'
 import { ShortMemory } from '../jmap/sign-in-memory.ts'
+import { Failure } from '../lib/failure.ts'
 
 const WINDOW = 60_000
 

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
-import { Failure } from '../jmap/failure.ts'
 import { perSignIn, ShortMemory } from '../jmap/sign-in-memory.ts'
+import { Failure } from '../lib/failure.ts'
 import type { SignInSession } from '../session-types.ts'
 
 const LIFETIME = 10 * 60_000

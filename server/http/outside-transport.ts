@@ -1,7 +1,7 @@
 import { lookup } from 'node:dns/promises'
 import type { request } from 'node:https'
 import { isIP, type LookupFunction } from 'node:net'
-import { unlessAborted } from '../../shared/unless-aborted.ts'
+import { unlessAborted } from '../../shared/lib/unless-aborted.ts'
 import { publicFeedAddress } from './public-address.ts'
 
 /** More are no honest answer. */

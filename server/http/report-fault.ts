@@ -1,4 +1,4 @@
-import { Failure } from '../jmap/failure.ts'
+import { Failure } from '../lib/failure.ts'
 import { logCause } from '../lib/log.ts'
 
 /** What people read of a fault hides its cause. Only errors of the system say nothing of what mail holds. */

@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Answers, Requests } from '../../shared/answers.ts'
-import type { JsonObject } from '../../shared/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 import type { AppContext } from '../app-context.ts'
 import type { JmapConnection } from '../jmap/connection.ts'
 import type { SelectedConnection, SignInSession } from '../session-types.ts'

@@ -1,6 +1,6 @@
 import type { AppContext } from '../app-context.ts'
 import { JmapConnection } from '../jmap/connection.ts'
-import { Failure } from '../jmap/failure.ts'
+import { Failure } from '../lib/failure.ts'
 import type { SelectedConnection, SignInSession } from '../session-types.ts'
 import type { Exchange } from './route.ts'
 import { connectionVersion, same } from './tokens.ts'

@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
 import { readFileSync, statSync } from 'node:fs'
 import { extname, resolve, sep } from 'node:path'
-import { Failure } from '../jmap/failure.ts'
+import { Failure } from '../lib/failure.ts'
 import { accepts, CODINGS } from './compression.ts'
 import type { Exchange } from './route.ts'
 

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { Failure } from '../jmap/failure.ts'
+import { Failure } from '../lib/failure.ts'
 import { isSameUser, type OfUser } from './same-user.ts'
 
 /** Milliseconds that a transfer waits for its place. */

@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../shared/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 
 /** The connection closes without an answer. */
 export class Dropped extends Error {}

@@ -1,5 +1,5 @@
-import { type JsonObject, object } from '../../shared/json.ts'
-import { unescapePointer } from '../../shared/json-pointer.ts'
+import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import { invalidProperties } from './errors.ts'
 
 /** An object after a patch whose keys are JSON pointers of any depth; null removes what a pointer names. */

@@ -1,5 +1,5 @@
-import { type JsonObject, object } from '../../shared/json.ts'
-import { unescapePointer } from '../../shared/json-pointer.ts'
+import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import { MethodError } from './errors.ts'
 
 /** A method call, or the answer to one. */

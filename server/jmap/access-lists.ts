@@ -1,11 +1,11 @@
-import { object, text, trueKeys } from '../../shared/json.ts'
-import { exactRecord, nullable } from '../../shared/record.ts'
-import type { ShareAction, ShareDetail, SharePeople, ShareResult, ShareRights } from '../../shared/sharing.ts'
+import type { ShareAction, ShareDetail, SharePeople, ShareResult, ShareRights } from '../../shared/accounts/sharing.ts'
+import { object, text, trueKeys } from '../../shared/lib/json.ts'
+import { exactRecord, nullable } from '../../shared/lib/record.ts'
+import { Failure } from '../lib/failure.ts'
+import { isRevision, revisionOf } from '../lib/revision.ts'
 import type { JmapConnection } from './connection.ts'
-import { Failure } from './failure.ts'
 import { callMethod } from './method-call.ts'
 import { updateObject } from './object-write.ts'
-import { isRevision, revisionOf } from './revision.ts'
 import { principalId, ShareDirectory, searchWords, unknownPerson } from './share-directory.ts'
 
 const MOST_ENTRIES = 200

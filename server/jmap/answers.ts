@@ -1,5 +1,5 @@
-import { type JsonObject, object, text } from '../../shared/json.ts'
-import { Failure } from './failure.ts'
+import { type JsonObject, object, text } from '../../shared/lib/json.ts'
+import { Failure } from '../lib/failure.ts'
 
 const LONGEST_TEXT = 1000
 

@@ -1,4 +1,4 @@
-import { readOneWay } from '../../shared/plain-text.ts'
+import { readOneWay } from '../../shared/lib/plain-text.ts'
 
 const LONGEST_NAME = 180
 // Control characters, and what Windows forbids in names.

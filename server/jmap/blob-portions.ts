@@ -1,5 +1,5 @@
-import { type JsonObject, object } from '../../shared/json.ts'
-import { Failure } from './failure.ts'
+import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { Failure } from '../lib/failure.ts'
 import type { ReadCall } from './read-call.ts'
 
 /** Files that are looked after with one request, and the most bytes that come with its answer. */

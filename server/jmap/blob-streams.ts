@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto'
 import { Readable } from 'node:stream'
-import { whole } from '../../shared/json.ts'
-import { unlessAborted } from '../../shared/unless-aborted.ts'
+import { whole } from '../../shared/lib/json.ts'
+import { unlessAborted } from '../../shared/lib/unless-aborted.ts'
 import type { ServerEntry } from '../config-types.ts'
+import { Failure } from '../lib/failure.ts'
 import type { ByteRange } from './download-ranges.ts'
-import { Failure } from './failure.ts'
 import {
   asksTooMuchAtOnce,
   Crowded,

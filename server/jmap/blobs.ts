@@ -1,5 +1,5 @@
 import type { Readable } from 'node:stream'
-import { object } from '../../shared/json.ts'
+import { object } from '../../shared/lib/json.ts'
 import { type BlobDownload, openFileDownload, streamFileUpload } from './blob-streams.ts'
 import type { JmapConnection } from './connection.ts'
 import type { ByteRange } from './download-ranges.ts'

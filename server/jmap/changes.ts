@@ -1,6 +1,6 @@
-import { type JsonObject, text } from '../../shared/json.ts'
+import { type JsonObject, text } from '../../shared/lib/json.ts'
+import { Failure } from '../lib/failure.ts'
 import { isIdList } from './answers.ts'
-import { Failure } from './failure.ts'
 import type { ReadCall } from './read-call.ts'
 
 const LONGEST_STATE = 4096

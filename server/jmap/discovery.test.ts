@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import type { JsonObject } from '../../shared/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { CONTACTS, CORE, MAIL, METADATA, SIEVE, SUBMISSION } from './capabilities.ts'
 import { DISCOVERY_KEYS, parseSession } from './discovery.ts'

@@ -1,8 +1,8 @@
-import { type JsonObject, object, text } from '../../shared/json.ts'
-import type { ContactAccount, FileAccount, MailAccount, PublicAccount } from '../../shared/session.ts'
+import type { ContactAccount, FileAccount, MailAccount, PublicAccount } from '../../shared/accounts/session.ts'
+import { type JsonObject, object, text } from '../../shared/lib/json.ts'
 import type { ServerEntry } from '../config-types.ts'
+import { Failure } from '../lib/failure.ts'
 import { CALENDARS, CONTACTS, CORE, FILES, MAIL, METADATA, PRINCIPALS, SIEVE } from './capabilities.ts'
-import { Failure } from './failure.ts'
 import { isId } from './ids.ts'
 import { trustedUrl } from './protocol.ts'
 

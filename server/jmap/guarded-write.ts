@@ -1,8 +1,8 @@
-import { type JsonObject, object } from '../../shared/json.ts'
+import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { Failure } from '../lib/failure.ts'
 import { isIdList } from './answers.ts'
 import { isState } from './changes.ts'
 import type { JmapConnection } from './connection.ts'
-import { Failure } from './failure.ts'
 import { callMethod, type MethodCall, type MethodOutcome } from './method-call.ts'
 
 /** Where others write all the time, the state has often gone on again before the write arrives. */

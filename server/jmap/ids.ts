@@ -1,4 +1,4 @@
-import { text } from '../../shared/json.ts'
+import { text } from '../../shared/lib/json.ts'
 
 /** Longer than any that a mail server gives out. */
 const LONGEST_ID = 1024

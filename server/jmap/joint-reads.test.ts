@@ -1,7 +1,7 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, test } from 'vitest'
-import type { JsonObject } from '../../shared/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { MAIL } from './capabilities.ts'
 import { JmapConnection } from './connection.ts'

@@ -1,6 +1,6 @@
-import { type JsonObject, object, whole } from '../../shared/json.ts'
+import { type JsonObject, object, whole } from '../../shared/lib/json.ts'
+import { Failure } from '../lib/failure.ts'
 import type { JmapConnection } from './connection.ts'
-import { Failure } from './failure.ts'
 import { batches } from './ids.ts'
 import { mostObjects } from './limits.ts'
 import { callMethod, type MethodCall, type MethodOutcome, methodOutcome, postMethods } from './method-call.ts'

@@ -1,4 +1,4 @@
-import { whole } from '../../shared/json.ts'
+import { whole } from '../../shared/lib/json.ts'
 import type { JmapConnection } from './connection.ts'
 
 const MOST_OBJECTS = 500

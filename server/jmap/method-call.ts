@@ -1,4 +1,4 @@
-import { type JsonObject, object } from '../../shared/json.ts'
+import { type JsonObject, object } from '../../shared/lib/json.ts'
 import { CORE } from './capabilities.ts'
 import type { JmapConnection } from './connection.ts'
 import { type ByteLimits, fetchJson, REQUEST_TIMEOUT } from './protocol.ts'

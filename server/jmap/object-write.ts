@@ -1,7 +1,7 @@
-import { type JsonObject, object } from '../../shared/json.ts'
+import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { Failure } from '../lib/failure.ts'
 import { outcomeOf } from './answers.ts'
 import type { JmapConnection } from './connection.ts'
-import { Failure } from './failure.ts'
 import { type Basis, type GuardWords, guardedWrite } from './guarded-write.ts'
 import { isId } from './ids.ts'
 

@@ -1,5 +1,5 @@
-import { Failure } from './failure.ts'
-import { revisionOf } from './revision.ts'
+import { Failure } from '../lib/failure.ts'
+import { revisionOf } from '../lib/revision.ts'
 
 const LIFETIME = 30 * 60_000
 

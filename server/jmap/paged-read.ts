@@ -1,5 +1,5 @@
-import { whole } from '../../shared/json.ts'
-import { Failure } from './failure.ts'
+import { whole } from '../../shared/lib/json.ts'
+import { Failure } from '../lib/failure.ts'
 
 const MOST_TRIES = 10
 /** A page ends with several objects to go on from, as the last may leave. */

@@ -1,5 +1,5 @@
-import type { JsonObject } from '../../shared/json.ts'
-import { pointer } from '../../shared/json-pointer.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
+import { pointer } from '../../shared/lib/json-pointer.ts'
 
 /** A patch that sets whole members, whatever they are called: mail servers read each name in it as a path. */
 export function memberPatch(members: JsonObject): JsonObject {

@@ -1,6 +1,6 @@
-import { object, whole } from '../../shared/json.ts'
+import { object, whole } from '../../shared/lib/json.ts'
 import type { ServerEntry } from '../config-types.ts'
-import { Failure } from './failure.ts'
+import { Failure } from '../lib/failure.ts'
 
 /** Most conversation members read for one page of a folder. */
 export const THREAD_MEMBER_LIMIT = 500

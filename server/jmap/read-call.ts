@@ -1,6 +1,6 @@
-import type { JsonObject } from '../../shared/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
+import { Failure } from '../lib/failure.ts'
 import type { JmapConnection } from './connection.ts'
-import { Failure } from './failure.ts'
 import { readTogether } from './joint-reads.ts'
 import type { MethodOutcome } from './method-call.ts'
 

@@ -1,8 +1,8 @@
-import { type JsonObject, line, object } from '../../shared/json.ts'
-import type { SharePeople, SharePerson } from '../../shared/sharing.ts'
+import type { SharePeople, SharePerson } from '../../shared/accounts/sharing.ts'
+import { type JsonObject, line, object } from '../../shared/lib/json.ts'
+import { Failure } from '../lib/failure.ts'
 import { PRINCIPALS } from './capabilities.ts'
 import type { JmapConnection } from './connection.ts'
-import { Failure } from './failure.ts'
 import { batches } from './ids.ts'
 import { callMethod } from './method-call.ts'
 

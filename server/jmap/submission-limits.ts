@@ -1,4 +1,4 @@
-import { type JsonObject, object, whole } from '../../shared/json.ts'
+import { type JsonObject, object, whole } from '../../shared/lib/json.ts'
 import { SUBMISSION } from './capabilities.ts'
 import type { JmapDiscovery } from './discovery.ts'
 

@@ -1,8 +1,8 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { whole } from '../../shared/json.ts'
+import { whole } from '../../shared/lib/json.ts'
+import { Failure } from '../lib/failure.ts'
 import type { JmapConnection } from './connection.ts'
-import { Failure } from './failure.ts'
 import { Crowded } from './protocol.ts'
 
 const MOST_AT_ONCE = 4

@@ -1,5 +1,5 @@
-import { object } from '../../shared/json.ts'
-import { transferTimeout } from '../../shared/transfer-time.ts'
+import { object } from '../../shared/lib/json.ts'
+import { transferTimeout } from '../../shared/lib/transfer-time.ts'
 import type { JmapConnection } from './connection.ts'
 import { isId } from './ids.ts'
 import { fetchJson, REQUEST_TIMEOUT } from './protocol.ts'

@@ -1,5 +1,5 @@
+import { Failure } from '../lib/failure.ts'
 import type { JmapDiscovery } from './discovery.ts'
-import { Failure } from './failure.ts'
 
 /** Fills a URL template of the session resource; one that asks for anything else is refused in the words given. */
 export function fillTemplate(template: string, values: Record<string, string>, complaint: string): string {

@@ -1,4 +1,4 @@
-import { type JsonObject, object, text } from '../../shared/json.ts'
+import { type JsonObject, object, text } from '../../shared/lib/json.ts'
 
 /** What a setting must be: its test, and the words that follow "must be" for one that fails it. */
 export type SettingRule = readonly [passes: (value: unknown) => boolean, words: string]

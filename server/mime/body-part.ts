@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../shared/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 import { headerProperty } from './header-properties.ts'
 import type { MimeNode } from './parse.ts'
 

@@ -1,4 +1,4 @@
-import { byteLength, cutToBytes } from '../../shared/plain-text.ts'
+import { byteLength, cutToBytes } from '../../shared/lib/plain-text.ts'
 
 const LONGEST_PREVIEW = 256
 const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: ' ' }

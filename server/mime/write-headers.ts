@@ -1,4 +1,4 @@
-import { type JsonObject, object } from '../../shared/json.ts'
+import { type JsonObject, object } from '../../shared/lib/json.ts'
 import { encodedWords, fold, foldPieces, headerText, isPlain } from './write.ts'
 
 type Write = (name: string, value: never) => string

@@ -3,8 +3,8 @@ import type { Sessions } from '../accounts/sessions.ts'
 import type { FileAddress, OfficeLock } from '../files/turns/document-locks.ts'
 import type { FileTurns } from '../files/turns/file-turns.ts'
 import { isSameUser } from '../http/same-user.ts'
-import { Failure } from '../jmap/failure.ts'
-import { revisionOf } from '../jmap/revision.ts'
+import { Failure } from '../lib/failure.ts'
+import { revisionOf } from '../lib/revision.ts'
 import type { SignInSession } from '../session-types.ts'
 
 const GRANT_TTL = 8 * 60 * 60_000

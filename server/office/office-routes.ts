@@ -1,6 +1,6 @@
 import { body, csrf, originCheck } from '../http/guards.ts'
 import { type Route, read, write } from '../http/route.ts'
-import { Failure } from '../jmap/failure.ts'
+import { Failure } from '../lib/failure.ts'
 import type { Launcher } from './launch.ts'
 
 const LAUNCH_BYTES = 8192

@@ -1,6 +1,6 @@
 import { createCipheriv, createECDH, ECDH, hkdfSync, randomBytes } from 'node:crypto'
-import { object, text } from '../../shared/json.ts'
-import type { BrowserSubscription } from '../../shared/push.ts'
+import type { BrowserSubscription } from '../../shared/accounts/push.ts'
+import { object, text } from '../../shared/lib/json.ts'
 
 /** Encryption of what a push service carries for a browser (RFC 8291), which it cannot read. */
 

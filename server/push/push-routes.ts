@@ -2,7 +2,7 @@ import { isBridged } from '../bridge/providers/bridged-server.ts'
 import { readBody } from '../http/body.ts'
 import { body, csrf, originCheck } from '../http/guards.ts'
 import { type Guard, type PublicRoute, type Route, read, type SignedInExchange, write } from '../http/route.ts'
-import { Failure } from '../jmap/failure.ts'
+import { Failure } from '../lib/failure.ts'
 import type { PushRelay } from './push-relay.ts'
 
 type Relay = Pick<PushRelay, keyof PushRelay>

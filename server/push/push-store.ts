@@ -1,5 +1,5 @@
-import { object } from '../../shared/json.ts'
-import type { BrowserSubscription } from '../../shared/push.ts'
+import type { BrowserSubscription } from '../../shared/accounts/push.ts'
+import { object } from '../../shared/lib/json.ts'
 import { VaultFile } from '../vault/vault-file.ts'
 import { createVapidKeys, type VapidKeys } from './vapid.ts'
 

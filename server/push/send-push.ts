@@ -1,5 +1,5 @@
-import { text } from '../../shared/json.ts'
-import type { BrowserSubscription, PushPayload } from '../../shared/push.ts'
+import type { BrowserSubscription, PushPayload } from '../../shared/accounts/push.ts'
+import { text } from '../../shared/lib/json.ts'
 import type { Fetcher } from '../jmap/protocol.ts'
 import { encryptPayload } from './encryption.ts'
 import { type VapidKeys, vapidAuthorization } from './vapid.ts'

@@ -1,5 +1,5 @@
 import { createDecipheriv, createECDH, createPublicKey, randomBytes, verify } from 'node:crypto'
-import type { BrowserSubscription } from '../../shared/push.ts'
+import type { BrowserSubscription } from '../../shared/accounts/push.ts'
 import type { Fetcher } from '../jmap/protocol.ts'
 import { CURVE, contentKeys, HEADER_BYTES, LAST_RECORD } from './encryption.ts'
 

@@ -1,8 +1,8 @@
 import { hash } from 'node:crypto'
 import { mkdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { text } from '../../shared/json.ts'
-import type { Failure } from '../jmap/failure.ts'
+import { text } from '../../shared/lib/json.ts'
+import type { Failure } from '../lib/failure.ts'
 import { VaultFile } from './vault-file.ts'
 
 /** One user's account at one mail server: its session address, the user name and the account's id. */

@@ -3,7 +3,7 @@ import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { open as openFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { Failure } from '../jmap/failure.ts'
+import { Failure } from '../lib/failure.ts'
 import { freeBytes } from '../lib/free-bytes.ts'
 import { open, SEAL_LENGTH, sealInPieces } from './seal.ts'
 

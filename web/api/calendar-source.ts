@@ -1,10 +1,15 @@
+import type { PublicSession } from '../../shared/accounts/session.ts'
 import type { Requests } from '../../shared/answers.ts'
-import type { EventRange, EventScope, EventSummary } from '../../shared/calendar.ts'
-import type { CalendarExportOptions } from '../../shared/calendar-files.ts'
-import type { AlertAction, AlertActionResult, AlertOptions, CalendarAlertNotice } from '../../shared/reminders.ts'
-import type { PublicSession } from '../../shared/session.ts'
-import type { TaskAddress, TaskQuery } from '../../shared/tasks.ts'
-import type { WeatherPlace } from '../../shared/weather.ts'
+import type { EventRange, EventScope, EventSummary } from '../../shared/calendar/calendar.ts'
+import type { CalendarExportOptions } from '../../shared/calendar/calendar-files.ts'
+import type {
+  AlertAction,
+  AlertActionResult,
+  AlertOptions,
+  CalendarAlertNotice,
+} from '../../shared/calendar/reminders.ts'
+import type { TaskAddress, TaskQuery } from '../../shared/calendar/tasks.ts'
+import type { WeatherPlace } from '../../shared/calendar/weather.ts'
 import { connectionKey } from './draft-scope.ts'
 import { withParameters } from './request.ts'
 import { sessionCalls } from './session-calls.ts'

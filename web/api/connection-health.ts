@@ -1,4 +1,4 @@
-import type { PublicSession } from '../../shared/session.ts'
+import type { PublicSession } from '../../shared/accounts/session.ts'
 
 /** How a connection's last request went; nothing before its first. */
 export type ConnectionHealth = 'ready' | 'unavailable' | 'expired'

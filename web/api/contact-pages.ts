@@ -1,4 +1,4 @@
-import type { ContactPage, ContactSummary } from '../../shared/contacts.ts'
+import type { ContactPage, ContactSummary } from '../../shared/contacts/contacts.ts'
 import { type Clock, pageClock, pause } from '../lib/clock.ts'
 import { accountToShow } from './account-to-show.ts'
 import type { ContactQuery, ContactsSource } from './contacts-source.ts'

@@ -1,8 +1,12 @@
+import type { PublicSession } from '../../shared/accounts/session.ts'
 import type { Requests } from '../../shared/answers.ts'
-import type { ContactExportOptions, ContactFileFormat, ContactImportRecord } from '../../shared/contact-files.ts'
-import type { MergeSelection, MergeView, RemovalReview } from '../../shared/contact-merges.ts'
-import type { ContactOrder } from '../../shared/contacts.ts'
-import type { PublicSession } from '../../shared/session.ts'
+import type {
+  ContactExportOptions,
+  ContactFileFormat,
+  ContactImportRecord,
+} from '../../shared/contacts/contact-files.ts'
+import type { MergeSelection, MergeView, RemovalReview } from '../../shared/contacts/contact-merges.ts'
+import type { ContactOrder } from '../../shared/contacts/contacts.ts'
 import { sessionCalls } from './session-calls.ts'
 
 /** The contacts of a sign-in, which can have several accounts: each call names the one that it is for. */

@@ -1,6 +1,6 @@
-import type { FileItem } from '../../shared/files.ts'
-import type { OfficeLaunch } from '../../shared/office.ts'
-import type { PublicSession } from '../../shared/session.ts'
+import type { PublicSession } from '../../shared/accounts/session.ts'
+import type { FileItem } from '../../shared/files/files.ts'
+import type { OfficeLaunch } from '../../shared/files/office.ts'
 import { sessionCalls } from './session-calls.ts'
 
 type Document = Pick<FileItem, 'id' | 'revision'>

@@ -1,4 +1,4 @@
-import { isString } from '../../shared/record.ts'
+import { isString } from '../../shared/lib/record.ts'
 import { readStoredList, store } from '../lib/browser-storage.ts'
 import { besidePage } from '../lib/page-address.ts'
 

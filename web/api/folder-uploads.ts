@@ -1,5 +1,5 @@
-import type { FolderPlan } from '../../shared/folder-uploads.ts'
-import type { PublicSession } from '../../shared/session.ts'
+import type { PublicSession } from '../../shared/accounts/session.ts'
+import type { FolderPlan } from '../../shared/files/folder-uploads.ts'
 import { sessionCalls } from './session-calls.ts'
 
 export type FolderUploads = ReturnType<typeof folderUploads>

@@ -1,4 +1,4 @@
-import type { SearchCriteria } from '../../shared/mail.ts'
+import type { SearchCriteria } from '../../shared/mail/mail.ts'
 
 export function hasSearchCriteria(criteria: SearchCriteria): boolean {
   return Object.values(criteria).some(Boolean)

@@ -1,4 +1,4 @@
-import type { MembershipAction } from '../../shared/organising.ts'
+import type { MembershipAction } from '../../shared/mail/organising.ts'
 import type { MailMessage } from './message.ts'
 
 /** The folders that hold a message after a change. */

@@ -1,7 +1,7 @@
-import { INLINE_IMAGE_LIMIT, RASTER_TYPES } from '../../shared/image-bytes.ts'
-import { whole } from '../../shared/json.ts'
-import type { BodyValue, MailFilePart, MessageRecord } from '../../shared/mail.ts'
-import { bodyImageCid, eachPartOnce, isBodyMedia } from '../../shared/mail-body-files.ts'
+import { INLINE_IMAGE_LIMIT, RASTER_TYPES } from '../../shared/lib/image-bytes.ts'
+import { whole } from '../../shared/lib/json.ts'
+import type { BodyValue, MailFilePart, MessageRecord } from '../../shared/mail/mail.ts'
+import { bodyImageCid, eachPartOnce, isBodyMedia } from '../../shared/mail/mail-body-files.ts'
 import { htmlSanitizer, parseHtml } from '../safe-html/html-sanitizer.ts'
 import { bearableText, htmlToPlainText } from '../safe-html/message-text.ts'
 

@@ -1,5 +1,5 @@
-import type { AuthenticationSummary } from '../../shared/authentication.ts'
-import type { UnsubscribeOptions } from '../../shared/unsubscribe.ts'
+import type { AuthenticationSummary } from '../../shared/mail/authentication.ts'
+import type { UnsubscribeOptions } from '../../shared/mail/unsubscribe.ts'
 import type { DraftScope } from './draft-scope.ts'
 
 /** A message as every screen of the page reads it. */

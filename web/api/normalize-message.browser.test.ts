@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { MailFilePart, MessageRecord } from '../../shared/mail.ts'
+import type { MailFilePart, MessageRecord } from '../../shared/mail/mail.ts'
 import { htmlToPlainText, previewTextOf } from '../safe-html/message-text.ts'
 import { normalizeMessage, normalizeMessageWithThread } from './normalize-message.ts'
 import type { MailFolder } from './source.ts'

@@ -1,4 +1,4 @@
-import { whole } from '../../shared/json.ts'
+import { whole } from '../../shared/lib/json.ts'
 import type {
   ConversationContents,
   MailAddress,
@@ -6,8 +6,8 @@ import type {
   MessageRecord,
   MessageSummary,
   ThreadMember,
-} from '../../shared/mail.ts'
-import { bodyImageCid, bodyMediaParts, fileName, isPartId, messageFiles } from '../../shared/mail-body-files.ts'
+} from '../../shared/mail/mail.ts'
+import { bodyImageCid, bodyMediaParts, fileName, isPartId, messageFiles } from '../../shared/mail/mail-body-files.ts'
 import { wholeKilobytes } from '../lib/format-bytes.ts'
 import { contentIdOf } from '../safe-html/content-id.ts'
 import { parseHtml } from '../safe-html/html-sanitizer.ts'

@@ -1,4 +1,4 @@
-import type { AlertDetail, CalendarAlertNotice } from '../../shared/reminders.ts'
+import type { AlertDetail, CalendarAlertNotice } from '../../shared/calendar/reminders.ts'
 import { ownTimeZone } from '../lib/local-date-time.ts'
 import { connectionApi, withParameters } from './request.ts'
 

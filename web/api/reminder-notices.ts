@@ -1,6 +1,6 @@
-import { line } from '../../shared/json.ts'
-import { nullable, oneOf, record } from '../../shared/record.ts'
-import type { AlertDetail, CalendarAlertNotice } from '../../shared/reminders.ts'
+import type { AlertDetail, CalendarAlertNotice } from '../../shared/calendar/reminders.ts'
+import { line } from '../../shared/lib/json.ts'
+import { nullable, oneOf, record } from '../../shared/lib/record.ts'
 import { notificationTag, shownNotifications } from '../lib/notification-target.ts'
 
 /** What the notification of a reminder carries. */

@@ -1,5 +1,5 @@
+import type { ErrorReply } from '../../shared/accounts/session.ts'
 import type { Answers, Requests } from '../../shared/answers.ts'
-import type { ErrorReply } from '../../shared/session.ts'
 import { besidePage } from '../lib/page-address.ts'
 import { hearPageVersion } from '../lib/page-version.ts'
 import { hearServerStart } from '../lib/server-start.ts'

@@ -1,5 +1,5 @@
+import type { PublicSession } from '../../shared/accounts/session.ts'
 import type { Answers, Requests } from '../../shared/answers.ts'
-import type { PublicSession } from '../../shared/session.ts'
 import { connectionApi, type Parameters, withParameters } from './request.ts'
 
 /** The routes that do something to an account. */

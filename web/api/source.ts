@@ -1,8 +1,4 @@
-import type {
-  AutomaticReplyAction,
-  AutomaticReplyResult,
-  AutomaticReplySettings,
-} from '../../shared/automatic-replies.ts'
+import type { ShareAction, ShareDetail, SharePeople, ShareResult } from '../../shared/accounts/sharing.ts'
 import type {
   CancellationPreview,
   CancellationResult,
@@ -14,7 +10,12 @@ import type {
   MeetingUpdatePreview,
   MeetingUpdateResult,
   MeetingUpdateReview,
-} from '../../shared/calendar-mail.ts'
+} from '../../shared/calendar/calendar-mail.ts'
+import type {
+  AutomaticReplyAction,
+  AutomaticReplyResult,
+  AutomaticReplySettings,
+} from '../../shared/mail/automatic-replies.ts'
 import type {
   DraftRecord,
   DraftSaveInput,
@@ -25,8 +26,8 @@ import type {
   ScheduledPage,
   SendRequest,
   SendStatus,
-} from '../../shared/drafts.ts'
-import type { IdentityActionResult, IdentityCreateAction, IdentitySaveAction } from '../../shared/identities.ts'
+} from '../../shared/mail/drafts.ts'
+import type { IdentityActionResult, IdentityCreateAction, IdentitySaveAction } from '../../shared/mail/identities.ts'
 import type {
   InlineImage,
   Mailbox,
@@ -35,7 +36,7 @@ import type {
   SearchCriteria,
   TnefFile,
   WritingOptions,
-} from '../../shared/mail.ts'
+} from '../../shared/mail/mail.ts'
 import type {
   CheckedProgram,
   RuleProgram,
@@ -44,7 +45,7 @@ import type {
   RuleSetList,
   RuleSetResult,
   RuleTrouble,
-} from '../../shared/mail-rules.ts'
+} from '../../shared/mail/mail-rules.ts'
 import type {
   ExportScope,
   ImportCandidates,
@@ -56,7 +57,7 @@ import type {
   ImportReview,
   ImportReviewAction,
   ImportUpload,
-} from '../../shared/mail-transfer.ts'
+} from '../../shared/mail/mail-transfer.ts'
 import type {
   ImageTrustAction,
   ImageTrustDocument,
@@ -67,9 +68,8 @@ import type {
   MessageActionOutcome,
   TagCatalogAction,
   TagCatalogDocument,
-} from '../../shared/organising.ts'
-import type { ShareAction, ShareDetail, SharePeople, ShareResult } from '../../shared/sharing.ts'
-import type { MailTemplateAction, MailTemplateLibrary, MailTemplateResult } from '../../shared/templates.ts'
+} from '../../shared/mail/organising.ts'
+import type { MailTemplateAction, MailTemplateLibrary, MailTemplateResult } from '../../shared/mail/templates.ts'
 import type { CalendarSource } from './calendar-source.ts'
 import type { ContactsSource } from './contacts-source.ts'
 import type { DraftScope } from './draft-scope.ts'

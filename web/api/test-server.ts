@@ -1,4 +1,4 @@
-import type { KeywordAction, MessageActionOutcome, MessageActionResult } from '../../shared/organising.ts'
+import type { KeywordAction, MessageActionOutcome, MessageActionResult } from '../../shared/mail/organising.ts'
 import { membershipAfter } from './membership.ts'
 import type { MailMessage } from './message.ts'
 import { stateOf } from './message-state.ts'

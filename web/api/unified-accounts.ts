@@ -1,5 +1,5 @@
-import type { WritingOptions } from '../../shared/mail.ts'
-import { unlessAborted } from '../../shared/unless-aborted.ts'
+import { unlessAborted } from '../../shared/lib/unless-aborted.ts'
+import type { WritingOptions } from '../../shared/mail/mail.ts'
 import { messageOf } from '../lib/message-of.ts'
 import type { DraftScope } from './draft-scope.ts'
 import type { MailMessage } from './message.ts'

@@ -1,5 +1,10 @@
-import { text } from '../../shared/json.ts'
-import type { KeywordAction, MailboxAction, MembershipAction, MessageActionOutcome } from '../../shared/organising.ts'
+import { text } from '../../shared/lib/json.ts'
+import type {
+  KeywordAction,
+  MailboxAction,
+  MembershipAction,
+  MessageActionOutcome,
+} from '../../shared/mail/organising.ts'
 import { messageOf } from '../lib/message-of.ts'
 import { ApiError } from './request.ts'
 import type { FolderAction, LiveSource } from './source.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { MembershipAction, MessageActionResult } from '../../shared/organising.ts'
+import type { MembershipAction, MessageActionResult } from '../../shared/mail/organising.ts'
 import type { MailMessage } from './message.ts'
 import { ApiError } from './request.ts'
 import type { LiveSource, MailPage, MailQuery, MeetingMembers } from './source.ts'

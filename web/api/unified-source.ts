@@ -1,4 +1,4 @@
-import type { MailCalendarSelection } from '../../shared/calendar-mail.ts'
+import type { MailCalendarSelection } from '../../shared/calendar/calendar-mail.ts'
 import type { DraftScope } from './draft-scope.ts'
 import type { LiveSource, MeetingMembers, Peer } from './source.ts'
 import { NO_OPTIONS, UnifiedAccounts, unifiedId } from './unified-accounts.ts'

@@ -1,5 +1,5 @@
-import { object, text } from '../../shared/json.ts'
-import { transferTimeout } from '../../shared/transfer-time.ts'
+import { object, text } from '../../shared/lib/json.ts'
+import { transferTimeout } from '../../shared/lib/transfer-time.ts'
 import { fileChanged, isReadable, proveLength, READS_ON } from './chosen-file.ts'
 import { reportConnectionHealth } from './connection-health.ts'
 import { ApiError, reportExpiry } from './request.ts'

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { PublicSession } from '../../shared/session.ts'
+import type { PublicSession } from '../../shared/accounts/session.ts'
 import { readTextFile } from '../lib/read-text-file.ts'
 import { downloadBlob } from '../lib/start-download.ts'
 import { Alert } from '../ui/Alert.tsx'

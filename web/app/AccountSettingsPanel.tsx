@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import type { PublicSession } from '../../shared/session.ts'
+import type { PublicSession } from '../../shared/accounts/session.ts'
 import { StorageSettingsBlock } from '../mail/StorageMeter.tsx'
 import { Alert } from '../ui/Alert.tsx'
 import { Avatar } from '../ui/Avatar.tsx'

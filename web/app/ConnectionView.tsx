@@ -1,4 +1,4 @@
-import type { PublicSession } from '../../shared/session.ts'
+import type { PublicSession } from '../../shared/accounts/session.ts'
 import { AccountSelect } from '../ui/AccountSelect.tsx'
 import { Alert } from '../ui/Alert.tsx'
 import { Field } from '../ui/Field.tsx'

@@ -1,5 +1,5 @@
 import { type FormEvent, useState } from 'react'
-import type { PublicConfig, PublicServer } from '../../shared/session.ts'
+import type { PublicConfig, PublicServer } from '../../shared/accounts/session.ts'
 import { isSecurePage } from '../lib/page-address.ts'
 import { CheckField, Field } from '../ui/Field.tsx'
 import { lazyPart } from '../ui/LazyPart.tsx'

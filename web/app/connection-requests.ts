@@ -1,4 +1,4 @@
-import type { PublicSession } from '../../shared/session.ts'
+import type { PublicSession } from '../../shared/accounts/session.ts'
 import { apiGetJson, connectionApi, isSignInOver, withConnection } from '../api/request.ts'
 import { signOutPush } from './notifications/push/push-calls.ts'
 

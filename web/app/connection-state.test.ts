@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { PublicSession } from '../../shared/session.ts'
+import type { PublicSession } from '../../shared/accounts/session.ts'
 import { connectionList, initialState, isExpired, leftAll, listed, noticed, opened } from './connection-state.ts'
 
 const session = (connectionId: string, username: string, connectionVersion = `${connectionId}-1`) =>

@@ -1,4 +1,4 @@
-import type { PublicConfig, PublicSession } from '../../shared/session.ts'
+import type { PublicConfig, PublicSession } from '../../shared/accounts/session.ts'
 import {
   type ConnectionHealth,
   concerns,

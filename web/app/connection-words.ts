@@ -1,4 +1,4 @@
-import type { PublicSession } from '../../shared/session.ts'
+import type { PublicSession } from '../../shared/accounts/session.ts'
 import { type ConnectionHealth, connectionHealthKey } from '../api/connection-health.ts'
 import type { ConnectionState } from './connection-state.ts'
 import { IDLE_SIGNOUT_CHOICES, idleChoiceLabel } from './idle-sign-out.ts'

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
+import type { PublicSession, SignInRequest } from '../../shared/accounts/session.ts'
 import type { Answers, Requests } from '../../shared/answers.ts'
-import type { PublicSession, SignInRequest } from '../../shared/session.ts'
 import { concerns, connectionHealthKey, type HealthNotice } from '../api/connection-health.ts'
 import { connectionKey } from '../api/draft-scope.ts'
 import { forgetEarly } from '../api/early-answers.ts'

@@ -1,5 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
-import type { PublicSession } from '../../shared/session.ts'
+import type { PublicSession } from '../../shared/accounts/session.ts'
 import { initialState, opened } from './connection-state.ts'
 import { loadAllInboxes, shownSource, workspaceKey } from './live-sources.ts'
 

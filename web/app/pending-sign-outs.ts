@@ -1,4 +1,4 @@
-import { object } from '../../shared/json.ts'
+import { object } from '../../shared/lib/json.ts'
 import { readStoredList, store } from '../lib/browser-storage.ts'
 import { isConnectionId } from './startup-mailbox.ts'
 

@@ -1,5 +1,5 @@
-import { line } from '../../shared/json.ts'
-import type { PublicSession } from '../../shared/session.ts'
+import type { PublicSession } from '../../shared/accounts/session.ts'
+import { line } from '../../shared/lib/json.ts'
 import { readStoredObject, store } from '../lib/browser-storage.ts'
 
 /** The mailbox that the user wants to see first, on this device. */

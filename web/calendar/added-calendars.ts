@@ -1,7 +1,7 @@
-import type { BirthdayOccurrence } from '../../shared/birthdays.ts'
-import type { CalendarItem, CalendarRights, EventPage, EventSummary } from '../../shared/calendar.ts'
-import type { FeedEvent, FeedSubscription } from '../../shared/calendar-feeds.ts'
-import type { TaskPage } from '../../shared/tasks.ts'
+import type { CalendarItem, CalendarRights, EventPage, EventSummary } from '../../shared/calendar/calendar.ts'
+import type { FeedEvent, FeedSubscription } from '../../shared/calendar/calendar-feeds.ts'
+import type { TaskPage } from '../../shared/calendar/tasks.ts'
+import type { BirthdayOccurrence } from '../../shared/contacts/birthdays.ts'
 import { randomUuid } from '../lib/random-id.ts'
 
 /** One date of an event in a subscribed calendar, as the views show it. */

@@ -1,4 +1,4 @@
-import type { EventSummary } from '../../shared/calendar.ts'
+import type { EventSummary } from '../../shared/calendar/calendar.ts'
 import { copyText } from '../lib/copy-text.ts'
 import { type Action, menuOf } from '../ui/action.ts'
 import type { ContextMenuAction } from '../ui/context-menu.ts'

@@ -1,5 +1,5 @@
-import type { EventSummary, TaskSummary } from '../../shared/calendar.ts'
-import type { TaskAddress } from '../../shared/tasks.ts'
+import type { EventSummary, TaskSummary } from '../../shared/calendar/calendar.ts'
+import type { TaskAddress } from '../../shared/calendar/tasks.ts'
 import type { CalendarReminderNotice } from '../api/reminder-notices.ts'
 import type { EventDialogAction } from '../events/EventDialog.tsx'
 import type { EventMoveDraft } from './event-move.ts'

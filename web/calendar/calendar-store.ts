@@ -1,4 +1,4 @@
-import type { CalendarItem, CalendarRights, EventSummary } from '../../shared/calendar.ts'
+import type { CalendarItem, CalendarRights, EventSummary } from '../../shared/calendar/calendar.ts'
 import { accountToShow } from '../api/account-to-show.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
 import { fetchCalendarAlertDetail } from '../api/reminder-detail.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { EventSummary } from '../../shared/calendar.ts'
+import type { EventSummary } from '../../shared/calendar/calendar.ts'
 import { eventTiming } from '../lib/event-timing.ts'
 import { computeEventMove, movedEvent, slotFromDrag } from './event-move.ts'
 

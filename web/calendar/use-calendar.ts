@@ -1,5 +1,5 @@
 import { createContext, type MouseEvent, useContext, useEffect, useMemo, useState } from 'react'
-import type { EventSummary } from '../../shared/calendar.ts'
+import type { EventSummary } from '../../shared/calendar/calendar.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
 import { type DateRange, todayInZone } from '../lib/calendar-dates.ts'
 import { useStore } from '../lib/use-store.ts'

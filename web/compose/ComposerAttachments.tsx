@@ -1,4 +1,4 @@
-import { ATTACHMENT_LIMIT } from '../../shared/attachment-limit.ts'
+import { ATTACHMENT_LIMIT } from '../../shared/lib/attachment-limit.ts'
 import { formatFileSize, wholeKilobytes } from '../lib/format-bytes.ts'
 import { FileButton } from '../ui/FileButton.tsx'
 import { Icon } from '../ui/Icon.tsx'

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useLayoutEffect, useRef } from 'react'
-import { RASTER_TYPES } from '../../shared/image-bytes.ts'
+import { RASTER_TYPES } from '../../shared/lib/image-bytes.ts'
 import { FileField } from '../ui/FileButton.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { lazyPart } from '../ui/LazyPart.tsx'

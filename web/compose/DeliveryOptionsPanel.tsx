@@ -1,4 +1,4 @@
-import { DEFAULT_DELIVERY, type DeliveryOptions } from '../../shared/delivery.ts'
+import { DEFAULT_DELIVERY, type DeliveryOptions } from '../../shared/mail/delivery.ts'
 import { CheckField, Field } from '../ui/Field.tsx'
 import { isLocked } from './composer.ts'
 import { useComposer, useComposerState, useWriting } from './use-composer.ts'

@@ -1,6 +1,6 @@
 import { type ComponentProps, type KeyboardEvent, type SyntheticEvent, useEffect, useId, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { validAddress } from '../../shared/mail-address.ts'
+import { validAddress } from '../../shared/mail/mail-address.ts'
 import { GroupRecipientsReview } from '../workspace/recipients/GroupRecipientsReview.tsx'
 import { type RecipientSuggestion, withRecipients } from '../workspace/recipients/suggestions.ts'
 import { useAddressInput } from './use-address-input.ts'

@@ -1,4 +1,4 @@
-import { wildcardIdentity } from '../../shared/mail-address.ts'
+import { wildcardIdentity } from '../../shared/mail/mail-address.ts'
 import { isLocked } from './composer.ts'
 import { changeMailbox, changeSender, senderOf } from './composer-sender.ts'
 import { senderName } from './sender.ts'

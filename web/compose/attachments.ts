@@ -1,6 +1,6 @@
-import { ATTACHMENT_LIMIT } from '../../shared/attachment-limit.ts'
-import { INLINE_IMAGE_LIMIT, RASTER_TYPES, rasterSignature } from '../../shared/image-bytes.ts'
-import type { WritingOptions } from '../../shared/mail.ts'
+import { ATTACHMENT_LIMIT } from '../../shared/lib/attachment-limit.ts'
+import { INLINE_IMAGE_LIMIT, RASTER_TYPES, rasterSignature } from '../../shared/lib/image-bytes.ts'
+import type { WritingOptions } from '../../shared/mail/mail.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
 
 /** After the "@" of every content id that the page makes. It can never belong to anybody. */

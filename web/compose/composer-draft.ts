@@ -1,5 +1,5 @@
-import { DEFAULT_DELIVERY, type DeliveryOptions } from '../../shared/delivery.ts'
-import type { DraftAttachment, DraftSaveInput } from '../../shared/drafts.ts'
+import { DEFAULT_DELIVERY, type DeliveryOptions } from '../../shared/mail/delivery.ts'
+import type { DraftAttachment, DraftSaveInput } from '../../shared/mail/drafts.ts'
 
 export interface ComposerAttachment extends DraftAttachment {
   /** Names the image in the editor, also while the body does not show it and it has no `cid`. */

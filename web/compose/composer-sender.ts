@@ -1,5 +1,5 @@
-import type { SenderIdentity } from '../../shared/mail.ts'
-import { addressListText, wildcardIdentity } from '../../shared/mail-address.ts'
+import type { SenderIdentity } from '../../shared/mail/mail.ts'
+import { addressListText, wildcardIdentity } from '../../shared/mail/mail-address.ts'
 import { messageOf } from '../lib/message-of.ts'
 import { type Composer, isLocked } from './composer.ts'
 import { isSaveOpen } from './file-work.ts'

@@ -1,4 +1,4 @@
-import type { SenderIdentity } from '../../shared/mail.ts'
+import type { SenderIdentity } from '../../shared/mail/mail.ts'
 import type { Composer } from './composer.ts'
 import { type ComposerDraft, draftFingerprint } from './composer-draft.ts'
 import { textToHtml } from './composer-html.ts'

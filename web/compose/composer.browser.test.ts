@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { SavedDraft } from '../../shared/drafts.ts'
-import type { WritingOptions } from '../../shared/mail.ts'
+import type { SavedDraft } from '../../shared/mail/drafts.ts'
+import type { WritingOptions } from '../../shared/mail/mail.ts'
 import { draftScope } from '../api/draft-scope.ts'
 import type { MailMessage } from '../api/message.ts'
 import { ApiError } from '../api/request.ts'

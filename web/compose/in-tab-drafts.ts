@@ -1,4 +1,4 @@
-import type { SavedDraft } from '../../shared/drafts.ts'
+import type { SavedDraft } from '../../shared/mail/drafts.ts'
 import { connectionKey, type DraftScope, identityOf } from '../api/draft-scope.ts'
 import type { OpenWrite } from '../api/open-write.ts'
 import { type ComposerDraft, type DraftRequest, draftFingerprint } from './composer-draft.ts'

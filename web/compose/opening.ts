@@ -1,5 +1,5 @@
-import type { SenderIdentity, WritingOptions } from '../../shared/mail.ts'
-import { addressListText, wildcardIdentity } from '../../shared/mail-address.ts'
+import type { SenderIdentity, WritingOptions } from '../../shared/mail/mail.ts'
+import { addressListText, wildcardIdentity } from '../../shared/mail/mail-address.ts'
 import { messageOf } from '../lib/message-of.ts'
 import type { QuickReply } from '../workspace/hand-overs.ts'
 import type { Composer } from './composer.ts'

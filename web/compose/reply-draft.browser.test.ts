@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { SenderIdentity, WritingOptions } from '../../shared/mail.ts'
+import type { SenderIdentity, WritingOptions } from '../../shared/mail/mail.ts'
 import type { MailMessage } from '../api/message.ts'
 import type { ReplyMode } from '../workspace/hand-overs.ts'
 import { buildReplyDraft } from './reply-draft.ts'

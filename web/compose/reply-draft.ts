@@ -1,5 +1,5 @@
-import type { SenderIdentity, WritingOptions } from '../../shared/mail.ts'
-import { domainOf, validAddress, wildcardIdentity } from '../../shared/mail-address.ts'
+import type { SenderIdentity, WritingOptions } from '../../shared/mail/mail.ts'
+import { domainOf, validAddress, wildcardIdentity } from '../../shared/mail/mail-address.ts'
 import type { MailMessage } from '../api/message.ts'
 import { sanitizeToFragment } from '../safe-html/html-sanitizer.ts'
 import { htmlText } from '../safe-html/html-text.ts'

@@ -1,5 +1,5 @@
-import type { SavedDraft } from '../../shared/drafts.ts'
-import { validAddress } from '../../shared/mail-address.ts'
+import type { SavedDraft } from '../../shared/mail/drafts.ts'
+import { validAddress } from '../../shared/mail/mail-address.ts'
 import { OpenWrite } from '../api/open-write.ts'
 import { ApiError, isSignInOver } from '../api/request.ts'
 import { pause } from '../lib/clock.ts'

@@ -1,5 +1,5 @@
-import type { MailAddress, SenderIdentity } from '../../shared/mail.ts'
-import { identityAllows, validAddress } from '../../shared/mail-address.ts'
+import type { MailAddress, SenderIdentity } from '../../shared/mail/mail.ts'
+import { identityAllows, validAddress } from '../../shared/mail/mail-address.ts'
 
 const MOST_ADDRESSES = 100
 

@@ -1,5 +1,5 @@
-import type { IdentityCreateAction, IdentitySaveAction } from '../../shared/identities.ts'
-import type { MailAddress, SenderIdentity } from '../../shared/mail.ts'
+import type { IdentityCreateAction, IdentitySaveAction } from '../../shared/mail/identities.ts'
+import type { MailAddress, SenderIdentity } from '../../shared/mail/mail.ts'
 import type { Account } from '../workspace/account.ts'
 import type { Workspace } from '../workspace/workspace.ts'
 

@@ -1,5 +1,5 @@
-import type { SendRequest, SendStatus } from '../../shared/drafts.ts'
-import { refusedRecipientsText } from '../../shared/refused-recipients.ts'
+import type { SendRequest, SendStatus } from '../../shared/mail/drafts.ts'
+import { refusedRecipientsText } from '../../shared/mail/refused-recipients.ts'
 import { OpenWrite, settledBy } from '../api/open-write.ts'
 import { ApiError } from '../api/request.ts'
 import { pause } from '../lib/clock.ts'

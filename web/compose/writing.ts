@@ -1,4 +1,4 @@
-import type { SenderIdentity, WritingOptions } from '../../shared/mail.ts'
+import type { SenderIdentity, WritingOptions } from '../../shared/mail/mail.ts'
 import type { DraftScope } from '../api/draft-scope.ts'
 import type { LiveSource } from '../api/source.ts'
 import { finishWork } from '../lib/held-work.ts'

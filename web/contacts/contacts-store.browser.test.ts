@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import type { ContactSummary } from '../../shared/contacts.ts'
+import type { ContactSummary } from '../../shared/contacts/contacts.ts'
 import type { ContactsSource } from '../api/contacts-source.ts'
 import { ApiError } from '../api/request.ts'
 import { testWorkspace } from '../workspace/test-workspace.ts'

@@ -1,4 +1,4 @@
-import type { AddressBookItem, ContactPage, ContactSummary } from '../../shared/contacts.ts'
+import type { AddressBookItem, ContactPage, ContactSummary } from '../../shared/contacts/contacts.ts'
 import { accountToShow } from '../api/account-to-show.ts'
 import { contactByAddress, readyPage } from '../api/contact-pages.ts'
 import type { ContactsSource } from '../api/contacts-source.ts'

@@ -1,4 +1,4 @@
-import type { ContactSort, ContactSummary } from '../../shared/contacts.ts'
+import type { ContactSort, ContactSummary } from '../../shared/contacts/contacts.ts'
 
 /** Which contacts are listed, and how. */
 export interface ContactsView {

@@ -1,6 +1,6 @@
 import { useId, useState } from 'react'
-import type { CalendarItem, EventSummary } from '../../shared/calendar.ts'
-import type { CalendarExportOptions } from '../../shared/calendar-files.ts'
+import type { CalendarItem, EventSummary } from '../../shared/calendar/calendar.ts'
+import type { CalendarExportOptions } from '../../shared/calendar/calendar-files.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
 import { downloadBlob } from '../lib/start-download.ts'
 import { Alert } from '../ui/Alert.tsx'

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import type { EventDetail } from '../../shared/calendar.ts'
+import type { EventDetail } from '../../shared/calendar/calendar.ts'
 import { emailOf } from '../lib/calendar-address.ts'
 import { descriptionAsText } from '../safe-html/description-text.ts'
 import { ANSWER_WORDS } from './answer-words.ts'

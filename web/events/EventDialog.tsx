@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
-import type { CalendarItem, EventScope, EventSummary } from '../../shared/calendar.ts'
+import type { CalendarItem, EventScope, EventSummary } from '../../shared/calendar/calendar.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
 import type { CalendarReminderNotice } from '../api/reminder-notices.ts'
 import { useStore } from '../lib/use-store.ts'

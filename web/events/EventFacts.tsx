@@ -1,4 +1,4 @@
-import type { CalendarItem, EventSummary } from '../../shared/calendar.ts'
+import type { CalendarItem, EventSummary } from '../../shared/calendar/calendar.ts'
 import { formatLongDate } from '../lib/calendar-dates.ts'
 import { eventTiming } from '../lib/event-timing.ts'
 

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import type { EventScope, EventSummary } from '../../shared/calendar.ts'
+import type { EventScope, EventSummary } from '../../shared/calendar/calendar.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { Field } from '../ui/Field.tsx'
 import { Icon } from '../ui/Icon.tsx'

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
-import type { EventScope, EventSummary } from '../../shared/calendar.ts'
+import type { EventScope, EventSummary } from '../../shared/calendar/calendar.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
 import { InvitationResponsePanel } from './InvitationResponsePanel.tsx'
 

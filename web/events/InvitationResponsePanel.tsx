@@ -1,6 +1,6 @@
 import { useEffect, useId, useRef, useState } from 'react'
-import type { EventScope, EventSummary } from '../../shared/calendar.ts'
-import type { InvitationParticipant, InvitationStatus, InvitationView } from '../../shared/calendar-mail.ts'
+import type { EventScope, EventSummary } from '../../shared/calendar/calendar.ts'
+import type { InvitationParticipant, InvitationStatus, InvitationView } from '../../shared/calendar/calendar-mail.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
 import { emailOf } from '../lib/calendar-address.ts'
 import { Alert } from '../ui/Alert.tsx'

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { AlertAction, AlertActionResult, AlertOptions } from '../../shared/reminders.ts'
+import type { AlertAction, AlertActionResult, AlertOptions } from '../../shared/calendar/reminders.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
 import { OpenWrite, settledBy } from '../api/open-write.ts'
 import { type CalendarReminderNotice, closeCalendarReminderNotification } from '../api/reminder-notices.ts'

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
-import type { EventScope, EventSummary, ReminderView } from '../../shared/calendar.ts'
+import type { EventScope, EventSummary, ReminderView } from '../../shared/calendar/calendar.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
 import { eventTiming } from '../lib/event-timing.ts'
 import { Alert } from '../ui/Alert.tsx'

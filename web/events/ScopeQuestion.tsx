@@ -1,4 +1,4 @@
-import type { EventScope, EventSummary } from '../../shared/calendar.ts'
+import type { EventScope, EventSummary } from '../../shared/calendar/calendar.ts'
 import './scope-question.css'
 
 interface ScopeQuestionProps {

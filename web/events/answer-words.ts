@@ -1,4 +1,4 @@
-import type { InvitationResult, InvitationStatus } from '../../shared/calendar-mail.ts'
+import type { InvitationResult, InvitationStatus } from '../../shared/calendar/calendar-mail.ts'
 
 /** What a guest has answered, by the names of the mail server. */
 export const ANSWER_WORDS: Record<string, string> = {

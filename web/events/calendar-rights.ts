@@ -1,4 +1,4 @@
-import type { CalendarItem, CalendarRights, EventSummary } from '../../shared/calendar.ts'
+import type { CalendarItem, CalendarRights, EventSummary } from '../../shared/calendar/calendar.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
 
 /** Somebody may put new events and tasks into this calendar. */

@@ -1,4 +1,4 @@
-import type { FileItem } from '../../shared/files.ts'
+import type { FileItem } from '../../shared/files/files.ts'
 import { FilePreviewDialog } from '../preview/FilePreviewDialog.tsx'
 import { previewFormatOf, readPreviewResponse } from '../preview/preview.ts'
 import type { FilePlace } from './file-dialog.ts'

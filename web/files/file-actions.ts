@@ -1,4 +1,4 @@
-import type { FileItem, FilePage } from '../../shared/files.ts'
+import type { FileItem, FilePage } from '../../shared/files/files.ts'
 import { previewFormatOf } from '../preview/preview.ts'
 import type { Action } from '../ui/action.ts'
 import type { FileDialog } from './file-dialog.ts'

@@ -1,5 +1,5 @@
-import type { FileItem, FilePage } from '../../shared/files.ts'
-import type { FolderUploadView } from '../../shared/folder-uploads.ts'
+import type { FileItem, FilePage } from '../../shared/files/files.ts'
+import type { FolderUploadView } from '../../shared/files/folder-uploads.ts'
 
 /** What can lie over the files. A new dialog has its member here and its case in `FileDialogs.tsx`. */
 export type FileDialog =

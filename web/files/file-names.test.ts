@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { FileItem, FileSort } from '../../shared/files.ts'
+import type { FileItem, FileSort } from '../../shared/files/files.ts'
 import { compareFiles, isUsualName, nameKey, nextCopyName } from './file-names.ts'
 
 test.each([

@@ -1,5 +1,5 @@
-import type { FileItem, FileSort } from '../../shared/files.ts'
-import { byteLength, hasControls } from '../../shared/plain-text.ts'
+import type { FileItem, FileSort } from '../../shared/files/files.ts'
+import { byteLength, hasControls } from '../../shared/lib/plain-text.ts'
 
 const DEEPEST = 32
 const LONGEST = 255

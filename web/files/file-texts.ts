@@ -1,5 +1,5 @@
-import type { FileItem, FileSort, FolderName } from '../../shared/files.ts'
-import { readOneWay } from '../../shared/plain-text.ts'
+import type { FileItem, FileSort, FolderName } from '../../shared/files/files.ts'
+import { readOneWay } from '../../shared/lib/plain-text.ts'
 
 export const FILE_SORT_LABELS: Record<FileSort, string> = {
   name: 'Name',

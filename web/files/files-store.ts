@@ -1,5 +1,5 @@
-import type { FileItem, FilePage, FolderName } from '../../shared/files.ts'
-import { FILE_SORTS } from '../../shared/files.ts'
+import type { FileItem, FilePage, FolderName } from '../../shared/files/files.ts'
+import { FILE_SORTS } from '../../shared/files/files.ts'
 import { accountToShow } from '../api/account-to-show.ts'
 import type { FilesSource } from '../api/files-source.ts'
 import { ApiError } from '../api/request.ts'

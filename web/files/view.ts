@@ -1,4 +1,4 @@
-import type { FileSort } from '../../shared/files.ts'
+import type { FileSort } from '../../shared/files/files.ts'
 
 export type FileCollectionName = 'folder' | 'favorites' | 'recent'
 

@@ -1,4 +1,4 @@
-import { type JsonObject, object } from '../../shared/json.ts'
+import { type JsonObject, object } from '../../shared/lib/json.ts'
 
 /** What this browser keeps under a key; null when there is nothing, or when it keeps nothing at all. */
 export function readStored(key: string): string | null {

@@ -1,4 +1,4 @@
-import type { EventSummary } from '../../shared/calendar.ts'
+import type { EventSummary } from '../../shared/calendar/calendar.ts'
 import { addDays, dateOf } from './calendar-dates.ts'
 
 /** An event's times as its record has them. */

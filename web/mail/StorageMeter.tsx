@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { QuotaItem } from '../../shared/mail.ts'
+import type { QuotaItem } from '../../shared/mail/mail.ts'
 import { formatBytes } from '../lib/format-bytes.ts'
 import { SettingsBlock } from '../ui/SettingsBlock.tsx'
 import { useSource } from '../workspace/use-workspace.ts'

@@ -1,4 +1,4 @@
-import { whole } from '../../shared/json.ts'
+import { whole } from '../../shared/lib/json.ts'
 
 type PreviewKind = 'email' | 'text' | 'image' | 'pdf' | 'audio' | 'video'
 

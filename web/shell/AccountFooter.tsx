@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { WritingOptions } from '../../shared/mail.ts'
+import type { WritingOptions } from '../../shared/mail/mail.ts'
 import type { MailSource } from '../api/source.ts'
 import { Avatar } from '../ui/Avatar.tsx'
 import { usePerson } from '../workspace/use-person.ts'

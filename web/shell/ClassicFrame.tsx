@@ -1,5 +1,5 @@
 import { type ReactNode, useLayoutEffect } from 'react'
-import type { WritingOptions } from '../../shared/mail.ts'
+import type { WritingOptions } from '../../shared/mail/mail.ts'
 import type { MailSource } from '../api/source.ts'
 import { MailPlace } from '../mail/MailTitle.tsx'
 import { GlobalSearch } from '../mail/search/GlobalSearch.tsx'

@@ -1,4 +1,4 @@
-import { type JsonObject, object } from '../../shared/json.ts'
+import { type JsonObject, object } from '../../shared/lib/json.ts'
 
 /** A choice for each account, all under one key of this browser's storage. `event` tells that one changed. */
 export function accountPreference<T>(key: string, parse: (stored: unknown) => T, event?: string) {

@@ -1,4 +1,4 @@
-import type { WritingOptions } from '../../shared/mail.ts'
+import type { WritingOptions } from '../../shared/mail/mail.ts'
 import type { DraftScope } from '../api/draft-scope.ts'
 import { hasTravelled } from '../api/received-time.ts'
 import type { LiveSource, MailSource } from '../api/source.ts'

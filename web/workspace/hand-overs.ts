@@ -1,4 +1,4 @@
-import type { EventSummary } from '../../shared/calendar.ts'
+import type { EventSummary } from '../../shared/calendar/calendar.ts'
 import type { MailMessage } from '../api/message.ts'
 import type { ClickedReminder } from '../api/reminder-notices.ts'
 import type { LiveSource, MailSource } from '../api/source.ts'

@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react'
-import { object } from '../../shared/json.ts'
+import { object } from '../../shared/lib/json.ts'
 import { readSampleMailboxState, writeSampleMailboxState } from './sample-mailbox-state.ts'
 
 export interface SampleDraft {

@@ -1,4 +1,4 @@
-import type { WritingOptions } from '../../shared/mail.ts'
+import type { WritingOptions } from '../../shared/mail/mail.ts'
 import type { LiveSource } from '../api/source.ts'
 import { pageSurroundings } from '../lib/surroundings.ts'
 import { Workspace } from './workspace.ts'

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { ContactSummary } from '../../shared/contacts.ts'
+import type { ContactSummary } from '../../shared/contacts/contacts.ts'
 import { contactByAddress } from '../api/contact-pages.ts'
 import { isPhoto } from '../api/contact-photo.ts'
 import { useSource } from './use-workspace.ts'

@@ -1,5 +1,5 @@
 import { createContext, useContext } from 'react'
-import type { WritingOptions } from '../../shared/mail.ts'
+import type { WritingOptions } from '../../shared/mail/mail.ts'
 import type { MailSource } from '../api/source.ts'
 import { useStore } from '../lib/use-store.ts'
 import type { WorkspaceSection } from './navigation.ts'

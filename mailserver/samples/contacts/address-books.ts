@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../../shared/json.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import type { SeedAddressBook } from '../../seed.ts'
 import * as people from '../people.ts'
 import { manyPeople } from './many-people.ts'

@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../../shared/json.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { portrait } from './portrait.ts'
 import { type Region, regions } from './regions.ts'
 

@@ -1,5 +1,5 @@
 import { SaxesParser } from 'saxes'
-import type { HostAndPort } from '../../../shared/session.ts'
+import type { HostAndPort } from '../../../shared/accounts/session.ts'
 import { isPublicHostName } from '../providers/host-names.ts'
 import { cleanHost } from './srv-records.ts'
 

@@ -1,4 +1,4 @@
-import type { FoundProvider, HostAndPort } from '../../../shared/session.ts'
+import type { FoundProvider, HostAndPort } from '../../../shared/accounts/session.ts'
 import type { OutsideTransport } from '../../http/outside-transport.ts'
 import { isPublicHostName } from '../providers/host-names.ts'
 import { addressDomain } from '../providers/other-provider.ts'

@@ -1,5 +1,5 @@
 import { Resolver } from 'node:dns/promises'
-import type { HostAndPort } from '../../../shared/session.ts'
+import type { HostAndPort } from '../../../shared/accounts/session.ts'
 import { isPublicHostName } from '../providers/host-names.ts'
 
 export interface SrvRecord {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { type JsonObject, object } from '../../../shared/json.ts'
-import type { Mailbox } from '../../../shared/mail.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import type { Mailbox } from '../../../shared/mail/mail.ts'
 import { mailboxId } from '../ids.ts'
 import { testAccount } from '../testing.ts'
 

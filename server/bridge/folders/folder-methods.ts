@@ -1,5 +1,5 @@
-import { type JsonObject, line, object, text, whole } from '../../../shared/json.ts'
-import type { Mailbox } from '../../../shared/mail.ts'
+import { type JsonObject, line, object, text, whole } from '../../../shared/lib/json.ts'
+import type { Mailbox } from '../../../shared/mail/mail.ts'
 import { invalidProperties, MethodError, SetError } from '../../jmap-host/errors.ts'
 import { BridgeError, type FailureKind } from '../bridge-error.ts'
 import type { Call, Method } from '../call.ts'

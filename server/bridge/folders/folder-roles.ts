@@ -1,4 +1,4 @@
-import type { MailboxRights } from '../../../shared/mail.ts'
+import type { MailboxRights } from '../../../shared/mail/mail.ts'
 import type { FolderEntry } from '../imap/mailbox-connection.ts'
 import { USUAL_NAMES } from './usual-names.ts'
 

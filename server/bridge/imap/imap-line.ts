@@ -1,5 +1,5 @@
 import type { ImapFlow } from 'imapflow'
-import { unlessAborted } from '../../../shared/unless-aborted.ts'
+import { unlessAborted } from '../../../shared/lib/unless-aborted.ts'
 import { BridgeError } from '../bridge-error.ts'
 import { Silence } from '../sockets/silence.ts'
 import { classify } from './classify.ts'

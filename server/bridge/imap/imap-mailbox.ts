@@ -1,4 +1,4 @@
-import { transferTimeout } from '../../../shared/transfer-time.ts'
+import { transferTimeout } from '../../../shared/lib/transfer-time.ts'
 import type { MailEndpoint } from '../../config-types.ts'
 import type { OutsideTransport } from '../../http/outside-transport.ts'
 import { BridgeError } from '../bridge-error.ts'

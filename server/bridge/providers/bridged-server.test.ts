@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { JsonObject } from '../../../shared/json.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { bridgedServer } from './bridged-server.ts'
 
 const provider = { id: 'mail', password: true, imap: { host: 'imap.mail.test', port: 143 } }

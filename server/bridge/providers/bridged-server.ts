@@ -1,4 +1,4 @@
-import { object, text, whole } from '../../../shared/json.ts'
+import { object, text, whole } from '../../../shared/lib/json.ts'
 import type { MailEndpoint, ServerEntry, TrustedAuthority } from '../../config-types.ts'
 import { isLoopbackHost } from '../../jmap/protocol.ts'
 import { isDnsName } from './host-names.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { JsonObject } from '../../../shared/json.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { customDefinition, customRecord, customServer, importedCertificate } from './other-provider.ts'
 import { providerPolicy } from './provider-policy.ts'
 

@@ -1,6 +1,6 @@
 import { hash, X509Certificate } from 'node:crypto'
-import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
-import type { ProviderSettings } from '../../../shared/session.ts'
+import type { ProviderSettings } from '../../../shared/accounts/session.ts'
+import { type JsonObject, object, text, whole } from '../../../shared/lib/json.ts'
 import type { MailEndpoint, PinnedCertificate, ServerEntry } from '../../config-types.ts'
 import { addressClass } from '../../http/public-address.ts'
 import { bridgedServer } from './bridged-server.ts'

@@ -1,4 +1,4 @@
-import { object, text } from '../../../shared/json.ts'
+import { object, text } from '../../../shared/lib/json.ts'
 import type { ServerEntry } from '../../config-types.ts'
 import { about, checkSettings, FLAG, type SettingRule } from '../../lib/setting-rules.ts'
 import { inDomains, isDnsName, isDomainName } from './host-names.ts'

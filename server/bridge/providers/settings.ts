@@ -1,4 +1,4 @@
-import { type JsonObject, object } from '../../../shared/json.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
 
 /** Whether a configured value is an object without members beside these: a misspelt setting must not pass in silence. */
 export function onlyMembers(value: unknown, names: readonly string[]): value is JsonObject {

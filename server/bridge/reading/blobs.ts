@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
-import { ATTACHMENT_LIMIT } from '../../../shared/attachment-limit.ts'
-import type { JsonObject } from '../../../shared/json.ts'
+import { ATTACHMENT_LIMIT } from '../../../shared/lib/attachment-limit.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { underWay } from '../../jmap/joint-reads.ts'
 import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { MethodError } from '../../jmap-host/errors.ts'

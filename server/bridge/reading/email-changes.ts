@@ -1,4 +1,4 @@
-import { type JsonObject, text, whole } from '../../../shared/json.ts'
+import { type JsonObject, text, whole } from '../../../shared/lib/json.ts'
 import { MethodError } from '../../jmap-host/errors.ts'
 import type { Call } from '../call.ts'
 import { emailId } from '../ids.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { JsonObject } from '../../../shared/json.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { emailId, mailboxId, parseBlobId, uploadBlobId } from '../ids.ts'
 import { testAccount } from '../testing.ts'
 import { keepUpload, openBlob, readBlob } from './blobs.ts'

@@ -1,5 +1,5 @@
-import type { JsonObject } from '../../../shared/json.ts'
-import { utcTime } from '../../../shared/mail-backup.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
+import { utcTime } from '../../../shared/mail/mail-backup.ts'
 import { MethodError } from '../../jmap-host/errors.ts'
 import { fromBodyStructure } from '../../mime/body-structure.ts'
 import { parseHeaders } from '../../mime/headers.ts'

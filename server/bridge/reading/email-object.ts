@@ -1,4 +1,4 @@
-import { type JsonObject, text, whole } from '../../../shared/json.ts'
+import { type JsonObject, text, whole } from '../../../shared/lib/json.ts'
 import { MethodError } from '../../jmap-host/errors.ts'
 import { bodyLists, hasAttachment } from '../../mime/body-lists.ts'
 import { bodyPart, DEFAULT_BODY_PROPERTIES } from '../../mime/body-part.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { JsonObject } from '../../../shared/json.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { BridgeError } from '../bridge-error.ts'
 import { mailboxId, parseEmailId } from '../ids.ts'
 import { testAccount } from '../testing.ts'

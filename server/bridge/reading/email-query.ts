@@ -1,4 +1,4 @@
-import { type JsonObject, object, whole } from '../../../shared/json.ts'
+import { type JsonObject, object, whole } from '../../../shared/lib/json.ts'
 import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { MethodError } from '../../jmap-host/errors.ts'
 import type { Account } from '../account.ts'

@@ -1,4 +1,4 @@
-import { type JsonObject, line, object, text, whole } from '../../../shared/json.ts'
+import { type JsonObject, line, object, text, whole } from '../../../shared/lib/json.ts'
 import { MethodError } from '../../jmap-host/errors.ts'
 import type { Account } from '../account.ts'
 import type { Listing } from '../folders/folders.ts'

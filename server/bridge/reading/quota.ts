@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../../shared/json.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import type { Call } from '../call.ts'
 import { digest } from '../folders/folders.ts'
 

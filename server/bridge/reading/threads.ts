@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../../shared/json.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { MethodError } from '../../jmap-host/errors.ts'
 import type { Call } from '../call.ts'
 import type { Listing } from '../folders/folders.ts'

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { type JsonObject, object } from '../../../shared/json.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { SetError } from '../../jmap-host/errors.ts'
 import type { Account } from '../account.ts'
 import { BridgeError } from '../bridge-error.ts'

@@ -1,4 +1,4 @@
-import { type JsonObject, object } from '../../../shared/json.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { invalidProperties, MethodError, SetError } from '../../jmap-host/errors.ts'
 import type { Account } from '../account.ts'
 import type { Call } from '../call.ts'

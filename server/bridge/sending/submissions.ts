@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
-import { utcTime } from '../../../shared/mail-backup.ts'
+import { type JsonObject, object, text, whole } from '../../../shared/lib/json.ts'
+import { utcTime } from '../../../shared/mail/mail-backup.ts'
 import { perSignIn } from '../../jmap/sign-in-memory.ts'
 import { invalidProperties, MethodError, SetError } from '../../jmap-host/errors.ts'
 import { withoutHeader } from '../../mime/without-header.ts'

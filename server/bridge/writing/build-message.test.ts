@@ -1,6 +1,6 @@
 import PostalMime from 'postal-mime'
 import { expect, test } from 'vitest'
-import type { JsonObject } from '../../../shared/json.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { headerProperty } from '../../mime/header-properties.ts'
 import { messageHeaders } from '../../mime/parse.ts'
 import { buildMessage } from './build-message.ts'

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { setImmediate as turn } from 'node:timers/promises'
-import { type JsonObject, object, text } from '../../../shared/json.ts'
+import { type JsonObject, object, text } from '../../../shared/lib/json.ts'
 import { MAX_DEPTH, MAX_PARTS } from '../../mime/parse.ts'
 import { fold, namedField, transferEncode } from '../../mime/write.ts'
 import { octets } from '../../mime/write-headers.ts'

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import type { JsonObject } from '../../../shared/json.ts'
-import { SEND_PENDING } from '../../../shared/mail-tags.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
+import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
 import { emailId, mailboxId } from '../ids.ts'
 import { testAccount } from '../testing.ts'
 

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { type JsonObject, object, text } from '../../../shared/json.ts'
+import { type JsonObject, object, text } from '../../../shared/lib/json.ts'
 import { invalidProperties, type SetError } from '../../jmap-host/errors.ts'
 import { fold, headerText } from '../../mime/write.ts'
 import { dateHeader, writeHeader } from '../../mime/write-headers.ts'

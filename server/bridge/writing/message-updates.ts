@@ -1,5 +1,5 @@
-import { object, trueKeys } from '../../../shared/json.ts'
-import { SEND_PENDING } from '../../../shared/mail-tags.ts'
+import { object, trueKeys } from '../../../shared/lib/json.ts'
+import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
 import { invalidProperties, SetError } from '../../jmap-host/errors.ts'
 import { pointerPatched } from '../../jmap-host/pointer-patch.ts'
 import type { Call } from '../call.ts'

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { SEND_PENDING } from '../../../shared/mail-tags.ts'
+import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
 import { BridgeError } from '../bridge-error.ts'
 import type { Call } from '../call.ts'
 import { CLAIM, digest, isClaim } from '../folders/folders.ts'

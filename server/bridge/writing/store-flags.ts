@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { SEND_PENDING } from '../../../shared/mail-tags.ts'
+import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
 import type { Call } from '../call.ts'
 import type { FetchedMessage, FlagChange } from '../imap/mailbox-connection.ts'
 import { atProvider, lossOfProvider } from '../set-outcomes.ts'

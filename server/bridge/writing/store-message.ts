@@ -1,4 +1,4 @@
-import { type JsonObject, object, text, trueKeys } from '../../../shared/json.ts'
+import { type JsonObject, object, text, trueKeys } from '../../../shared/lib/json.ts'
 import { invalidProperties, SetError } from '../../jmap-host/errors.ts'
 import { asMessageIds, last } from '../../mime/headers.ts'
 import { messageHeaders } from '../../mime/parse.ts'

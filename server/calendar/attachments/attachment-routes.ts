@@ -1,5 +1,5 @@
 import type { IncomingMessage } from 'node:http'
-import { ATTACHMENT_LIMIT } from '../../../shared/attachment-limit.ts'
+import { ATTACHMENT_LIMIT } from '../../../shared/lib/attachment-limit.ts'
 import { receiveFile } from '../../http/body.ts'
 import { body, csrf, heldDownloadGate, noIdleLimit, originCheck, uploadGate } from '../../http/guards.ts'
 import { type Route, read, write } from '../../http/route.ts'

@@ -1,8 +1,8 @@
-import type { PublicAccount } from '../../../shared/session.ts'
-import { transferTimeout } from '../../../shared/transfer-time.ts'
+import type { PublicAccount } from '../../../shared/accounts/session.ts'
+import { transferTimeout } from '../../../shared/lib/transfer-time.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { REQUEST_TIMEOUT, readBody, trustedUrl, USER_AGENT } from '../../jmap/protocol.ts'
+import { Failure } from '../../lib/failure.ts'
 import { parseIcalendar, unescaped, valueIn } from '../conversion/icalendar-text.ts'
 import { type DavEntry, davEntries, escapeXml } from './dav-answers.ts'
 

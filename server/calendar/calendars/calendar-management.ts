@@ -4,13 +4,12 @@ import type {
   CalendarManagerView,
   CalendarSettings,
   EventActionResult,
-} from '../../../shared/calendar.ts'
-import { object } from '../../../shared/json.ts'
-import { hasControls } from '../../../shared/plain-text.ts'
-import { type Check, exactRecord, isAnything, isBoolean, optional, variants } from '../../../shared/record.ts'
+} from '../../../shared/calendar/calendar.ts'
+import { object } from '../../../shared/lib/json.ts'
+import { hasControls } from '../../../shared/lib/plain-text.ts'
+import { type Check, exactRecord, isAnything, isBoolean, optional, variants } from '../../../shared/lib/record.ts'
 import { CALENDARS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { stateWithout } from '../../jmap/guarded-write.ts'
 import {
   createObject,
@@ -20,6 +19,7 @@ import {
   type Written,
   writeOptions,
 } from '../../jmap/object-write.ts'
+import { Failure } from '../../lib/failure.ts'
 import { isZone, zoneId } from '../local-time.ts'
 import { CalendarActions } from './calendar-actions.ts'
 import { type CalendarsJmap, isCalendarId } from './calendars.ts'

@@ -1,5 +1,5 @@
-import type { CalendarItem, EventDetail, EventSummary, TaskSummary } from '../../../shared/calendar.ts'
-import { type JsonObject, object, text, trueKeys, whole } from '../../../shared/json.ts'
+import type { CalendarItem, EventDetail, EventSummary, TaskSummary } from '../../../shared/calendar/calendar.ts'
+import { type JsonObject, object, text, trueKeys, whole } from '../../../shared/lib/json.ts'
 import type { ServerEntry } from '../../config-types.ts'
 import { shortText } from '../../jmap/answers.ts'
 import { eventAttachments } from '../events/calendar-links.ts'

@@ -1,4 +1,4 @@
-import { Failure } from '../../jmap/failure.ts'
+import { Failure } from '../../lib/failure.ts'
 import table from './calendar-timezones.json' with { type: 'json' }
 import { type Component, parseIcalendar, property } from './icalendar-text.ts'
 

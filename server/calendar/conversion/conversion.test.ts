@@ -1,6 +1,6 @@
 import { setTimeout } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import type { JsonObject } from '../../../shared/json.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { calendarFile, standardEntry } from '../transfer/calendar-file.ts'
 import { calendarTimeZone } from './calendar-timezones.ts'
 import { offsetAt } from './file-zones.ts'

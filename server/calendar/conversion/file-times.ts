@@ -1,5 +1,5 @@
-import { overrideAt, overridesOf } from '../../../shared/calendar-overrides.ts'
-import { type JsonObject, object } from '../../../shared/json.ts'
+import { overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { inZone } from '../local-time.ts'
 import { knownZone } from './file-zones.ts'
 

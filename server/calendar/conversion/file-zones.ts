@@ -1,5 +1,5 @@
 import { findIana, WINDOWS_TO_IANA_MAP } from 'windows-iana'
-import { ruleStarts } from '../../../shared/recurrence.ts'
+import { ruleStarts } from '../../../shared/calendar/recurrence.ts'
 import { isZone, localTime, stamp } from '../local-time.ts'
 import { recurrenceFromText } from '../recurrence/recurrence-text.ts'
 import { type Component, valueIn } from './icalendar-text.ts'

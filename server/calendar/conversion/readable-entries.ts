@@ -1,5 +1,5 @@
-import { overridesOf } from '../../../shared/calendar-overrides.ts'
-import type { JsonObject } from '../../../shared/json.ts'
+import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { fromIcalendar } from './from-icalendar.ts'
 import { type Component, type ICalendar, unescaped, valueIn } from './icalendar-text.ts'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { EventAttachment } from '../../../shared/calendar.ts'
+import type { EventAttachment } from '../../../shared/calendar/calendar.ts'
 import type { ServerEntry } from '../../config-types.ts'
 import { eventAttachments } from './calendar-links.ts'
 

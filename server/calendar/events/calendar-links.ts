@@ -1,6 +1,6 @@
-import type { EventAttachment } from '../../../shared/calendar.ts'
-import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
-import { readOneWay } from '../../../shared/plain-text.ts'
+import type { EventAttachment } from '../../../shared/calendar/calendar.ts'
+import { type JsonObject, object, text, whole } from '../../../shared/lib/json.ts'
+import { readOneWay } from '../../../shared/lib/plain-text.ts'
 import type { ServerEntry } from '../../config-types.ts'
 
 const FILE_RELATIONS = ['enclosure', 'attachment']

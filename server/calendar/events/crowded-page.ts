@@ -1,8 +1,8 @@
-import type { JsonObject } from '../../../shared/json.ts'
-import { whole } from '../../../shared/json.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
+import { whole } from '../../../shared/lib/json.ts'
 import { foundIds, inOrder } from '../../jmap/answers.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { Failure } from '../../lib/failure.ts'
 import { type CalendarsJmap, stateOf } from '../calendars/calendars.ts'
 import { crowdingSeries, type Stretch } from './crowding-series.ts'
 

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
-import type { JsonObject } from '../../../shared/json.ts'
-import { canonicalJson } from '../../jmap/revision.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
+import { canonicalJson } from '../../lib/revision.ts'
 import { normalizeAlerts, reminderFields, reminderSummary } from '../reminders/calendar-alerts.ts'
 import { calendarContentFingerprint, differences, eventFingerprint } from './event-changes.ts'
 

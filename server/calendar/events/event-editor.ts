@@ -1,11 +1,11 @@
-import type { EventActionResult, EventEditorView, EventTarget } from '../../../shared/calendar.ts'
-import { overrideAt, overridesOf, withoutOccurrenceReminders } from '../../../shared/calendar-overrides.ts'
-import { type JsonObject, object } from '../../../shared/json.ts'
-import { type Check, isAnything, oneOf, optional, record } from '../../../shared/record.ts'
+import type { EventActionResult, EventEditorView, EventTarget } from '../../../shared/calendar/calendar.ts'
+import { overrideAt, overridesOf, withoutOccurrenceReminders } from '../../../shared/calendar/calendar-overrides.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import { type Check, isAnything, oneOf, optional, record } from '../../../shared/lib/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { createObject, destroyObject, updateObject } from '../../jmap/object-write.ts'
-import { isRevision } from '../../jmap/revision.ts'
+import { Failure } from '../../lib/failure.ts'
+import { isRevision } from '../../lib/revision.ts'
 import {
   CalendarActions,
   EVENT_WORDS,

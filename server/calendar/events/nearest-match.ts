@@ -1,6 +1,6 @@
 import { setImmediate as othersTurn } from 'node:timers/promises'
-import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
-import { ruleStarts } from '../../../shared/recurrence.ts'
+import { ruleStarts } from '../../../shared/calendar/recurrence.ts'
+import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
 import { foundObjects } from '../../jmap/answers.ts'
 import { fromAnswer } from '../../jmap/joint-reads.ts'
 import { mostObjects } from '../../jmap/limits.ts'

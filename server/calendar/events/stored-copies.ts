@@ -1,7 +1,7 @@
-import { overridesOf } from '../../../shared/calendar-overrides.ts'
-import { type JsonObject, object, whole } from '../../../shared/json.ts'
+import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { type JsonObject, object, whole } from '../../../shared/lib/json.ts'
 import { isIdList } from '../../jmap/answers.ts'
-import type { Failure } from '../../jmap/failure.ts'
+import type { Failure } from '../../lib/failure.ts'
 import type { CalendarActions, Snapshot } from '../calendars/calendar-actions.ts'
 
 const PAGE = 50

@@ -1,6 +1,6 @@
-import type { FeedExpansion, FeedRange } from '../../../shared/calendar-feeds.ts'
-import { Failure } from '../../jmap/failure.ts'
+import type { FeedExpansion, FeedRange } from '../../../shared/calendar/calendar-feeds.ts'
 import { inSharedTurn } from '../../jmap/turns.ts'
+import { Failure } from '../../lib/failure.ts'
 import { runWorker, WorkerEnded } from '../../lib/run-worker.ts'
 import { FEED_BYTES } from './feed-address.ts'
 import { feedWindow } from './feed-events.ts'

@@ -1,5 +1,5 @@
-import { line } from '../../../shared/json.ts'
-import { Failure } from '../../jmap/failure.ts'
+import { line } from '../../../shared/lib/json.ts'
+import { Failure } from '../../lib/failure.ts'
 
 /** Most bytes of a subscribed calendar. */
 export const FEED_BYTES = 4_194_304

@@ -1,5 +1,5 @@
-import type { FeedEvents, FeedExpansion, FeedRange, FeedSubscription } from '../../../shared/calendar-feeds.ts'
-import { Failure } from '../../jmap/failure.ts'
+import type { FeedEvents, FeedExpansion, FeedRange, FeedSubscription } from '../../../shared/calendar/calendar-feeds.ts'
+import { Failure } from '../../lib/failure.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import { expandCalendarFeed, feedCancelled } from './expand-feed.ts'
 import { feedWindow } from './feed-events.ts'

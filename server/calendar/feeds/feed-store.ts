@@ -1,8 +1,21 @@
-import type { FeedAction, FeedFields, FeedSubscription, FeedSubscriptionList } from '../../../shared/calendar-feeds.ts'
-import { line, object, whole } from '../../../shared/json.ts'
-import { type Check, exactRecord, isAnything, isBoolean, listOf, nullable, variants } from '../../../shared/record.ts'
-import { isUuid } from '../../../shared/uuid.ts'
-import { Failure } from '../../jmap/failure.ts'
+import type {
+  FeedAction,
+  FeedFields,
+  FeedSubscription,
+  FeedSubscriptionList,
+} from '../../../shared/calendar/calendar-feeds.ts'
+import { line, object, whole } from '../../../shared/lib/json.ts'
+import {
+  type Check,
+  exactRecord,
+  isAnything,
+  isBoolean,
+  listOf,
+  nullable,
+  variants,
+} from '../../../shared/lib/record.ts'
+import { isUuid } from '../../../shared/lib/uuid.ts'
+import { Failure } from '../../lib/failure.ts'
 import { type Scope, ScopeFiles } from '../../vault/scope-files.ts'
 import { calendarFeedUrl, FEED_BYTES } from './feed-address.ts'
 

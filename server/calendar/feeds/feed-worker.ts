@@ -1,6 +1,6 @@
 import { parentPort, workerData } from 'node:worker_threads'
-import type { FeedExpansion } from '../../../shared/calendar-feeds.ts'
-import { Failure } from '../../jmap/failure.ts'
+import type { FeedExpansion } from '../../../shared/calendar/calendar-feeds.ts'
+import { Failure } from '../../lib/failure.ts'
 import { parseCalendarFeed } from './feed-events.ts'
 
 /** What the thread answers: the events, or what is told instead. */

@@ -1,9 +1,9 @@
 import type { IncomingMessage } from 'node:http'
 import { request } from 'node:https'
-import { line } from '../../../shared/json.ts'
+import { line } from '../../../shared/lib/json.ts'
 import { type OutsideTransport, pinnedTo, publicAddresses } from '../../http/outside-transport.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { REDIRECTS } from '../../jmap/protocol.ts'
+import { Failure } from '../../lib/failure.ts'
 import { calendarFeedUrl, FEED_BYTES } from './feed-address.ts'
 
 const DEADLINE = 15_000

@@ -1,12 +1,12 @@
-import type { AvailabilityResult, BusyPeriod } from '../../../shared/calendar.ts'
-import { type JsonObject, line, object, text } from '../../../shared/json.ts'
-import { oneOf, record } from '../../../shared/record.ts'
+import type { AvailabilityResult, BusyPeriod } from '../../../shared/calendar/calendar.ts'
+import { type JsonObject, line, object, text } from '../../../shared/lib/json.ts'
+import { oneOf, record } from '../../../shared/lib/record.ts'
 import { CALENDARS, PRINCIPALS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { batches } from '../../jmap/ids.ts'
 import { methodOutcome, postMethods } from '../../jmap/method-call.ts'
+import { Failure } from '../../lib/failure.ts'
 
 const AVAILABILITY = `${PRINCIPALS}:availability`
 const OWNER = `${PRINCIPALS}:owner`

@@ -1,4 +1,4 @@
-import { type JsonObject, object } from '../../../shared/json.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
 
 /** A calendar address in the one form in which addresses are compared. */
 export function address(value: unknown): string {

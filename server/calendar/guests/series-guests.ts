@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
-import { type OverridePatch, overrideAt, overridesOf, rootOf } from '../../../shared/calendar-overrides.ts'
-import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
+import { type OverridePatch, overrideAt, overridesOf, rootOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
 import { address, participantAddress } from './guest-address.ts'
 
 type Place = [id: string, guest: JsonObject]

@@ -1,4 +1,4 @@
-import { type JsonObject, line, trueKeys } from '../../../shared/json.ts'
+import { type JsonObject, line, trueKeys } from '../../../shared/lib/json.ts'
 import { participantsOf } from '../calendars/calendar-records.ts'
 
 const LONGEST_ADDRESS = 2048

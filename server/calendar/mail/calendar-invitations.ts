@@ -1,18 +1,18 @@
-import type { EventScope } from '../../../shared/calendar.ts'
+import type { EventScope } from '../../../shared/calendar/calendar.ts'
 import type {
   InvitationAction,
   InvitationParticipant,
   InvitationResult,
   InvitationView,
-} from '../../../shared/calendar-mail.ts'
-import { applyOverride, overrideAt, overridesOf } from '../../../shared/calendar-overrides.ts'
-import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
-import { pointer } from '../../../shared/json-pointer.ts'
-import { type Check, exactRecord, isAnything, oneOf } from '../../../shared/record.ts'
+} from '../../../shared/calendar/calendar-mail.ts'
+import { applyOverride, overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
+import { pointer } from '../../../shared/lib/json-pointer.ts'
+import { type Check, exactRecord, isAnything, oneOf } from '../../../shared/lib/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { updateObject, type WriteWords } from '../../jmap/object-write.ts'
-import { isRevision } from '../../jmap/revision.ts'
+import { Failure } from '../../lib/failure.ts'
+import { isRevision } from '../../lib/revision.ts'
 import { CalendarActions, memberIds, type Snapshot } from '../calendars/calendar-actions.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
 import { differences, eventFingerprint, same } from '../events/event-changes.ts'

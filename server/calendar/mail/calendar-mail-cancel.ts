@@ -3,14 +3,14 @@ import type {
   CancellationPreview,
   CancellationResult,
   CancellationReview,
-} from '../../../shared/calendar-mail.ts'
-import { overrideAt, overridesOf } from '../../../shared/calendar-overrides.ts'
-import { type JsonObject, whole } from '../../../shared/json.ts'
-import { exactRecord, listOf, nullable, oneOf } from '../../../shared/record.ts'
+} from '../../../shared/calendar/calendar-mail.ts'
+import { overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { type JsonObject, whole } from '../../../shared/lib/json.ts'
+import { exactRecord, listOf, nullable, oneOf } from '../../../shared/lib/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { destroyObject, updateObject, type WriteWords } from '../../jmap/object-write.ts'
-import { isRevision } from '../../jmap/revision.ts'
+import { Failure } from '../../lib/failure.ts'
+import { isRevision } from '../../lib/revision.ts'
 import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { CalendarActions, memberIds } from '../calendars/calendar-actions.ts'
 import { eventSummary } from '../calendars/calendar-records.ts'

@@ -1,11 +1,15 @@
 import { setImmediate as othersTurn } from 'node:timers/promises'
-import type { MailCalendarItem, MailCalendarMatch, MailCalendarPreview } from '../../../shared/calendar-mail.ts'
-import { overrideAt } from '../../../shared/calendar-overrides.ts'
-import { type JsonObject, object } from '../../../shared/json.ts'
+import type {
+  MailCalendarItem,
+  MailCalendarMatch,
+  MailCalendarPreview,
+} from '../../../shared/calendar/calendar-mail.ts'
+import { overrideAt } from '../../../shared/calendar/calendar-overrides.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { foundObject, shortText } from '../../jmap/answers.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { fromAnswer } from '../../jmap/joint-reads.ts'
+import { Failure } from '../../lib/failure.ts'
 import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { CalendarActions } from '../calendars/calendar-actions.ts'
 import { eventSummary, participantsOf } from '../calendars/calendar-records.ts'

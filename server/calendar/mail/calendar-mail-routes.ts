@@ -1,4 +1,4 @@
-import type { MailCalendarSelection } from '../../../shared/calendar-mail.ts'
+import type { MailCalendarSelection } from '../../../shared/calendar/calendar-mail.ts'
 import { body, csrf, originCheck } from '../../http/guards.ts'
 import { type Route, read, write } from '../../http/route.ts'
 import { CalendarInvitations } from './calendar-invitations.ts'

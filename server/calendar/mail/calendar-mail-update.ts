@@ -1,11 +1,15 @@
-import type { MeetingUpdatePreview, MeetingUpdateResult, MeetingUpdateReview } from '../../../shared/calendar-mail.ts'
-import { applyOverride, overrideAt, overridesOf } from '../../../shared/calendar-overrides.ts'
-import type { JsonObject } from '../../../shared/json.ts'
-import { exactRecord, listOf } from '../../../shared/record.ts'
+import type {
+  MeetingUpdatePreview,
+  MeetingUpdateResult,
+  MeetingUpdateReview,
+} from '../../../shared/calendar/calendar-mail.ts'
+import { applyOverride, overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
+import { exactRecord, listOf } from '../../../shared/lib/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { updateObject, type WriteWords } from '../../jmap/object-write.ts'
-import { isRevision } from '../../jmap/revision.ts'
+import { Failure } from '../../lib/failure.ts'
+import { isRevision } from '../../lib/revision.ts'
 import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { CalendarActions, memberIds } from '../calendars/calendar-actions.ts'
 import { eventSummary, participantsOf } from '../calendars/calendar-records.ts'

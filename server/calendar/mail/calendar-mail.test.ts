@@ -1,6 +1,6 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { anna } from '../../../mailserver/test-people.ts'
-import type { JsonObject } from '../../../shared/json.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { families } from '../testing.ts'
 import { addFromMail } from './calendar-mail-add.ts'
 import { calendarMailPreview } from './calendar-mail-preview.ts'

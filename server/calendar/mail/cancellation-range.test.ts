@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { JsonObject } from '../../../shared/json.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { planFutureCancellation } from './cancellation-range.ts'
 
 const start = '2032-05-03T10:00:00'

@@ -1,6 +1,6 @@
-import { overridesOf } from '../../../shared/calendar-overrides.ts'
-import { type JsonObject, object, whole } from '../../../shared/json.ts'
-import { Failure } from '../../jmap/failure.ts'
+import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { type JsonObject, object, whole } from '../../../shared/lib/json.ts'
+import { Failure } from '../../lib/failure.ts'
 import { isLocalTime, placed } from '../local-time.ts'
 import { occurrences } from '../recurrence/occurrences.ts'
 

@@ -4,9 +4,9 @@ import {
   overrideAt,
   overridesOf,
   rootOf,
-} from '../../../shared/calendar-overrides.ts'
-import { type JsonObject, whole } from '../../../shared/json.ts'
-import { Failure } from '../../jmap/failure.ts'
+} from '../../../shared/calendar/calendar-overrides.ts'
+import { type JsonObject, whole } from '../../../shared/lib/json.ts'
+import { Failure } from '../../lib/failure.ts'
 import { differences, same } from '../events/event-changes.ts'
 import { datesOf, withoutMembers } from '../events/stored-copies.ts'
 import { dateOfSeries, isOfSeries } from '../recurrence/series-dates.ts'

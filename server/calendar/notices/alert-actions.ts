@@ -1,15 +1,20 @@
-import { mergeOverride, type OverridePatch, overrideAt, overridesOf } from '../../../shared/calendar-overrides.ts'
-import { type JsonObject, object, text, trueKeys, whole } from '../../../shared/json.ts'
-import { pointer } from '../../../shared/json-pointer.ts'
-import { type Check, exactRecord, isAnything, oneOf, optional } from '../../../shared/record.ts'
-import type { AlertActionResult, AlertOptions } from '../../../shared/reminders.ts'
-import { isUuid } from '../../../shared/uuid.ts'
+import {
+  mergeOverride,
+  type OverridePatch,
+  overrideAt,
+  overridesOf,
+} from '../../../shared/calendar/calendar-overrides.ts'
+import type { AlertActionResult, AlertOptions } from '../../../shared/calendar/reminders.ts'
+import { type JsonObject, object, text, trueKeys, whole } from '../../../shared/lib/json.ts'
+import { pointer } from '../../../shared/lib/json-pointer.ts'
+import { type Check, exactRecord, isAnything, oneOf, optional } from '../../../shared/lib/record.ts'
+import { isUuid } from '../../../shared/lib/uuid.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { updateObject, type WriteWords } from '../../jmap/object-write.ts'
 import { type Operation, OperationJournal } from '../../jmap/operation-journal.ts'
-import { isRevision } from '../../jmap/revision.ts'
 import { perSignIn } from '../../jmap/sign-in-memory.ts'
+import { Failure } from '../../lib/failure.ts'
+import { isRevision } from '../../lib/revision.ts'
 import { eventChanged, memberIds, type Snapshot } from '../calendars/calendar-actions.ts'
 import { calendarContentFingerprint, eventFingerprint } from '../events/event-changes.ts'
 import { withoutAnswers } from '../guests/series-guests.ts'

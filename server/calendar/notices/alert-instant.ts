@@ -1,4 +1,4 @@
-import { type JsonObject, object } from '../../../shared/json.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { placed } from '../local-time.ts'
 
 /** When a reminder is due, in milliseconds; nothing when that cannot be told. `zone` is for what has none of its own. */

@@ -1,5 +1,5 @@
-import { overridesOf } from '../../../shared/calendar-overrides.ts'
-import type { JsonObject } from '../../../shared/json.ts'
+import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { foundObjects, isIdList } from '../../jmap/answers.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { updateObject } from '../../jmap/object-write.ts'

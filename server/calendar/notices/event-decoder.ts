@@ -1,4 +1,4 @@
-import { Failure } from '../../jmap/failure.ts'
+import { Failure } from '../../lib/failure.ts'
 
 const LONGEST = 32_768
 const MOST_EVENTS = 1000

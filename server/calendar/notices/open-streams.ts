@@ -1,4 +1,4 @@
-import { Failure } from '../../jmap/failure.ts'
+import { Failure } from '../../lib/failure.ts'
 import type { SignInSession } from '../../session-types.ts'
 
 /** A thousand take some 50 MB. */

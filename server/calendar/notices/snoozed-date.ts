@@ -1,4 +1,4 @@
-import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
+import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
 import { occurrences } from '../recurrence/occurrences.ts'
 import { alertInstant } from './alert-instant.ts'
 

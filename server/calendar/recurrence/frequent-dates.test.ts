@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { JsonObject } from '../../../shared/json.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { isTooFrequent } from './frequent-dates.ts'
 
 const each = (count: number, step: number) => Array.from({ length: count }, (_, index) => index * step)

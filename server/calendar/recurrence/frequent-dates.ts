@@ -1,6 +1,6 @@
-import { overridesOf } from '../../../shared/calendar-overrides.ts'
-import { type JsonObject, object } from '../../../shared/json.ts'
-import { ruleStarts } from '../../../shared/recurrence.ts'
+import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { ruleStarts } from '../../../shared/calendar/recurrence.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { isLocalTime, localTime, stamp } from '../local-time.ts'
 
 const OFTEN = ['hourly', 'minutely', 'secondly']

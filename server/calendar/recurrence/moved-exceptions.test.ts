@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { JsonObject } from '../../../shared/json.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { movedExceptions } from './moved-exceptions.ts'
 import { movedRule } from './moved-rule.ts'
 

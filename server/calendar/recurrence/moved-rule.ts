@@ -1,4 +1,4 @@
-import { type JsonObject, object } from '../../../shared/json.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { same } from '../events/event-changes.ts'
 import { isLocalTime, stamp } from '../local-time.ts'
 

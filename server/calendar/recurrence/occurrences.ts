@@ -1,6 +1,6 @@
-import { applyOverride, type OverridePatch, overridesOf } from '../../../shared/calendar-overrides.ts'
-import { type JsonObject, object } from '../../../shared/json.ts'
-import { ruleStarts } from '../../../shared/recurrence.ts'
+import { applyOverride, type OverridePatch, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { ruleStarts } from '../../../shared/calendar/recurrence.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { localTime, placed, stamp } from '../local-time.ts'
 
 /** One date of an event or task, in milliseconds. */

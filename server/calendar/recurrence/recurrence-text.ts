@@ -1,4 +1,4 @@
-import { type JsonObject, object } from '../../../shared/json.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { inZone, localTime, stamp } from '../local-time.ts'
 
 /** When a series happens, as far as it says what the times of its rule mean. */

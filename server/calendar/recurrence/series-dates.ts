@@ -1,5 +1,5 @@
-import { applyOverride, type OverridePatch } from '../../../shared/calendar-overrides.ts'
-import { type JsonObject, object } from '../../../shared/json.ts'
+import { applyOverride, type OverridePatch } from '../../../shared/calendar/calendar-overrides.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { answeredGuests } from '../guests/series-guests.ts'
 
 /** What a date of a series never has for itself. */

@@ -1,6 +1,11 @@
-import { mergeOverride, type OverridePatch, overrideAt, overridesOf } from '../../../shared/calendar-overrides.ts'
-import { type JsonObject, object } from '../../../shared/json.ts'
-import { Failure } from '../../jmap/failure.ts'
+import {
+  mergeOverride,
+  type OverridePatch,
+  overrideAt,
+  overridesOf,
+} from '../../../shared/calendar/calendar-overrides.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import { Failure } from '../../lib/failure.ts'
 import { participantsOf } from '../calendars/calendar-records.ts'
 import { same } from '../events/event-changes.ts'
 import { withGuestsOf } from '../guests/series-guests.ts'

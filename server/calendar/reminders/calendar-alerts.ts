@@ -1,6 +1,6 @@
-import type { ReminderChoice, ReminderSummary } from '../../../shared/calendar.ts'
-import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
-import { Failure } from '../../jmap/failure.ts'
+import type { ReminderChoice, ReminderSummary } from '../../../shared/calendar/calendar.ts'
+import { type JsonObject, object, text, whole } from '../../../shared/lib/json.ts'
+import { Failure } from '../../lib/failure.ts'
 
 const LONGEST = 7 * 24 * 60
 const MODES = ['keep', 'default', 'none', 'before']

@@ -1,11 +1,16 @@
-import type { EventActionResult, ReminderAction, ReminderSelection, ReminderView } from '../../../shared/calendar.ts'
-import { withoutOccurrenceReminders } from '../../../shared/calendar-overrides.ts'
-import type { JsonObject } from '../../../shared/json.ts'
-import { type Check, exactRecord, isAnything } from '../../../shared/record.ts'
+import type {
+  EventActionResult,
+  ReminderAction,
+  ReminderSelection,
+  ReminderView,
+} from '../../../shared/calendar/calendar.ts'
+import { withoutOccurrenceReminders } from '../../../shared/calendar/calendar-overrides.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
+import { type Check, exactRecord, isAnything } from '../../../shared/lib/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { updateObject, type WriteWords } from '../../jmap/object-write.ts'
-import { isRevision } from '../../jmap/revision.ts'
+import { Failure } from '../../lib/failure.ts'
+import { isRevision } from '../../lib/revision.ts'
 import { CalendarActions, eventChanged, memberIds, type Snapshot } from '../calendars/calendar-actions.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
 import { differences } from '../events/event-changes.ts'

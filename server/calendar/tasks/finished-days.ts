@@ -1,5 +1,5 @@
-import { overrideAt, overridesOf } from '../../../shared/calendar-overrides.ts'
-import type { JsonObject } from '../../../shared/json.ts'
+import { overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { createObject, updateObject, type WriteWords } from '../../jmap/object-write.ts'
 import type { CalendarActions, Snapshot } from '../calendars/calendar-actions.ts'
 import { asKept } from '../conversion/file-times.ts'

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import type { JsonObject } from '../../../shared/json.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { taskOccurrence, taskOccurrenceDue } from './task-occurrences.ts'
 import { restoreTaskSource, taskSourceCalendar } from './task-source.ts'
 

@@ -1,5 +1,5 @@
-import { overrideAt, overridesOf } from '../../../shared/calendar-overrides.ts'
-import type { JsonObject } from '../../../shared/json.ts'
+import { overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { exceptionWith } from '../recurrence/series-exceptions.ts'
 import { alertsCountedFrom } from './task-fields.ts'
 import { dueAt, taskOccurrence } from './task-occurrences.ts'

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import type { JsonObject } from '../../../shared/json.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { editableTask, taskCanonical, taskFields } from './task-fields.ts'
 
 const zone = 'Europe/Berlin'

@@ -1,5 +1,5 @@
-import { overrideAt, overridesOf } from '../../../shared/calendar-overrides.ts'
-import type { JsonObject } from '../../../shared/json.ts'
+import { overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { repeats } from '../calendars/calendar-records.ts'
 import { inZone, localTime, placed, stamp } from '../local-time.ts'
 import { dateOfSeries } from '../recurrence/series-dates.ts'

@@ -1,4 +1,4 @@
-import { object } from '../../../shared/json.ts'
+import { object } from '../../../shared/lib/json.ts'
 import { body, csrf, originCheck } from '../../http/guards.ts'
 import { type Route, read, write } from '../../http/route.ts'
 import { CalendarsJmap } from '../calendars/calendars.ts'

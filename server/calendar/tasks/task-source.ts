@@ -1,6 +1,6 @@
-import { overridesOf } from '../../../shared/calendar-overrides.ts'
-import { type JsonObject, object } from '../../../shared/json.ts'
-import { Failure } from '../../jmap/failure.ts'
+import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import { Failure } from '../../lib/failure.ts'
 import { isZone, localTime } from '../local-time.ts'
 import { icalendarTime, recurrenceFromText, type SeriesTime } from '../recurrence/recurrence-text.ts'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { JsonObject } from '../../../shared/json.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { calendarFile } from './calendar-file.ts'
 
 const event = { '@type': 'Event', uid: 'u1', start: '2031-03-03T09:00:00', timeZone: 'Europe/Berlin' }

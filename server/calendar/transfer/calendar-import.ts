@@ -1,19 +1,19 @@
 import { setImmediate as othersTurn } from 'node:timers/promises'
-import type { EventActionResult } from '../../../shared/calendar.ts'
+import type { EventActionResult } from '../../../shared/calendar/calendar.ts'
 import type {
   CalendarFileAnswers,
   CalendarImportAction,
   CalendarImportRecord,
   CalendarImportReview,
   ExistingEntry,
-} from '../../../shared/calendar-files.ts'
-import { overridesOf } from '../../../shared/calendar-overrides.ts'
-import { type JsonObject, object, text } from '../../../shared/json.ts'
-import { isBoolean, nullable, oneOf, optional, record } from '../../../shared/record.ts'
+} from '../../../shared/calendar/calendar-files.ts'
+import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { type JsonObject, object, text } from '../../../shared/lib/json.ts'
+import { isBoolean, nullable, oneOf, optional, record } from '../../../shared/lib/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { createObject, updateObject, type WriteWords } from '../../jmap/object-write.ts'
-import { isRevision } from '../../jmap/revision.ts'
+import { Failure } from '../../lib/failure.ts'
+import { isRevision } from '../../lib/revision.ts'
 import { CalendarActions, eventChanged } from '../calendars/calendar-actions.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
 import { differences, eventFingerprint, same } from '../events/event-changes.ts'

@@ -1,7 +1,7 @@
-import { overridesOf } from '../../../shared/calendar-overrides.ts'
-import { type JsonObject, object } from '../../../shared/json.ts'
-import { hasControls } from '../../../shared/plain-text.ts'
-import { Failure } from '../../jmap/failure.ts'
+import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import { hasControls } from '../../../shared/lib/plain-text.ts'
+import { Failure } from '../../lib/failure.ts'
 
 const MOST_VALUES = 100_000
 /** Most values of all changed dates of a series together, each date with all that it takes from the series. */

@@ -1,8 +1,8 @@
-import { applyOverride, mergeOverride, overridesOf, rootOf } from '../../../shared/calendar-overrides.ts'
-import { type JsonObject, object, text } from '../../../shared/json.ts'
+import { applyOverride, mergeOverride, overridesOf, rootOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { type JsonObject, object, text } from '../../../shared/lib/json.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { downloadBlob } from '../../jmap/download-blob.ts'
-import { Failure } from '../../jmap/failure.ts'
+import { Failure } from '../../lib/failure.ts'
 import { CALENDAR_EXPORT_LIMIT } from './calendar-file.ts'
 
 const LARGEST_FILE = 8_388_608

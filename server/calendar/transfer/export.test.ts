@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { CalendarExportOptions } from '../../../shared/calendar-files.ts'
-import type { JsonObject } from '../../../shared/json.ts'
+import type { CalendarExportOptions } from '../../../shared/calendar/calendar-files.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { uploadBlob } from '../../jmap/upload-blob.ts'
 import { fillTemplate } from '../../jmap/url-template.ts'
 import { CalendarsJmap } from '../calendars/calendars.ts'

@@ -1,5 +1,5 @@
 import { parentPort, workerData } from 'node:worker_threads'
-import { Failure } from '../../jmap/failure.ts'
+import { Failure } from '../../lib/failure.ts'
 import { calendarFile } from './calendar-file.ts'
 
 /** What the thread answers: the file, or what the page is told instead. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { JsonObject } from '../../../shared/json.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { calendarImportEntry } from './import-entry.ts'
 
 const date = '2032-05-10T10:00:00'

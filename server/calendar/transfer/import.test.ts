@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { CalendarImportAction, CalendarImportRecord } from '../../../shared/calendar-files.ts'
-import type { JsonObject } from '../../../shared/json.ts'
+import type { CalendarImportAction, CalendarImportRecord } from '../../../shared/calendar/calendar-files.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { CalendarActions } from '../calendars/calendar-actions.ts'
 import { CalendarsJmap } from '../calendars/calendars.ts'
 import { storedCopies } from '../events/stored-copies.ts'

@@ -1,5 +1,5 @@
 import { parentPort, workerData } from 'node:worker_threads'
-import { object } from '../../../shared/json.ts'
+import { object } from '../../../shared/lib/json.ts'
 
 /** The entries of a JSCalendar file, each as a text of its own: a group, a list or one entry. Nothing for other texts. */
 export type JsonEntries = string[] | undefined

@@ -1,5 +1,5 @@
-import type { JsonObject } from '../../../shared/json.ts'
-import { Failure } from '../../jmap/failure.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
+import { Failure } from '../../lib/failure.ts'
 import { runWorker, WorkerEnded } from '../../lib/run-worker.ts'
 import { type CalendarFileFormat, calendarFile } from './calendar-file.ts'
 import type { FileAnswer } from './file-worker.ts'

@@ -1,5 +1,5 @@
-import { object, whole } from '../../../shared/json.ts'
-import { type Check, listOf, oneOf } from '../../../shared/record.ts'
+import { object, whole } from '../../../shared/lib/json.ts'
+import { type Check, listOf, oneOf } from '../../../shared/lib/record.ts'
 import { isLocalTime, LOCAL_TIME } from '../local-time.ts'
 import { unfit } from './calendar-tree.ts'
 

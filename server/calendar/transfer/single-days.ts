@@ -1,5 +1,5 @@
-import { applyOverride, overridesOf } from '../../../shared/calendar-overrides.ts'
-import { type JsonObject, object } from '../../../shared/json.ts'
+import { applyOverride, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { startingAt } from '../conversion/to-icalendar.ts'
 import { hasTooMuchInDates } from './calendar-tree.ts'
 

@@ -1,5 +1,5 @@
-import { overridesOf } from '../../../shared/calendar-overrides.ts'
-import type { JsonObject } from '../../../shared/json.ts'
+import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { dateOfSeries, isOfSeries } from '../recurrence/series-dates.ts'
 import { hasTooMuchInDates } from './calendar-tree.ts'
 import { LEFT_OUT } from './import-entry.ts'

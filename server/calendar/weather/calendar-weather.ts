@@ -1,7 +1,7 @@
-import { type JsonObject, object, text } from '../../../shared/json.ts'
-import type { WeatherPlace, WeatherReport } from '../../../shared/weather.ts'
-import { Failure } from '../../jmap/failure.ts'
+import type { WeatherPlace, WeatherReport } from '../../../shared/calendar/weather.ts'
+import { type JsonObject, object, text } from '../../../shared/lib/json.ts'
 import { type Fetcher, readBody } from '../../jmap/protocol.ts'
+import { Failure } from '../../lib/failure.ts'
 import { dailyForecast, weatherUnavailable } from './daily-forecast.ts'
 
 /** The National Weather Service of the United States. */

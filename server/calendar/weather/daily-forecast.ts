@@ -1,6 +1,6 @@
-import { type JsonObject, object } from '../../../shared/json.ts'
-import type { WeatherDay } from '../../../shared/weather.ts'
-import { Failure } from '../../jmap/failure.ts'
+import type { WeatherDay } from '../../../shared/calendar/weather.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import { Failure } from '../../lib/failure.ts'
 
 const MOST_PERIODS = 32
 const LONGEST_SKY = 250

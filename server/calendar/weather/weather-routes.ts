@@ -1,8 +1,8 @@
 import type { AppContext } from '../../app-context.ts'
 import { body, csrf, originCheck } from '../../http/guards.ts'
 import { type Guard, type Route, type SignedInExchange, write } from '../../http/route.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { perSignIn } from '../../jmap/sign-in-memory.ts'
+import { Failure } from '../../lib/failure.ts'
 import { CalendarWeather } from './calendar-weather.ts'
 
 const WINDOW = 60_000

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { JsonObject } from '../../../shared/json.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { CalendarWeather, weatherPlace } from './calendar-weather.ts'
 import { dailyForecast } from './daily-forecast.ts'
 

@@ -1,12 +1,16 @@
-import type { AddressBookAction, AddressBookManagerView, ContactActionResult } from '../../../shared/contacts.ts'
-import { type JsonObject, object, text } from '../../../shared/json.ts'
-import { variants } from '../../../shared/record.ts'
+import type {
+  AddressBookAction,
+  AddressBookManagerView,
+  ContactActionResult,
+} from '../../../shared/contacts/contacts.ts'
+import { type JsonObject, object, text } from '../../../shared/lib/json.ts'
+import { variants } from '../../../shared/lib/record.ts'
 import { foundObjects, invalidAnswer, isIdList } from '../../jmap/answers.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
 import { createObject, destroyObject, updateObject, type WriteWords, writeOptions } from '../../jmap/object-write.ts'
+import { Failure } from '../../lib/failure.ts'
 import { singleLine } from '../cards/card-rows.ts'
 import { ContactsJmap } from '../cards/contacts-jmap.ts'
 

@@ -1,6 +1,6 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { startMailServer } from '../../../mailserver/server.ts'
-import type { ShareDetail } from '../../../shared/sharing.ts'
+import type { ShareDetail } from '../../../shared/accounts/sharing.ts'
 import { serviceFor } from '../../jmap/testing.ts'
 import { person } from '../testing.ts'
 import { AddressBookActions } from './address-book-actions.ts'

@@ -1,7 +1,7 @@
-import { anniversaryInput } from '../../../shared/contact-dates.ts'
-import type { ContactPostalAddress, ContactStructure } from '../../../shared/contact-structures.ts'
-import type { ContactDetails } from '../../../shared/contacts.ts'
-import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
+import { anniversaryInput } from '../../../shared/contacts/contact-dates.ts'
+import type { ContactPostalAddress, ContactStructure } from '../../../shared/contacts/contact-structures.ts'
+import type { ContactDetails } from '../../../shared/contacts/contacts.ts'
+import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
 import { entriesOf, textOf } from './card-rows.ts'
 
 /** What the details and the editor show of a card. */

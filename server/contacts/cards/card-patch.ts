@@ -1,5 +1,5 @@
-import { type JsonObject, object, objectOf } from '../../../shared/json.ts'
-import { pointer, unescapePointer } from '../../../shared/json-pointer.ts'
+import { type JsonObject, object, objectOf } from '../../../shared/lib/json.ts'
+import { pointer, unescapePointer } from '../../../shared/lib/json-pointer.ts'
 import { memberPatch } from '../../jmap/patches.ts'
 import { COLLECTIONS, FURTHER_COLLECTIONS } from './card-members.ts'
 import { canonicalJson } from './fingerprint.ts'

@@ -1,6 +1,6 @@
-import { type JsonObject, object } from '../../../shared/json.ts'
-import { plainLine } from '../../../shared/plain-text.ts'
-import { Failure } from '../../jmap/failure.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import { plainLine } from '../../../shared/lib/plain-text.ts'
+import { Failure } from '../../lib/failure.ts'
 
 const MOST_ROWS = 50
 const LONGEST_KEY = 1024

@@ -1,5 +1,5 @@
-import type { ContactSummary } from '../../../shared/contacts.ts'
-import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
+import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
+import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
 import { shortText } from '../../jmap/answers.ts'
 import { entriesOf } from './card-rows.ts'
 import { entryLabel } from './entry-label.ts'

@@ -1,13 +1,13 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { AddressBookItem } from '../../../shared/contacts.ts'
-import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
+import type { AddressBookItem } from '../../../shared/contacts/contacts.ts'
+import { type JsonObject, object, text, whole } from '../../../shared/lib/json.ts'
 import { foundObjects, inOrder, invalidAnswer } from '../../jmap/answers.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { fromAnswer } from '../../jmap/joint-reads.ts'
 import { type Place, refreshRequired } from '../../jmap/paged-read.ts'
 import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
+import { Failure } from '../../lib/failure.ts'
 
 const LIST_CHANGED = 'Contacts changed. Refresh this list before continuing.'
 

@@ -1,4 +1,4 @@
-import { type JsonObject, trueKeys } from '../../../shared/json.ts'
+import { type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { shortText } from '../../jmap/answers.ts'
 
 const CONTEXTS = new Map([

@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import { object } from '../../../shared/json.ts'
+import { object } from '../../../shared/lib/json.ts'
 
 /**
  * Names a card, or a part of one, by all that is in it, in whatever order its members come.

@@ -1,4 +1,4 @@
-import { type JsonObject, object } from '../../../shared/json.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { foundObjects, invalidAnswer } from '../../jmap/answers.ts'
 import type { ContactsJmap, StoredCard } from './contacts-jmap.ts'
 

@@ -3,9 +3,9 @@ import {
   anniversaryInput,
   anniversaryKinds,
   type ContactAnniversary,
-} from '../../../shared/contact-dates.ts'
-import { type JsonObject, object } from '../../../shared/json.ts'
-import { isString, record } from '../../../shared/record.ts'
+} from '../../../shared/contacts/contact-dates.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import { isString, record } from '../../../shared/lib/record.ts'
 import { type CardRow, entryOf, invalidDetails, isRowList, mapOf } from '../cards/card-rows.ts'
 
 const SHOWN = ['dateType', 'year', 'month', 'day', 'utc'] as const

@@ -1,5 +1,5 @@
-import { type JsonObject, object } from '../../../shared/json.ts'
-import { plainText } from '../../../shared/plain-text.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import { plainText } from '../../../shared/lib/plain-text.ts'
 import { type CardRow, entryOf, invalidDetails, isRowList, mapOf, singleLine, textOf } from '../cards/card-rows.ts'
 import { desiredAnniversaries } from './desired-dates.ts'
 

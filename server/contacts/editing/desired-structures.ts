@@ -1,6 +1,6 @@
-import { addressContexts, addressKinds, nameKinds } from '../../../shared/contact-structures.ts'
-import { type JsonObject, object, trueKeys, whole } from '../../../shared/json.ts'
-import { plainText } from '../../../shared/plain-text.ts'
+import { addressContexts, addressKinds, nameKinds } from '../../../shared/contacts/contact-structures.ts'
+import { type JsonObject, object, trueKeys, whole } from '../../../shared/lib/json.ts'
+import { plainText } from '../../../shared/lib/plain-text.ts'
 import { contactStructure } from '../cards/card-details.ts'
 import { type CardRow, entryOf, invalidDetails, isRowList, mapOf, textOf } from '../cards/card-rows.ts'
 

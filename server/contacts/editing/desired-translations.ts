@@ -1,6 +1,6 @@
-import type { ContactStructure } from '../../../shared/contact-structures.ts'
-import { type JsonObject, object } from '../../../shared/json.ts'
-import { pointer } from '../../../shared/json-pointer.ts'
+import type { ContactStructure } from '../../../shared/contacts/contact-structures.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import { pointer } from '../../../shared/lib/json-pointer.ts'
 import type { CardRow } from '../cards/card-rows.ts'
 import type { StructuredFields } from './desired-structures.ts'
 

@@ -1,11 +1,11 @@
-import type { ContactStructure } from '../../../shared/contact-structures.ts'
+import type { ContactStructure } from '../../../shared/contacts/contact-structures.ts'
 import {
   type ContactEditorFields,
   type ContactEditorView,
   type ContactKind,
   contactKinds,
-} from '../../../shared/contacts.ts'
-import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
+} from '../../../shared/contacts/contacts.ts'
+import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
 import { contactDetails } from '../cards/card-details.ts'
 import { entriesOf, textOf } from '../cards/card-rows.ts'
 import { plainLabel, usageOf } from '../cards/entry-label.ts'

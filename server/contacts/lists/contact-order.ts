@@ -1,5 +1,5 @@
-import { closestFirst } from '../../../shared/contact-search.ts'
-import type { ContactOrder, ContactSummary } from '../../../shared/contacts.ts'
+import { closestFirst } from '../../../shared/contacts/contact-search.ts'
+import type { ContactOrder, ContactSummary } from '../../../shared/contacts/contacts.ts'
 
 const collator = new Intl.Collator('en', { sensitivity: 'base', numeric: true })
 

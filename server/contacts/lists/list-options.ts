@@ -1,6 +1,6 @@
-import { type ContactOrder, type ContactSummary, contactSorts } from '../../../shared/contacts.ts'
-import { line, text, whole } from '../../../shared/json.ts'
-import { Failure } from '../../jmap/failure.ts'
+import { type ContactOrder, type ContactSummary, contactSorts } from '../../../shared/contacts/contacts.ts'
+import { line, text, whole } from '../../../shared/lib/json.ts'
+import { Failure } from '../../lib/failure.ts'
 
 const LONGEST_LIST = 10_000_000
 const LONGEST_CATEGORY = 200

@@ -1,4 +1,4 @@
-import { type JsonObject, objectOf } from '../../../shared/json.ts'
+import { type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { canonicalJson } from '../cards/fingerprint.ts'
 import { isPreservedRow, rowContent } from '../transfer/preserved-rows.ts'
 

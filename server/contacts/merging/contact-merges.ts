@@ -6,13 +6,13 @@ import type {
   MergeView,
   RemovalCheck,
   RemovalReview,
-} from '../../../shared/contact-merges.ts'
-import { type JsonObject, object, text } from '../../../shared/json.ts'
+} from '../../../shared/contacts/contact-merges.ts'
+import { type JsonObject, object, text } from '../../../shared/lib/json.ts'
 import { outcomeOf } from '../../jmap/answers.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { type GuardWords, guardedWrite } from '../../jmap/guarded-write.ts'
+import { Failure } from '../../lib/failure.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import { cardPatch } from '../cards/card-patch.ts'
 import { contactSummary } from '../cards/contact-summary.ts'

@@ -1,6 +1,6 @@
-import { type JsonObject, line, object, objectOf, trueKeys } from '../../../shared/json.ts'
-import { byteLength } from '../../../shared/plain-text.ts'
-import { Failure } from '../../jmap/failure.ts'
+import { type JsonObject, line, object, objectOf, trueKeys } from '../../../shared/lib/json.ts'
+import { byteLength } from '../../../shared/lib/plain-text.ts'
+import { Failure } from '../../lib/failure.ts'
 import { contactFingerprint } from '../cards/fingerprint.ts'
 import { type Card, contactMergePlan, type MergePlan } from './merge-plan.ts'
 

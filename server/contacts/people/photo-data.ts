@@ -1,5 +1,5 @@
-import { RASTER_TYPES, rasterSignature } from '../../../shared/image-bytes.ts'
-import { Failure } from '../../jmap/failure.ts'
+import { RASTER_TYPES, rasterSignature } from '../../../shared/lib/image-bytes.ts'
+import { Failure } from '../../lib/failure.ts'
 
 /** Most bytes of a contact's picture. */
 export const CONTACT_PHOTO_LIMIT = 1_048_576

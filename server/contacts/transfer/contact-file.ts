@@ -1,6 +1,6 @@
-import type { ContactImportRecord } from '../../../shared/contact-files.ts'
-import { type JsonObject, object } from '../../../shared/json.ts'
-import { Failure } from '../../jmap/failure.ts'
+import type { ContactImportRecord } from '../../../shared/contacts/contact-files.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import { Failure } from '../../lib/failure.ts'
 import { singleLine } from '../cards/card-rows.ts'
 import { isPreservedRow } from './preserved-rows.ts'
 

@@ -3,16 +3,16 @@ import type {
   ContactImportRecord,
   ContactImportResult,
   ContactPreviewItem,
-} from '../../../shared/contact-files.ts'
-import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
-import { optional, record } from '../../../shared/record.ts'
+} from '../../../shared/contacts/contact-files.ts'
+import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
+import { optional, record } from '../../../shared/lib/record.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
 import { createObject, updateObject, type WriteWords } from '../../jmap/object-write.ts'
 import { memberPatch } from '../../jmap/patches.ts'
-import { isRevision } from '../../jmap/revision.ts'
+import { Failure } from '../../lib/failure.ts'
+import { isRevision } from '../../lib/revision.ts'
 import { COLLECTIONS, FURTHER_COLLECTIONS, LINKS, SETS } from '../cards/card-members.ts'
 import { asStored, originsIn } from '../cards/card-patch.ts'
 import { contactSummary, SUMMARY_PROPERTIES } from '../cards/contact-summary.ts'

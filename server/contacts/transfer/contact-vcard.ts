@@ -1,5 +1,5 @@
-import { type JsonObject, object, objectOf, trueKeys } from '../../../shared/json.ts'
-import { pointer } from '../../../shared/json-pointer.ts'
+import { type JsonObject, object, objectOf, trueKeys } from '../../../shared/lib/json.ts'
+import { pointer } from '../../../shared/lib/json-pointer.ts'
 import { type ContentLine, contentLine, escaped, escapedUri } from '../../lib/content-line.ts'
 import { entriesOf, textOf } from '../cards/card-rows.ts'
 import { isPreservedRow, MARKER } from './preserved-rows.ts'

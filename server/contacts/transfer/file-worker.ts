@@ -1,6 +1,6 @@
 import { parentPort, workerData } from 'node:worker_threads'
-import type { ContactImportRecord } from '../../../shared/contact-files.ts'
-import { Failure } from '../../jmap/failure.ts'
+import type { ContactImportRecord } from '../../../shared/contacts/contact-files.ts'
+import { Failure } from '../../lib/failure.ts'
 import { prepareContactFile } from './contact-file.ts'
 
 /** What the thread answers: the contacts, or what the page is told instead. */

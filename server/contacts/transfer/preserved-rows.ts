@@ -1,4 +1,4 @@
-import { type JsonObject, object } from '../../../shared/json.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
 
 /** Names the row that tells by which import a card was written. */
 export const MARKER = 'x-tavro-import-operation'

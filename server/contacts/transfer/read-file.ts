@@ -1,4 +1,4 @@
-import type { ContactImportRecord } from '../../../shared/contact-files.ts'
+import type { ContactImportRecord } from '../../../shared/contacts/contact-files.ts'
 import { inSharedTurn } from '../../jmap/turns.ts'
 import { runWorker, WorkerEnded } from '../../lib/run-worker.ts'
 import { invalidFile } from './contact-file.ts'

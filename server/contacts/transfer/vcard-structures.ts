@@ -1,4 +1,4 @@
-import { type JsonObject, object } from '../../../shared/json.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { type ContentLine, escaped } from '../../lib/content-line.ts'
 import { textOf } from '../cards/card-rows.ts'
 

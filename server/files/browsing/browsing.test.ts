@@ -1,7 +1,7 @@
 import { text } from 'node:stream/consumers'
 import { afterEach, describe, expect, test } from 'vitest'
 import type { MailServer } from '../../../mailserver/server.ts'
-import type { FileItem, FileListOptions } from '../../../shared/files.ts'
+import type { FileItem, FileListOptions } from '../../../shared/files/files.ts'
 import { ANN, BOB, fileServer, filesOf, READ } from '../testing.ts'
 import { chosenFiles } from './chosen-files.ts'
 import { openFile } from './file-download.ts'

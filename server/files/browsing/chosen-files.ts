@@ -1,8 +1,8 @@
-import type { FileCollection, FileItem } from '../../../shared/files.ts'
-import { listOf } from '../../../shared/record.ts'
-import { Failure } from '../../jmap/failure.ts'
+import type { FileCollection, FileItem } from '../../../shared/files/files.ts'
+import { listOf } from '../../../shared/lib/record.ts'
 import { batches, isId } from '../../jmap/ids.ts'
 import { mostObjects } from '../../jmap/limits.ts'
+import { Failure } from '../../lib/failure.ts'
 import { type FilesJmap, filesChanged } from '../files-jmap.ts'
 
 const isSelection = listOf(isId, 200)

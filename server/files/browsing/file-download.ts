@@ -2,9 +2,9 @@ import type { OpenDownload } from '../../http/send-download.ts'
 import { attachmentName } from '../../jmap/attachment-name.ts'
 import { openBlob, type StoredBlob } from '../../jmap/blobs.ts'
 import { downloadRange, type RangeHeaders } from '../../jmap/download-ranges.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
-import { isRevision } from '../../jmap/revision.ts'
+import { Failure } from '../../lib/failure.ts'
+import { isRevision } from '../../lib/revision.ts'
 import { type FilesJmap, filesChanged } from '../files-jmap.ts'
 
 /** The stored bytes of a file that is still as the user saw it. */

@@ -1,6 +1,6 @@
-import { FILE_SORTS, type FileListOptions, type FileSort } from '../../../shared/files.ts'
-import type { JsonObject } from '../../../shared/json.ts'
-import { Failure } from '../../jmap/failure.ts'
+import { FILE_SORTS, type FileListOptions, type FileSort } from '../../../shared/files/files.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
+import { Failure } from '../../lib/failure.ts'
 import type { FilesJmap } from '../files-jmap.ts'
 
 /** The ids of a page in their order, and where in the list they stand. */

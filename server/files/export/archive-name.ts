@@ -1,4 +1,4 @@
-import { readOneWay } from '../../../shared/plain-text.ts'
+import { readOneWay } from '../../../shared/lib/plain-text.ts'
 import { noDevice, shortName } from '../../jmap/attachment-name.ts'
 
 /** What some system forbids in names, or takes for more than a name. */

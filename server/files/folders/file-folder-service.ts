@@ -1,13 +1,13 @@
-import type { StagedFile, UploadStage } from '../../../shared/file-uploads.ts'
-import type { FileActionResult } from '../../../shared/files.ts'
+import type { StagedFile, UploadStage } from '../../../shared/files/file-uploads.ts'
+import type { FileActionResult } from '../../../shared/files/files.ts'
 import type {
   FolderEntryProgress,
   FolderPlanEntry,
   FolderStep,
   FolderUploadView,
-} from '../../../shared/folder-uploads.ts'
-import { folderOf } from '../../../shared/folder-uploads.ts'
-import { Failure } from '../../jmap/failure.ts'
+} from '../../../shared/files/folder-uploads.ts'
+import { folderOf } from '../../../shared/files/folder-uploads.ts'
+import { Failure } from '../../lib/failure.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import { isFreshFolder } from '../created-since.ts'
 import { fileKind, sameName } from '../file-node.ts'

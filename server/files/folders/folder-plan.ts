@@ -1,9 +1,14 @@
-import { type FolderPlan, type FolderPlanEntry, folderOf, MOST_FOLDER_ENTRIES } from '../../../shared/folder-uploads.ts'
-import { whole } from '../../../shared/json.ts'
-import { hasControls } from '../../../shared/plain-text.ts'
-import { isString, listOf, nullable, record, variants } from '../../../shared/record.ts'
-import { Failure } from '../../jmap/failure.ts'
+import {
+  type FolderPlan,
+  type FolderPlanEntry,
+  folderOf,
+  MOST_FOLDER_ENTRIES,
+} from '../../../shared/files/folder-uploads.ts'
+import { whole } from '../../../shared/lib/json.ts'
+import { hasControls } from '../../../shared/lib/plain-text.ts'
+import { isString, listOf, nullable, record, variants } from '../../../shared/lib/record.ts'
 import { isId } from '../../jmap/ids.ts'
+import { Failure } from '../../lib/failure.ts'
 import { isUploadId } from '../upload-name.ts'
 
 const DEEPEST = 32

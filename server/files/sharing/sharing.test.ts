@@ -1,7 +1,7 @@
 import { afterEach, describe, expect, test } from 'vitest'
 import type { SeedFile } from '../../../mailserver/seed.ts'
 import type { MailServer } from '../../../mailserver/server.ts'
-import type { ShareRights } from '../../../shared/sharing.ts'
+import type { ShareRights } from '../../../shared/accounts/sharing.ts'
 import { inspectFile } from '../browsing/chosen-files.ts'
 import { filePage } from '../browsing/file-page.ts'
 import { ANN, BOB, blobStatus, busyFilesOf, fileServer, filesOf, READ } from '../testing.ts'

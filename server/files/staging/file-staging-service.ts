@@ -5,14 +5,14 @@ import {
   type StagedFile,
   type StageEvidence,
   type UploadStage,
-} from '../../../shared/file-uploads.ts'
-import type { FileActionResult } from '../../../shared/files.ts'
-import { whole } from '../../../shared/json.ts'
-import { exactRecord, isAnything, nullable, optional, record } from '../../../shared/record.ts'
-import { Failure } from '../../jmap/failure.ts'
+} from '../../../shared/files/file-uploads.ts'
+import type { FileActionResult } from '../../../shared/files/files.ts'
+import { whole } from '../../../shared/lib/json.ts'
+import { exactRecord, isAnything, nullable, optional, record } from '../../../shared/lib/record.ts'
 import { isId } from '../../jmap/ids.ts'
-import { isRevision, revisionOf } from '../../jmap/revision.ts'
 import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { Failure } from '../../lib/failure.ts'
+import { isRevision, revisionOf } from '../../lib/revision.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import type { FileNode } from '../file-node.ts'
 import type { FilesJmap } from '../files-jmap.ts'

@@ -7,13 +7,13 @@ import {
   type StageEvidence,
   type StagePhase,
   type UploadStage,
-} from '../../../shared/file-uploads.ts'
-import type { FileActionResult } from '../../../shared/files.ts'
-import { Failure } from '../../jmap/failure.ts'
-import { canonicalJson } from '../../jmap/revision.ts'
+} from '../../../shared/files/file-uploads.ts'
+import type { FileActionResult } from '../../../shared/files/files.ts'
 import { inTurn } from '../../jmap/turns.ts'
+import { Failure } from '../../lib/failure.ts'
 import { freeBytes } from '../../lib/free-bytes.ts'
 import { logCause } from '../../lib/log.ts'
+import { canonicalJson } from '../../lib/revision.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import { type RecordName, SealedRecords } from '../../vault/sealed-records.ts'
 import { ownerOf, uploadName } from '../upload-name.ts'

@@ -1,4 +1,4 @@
-import { Failure } from '../../jmap/failure.ts'
+import { Failure } from '../../lib/failure.ts'
 
 const OFFICE_LOCK_TTL = 30 * 60_000
 /** Of one person. */

@@ -1,4 +1,4 @@
-import { Failure } from '../../jmap/failure.ts'
+import { Failure } from '../../lib/failure.ts'
 import { DocumentLocks, type FileAddress, keyOf } from './document-locks.ts'
 import { OfficeGate } from './office-gate.ts'
 

@@ -1,4 +1,4 @@
-import { Failure } from '../../jmap/failure.ts'
+import { Failure } from '../../lib/failure.ts'
 
 const MOST_WAITING = 64
 

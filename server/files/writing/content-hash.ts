@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto'
 import { pipeline } from 'node:stream/promises'
-import { whole } from '../../../shared/json.ts'
+import { whole } from '../../../shared/lib/json.ts'
 import { foundObject } from '../../jmap/answers.ts'
 import { openBlob } from '../../jmap/blobs.ts'
 import { BLOB } from '../../jmap/capabilities.ts'
-import { Failure } from '../../jmap/failure.ts'
+import { Failure } from '../../lib/failure.ts'
 import type { FileNode } from '../file-node.ts'
 import { type FilesJmap, invalidFiles } from '../files-jmap.ts'
 

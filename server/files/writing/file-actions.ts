@@ -3,15 +3,15 @@ import {
   type FileActionOutcome,
   type FileActionResult,
   MOST_FILE_ACTIONS,
-} from '../../../shared/files.ts'
-import { object } from '../../../shared/json.ts'
-import { listOf, nullable, variants } from '../../../shared/record.ts'
-import { isUuid } from '../../../shared/uuid.ts'
-import { Failure } from '../../jmap/failure.ts'
+} from '../../../shared/files/files.ts'
+import { object } from '../../../shared/lib/json.ts'
+import { listOf, nullable, variants } from '../../../shared/lib/record.ts'
+import { isUuid } from '../../../shared/lib/uuid.ts'
 import { isId } from '../../jmap/ids.ts'
 import { type Operation, OperationJournal } from '../../jmap/operation-journal.ts'
-import { isRevision } from '../../jmap/revision.ts'
 import { perSignIn } from '../../jmap/sign-in-memory.ts'
+import { Failure } from '../../lib/failure.ts'
+import { isRevision } from '../../lib/revision.ts'
 import type { FilesJmap } from '../files-jmap.ts'
 import { LOCK_MISMATCH } from '../turns/document-locks.ts'
 import { type FileChange, type PreparedFileWrite, uncertain } from './file-change.ts'

@@ -1,6 +1,6 @@
-import type { FileKind } from '../../../shared/files.ts'
-import type { JsonObject } from '../../../shared/json.ts'
-import { Failure } from '../../jmap/failure.ts'
+import type { FileKind } from '../../../shared/files/files.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
+import { Failure } from '../../lib/failure.ts'
 
 /** Bytes that the mail server holds, for a file that is to have them. */
 export interface UploadedFile {

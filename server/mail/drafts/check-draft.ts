@@ -1,6 +1,6 @@
-import { type JsonObject, object } from '../../../shared/json.ts'
-import { Failure } from '../../jmap/failure.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { inSharedTurn } from '../../jmap/turns.ts'
+import { Failure } from '../../lib/failure.ts'
 import { runWorker, WorkerEnded } from '../../lib/run-worker.ts'
 import { type DraftInput, draftInput } from './draft-input.ts'
 import type { DraftAnswer, draftWork } from './draft-worker.ts'

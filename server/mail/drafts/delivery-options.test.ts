@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { DEFAULT_DELIVERY, type DeliveryOptions } from '../../../shared/delivery.ts'
+import { DEFAULT_DELIVERY, type DeliveryOptions } from '../../../shared/mail/delivery.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
 import {
   deliveryEnvelope,

@@ -1,9 +1,9 @@
-import { DEFAULT_DELIVERY, type DeliveryOptions } from '../../../shared/delivery.ts'
-import { type JsonObject, object, text } from '../../../shared/json.ts'
-import { exactRecord, isBoolean } from '../../../shared/record.ts'
+import { type JsonObject, object, text } from '../../../shared/lib/json.ts'
+import { exactRecord, isBoolean } from '../../../shared/lib/record.ts'
+import { DEFAULT_DELIVERY, type DeliveryOptions } from '../../../shared/mail/delivery.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { deliveryCapabilities } from '../../jmap/submission-limits.ts'
+import { Failure } from '../../lib/failure.ts'
 
 export const deliveryHeader = 'header:X-Tavro-Delivery-Options:asText'
 export const receiptHeader = 'header:Disposition-Notification-To:asAddresses'

@@ -1,10 +1,10 @@
 import { hash } from 'node:crypto'
-import { ATTACHMENT_LIMIT } from '../../../shared/attachment-limit.ts'
-import { INLINE_IMAGE_LIMIT, RASTER_TYPES, validContentId } from '../../../shared/image-bytes.ts'
-import { type JsonObject, object, whole } from '../../../shared/json.ts'
+import { ATTACHMENT_LIMIT } from '../../../shared/lib/attachment-limit.ts'
+import { INLINE_IMAGE_LIMIT, RASTER_TYPES, validContentId } from '../../../shared/lib/image-bytes.ts'
+import { type JsonObject, object, whole } from '../../../shared/lib/json.ts'
 import { attachmentName } from '../../jmap/attachment-name.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
+import { Failure } from '../../lib/failure.ts'
 
 /** The header with the fingerprint of a draft's files as the mail server keeps them. */
 export const manifest = 'header:X-Tavro-Attachment-Manifest:asText'

@@ -1,8 +1,8 @@
 import sanitizeHtml from 'sanitize-html'
-import { validContentId } from '../../../shared/image-bytes.ts'
-import { whole } from '../../../shared/json.ts'
-import { RICH_ATTRIBUTE_NAMES, RICH_TAGS, richAttributes } from '../../../shared/rich-text.ts'
-import { Failure } from '../../jmap/failure.ts'
+import { validContentId } from '../../../shared/lib/image-bytes.ts'
+import { whole } from '../../../shared/lib/json.ts'
+import { RICH_ATTRIBUTE_NAMES, RICH_TAGS, richAttributes } from '../../../shared/lib/rich-text.ts'
+import { Failure } from '../../lib/failure.ts'
 import { type DraftFile, invalidImage } from './draft-file-list.ts'
 import { refusingDepth } from './html-depth.ts'
 

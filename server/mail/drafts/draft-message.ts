@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../../shared/json.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { deliveryHeaders } from './delivery-options.ts'
 import {
   contentFingerprint,

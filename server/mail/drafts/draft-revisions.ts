@@ -1,7 +1,7 @@
-import { type JsonObject, trueKeys, whole } from '../../../shared/json.ts'
+import { type JsonObject, trueKeys, whole } from '../../../shared/lib/json.ts'
 import { foundIds, foundObjects, invalidAnswer, isIdList } from '../../jmap/answers.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { fromAnswer, underWay } from '../../jmap/joint-reads.ts'
+import { Failure } from '../../lib/failure.ts'
 import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { draftChanged, draftIdHeader, emailState, operationHeader } from './stored-draft.ts'
 

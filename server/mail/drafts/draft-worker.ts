@@ -1,5 +1,5 @@
 import { parentPort, workerData } from 'node:worker_threads'
-import { Failure } from '../../jmap/failure.ts'
+import { Failure } from '../../lib/failure.ts'
 import { draftInput } from './draft-input.ts'
 import { storedDraft } from './stored-draft.ts'
 

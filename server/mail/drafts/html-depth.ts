@@ -1,5 +1,5 @@
 import type { Attributes, IOptions } from 'sanitize-html'
-import { Failure } from '../../jmap/failure.ts'
+import { Failure } from '../../lib/failure.ts'
 
 const DEEPEST = 500
 

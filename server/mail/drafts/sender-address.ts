@@ -1,5 +1,5 @@
-import { identityAllows, wildcardIdentity } from '../../../shared/mail-address.ts'
-import { Failure } from '../../jmap/failure.ts'
+import { identityAllows, wildcardIdentity } from '../../../shared/mail/mail-address.ts'
+import { Failure } from '../../lib/failure.ts'
 
 /** The address that mail of a sender comes from; one that stands for a whole domain has to be told which. */
 export function senderAddress(identity: { email: string }, requested?: unknown): string {

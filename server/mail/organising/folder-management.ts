@@ -1,10 +1,9 @@
-import { type JsonObject, line, text, whole } from '../../../shared/json.ts'
-import type { Mailbox } from '../../../shared/mail.ts'
-import type { MailboxAction, MailboxActionResult } from '../../../shared/organising.ts'
-import { isAbsent, nullable, optional, variants } from '../../../shared/record.ts'
+import { type JsonObject, line, text, whole } from '../../../shared/lib/json.ts'
+import { isAbsent, nullable, optional, variants } from '../../../shared/lib/record.ts'
+import type { Mailbox } from '../../../shared/mail/mail.ts'
+import type { MailboxAction, MailboxActionResult } from '../../../shared/mail/organising.ts'
 import { MAIL } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
 import {
   type Confirmed,
@@ -14,6 +13,7 @@ import {
   type WriteWords,
   type Written,
 } from '../../jmap/object-write.ts'
+import { Failure } from '../../lib/failure.ts'
 import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { renameByDetour } from './folder-renaming.ts'
 import { organisableMail } from './organisable-mail.ts'

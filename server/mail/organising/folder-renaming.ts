@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import type { JsonObject } from '../../../shared/json.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { foundObject, outcomeOf } from '../../jmap/answers.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { methodOutcome, postMethods } from '../../jmap/method-call.ts'
 import { type Confirmed, refusal, updateObject, type WriteWords, type Written } from '../../jmap/object-write.ts'
+import { Failure } from '../../lib/failure.ts'
 import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 
 const MOST_TRIES = 3

@@ -1,7 +1,7 @@
 import { AccessLists, type SharedKind } from '../../jmap/access-lists.ts'
 import { MAIL, MAIL_SHARE } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { Failure } from '../../jmap/failure.ts'
+import { Failure } from '../../lib/failure.ts'
 import { organisableMail } from './organisable-mail.ts'
 
 const MAILBOX_SHARE_RIGHTS = [

@@ -1,7 +1,7 @@
-import { object, text } from '../../../shared/json.ts'
-import type { ImageTrustRules } from '../../../shared/organising.ts'
-import { hasControls } from '../../../shared/plain-text.ts'
-import { Failure } from '../../jmap/failure.ts'
+import { object, text } from '../../../shared/lib/json.ts'
+import { hasControls } from '../../../shared/lib/plain-text.ts'
+import type { ImageTrustRules } from '../../../shared/mail/organising.ts'
+import { Failure } from '../../lib/failure.ts'
 import { type DocumentKind, InboxDocument } from './inbox-document.ts'
 
 const IMAGE_TRUST_NAMESPACE = 'app.tavro.image-trust'

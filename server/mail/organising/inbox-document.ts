@@ -1,11 +1,11 @@
-import { type JsonObject, object, text } from '../../../shared/json.ts'
+import { type JsonObject, object, text } from '../../../shared/lib/json.ts'
 import { MAIL, METADATA } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { callMethod } from '../../jmap/method-call.ts'
 import { updateObject } from '../../jmap/object-write.ts'
-import { isRevision, revisionOf } from '../../jmap/revision.ts'
+import { Failure } from '../../lib/failure.ts'
+import { isRevision, revisionOf } from '../../lib/revision.ts'
 
 const VERSION = 1
 

@@ -1,11 +1,11 @@
-import { type JsonObject, text, trueKeys } from '../../../shared/json.ts'
-import { pointer } from '../../../shared/json-pointer.ts'
-import type { Mailbox, MailboxRights } from '../../../shared/mail.ts'
-import { SEND_PENDING, validTagKeyword } from '../../../shared/mail-tags.ts'
-import type { KeywordAction, MembershipAction } from '../../../shared/organising.ts'
-import { type Check, isBoolean, listOf, record, variants } from '../../../shared/record.ts'
-import { Failure } from '../../jmap/failure.ts'
+import { type JsonObject, text, trueKeys } from '../../../shared/lib/json.ts'
+import { pointer } from '../../../shared/lib/json-pointer.ts'
+import { type Check, isBoolean, listOf, record, variants } from '../../../shared/lib/record.ts'
+import type { Mailbox, MailboxRights } from '../../../shared/mail/mail.ts'
+import { SEND_PENDING, validTagKeyword } from '../../../shared/mail/mail-tags.ts'
+import type { KeywordAction, MembershipAction } from '../../../shared/mail/organising.ts'
 import { isId } from '../../jmap/ids.ts'
+import { Failure } from '../../lib/failure.ts'
 
 const MOST_MAILBOXES = 1000
 const FLAGS = ['$seen', '$flagged']

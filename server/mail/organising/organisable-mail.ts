@@ -1,5 +1,5 @@
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { Failure } from '../../jmap/failure.ts'
+import { Failure } from '../../lib/failure.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 
 /** Reads the mail of an account, and refuses one whose mail may not be organised. */

@@ -1,8 +1,8 @@
-import { line } from '../../../shared/json.ts'
-import { validTagKeyword } from '../../../shared/mail-tags.ts'
-import type { TagDefinition } from '../../../shared/organising.ts'
-import { exactRecord, isBoolean, optional } from '../../../shared/record.ts'
-import { Failure } from '../../jmap/failure.ts'
+import { line } from '../../../shared/lib/json.ts'
+import { exactRecord, isBoolean, optional } from '../../../shared/lib/record.ts'
+import { validTagKeyword } from '../../../shared/mail/mail-tags.ts'
+import type { TagDefinition } from '../../../shared/mail/organising.ts'
+import { Failure } from '../../lib/failure.ts'
 import { type DocumentKind, InboxDocument } from './inbox-document.ts'
 
 const TAG_CATALOG_NAMESPACE = 'app.tavro.tags'

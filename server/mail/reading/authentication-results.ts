@@ -1,9 +1,9 @@
+import { object } from '../../../shared/lib/json.ts'
 import type {
   AuthenticationCheck,
   AuthenticationSummary,
   AuthenticationVerdict,
-} from '../../../shared/authentication.ts'
-import { object } from '../../../shared/json.ts'
+} from '../../../shared/mail/authentication.ts'
 
 /** As it was written: read as text, encoded words would be decoded, and senders could write results into their address. */
 export const AUTH_HEADER = 'header:Authentication-Results:all'

@@ -1,5 +1,5 @@
-import { object, text } from '../../../shared/json.ts'
-import type { MailFilePart } from '../../../shared/mail.ts'
+import { object, text } from '../../../shared/lib/json.ts'
+import type { MailFilePart } from '../../../shared/mail/mail.ts'
 
 const MOST_PARTS = 1000
 const DEEPEST = 30

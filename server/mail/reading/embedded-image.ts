@@ -1,6 +1,6 @@
-import { INLINE_IMAGE_LIMIT, RASTER_TYPES } from '../../../shared/image-bytes.ts'
-import { type JsonObject, text, whole } from '../../../shared/json.ts'
-import { bodyImageCid, bodyMediaParts, messageFiles } from '../../../shared/mail-body-files.ts'
+import { INLINE_IMAGE_LIMIT, RASTER_TYPES } from '../../../shared/lib/image-bytes.ts'
+import { type JsonObject, text, whole } from '../../../shared/lib/json.ts'
+import { bodyImageCid, bodyMediaParts, messageFiles } from '../../../shared/mail/mail-body-files.ts'
 import { attachmentName } from '../../jmap/attachment-name.ts'
 
 interface EmbeddedImage {

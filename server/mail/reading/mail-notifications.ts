@@ -1,11 +1,11 @@
-import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
-import type { Mailbox } from '../../../shared/mail.ts'
-import type { LatestMailSummary, MailNotificationBatch, NewMailItem } from '../../../shared/notifications.ts'
-import { visibleLine } from '../../../shared/plain-text.ts'
+import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
+import { visibleLine } from '../../../shared/lib/plain-text.ts'
+import type { Mailbox } from '../../../shared/mail/mail.ts'
+import type { LatestMailSummary, MailNotificationBatch, NewMailItem } from '../../../shared/mail/notifications.ts'
 import { foundIds, foundObjects, invalidAnswer } from '../../jmap/answers.ts'
 import { changesSince, isState } from '../../jmap/changes.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { Failure } from '../../jmap/failure.ts'
+import { Failure } from '../../lib/failure.ts'
 import { ReadOnlyJmap } from './read-only-jmap.ts'
 
 const LONGEST_TEXT = 240

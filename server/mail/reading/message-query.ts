@@ -1,6 +1,6 @@
-import { type JsonObject, whole } from '../../../shared/json.ts'
-import { Failure } from '../../jmap/failure.ts'
+import { type JsonObject, whole } from '../../../shared/lib/json.ts'
 import { isId } from '../../jmap/ids.ts'
+import { Failure } from '../../lib/failure.ts'
 import { searchConditions } from './search-conditions.ts'
 
 export interface MessageListOptions {

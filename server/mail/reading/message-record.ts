@@ -1,4 +1,4 @@
-import type { MailFilePart, MessageRecord } from '../../../shared/mail.ts'
+import type { MailFilePart, MessageRecord } from '../../../shared/mail/mail.ts'
 import type { ServerEntry } from '../../config-types.ts'
 import { AUTH_HEADER, authenticationSummary } from './authentication-results.ts'
 import { calendarParts } from './calendar-parts.ts'

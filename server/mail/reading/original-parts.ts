@@ -1,5 +1,5 @@
-import { object } from '../../../shared/json.ts'
-import type { BodyValue } from '../../../shared/mail.ts'
+import { object } from '../../../shared/lib/json.ts'
+import type { BodyValue } from '../../../shared/mail/mail.ts'
 import { decodeText } from '../../mime/charset.ts'
 import { parseMessage, partBytes, partsOf } from '../../mime/parse.ts'
 import { boundedValue } from '../../mime/preview.ts'

@@ -1,5 +1,5 @@
-import { type JsonObject, whole } from '../../../shared/json.ts'
-import type { QuotaItem } from '../../../shared/mail.ts'
+import { type JsonObject, whole } from '../../../shared/lib/json.ts'
+import type { QuotaItem } from '../../../shared/mail/mail.ts'
 
 const MOST_READ = 50
 const MOST_SHOWN = 4

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { JsonObject } from '../../../shared/json.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import type { ServerEntry } from '../../config-types.ts'
 import { MAIL, QUOTA, SUBMISSION } from '../../jmap/capabilities.ts'
 import { JmapConnection } from '../../jmap/connection.ts'

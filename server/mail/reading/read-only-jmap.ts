@@ -1,6 +1,9 @@
-import { ATTACHMENT_LIMIT } from '../../../shared/attachment-limit.ts'
-import { INLINE_IMAGE_LIMIT, rasterSignature } from '../../../shared/image-bytes.ts'
-import { type JsonObject, text, whole } from '../../../shared/json.ts'
+import type { MailAccount } from '../../../shared/accounts/session.ts'
+import { ATTACHMENT_LIMIT } from '../../../shared/lib/attachment-limit.ts'
+import { INLINE_IMAGE_LIMIT, rasterSignature } from '../../../shared/lib/image-bytes.ts'
+import { type JsonObject, text, whole } from '../../../shared/lib/json.ts'
+import { listOf, optional, record } from '../../../shared/lib/record.ts'
+import { transferTimeout } from '../../../shared/lib/transfer-time.ts'
 import type {
   ConversationContents,
   ConversationPage,
@@ -12,18 +15,14 @@ import type {
   QuotaItem,
   ThreadMember,
   WritingOptions,
-} from '../../../shared/mail.ts'
-import { isPartId } from '../../../shared/mail-body-files.ts'
-import { listOf, optional, record } from '../../../shared/record.ts'
-import type { MailAccount } from '../../../shared/session.ts'
-import { transferTimeout } from '../../../shared/transfer-time.ts'
+} from '../../../shared/mail/mail.ts'
+import { isPartId } from '../../../shared/mail/mail-body-files.ts'
 import { foundIds, foundObject, foundObjects, inOrder, invalidAnswer, isIdList } from '../../jmap/answers.ts'
 import { blobFacts } from '../../jmap/blob-portions.ts'
 import { BLOB, MAIL, MAIL_SHARE, QUOTA, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
 import { downloadBlob } from '../../jmap/download-blob.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
 import { fromAnswer, underWay } from '../../jmap/joint-reads.ts'
 import { mostObjects } from '../../jmap/limits.ts'
@@ -39,6 +38,7 @@ import {
 import { type ByteLimits, REQUEST_TIMEOUT, THREAD_MEMBER_LIMIT } from '../../jmap/protocol.ts'
 import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
 import { type BlobAddress, downloadTemplate } from '../../jmap/url-template.ts'
+import { Failure } from '../../lib/failure.ts'
 import { embeddedImage } from './embedded-image.ts'
 import { LONGEST_LIST, LONGEST_PAGE, type MessageListOptions, messageQuery } from './message-query.ts'
 import { MESSAGE_PROPERTIES, type StoredMessage, SUMMARY_PROPERTIES } from './message-record.ts'

@@ -1,7 +1,7 @@
 import { body, csrf, originCheck } from '../../http/guards.ts'
 import { type Route, read, type SignedInExchange, write } from '../../http/route.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
+import { Failure } from '../../lib/failure.ts'
 import { MailNotifications } from './mail-notifications.ts'
 import { mailState } from './mail-state.ts'
 import { messageRecord } from './message-record.ts'

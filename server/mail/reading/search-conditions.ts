@@ -1,6 +1,6 @@
-import { type JsonObject, line, object } from '../../../shared/json.ts'
-import type { SearchCriteria } from '../../../shared/mail.ts'
-import { validTagKeyword } from '../../../shared/mail-tags.ts'
+import { type JsonObject, line, object } from '../../../shared/lib/json.ts'
+import type { SearchCriteria } from '../../../shared/mail/mail.ts'
+import { validTagKeyword } from '../../../shared/mail/mail-tags.ts'
 
 const LONGEST_TEXT = { from: 500, to: 500, subject: 500, mailboxId: 1024 }
 const FLAGS = {

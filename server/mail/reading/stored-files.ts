@@ -1,6 +1,6 @@
-import { type JsonObject, text } from '../../../shared/json.ts'
-import type { MailFilePart } from '../../../shared/mail.ts'
-import { fileName, messageFiles } from '../../../shared/mail-body-files.ts'
+import { type JsonObject, text } from '../../../shared/lib/json.ts'
+import type { MailFilePart } from '../../../shared/mail/mail.ts'
+import { fileName, messageFiles } from '../../../shared/mail/mail-body-files.ts'
 import { attachmentName } from '../../jmap/attachment-name.ts'
 import { calendarParts } from './calendar-parts.ts'
 

@@ -1,4 +1,4 @@
-import type { ConversationContents, ConversationRow, ThreadMember } from '../../../shared/mail.ts'
+import type { ConversationContents, ConversationRow, ThreadMember } from '../../../shared/mail/mail.ts'
 import { THREAD_MEMBER_LIMIT } from '../../jmap/protocol.ts'
 
 /** What is read of the other messages of a conversation: enough to know where they are and how they are marked. */

@@ -1,5 +1,5 @@
 import { attachmentName } from '../../jmap/attachment-name.ts'
-import { Failure } from '../../jmap/failure.ts'
+import { Failure } from '../../lib/failure.ts'
 
 export interface TnefFile {
   name: string

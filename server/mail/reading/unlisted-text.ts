@@ -1,6 +1,6 @@
-import { whole } from '../../../shared/json.ts'
-import type { BodyValue, MailFilePart } from '../../../shared/mail.ts'
-import { isPartId } from '../../../shared/mail-body-files.ts'
+import { whole } from '../../../shared/lib/json.ts'
+import type { BodyValue, MailFilePart } from '../../../shared/mail/mail.ts'
+import { isPartId } from '../../../shared/mail/mail-body-files.ts'
 import type { StoredMessage } from './message-record.ts'
 
 const MOST_PARTS = 8

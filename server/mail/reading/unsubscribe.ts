@@ -1,10 +1,10 @@
 import { request } from 'node:https'
-import { text } from '../../../shared/json.ts'
-import { hasControls } from '../../../shared/plain-text.ts'
-import type { UnsubscribeOptions } from '../../../shared/unsubscribe.ts'
+import { text } from '../../../shared/lib/json.ts'
+import { hasControls } from '../../../shared/lib/plain-text.ts'
+import type { UnsubscribeOptions } from '../../../shared/mail/unsubscribe.ts'
 import { type HostAddress, type OutsideTransport, pinnedTo, publicAddresses } from '../../http/outside-transport.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { USER_AGENT } from '../../jmap/protocol.ts'
+import { Failure } from '../../lib/failure.ts'
 
 export const UNSUBSCRIBE_HEADERS = ['header:List-Unsubscribe:asURLs', 'header:List-Unsubscribe-Post:asText'] as const
 

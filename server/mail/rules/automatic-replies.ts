@@ -1,15 +1,19 @@
-import type { AutomaticReply, AutomaticReplyResult, AutomaticReplySettings } from '../../../shared/automatic-replies.ts'
-import { type JsonObject, object, whole } from '../../../shared/json.ts'
-import { plainLine, plainText } from '../../../shared/plain-text.ts'
-import { type Check, isAnything, isBoolean, nullable, oneOf, record } from '../../../shared/record.ts'
+import { type JsonObject, object, whole } from '../../../shared/lib/json.ts'
+import { plainLine, plainText } from '../../../shared/lib/plain-text.ts'
+import { type Check, isAnything, isBoolean, nullable, oneOf, record } from '../../../shared/lib/record.ts'
+import type {
+  AutomaticReply,
+  AutomaticReplyResult,
+  AutomaticReplySettings,
+} from '../../../shared/mail/automatic-replies.ts'
 import { foundObject } from '../../jmap/answers.ts'
 import { SIEVE, VACATION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { fromAnswer, underWay } from '../../jmap/joint-reads.ts'
 import { updateObject } from '../../jmap/object-write.ts'
 import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
-import { isRevision, revisionOf } from '../../jmap/revision.ts'
+import { Failure } from '../../lib/failure.ts'
+import { isRevision, revisionOf } from '../../lib/revision.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import type { PausedRules } from './paused-rules.ts'
 import { isRuleSetItems, sendsFreely } from './rule-sets.ts'

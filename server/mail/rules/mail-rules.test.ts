@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { startMailServer } from '../../../mailserver/server.ts'
-import type { JsonObject } from '../../../shared/json.ts'
-import type { RuleModel, RuleSetResult } from '../../../shared/mail-rules.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
+import type { RuleModel, RuleSetResult } from '../../../shared/mail/mail-rules.ts'
 import { serviceFor } from '../../jmap/testing.ts'
 import { MailRules } from './mail-rules.ts'
 

@@ -1,12 +1,12 @@
-import { type JsonObject, object } from '../../../shared/json.ts'
-import type { RuleSetList, RuleSetResult } from '../../../shared/mail-rules.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import type { RuleSetList, RuleSetResult } from '../../../shared/mail/mail-rules.ts'
 import { SIEVE } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { guardedWrite } from '../../jmap/guarded-write.ts'
 import { type Operation, OperationJournal } from '../../jmap/operation-journal.ts'
-import { revisionOf } from '../../jmap/revision.ts'
 import { perSignIn } from '../../jmap/sign-in-memory.ts'
+import { Failure } from '../../lib/failure.ts'
+import { revisionOf } from '../../lib/revision.ts'
 import {
   checkRuleChange,
   isRuleChange,

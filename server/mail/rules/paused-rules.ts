@@ -1,6 +1,6 @@
-import { object } from '../../../shared/json.ts'
-import { Failure } from '../../jmap/failure.ts'
+import { object } from '../../../shared/lib/json.ts'
 import { isId } from '../../jmap/ids.ts'
+import { Failure } from '../../lib/failure.ts'
 import { type Scope, ScopeFiles } from '../../vault/scope-files.ts'
 import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { parseScript } from '../../../mailserver/sieve/parse.ts'
-import type { JsonObject } from '../../../shared/json.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { compileRules, managedRules } from './rule-model.ts'
 import { requiredExtensions } from './sieve-text.ts'
 

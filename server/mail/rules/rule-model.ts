@@ -1,7 +1,7 @@
-import { object } from '../../../shared/json.ts'
-import type { MailRule, RuleAction, RuleCondition, RuleModel } from '../../../shared/mail-rules.ts'
-import { type Check, isBoolean, listOf, oneOf, record } from '../../../shared/record.ts'
-import { Failure } from '../../jmap/failure.ts'
+import { object } from '../../../shared/lib/json.ts'
+import { type Check, isBoolean, listOf, oneOf, record } from '../../../shared/lib/record.ts'
+import type { MailRule, RuleAction, RuleCondition, RuleModel } from '../../../shared/mail/mail-rules.ts'
+import { Failure } from '../../lib/failure.ts'
 import { isPlainLine, quoted } from './sieve-text.ts'
 
 /** A script begins with the model that it was made from, so that the visual editor can open it again. */

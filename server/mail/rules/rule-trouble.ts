@@ -1,4 +1,4 @@
-import type { RuleTrouble } from '../../../shared/mail-rules.ts'
+import type { RuleTrouble } from '../../../shared/mail/mail-rules.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { AutomaticReplies } from './automatic-replies.ts'
 import type { PausedRules } from './paused-rules.ts'

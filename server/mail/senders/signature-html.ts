@@ -1,6 +1,10 @@
 import sanitizeHtml from 'sanitize-html'
-import { SIGNATURE_IMAGE_COUNT, SIGNATURE_IMAGES_LIMIT, signatureImageData } from '../../../shared/signature-images.ts'
-import { Failure } from '../../jmap/failure.ts'
+import {
+  SIGNATURE_IMAGE_COUNT,
+  SIGNATURE_IMAGES_LIMIT,
+  signatureImageData,
+} from '../../../shared/mail/signature-images.ts'
+import { Failure } from '../../lib/failure.ts'
 import { refusingDepth } from '../drafts/html-depth.ts'
 
 /** Refuses a formatted signature whose embedded images are too many, too large or none at all. */

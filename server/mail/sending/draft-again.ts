@@ -1,6 +1,6 @@
-import type { JsonObject } from '../../../shared/json.ts'
-import type { WritingOptions } from '../../../shared/mail.ts'
-import { SEND_PENDING } from '../../../shared/mail-tags.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
+import type { WritingOptions } from '../../../shared/mail/mail.ts'
+import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
 import { editable } from '../drafts/draft-input.ts'
 import type { RevisionMarks } from '../drafts/draft-jmap.ts'
 

@@ -1,7 +1,7 @@
-import { type JsonObject, object, text } from '../../../shared/json.ts'
+import { type JsonObject, object, text } from '../../../shared/lib/json.ts'
 import { outcomeOf } from '../../jmap/answers.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { methodOutcome } from '../../jmap/method-call.ts'
+import { Failure } from '../../lib/failure.ts'
 
 /** The call id of everything that is asked about submissions. */
 export const SUBMISSION_CALL = 'submission'

@@ -1,10 +1,10 @@
-import type { RefusedRecipient, SendStatus } from '../../../shared/drafts.ts'
-import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
-import { SEND_CANCELED, SEND_PENDING } from '../../../shared/mail-tags.ts'
-import { refusedRecipientsText } from '../../../shared/refused-recipients.ts'
+import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
+import type { RefusedRecipient, SendStatus } from '../../../shared/mail/drafts.ts'
+import { SEND_CANCELED, SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
+import { refusedRecipientsText } from '../../../shared/mail/refused-recipients.ts'
 import { NOT_REACHED } from '../../bridge/sending/submissions.ts'
 import type { ServerEntry } from '../../config-types.ts'
-import { Failure } from '../../jmap/failure.ts'
+import { Failure } from '../../lib/failure.ts'
 import { storedDelivery, verifyDeliveryEnvelope } from '../drafts/delivery-options.ts'
 
 const STATES = ['pending', 'final', 'canceled']

@@ -1,7 +1,7 @@
 import { afterAll, beforeEach, expect, test } from 'vitest'
 import { TestClient } from '../../../mailserver/client.ts'
 import { startMailServer } from '../../../mailserver/server.ts'
-import type { JsonObject } from '../../../shared/json.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { FILES } from '../../jmap/capabilities.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
 import { changedConnection, serviceFor } from '../../jmap/testing.ts'

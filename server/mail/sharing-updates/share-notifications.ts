@@ -1,25 +1,25 @@
-import { type JsonObject, line, object, whole } from '../../../shared/json.ts'
-import { type Check, exactRecord, isBoolean, listOf, nullable, record } from '../../../shared/record.ts'
 import type {
   DismissedShareNotice,
   ShareChanger,
   ShareNotice,
   ShareNoticeDismissal,
   ShareNoticePage,
-} from '../../../shared/share-notices.ts'
-import type { ShareRights } from '../../../shared/sharing.ts'
+} from '../../../shared/accounts/share-notices.ts'
+import type { ShareRights } from '../../../shared/accounts/sharing.ts'
+import { type JsonObject, line, object, whole } from '../../../shared/lib/json.ts'
+import { type Check, exactRecord, isBoolean, listOf, nullable, record } from '../../../shared/lib/record.ts'
 import { granted } from '../../jmap/access-lists.ts'
 import { inOrder, outcomeOf } from '../../jmap/answers.ts'
 import { PRINCIPALS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { guardedWrite } from '../../jmap/guarded-write.ts'
 import { batches } from '../../jmap/ids.ts'
 import { fromAnswer } from '../../jmap/joint-reads.ts'
 import { mostObjects } from '../../jmap/limits.ts'
 import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
-import { isRevision, revisionOf } from '../../jmap/revision.ts'
+import { Failure } from '../../lib/failure.ts'
+import { isRevision, revisionOf } from '../../lib/revision.ts'
 import { withNames } from './shared-names.ts'
 
 const PAGE = 25

@@ -1,11 +1,15 @@
-import { object } from '../../../shared/json.ts'
-import { type NamedShareNotice, SHARED_OBJECT_LABELS, type ShareNotice } from '../../../shared/share-notices.ts'
+import {
+  type NamedShareNotice,
+  SHARED_OBJECT_LABELS,
+  type ShareNotice,
+} from '../../../shared/accounts/share-notices.ts'
+import { object } from '../../../shared/lib/json.ts'
 import { CALENDARS, CONTACTS, FILES, MAIL } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { callMethod } from '../../jmap/method-call.ts'
 import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { Failure } from '../../lib/failure.ts'
 
 const LONGEST_NAME = 4096
 /** Milliseconds: names are worth a short wait, not a long one. */

@@ -1,6 +1,6 @@
 import { parentPort, workerData } from 'node:worker_threads'
-import type { TemplateContent } from '../../../shared/templates.ts'
-import { Failure } from '../../jmap/failure.ts'
+import type { TemplateContent } from '../../../shared/mail/templates.ts'
+import { Failure } from '../../lib/failure.ts'
 import { templateContent } from './template-content.ts'
 
 /** What the thread answers: the contents as they are kept, or what the page is told instead. */

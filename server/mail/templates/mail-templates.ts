@@ -1,14 +1,14 @@
 import { randomUUID } from 'node:crypto'
-import { object } from '../../../shared/json.ts'
+import { object } from '../../../shared/lib/json.ts'
+import { isUuid } from '../../../shared/lib/uuid.ts'
 import {
   type MailTemplate,
   type MailTemplateLibrary,
   type MailTemplateResult,
   MOST_TEMPLATES,
   type TemplateContent,
-} from '../../../shared/templates.ts'
-import { isUuid } from '../../../shared/uuid.ts'
-import { Failure } from '../../jmap/failure.ts'
+} from '../../../shared/mail/templates.ts'
+import { Failure } from '../../lib/failure.ts'
 import { type Scope, ScopeFiles } from '../../vault/scope-files.ts'
 import { templateContent } from './template-content.ts'
 import { templateContents } from './template-contents.ts'

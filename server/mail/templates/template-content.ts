@@ -1,7 +1,7 @@
-import { object } from '../../../shared/json.ts'
-import { plainLine, plainText } from '../../../shared/plain-text.ts'
-import { isBlankTemplate, TEMPLATE_TEXT, type TemplateContent } from '../../../shared/templates.ts'
-import { Failure } from '../../jmap/failure.ts'
+import { object } from '../../../shared/lib/json.ts'
+import { plainLine, plainText } from '../../../shared/lib/plain-text.ts'
+import { isBlankTemplate, TEMPLATE_TEXT, type TemplateContent } from '../../../shared/mail/templates.ts'
+import { Failure } from '../../lib/failure.ts'
 import { draftHtml } from '../drafts/draft-html.ts'
 
 /**

@@ -1,6 +1,6 @@
 import { csrf, largeBody, originCheck, vault } from '../../http/guards.ts'
 import { type Route, read, type SignedInExchange, write } from '../../http/route.ts'
-import { Failure } from '../../jmap/failure.ts'
+import { Failure } from '../../lib/failure.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import type { MailTemplateStore } from './mail-templates.ts'

@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto'
-import { BACKUP_INDEX_NAME } from '../../../shared/mail-backup.ts'
+import { BACKUP_INDEX_NAME } from '../../../shared/mail/mail-backup.ts'
 import type { OpenArchive } from '../../http/send-download.ts'
 import { zipSize, zipStream } from '../../http/zip-stream.ts'
 import { BlobPortions } from '../../jmap/blob-portions.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { underWay } from '../../jmap/joint-reads.ts'
+import { Failure } from '../../lib/failure.ts'
 import { type ExportManifest, indexText } from './export-manifest.ts'
 import type { MessageFile, TransferMail } from './transfer-mail.ts'
 

@@ -1,4 +1,4 @@
-import { type JsonObject, object, trueKeys, whole } from '../../../shared/json.ts'
+import { type JsonObject, object, trueKeys, whole } from '../../../shared/lib/json.ts'
 import {
   BACKUP_INDEX_BYTES,
   BACKUP_MAILBOX_LIMIT,
@@ -9,14 +9,14 @@ import {
   NO_CHECKSUM,
   utcTime,
   validateMailBackup,
-} from '../../../shared/mail-backup.ts'
-import type { ExportScope } from '../../../shared/mail-transfer.ts'
+} from '../../../shared/mail/mail-backup.ts'
+import type { ExportScope } from '../../../shared/mail/mail-transfer.ts'
 import type { Manifest } from '../../http/export-tickets.ts'
 import { foundObjects, inOrder, invalidAnswer } from '../../jmap/answers.ts'
 import { changesSince, isState } from '../../jmap/changes.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
 import { mostObjects } from '../../jmap/limits.ts'
+import { Failure } from '../../lib/failure.ts'
 import { MESSAGE_FILE_PROPERTIES } from '../reading/stored-files.ts'
 import type { MessageFile, TransferMail } from './transfer-mail.ts'
 

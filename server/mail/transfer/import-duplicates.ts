@@ -1,6 +1,6 @@
-import { Failure } from '../../jmap/failure.ts'
 import { mostObjects } from '../../jmap/limits.ts'
 import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { Failure } from '../../lib/failure.ts'
 import { MESSAGE_FILE_PROPERTIES } from '../reading/stored-files.ts'
 import type { ImportPlan } from './import-plan.ts'
 import type { MessageFile, TransferMail } from './transfer-mail.ts'

@@ -1,9 +1,15 @@
-import { line, object, whole } from '../../../shared/json.ts'
-import { BACKUP_MAILBOX_LIMIT, backupKeyword, distinct, isUtcTime, MOST_KEYWORDS } from '../../../shared/mail-backup.ts'
-import type { ImportOrganization } from '../../../shared/mail-transfer.ts'
-import { Failure } from '../../jmap/failure.ts'
+import { line, object, whole } from '../../../shared/lib/json.ts'
+import {
+  BACKUP_MAILBOX_LIMIT,
+  backupKeyword,
+  distinct,
+  isUtcTime,
+  MOST_KEYWORDS,
+} from '../../../shared/mail/mail-backup.ts'
+import type { ImportOrganization } from '../../../shared/mail/mail-transfer.ts'
 import { isId } from '../../jmap/ids.ts'
-import { isRevision } from '../../jmap/revision.ts'
+import { Failure } from '../../lib/failure.ts'
+import { isRevision } from '../../lib/revision.ts'
 
 /** The main mail server takes earlier dates and moves them thirty thousand years ahead. */
 const EARLIEST = '1970-01-01T00:00:00Z'

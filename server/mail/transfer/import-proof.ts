@@ -1,6 +1,6 @@
-import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
+import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
 import { foundObject } from '../../jmap/answers.ts'
-import { Failure } from '../../jmap/failure.ts'
+import { Failure } from '../../lib/failure.ts'
 import { MESSAGE_FILE_PROPERTIES } from '../reading/stored-files.ts'
 import { destination, type ImportPlan } from './import-plan.ts'
 import type { TransferMail } from './transfer-mail.ts'

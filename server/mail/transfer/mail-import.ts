@@ -1,11 +1,11 @@
-import { type JsonObject, object } from '../../../shared/json.ts'
-import type { ImportFolder, ImportOptions, ImportReceipt, ImportReview } from '../../../shared/mail-transfer.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import type { ImportFolder, ImportOptions, ImportReceipt, ImportReview } from '../../../shared/mail/mail-transfer.ts'
 import { foundObjects, outcomeOf } from '../../jmap/answers.ts'
 import { MAIL } from '../../jmap/capabilities.ts'
-import { Failure } from '../../jmap/failure.ts'
 import { type GuardWords, guardedWrite } from '../../jmap/guarded-write.ts'
 import { isId } from '../../jmap/ids.ts'
 import { inTurn } from '../../jmap/turns.ts'
+import { Failure } from '../../lib/failure.ts'
 import { type Found, findImportDuplicate } from './import-duplicates.ts'
 import {
   type ImportAttempt,

@@ -1,4 +1,4 @@
-import { object, text } from '../../../shared/json.ts'
+import { object, text } from '../../../shared/lib/json.ts'
 
 /** The subject of a message in a list of imports. */
 export function shownSubject(subject: unknown): string {

@@ -1,4 +1,4 @@
-import { Failure } from '../../jmap/failure.ts'
+import { Failure } from '../../lib/failure.ts'
 
 export const OFFICE_DISCOVERY_BYTES = 1_048_576
 

@@ -1,5 +1,5 @@
-import type { Failure } from '../../jmap/failure.ts'
 import { type Fetcher, readBody } from '../../jmap/protocol.ts'
+import type { Failure } from '../../lib/failure.ts'
 import type { OfficeHostSettings } from '../../office-settings.ts'
 import { discoveryInvalid, editorUnavailable, OFFICE_DISCOVERY_BYTES } from './discovery-failures.ts'
 import { type OfficeAction, type OfficeActionName, parseOfficeDiscovery } from './parse-discovery.ts'

@@ -2,7 +2,7 @@ import { contentRevision } from '../../files/file-node.ts'
 import type { FilesJmap } from '../../files/files-jmap.ts'
 import { OfficeConflict, type OfficeLock } from '../../files/turns/document-locks.ts'
 import { checkDestination, checkedName, findByName } from '../../files/writing/places.ts'
-import { Failure } from '../../jmap/failure.ts'
+import { Failure } from '../../lib/failure.ts'
 import { type OfficeRelativeRequest, splitName } from './relative-request.ts'
 
 const MOST_ATTEMPTS = 32

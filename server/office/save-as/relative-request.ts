@@ -1,6 +1,6 @@
 import type { IncomingHttpHeaders } from 'node:http'
-import { hasControls } from '../../../shared/plain-text.ts'
-import { Failure } from '../../jmap/failure.ts'
+import { hasControls } from '../../../shared/lib/plain-text.ts'
+import { Failure } from '../../lib/failure.ts'
 import { declaredLength } from '../saving/office-body.ts'
 import { decodeUtf7 } from './utf7.ts'
 

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { PassThrough, Readable } from 'node:stream'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { FILE_CHUNK_SIZE } from '../../../shared/file-uploads.ts'
+import { FILE_CHUNK_SIZE } from '../../../shared/files/file-uploads.ts'
 import { officeTemporaryDirectory } from './body-folders.ts'
 import { type OfficeBody, withOfficeBody } from './office-body.ts'
 

@@ -1,5 +1,5 @@
 import { type ReactNode, useCallback, useEffect, useEffectEvent, useMemo, useState, useSyncExternalStore } from 'react'
-import type { PublicSession } from '../../../shared/session.ts'
+import type { PublicSession } from '../../../shared/accounts/session.ts'
 import { connectionHealthKey } from '../../api/connection-health.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { lazyPart } from '../../ui/LazyPart.tsx'

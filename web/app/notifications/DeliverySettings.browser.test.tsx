@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
-import type { PublicSession } from '../../../shared/session.ts'
+import type { PublicSession } from '../../../shared/accounts/session.ts'
 import { ConnectionAlerts } from './connection-alerts.ts'
 import { DeliverySettings } from './DeliverySettings.tsx'
 

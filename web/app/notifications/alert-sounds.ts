@@ -1,4 +1,4 @@
-import { unlessAborted } from '../../../shared/unless-aborted.ts'
+import { unlessAborted } from '../../../shared/lib/unless-aborted.ts'
 import { besidePage } from '../../lib/page-address.ts'
 
 const ALERT_SOUNDS = { mail: 'sounds/amber.ogg', calendar: 'sounds/evensong.ogg' }

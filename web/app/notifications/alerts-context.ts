@@ -1,5 +1,5 @@
 import { createContext, useContext, useState } from 'react'
-import type { PublicSession } from '../../../shared/session.ts'
+import type { PublicSession } from '../../../shared/accounts/session.ts'
 import { connectionHealthKey } from '../../api/connection-health.ts'
 import type { SharedThing } from '../connection-state.ts'
 import type { ConnectionAlerts } from './connection-alerts.ts'

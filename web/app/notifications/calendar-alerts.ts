@@ -1,5 +1,5 @@
-import { object } from '../../../shared/json.ts'
-import type { ReminderSource } from '../../../shared/reminders.ts'
+import type { ReminderSource } from '../../../shared/calendar/reminders.ts'
+import { object } from '../../../shared/lib/json.ts'
 import type { HealthNotice } from '../../api/connection-health.ts'
 import { tellExpired, withConnection } from '../../api/request.ts'
 import { besidePage } from '../../lib/page-address.ts'

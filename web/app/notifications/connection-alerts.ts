@@ -1,4 +1,4 @@
-import type { PublicSession } from '../../../shared/session.ts'
+import type { PublicSession } from '../../../shared/accounts/session.ts'
 import { type CalendarReminderNotice, calendarNoticeOf } from '../../api/reminder-notices.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import {

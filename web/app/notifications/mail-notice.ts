@@ -1,5 +1,5 @@
-import { object, text } from '../../../shared/json.ts'
-import type { NewMailItem } from '../../../shared/notifications.ts'
+import { object, text } from '../../../shared/lib/json.ts'
+import type { NewMailItem } from '../../../shared/mail/notifications.ts'
 import { announced, type NotificationTarget, notificationTag } from '../../lib/notification-target.ts'
 import { playAlertSound } from './alert-sounds.ts'
 import type { NotificationPrefs } from './preferences.ts'

@@ -1,4 +1,4 @@
-import { text } from '../../../shared/json.ts'
+import { text } from '../../../shared/lib/json.ts'
 import { connectionKey } from '../../api/draft-scope.ts'
 import { readStoredObject, store } from '../../lib/browser-storage.ts'
 import { sha256 } from '../../lib/sha256.ts'

@@ -1,4 +1,4 @@
-import type { AlertDetail } from '../../../shared/reminders.ts'
+import type { AlertDetail } from '../../../shared/calendar/reminders.ts'
 import { fetchCalendarAlertDetail } from '../../api/reminder-detail.ts'
 import { type CalendarReminderNotice, calendarNoticeOf, reminderKey, tellWindows } from '../../api/reminder-notices.ts'
 import { ApiError } from '../../api/request.ts'

@@ -1,5 +1,5 @@
-import { object, text, whole } from '../../../shared/json.ts'
-import type { ProviderEndpoint, ProviderSettings } from '../../../shared/session.ts'
+import type { ProviderEndpoint, ProviderSettings } from '../../../shared/accounts/session.ts'
+import { object, text, whole } from '../../../shared/lib/json.ts'
 import { readStoredList, store } from '../../lib/browser-storage.ts'
 
 const KEY = 'tavro:other-providers'

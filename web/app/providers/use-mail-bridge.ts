@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { ProviderSettings } from '../../../shared/session.ts'
+import type { ProviderSettings } from '../../../shared/accounts/session.ts'
 import type { ChosenCertificate } from './CertificateField.tsx'
 import { buildBridgeSettings, emailDomain, findSavedProvider, isPortText } from './provider-settings.ts'
 import { savedCertificate } from './use-other-provider.ts'

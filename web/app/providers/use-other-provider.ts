@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react'
-import type { FoundProvider, HostAndPort, ProviderSettings } from '../../../shared/session.ts'
+import type { FoundProvider, HostAndPort, ProviderSettings } from '../../../shared/accounts/session.ts'
 import { apiPostJson } from '../../api/request.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import type { ChosenCertificate } from './CertificateField.tsx'

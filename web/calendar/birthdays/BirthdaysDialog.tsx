@@ -1,5 +1,9 @@
 import { useEffect, useState } from 'react'
-import { type BirthdayOccurrence, birthdayOccurrences, type ContactBirthday } from '../../../shared/birthdays.ts'
+import {
+  type BirthdayOccurrence,
+  birthdayOccurrences,
+  type ContactBirthday,
+} from '../../../shared/contacts/birthdays.ts'
 import { accountToShow } from '../../api/account-to-show.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { formatLongDate } from '../../lib/calendar-dates.ts'

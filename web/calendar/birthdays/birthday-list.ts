@@ -1,4 +1,4 @@
-import type { BirthdayPage, ContactBirthday } from '../../../shared/birthdays.ts'
+import type { BirthdayPage, ContactBirthday } from '../../../shared/contacts/birthdays.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { Store } from '../../lib/store.ts'

@@ -1,4 +1,4 @@
-import type { BirthdayOccurrence } from '../../../shared/birthdays.ts'
+import type { BirthdayOccurrence } from '../../../shared/contacts/birthdays.ts'
 
 /** Nothing where the year of birth is not known. */
 export function ageText({ age }: BirthdayOccurrence): string {

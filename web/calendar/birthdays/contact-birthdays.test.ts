@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import type { BirthdayPage } from '../../../shared/birthdays.ts'
+import type { BirthdayPage } from '../../../shared/contacts/birthdays.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { testWorkspace } from '../../workspace/test-workspace.ts'

@@ -1,4 +1,4 @@
-import type { ContactBirthday } from '../../../shared/birthdays.ts'
+import type { ContactBirthday } from '../../../shared/contacts/birthdays.ts'
 import { accountToShow } from '../../api/account-to-show.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { Store } from '../../lib/store.ts'

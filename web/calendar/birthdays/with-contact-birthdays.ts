@@ -1,5 +1,5 @@
-import { birthdayOccurrences, type ContactBirthday } from '../../../shared/birthdays.ts'
-import type { EventRange } from '../../../shared/calendar.ts'
+import type { EventRange } from '../../../shared/calendar/calendar.ts'
+import { birthdayOccurrences, type ContactBirthday } from '../../../shared/contacts/birthdays.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { dateOf } from '../../lib/calendar-dates.ts'
 import {

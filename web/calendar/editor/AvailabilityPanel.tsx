@@ -1,6 +1,6 @@
 import { useState } from 'react'
-import type { AvailabilityResult, BusyPeriod } from '../../../shared/calendar.ts'
-import { usableAddress } from '../../../shared/mail-address.ts'
+import type { AvailabilityResult, BusyPeriod } from '../../../shared/calendar/calendar.ts'
+import { usableAddress } from '../../../shared/mail/mail-address.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { useTask } from '../../ui/use-task.ts'
 import { availabilityWindow } from './availability-window.ts'

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
-import type { EventScope, EventSummary } from '../../../shared/calendar.ts'
+import type { EventScope, EventSummary } from '../../../shared/calendar/calendar.ts'
 import { calendarForNew } from '../../events/calendar-rights.ts'
 import { plainScope, ScopeQuestion } from '../../events/ScopeQuestion.tsx'
 import { defaultSlot } from '../../lib/calendar-dates.ts'

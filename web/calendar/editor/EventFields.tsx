@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import type { EventEditorView } from '../../../shared/calendar.ts'
+import type { EventEditorView } from '../../../shared/calendar/calendar.ts'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import type { FormState } from '../../ui/use-form.ts'
 import { CalendarChoice } from '../entry/CalendarChoice.tsx'

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
-import type { EventAction, EventEditorView, EventSummary, EventTarget } from '../../../shared/calendar.ts'
+import type { EventAction, EventEditorView, EventSummary, EventTarget } from '../../../shared/calendar/calendar.ts'
 import { type AttachableEvent, EventAttachmentsSection } from '../../events/attachments/EventAttachmentsSection.tsx'
 import type { CalendarSlot } from '../../lib/calendar-dates.ts'
 import { randomUuid } from '../../lib/random-id.ts'

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useId, useState } from 'react'
-import type { EventScope, EventSummary, ReminderChoice, ReminderView } from '../../../shared/calendar.ts'
+import type { EventScope, EventSummary, ReminderChoice, ReminderView } from '../../../shared/calendar/calendar.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { plainScope, ScopeQuestion } from '../../events/ScopeQuestion.tsx'
 import { Alert } from '../../ui/Alert.tsx'

@@ -1,5 +1,5 @@
 import type { KeyboardEvent } from 'react'
-import type { GuestEntry } from '../../../shared/calendar.ts'
+import type { GuestEntry } from '../../../shared/calendar/calendar.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { EditableRows } from '../../ui/EditableRows.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'

@@ -1,4 +1,4 @@
-import type { EventLocation } from '../../../shared/calendar.ts'
+import type { EventLocation } from '../../../shared/calendar/calendar.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { EditableRows } from '../../ui/EditableRows.tsx'
 import { Field } from '../../ui/Field.tsx'

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
-import type { CalendarItem } from '../../../shared/calendar.ts'
+import type { CalendarItem } from '../../../shared/calendar/calendar.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { isWritable } from '../../events/calendar-rights.ts'
 import { todayInZone } from '../../lib/calendar-dates.ts'

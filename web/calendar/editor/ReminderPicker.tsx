@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { ReminderChoice, ReminderSummary } from '../../../shared/calendar.ts'
+import type { ReminderChoice, ReminderSummary } from '../../../shared/calendar/calendar.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { Field } from '../../ui/Field.tsx'
 import { useNotificationsEntry } from '../../ui/notifications-entry.ts'

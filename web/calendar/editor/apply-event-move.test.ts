@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { EventEditorView, EventSummary } from '../../../shared/calendar.ts'
+import type { EventEditorView, EventSummary } from '../../../shared/calendar/calendar.ts'
 import { applyEventMove } from './apply-event-move.ts'
 
 const zone = 'America/New_York'

@@ -1,4 +1,4 @@
-import type { EventEditorView } from '../../../shared/calendar.ts'
+import type { EventEditorView } from '../../../shared/calendar/calendar.ts'
 import { type CalendarSlot, dateTimeText } from '../../lib/calendar-dates.ts'
 import { eventTiming } from '../../lib/event-timing.ts'
 import type { EventMoveDraft } from '../event-move.ts'

@@ -1,4 +1,4 @@
-import type { CalendarItem } from '../../../shared/calendar.ts'
+import type { CalendarItem } from '../../../shared/calendar/calendar.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 
 /** Where an event is edited, and what follows. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { EventEditorView } from '../../../shared/calendar.ts'
+import type { EventEditorView } from '../../../shared/calendar/calendar.ts'
 import { formOf, saveAction, targetOf } from './event-form.ts'
 
 const BERLIN = 'Europe/Berlin'

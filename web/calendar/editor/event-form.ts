@@ -6,8 +6,8 @@ import type {
   GuestEntry,
   ReminderChoice,
   RepeatChoice,
-} from '../../../shared/calendar.ts'
-import { cutToBytes } from '../../../shared/plain-text.ts'
+} from '../../../shared/calendar/calendar.ts'
+import { cutToBytes } from '../../../shared/lib/plain-text.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { type CalendarSlot, dateTimeText } from '../../lib/calendar-dates.ts'
 import { descriptionAsText } from '../../safe-html/description-text.ts'

@@ -1,4 +1,4 @@
-import type { EventEditorView, EventScope } from '../../../shared/calendar.ts'
+import type { EventEditorView, EventScope } from '../../../shared/calendar/calendar.ts'
 import type { CalendarSource, ListedEvent } from '../../api/calendar-source.ts'
 import type { CalendarSlot } from '../../lib/calendar-dates.ts'
 import { messageOf } from '../../lib/message-of.ts'

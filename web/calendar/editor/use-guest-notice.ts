@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { EventEditorView } from '../../../shared/calendar.ts'
+import type { EventEditorView } from '../../../shared/calendar/calendar.ts'
 import { ownTimeZone } from '../../lib/local-date-time.ts'
 import { changedFields, type FormState } from '../../ui/use-form.ts'
 import type { EventForm } from './event-form.ts'

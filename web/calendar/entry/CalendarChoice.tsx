@@ -1,4 +1,4 @@
-import type { CalendarItem } from '../../../shared/calendar.ts'
+import type { CalendarItem } from '../../../shared/calendar/calendar.ts'
 import { isWritable } from '../../events/calendar-rights.ts'
 import './calendar-choice.css'
 

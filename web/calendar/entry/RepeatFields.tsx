@@ -1,4 +1,4 @@
-import type { RepeatChoice, RepeatFrequency } from '../../../shared/calendar.ts'
+import type { RepeatChoice, RepeatFrequency } from '../../../shared/calendar/calendar.ts'
 import { Field } from '../../ui/Field.tsx'
 import { NumberInput } from './NumberInput.tsx'
 

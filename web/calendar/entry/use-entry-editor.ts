@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { EventActionResult } from '../../../shared/calendar.ts'
+import type { EventActionResult } from '../../../shared/calendar/calendar.ts'
 import { OpenWrite, settledUnless } from '../../api/open-write.ts'
 import { ApiError } from '../../api/request.ts'
 import { type FormState, useForm } from '../../ui/use-form.ts'

@@ -1,4 +1,4 @@
-import type { FeedSubscription } from '../../../shared/calendar-feeds.ts'
+import type { FeedSubscription } from '../../../shared/calendar/calendar-feeds.ts'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { Form } from '../../ui/Form.tsx'
 import type { FormState } from '../../ui/use-form.ts'

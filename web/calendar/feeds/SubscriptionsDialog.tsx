@@ -1,5 +1,5 @@
 import { type CSSProperties, useEffect, useId, useState } from 'react'
-import type { FeedAction, FeedSubscription, FeedSubscriptionList } from '../../../shared/calendar-feeds.ts'
+import type { FeedAction, FeedSubscription, FeedSubscriptionList } from '../../../shared/calendar/calendar-feeds.ts'
 import { ownTimeZone } from '../../lib/local-date-time.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Confirmation } from '../../ui/Confirmation.tsx'

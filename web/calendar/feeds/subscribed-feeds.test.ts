@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { EventPage } from '../../../shared/calendar.ts'
-import type { FeedEvents, FeedSubscription } from '../../../shared/calendar-feeds.ts'
+import type { EventPage } from '../../../shared/calendar/calendar.ts'
+import type { FeedEvents, FeedSubscription } from '../../../shared/calendar/calendar-feeds.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { ApiError } from '../../api/request.ts'
 import { settled, TestClock } from '../../lib/test-clock.ts'

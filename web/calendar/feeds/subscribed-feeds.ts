@@ -1,5 +1,5 @@
-import type { CalendarItem, EventRange } from '../../../shared/calendar.ts'
-import type { FeedEvents, FeedRange, FeedSubscription } from '../../../shared/calendar-feeds.ts'
+import type { CalendarItem, EventRange } from '../../../shared/calendar/calendar.ts'
+import type { FeedEvents, FeedRange, FeedSubscription } from '../../../shared/calendar/calendar-feeds.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { type Clock, pause } from '../../lib/clock.ts'
 import { counted } from '../../lib/counted.ts'

@@ -1,5 +1,5 @@
 import { type CSSProperties, useState } from 'react'
-import type { EventSummary } from '../../../shared/calendar.ts'
+import type { EventSummary } from '../../../shared/calendar/calendar.ts'
 import { formatLongDate } from '../../lib/calendar-dates.ts'
 import { useNavigationMemory } from '../../ui/navigation-memory.ts'
 import { useCalendar, useEventContextMenu } from '../use-calendar.ts'

@@ -1,5 +1,5 @@
 import { type CSSProperties, memo } from 'react'
-import type { EventSummary } from '../../../shared/calendar.ts'
+import type { EventSummary } from '../../../shared/calendar/calendar.ts'
 import { formatLongDate } from '../../lib/calendar-dates.ts'
 import { droppedText, endsOnDay, eventTimeLabel } from '../../lib/event-timing.ts'
 import { useStore } from '../../lib/use-store.ts'

@@ -8,7 +8,7 @@ import {
   useRef,
   useState,
 } from 'react'
-import type { EventSummary } from '../../../shared/calendar.ts'
+import type { EventSummary } from '../../../shared/calendar/calendar.ts'
 import { addDays, formatLongDate, todayInZone, visibleDays } from '../../lib/calendar-dates.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { useNavigationMemory } from '../../ui/navigation-memory.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { EventSummary } from '../../../shared/calendar.ts'
+import type { EventSummary } from '../../../shared/calendar/calendar.ts'
 import { layoutDayLanes } from './day-lanes.ts'
 
 const event = (start: string, duration: string) =>

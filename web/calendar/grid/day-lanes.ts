@@ -1,4 +1,4 @@
-import type { EventSummary } from '../../../shared/calendar.ts'
+import type { EventSummary } from '../../../shared/calendar/calendar.ts'
 import { eventTiming } from '../../lib/event-timing.ts'
 
 /** Where an event stands on its day: minutes since midnight, and its place among those beside it. */

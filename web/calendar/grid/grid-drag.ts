@@ -1,4 +1,4 @@
-import type { EventSummary } from '../../../shared/calendar.ts'
+import type { EventSummary } from '../../../shared/calendar/calendar.ts'
 import { dateOf, dateTimeText, defaultSlot, visibleDays } from '../../lib/calendar-dates.ts'
 import { endsOnDay, eventTiming } from '../../lib/event-timing.ts'
 import { Store } from '../../lib/store.ts'

@@ -1,4 +1,4 @@
-import type { CalendarItem, EventSummary, TaskSummary } from '../../../shared/calendar.ts'
+import type { CalendarItem, EventSummary, TaskSummary } from '../../../shared/calendar/calendar.ts'
 import { isShown } from '../../events/calendar-rights.ts'
 import { dateOf } from '../../lib/calendar-dates.ts'
 import { daysCoveredByEvent, eventTiming } from '../../lib/event-timing.ts'

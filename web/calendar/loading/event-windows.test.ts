@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { EventPage, EventRange, EventSummary } from '../../../shared/calendar.ts'
+import type { EventPage, EventRange, EventSummary } from '../../../shared/calendar/calendar.ts'
 import {
   agendaWindow,
   type EventWindow,

@@ -1,4 +1,4 @@
-import type { EventPage, EventRange, EventSummary } from '../../../shared/calendar.ts'
+import type { EventPage, EventRange, EventSummary } from '../../../shared/calendar/calendar.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { addDays, type DateRange, dateOf, midnight, shiftDateByView, viewRange } from '../../lib/calendar-dates.ts'
 

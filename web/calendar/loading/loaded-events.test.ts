@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import type { EventPage, EventRange, EventSummary } from '../../../shared/calendar.ts'
+import type { EventPage, EventRange, EventSummary } from '../../../shared/calendar/calendar.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import type { LiveSource } from '../../api/source.ts'
 import { testWorkspace } from '../../workspace/test-workspace.ts'

@@ -1,4 +1,4 @@
-import type { EventSummary } from '../../../shared/calendar.ts'
+import type { EventSummary } from '../../../shared/calendar/calendar.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { pause } from '../../lib/clock.ts'
 import { keepEqual } from '../../lib/keep-equal.ts'

@@ -1,5 +1,5 @@
 import type { CSSProperties } from 'react'
-import type { CalendarItem, CalendarSettings } from '../../../shared/calendar.ts'
+import type { CalendarItem, CalendarSettings } from '../../../shared/calendar/calendar.ts'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { Icon } from '../../ui/Icon.tsx'
 import type { FormState } from '../../ui/use-form.ts'

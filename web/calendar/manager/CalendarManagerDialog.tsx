@@ -1,4 +1,4 @@
-import type { CalendarItem, CalendarSettings } from '../../../shared/calendar.ts'
+import type { CalendarItem, CalendarSettings } from '../../../shared/calendar/calendar.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { isWritable } from '../../events/calendar-rights.ts'
 import { ownTimeZone } from '../../lib/local-date-time.ts'

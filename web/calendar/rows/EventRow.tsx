@@ -1,5 +1,5 @@
 import type { CSSProperties } from 'react'
-import type { EventSummary } from '../../../shared/calendar.ts'
+import type { EventSummary } from '../../../shared/calendar/calendar.ts'
 import { droppedText, eventTimeLabel } from '../../lib/event-timing.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { useCalendar, useEventContextMenu } from '../use-calendar.ts'

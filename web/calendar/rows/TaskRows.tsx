@@ -1,5 +1,5 @@
 import type { CSSProperties } from 'react'
-import type { TaskSummary } from '../../../shared/calendar.ts'
+import type { TaskSummary } from '../../../shared/calendar/calendar.ts'
 import { eventTimeLabel } from '../../lib/event-timing.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Icon } from '../../ui/Icon.tsx'

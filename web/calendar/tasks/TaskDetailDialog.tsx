@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import type { CalendarItem, TaskSummary } from '../../../shared/calendar.ts'
-import type { TaskView } from '../../../shared/tasks.ts'
+import type { CalendarItem, TaskSummary } from '../../../shared/calendar/calendar.ts'
+import type { TaskView } from '../../../shared/calendar/tasks.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import type { CalendarReminderNotice } from '../../api/reminder-notices.ts'
 import { CalendarExportDialog } from '../../events/CalendarExportDialog.tsx'

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
-import type { TaskEditorView } from '../../../shared/tasks.ts'
+import type { TaskEditorView } from '../../../shared/calendar/tasks.ts'
 import { calendarForNew } from '../../events/calendar-rights.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'

@@ -1,5 +1,5 @@
-import type { CalendarItem } from '../../../shared/calendar.ts'
-import type { TaskEditorView } from '../../../shared/tasks.ts'
+import type { CalendarItem } from '../../../shared/calendar/calendar.ts'
+import type { TaskEditorView } from '../../../shared/calendar/tasks.ts'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import type { FormState } from '../../ui/use-form.ts'
 import { CalendarChoice } from '../entry/CalendarChoice.tsx'

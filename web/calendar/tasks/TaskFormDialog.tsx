@@ -1,6 +1,6 @@
 import { useState } from 'react'
-import type { CalendarItem } from '../../../shared/calendar.ts'
-import type { TaskAction, TaskEditorView } from '../../../shared/tasks.ts'
+import type { CalendarItem } from '../../../shared/calendar/calendar.ts'
+import type { TaskAction, TaskEditorView } from '../../../shared/calendar/tasks.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { EntryDialog } from '../entry/EntryDialog.tsx'

@@ -1,5 +1,5 @@
 import { type CSSProperties, memo, useRef } from 'react'
-import type { TaskSummary } from '../../../shared/calendar.ts'
+import type { TaskSummary } from '../../../shared/calendar/calendar.ts'
 import { formatLongDate } from '../../lib/calendar-dates.ts'
 import { counted } from '../../lib/counted.ts'
 import { eventTimeLabel, eventTiming } from '../../lib/event-timing.ts'

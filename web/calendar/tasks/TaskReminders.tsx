@@ -1,4 +1,4 @@
-import type { TaskEditorFields, TaskReminderChoice } from '../../../shared/tasks.ts'
+import type { TaskEditorFields, TaskReminderChoice } from '../../../shared/calendar/tasks.ts'
 import { EditableRows } from '../../ui/EditableRows.tsx'
 import { Field } from '../../ui/Field.tsx'
 import type { FormState } from '../../ui/use-form.ts'

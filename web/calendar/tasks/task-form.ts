@@ -1,5 +1,10 @@
-import type { RepeatChoice } from '../../../shared/calendar.ts'
-import type { TaskAction, TaskEditorFields, TaskEditorView, TaskReminderChoice } from '../../../shared/tasks.ts'
+import type { RepeatChoice } from '../../../shared/calendar/calendar.ts'
+import type {
+  TaskAction,
+  TaskEditorFields,
+  TaskEditorView,
+  TaskReminderChoice,
+} from '../../../shared/calendar/tasks.ts'
 import { randomId } from '../../lib/random-id.ts'
 import { descriptionAsText } from '../../safe-html/description-text.ts'
 import type { TaskTimes } from './task-times.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { TaskSummary } from '../../../shared/calendar.ts'
+import type { TaskSummary } from '../../../shared/calendar/calendar.ts'
 import { groupTasks } from './task-groups.ts'
 
 const zone = 'Europe/Berlin'

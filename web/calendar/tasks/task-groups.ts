@@ -1,4 +1,4 @@
-import type { TaskSummary } from '../../../shared/calendar.ts'
+import type { TaskSummary } from '../../../shared/calendar/calendar.ts'
 import { eventTiming } from '../../lib/event-timing.ts'
 
 const GROUPS = ['Overdue', 'Today', 'Upcoming', 'No due date', 'Date unavailable', 'Completed and cancelled'] as const

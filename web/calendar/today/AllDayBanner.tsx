@@ -1,5 +1,5 @@
 import type { CSSProperties } from 'react'
-import type { EventSummary } from '../../../shared/calendar.ts'
+import type { EventSummary } from '../../../shared/calendar/calendar.ts'
 import { useCalendar, useEventContextMenu } from '../use-calendar.ts'
 
 /** What lasts the whole day: the first of them, and a fold with the others. */

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import type { EventSummary } from '../../../shared/calendar.ts'
+import type { EventSummary } from '../../../shared/calendar/calendar.ts'
 import { addDays, formatLongDate } from '../../lib/calendar-dates.ts'
 import type { DayIndex } from '../loading/day-index.ts'
 import { EmptyDay } from '../rows/EmptyDay.tsx'

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import type { EventSummary } from '../../../shared/calendar.ts'
+import type { EventSummary } from '../../../shared/calendar/calendar.ts'
 import { addDays, agendaRange, formatLongDate, todayInZone } from '../../lib/calendar-dates.ts'
 import { eventTimeLabel, eventTiming } from '../../lib/event-timing.ts'
 import { useStore } from '../../lib/use-store.ts'

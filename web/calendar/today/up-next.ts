@@ -1,4 +1,4 @@
-import type { EventSummary } from '../../../shared/calendar.ts'
+import type { EventSummary } from '../../../shared/calendar/calendar.ts'
 import { addDays } from '../../lib/calendar-dates.ts'
 import { droppedText, eventTiming } from '../../lib/event-timing.ts'
 

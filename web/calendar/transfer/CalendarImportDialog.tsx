@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { CalendarItem } from '../../../shared/calendar.ts'
+import type { CalendarItem } from '../../../shared/calendar/calendar.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { isChosen } from '../../api/write-in-turn.ts'
 import { calendarForNew, isWritable } from '../../events/calendar-rights.ts'

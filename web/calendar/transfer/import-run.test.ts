@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { CalendarImportAction, CalendarImportRecord } from '../../../shared/calendar-files.ts'
+import type { CalendarImportAction, CalendarImportRecord } from '../../../shared/calendar/calendar-files.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { type ImportRow, importSelectedEntries, reviewImportFile } from './import-run.ts'
 

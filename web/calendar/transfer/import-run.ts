@@ -1,4 +1,4 @@
-import type { CalendarImportRecord, ExistingEntry } from '../../../shared/calendar-files.ts'
+import type { CalendarImportRecord, ExistingEntry } from '../../../shared/calendar/calendar-files.ts'
 import { afterLimit } from '../../api/after-limit.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { isChosen, type ReviewedRow, type RunTelling, type WriteSteps, writeInTurn } from '../../api/write-in-turn.ts'

@@ -1,4 +1,4 @@
-import type { WeatherDay } from '../../../shared/weather.ts'
+import type { WeatherDay } from '../../../shared/calendar/weather.ts'
 import { useCalendarWeather } from '../../workspace/weather/use-calendar-weather.ts'
 import type { Weather } from '../../workspace/weather/weather.ts'
 import { formatTemperature, weatherEmoji } from '../../workspace/weather/weather-text.ts'

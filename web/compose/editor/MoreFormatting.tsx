@@ -3,7 +3,7 @@ import { closeHistory } from '@tiptap/pm/history'
 import { useEditorState } from '@tiptap/react'
 import { CodeXml } from 'lucide-react'
 import { useState } from 'react'
-import { richColor } from '../../../shared/rich-text.ts'
+import { richColor } from '../../../shared/lib/rich-text.ts'
 import type { MessageEditor } from './message-editor.ts'
 import { ToolButton } from './ToolButton.tsx'
 

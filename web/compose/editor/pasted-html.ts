@@ -1,4 +1,4 @@
-import { RICH_ATTRIBUTE_NAMES, RICH_TAGS, richColor } from '../../../shared/rich-text.ts'
+import { RICH_ATTRIBUTE_NAMES, RICH_TAGS, richColor } from '../../../shared/lib/rich-text.ts'
 import { sanitizeToFragment } from '../../safe-html/html-sanitizer.ts'
 import { keepAllowed, markupOf } from '../composer-html.ts'
 import { isLight } from './text-style.ts'

@@ -1,5 +1,5 @@
 import { TextStyle } from '@tiptap/extension-text-style'
-import { richColor } from '../../../shared/rich-text.ts'
+import { richColor } from '../../../shared/lib/rich-text.ts'
 
 /**
  * Colours are mostly chosen for white paper, and the editor is dark: it shows dark ones lighter than they are. The

@@ -1,12 +1,12 @@
 import { type MouseEvent, useCallback, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { RASTER_TYPES } from '../../../shared/image-bytes.ts'
+import { RASTER_TYPES } from '../../../shared/lib/image-bytes.ts'
 import {
   SIGNATURE_IMAGE_COUNT,
   SIGNATURE_IMAGE_LIMIT,
   SIGNATURE_IMAGES_LIMIT,
   signatureImageData,
-} from '../../../shared/signature-images.ts'
+} from '../../../shared/mail/signature-images.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { FileField } from '../../ui/FileButton.tsx'
 import { lazyPart } from '../../ui/LazyPart.tsx'

@@ -1,6 +1,6 @@
 import { useId, useState } from 'react'
-import type { IdentityCreateAction } from '../../../shared/identities.ts'
-import type { SenderIdentity } from '../../../shared/mail.ts'
+import type { IdentityCreateAction } from '../../../shared/mail/identities.ts'
+import type { SenderIdentity } from '../../../shared/mail/mail.ts'
 import { OpenWrite, settledBy } from '../../api/open-write.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'

@@ -1,5 +1,5 @@
 import { useId, useLayoutEffect, useState } from 'react'
-import type { SenderIdentity } from '../../../shared/mail.ts'
+import type { SenderIdentity } from '../../../shared/mail/mail.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { Field } from '../../ui/Field.tsx'

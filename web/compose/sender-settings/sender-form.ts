@@ -1,6 +1,6 @@
-import type { IdentitySaveAction } from '../../../shared/identities.ts'
-import type { SenderIdentity } from '../../../shared/mail.ts'
-import { addressListText } from '../../../shared/mail-address.ts'
+import type { IdentitySaveAction } from '../../../shared/mail/identities.ts'
+import type { SenderIdentity } from '../../../shared/mail/mail.ts'
+import { addressListText } from '../../../shared/mail/mail-address.ts'
 import { changedFields } from '../../ui/use-form.ts'
 import { parseAddressList } from '../sender.ts'
 

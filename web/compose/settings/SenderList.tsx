@@ -1,4 +1,4 @@
-import type { SenderIdentity } from '../../../shared/mail.ts'
+import type { SenderIdentity } from '../../../shared/mail/mail.ts'
 import { Avatar } from '../../ui/Avatar.tsx'
 import { SettingsBlock } from '../../ui/SettingsBlock.tsx'
 import { SettingsRow } from '../../ui/SettingsRow.tsx'

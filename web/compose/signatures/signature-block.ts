@@ -1,4 +1,4 @@
-import type { SenderIdentity } from '../../../shared/mail.ts'
+import type { SenderIdentity } from '../../../shared/mail/mail.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
 import { textToHtml } from '../composer-html.ts'
 import { normalizeSignatureHtml, signatureHtmlToText } from './signature-html.ts'

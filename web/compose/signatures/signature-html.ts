@@ -1,10 +1,10 @@
-import { RICH_ATTRIBUTE_NAMES, RICH_TAGS } from '../../../shared/rich-text.ts'
+import { RICH_ATTRIBUTE_NAMES, RICH_TAGS } from '../../../shared/lib/rich-text.ts'
 import {
   SIGNATURE_IMAGE_COUNT,
   SIGNATURE_IMAGES_LIMIT,
   type SignatureImage,
   signatureImageData,
-} from '../../../shared/signature-images.ts'
+} from '../../../shared/mail/signature-images.ts'
 import { sanitizeToFragment } from '../../safe-html/html-sanitizer.ts'
 import { htmlText, withoutGaps } from '../../safe-html/html-text.ts'
 import { contentId } from '../attachments.ts'

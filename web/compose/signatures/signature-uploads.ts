@@ -1,5 +1,5 @@
-import type { DraftUpload } from '../../../shared/drafts.ts'
-import type { SenderIdentity, WritingOptions } from '../../../shared/mail.ts'
+import type { DraftUpload } from '../../../shared/mail/drafts.ts'
+import type { SenderIdentity, WritingOptions } from '../../../shared/mail/mail.ts'
 import { sha256 } from '../../lib/sha256.ts'
 import { contentId, hasRoom } from '../attachments.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'

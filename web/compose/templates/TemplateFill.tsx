@@ -1,5 +1,5 @@
 import { useMemo, useState } from 'react'
-import type { TemplateContent } from '../../../shared/templates.ts'
+import type { TemplateContent } from '../../../shared/mail/templates.ts'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { Form } from '../../ui/Form.tsx'
 import { TemplatePreview } from './TemplatePreview.tsx'

@@ -1,4 +1,4 @@
-import type { MailTemplate, TemplateContent } from '../../../shared/templates.ts'
+import type { MailTemplate, TemplateContent } from '../../../shared/mail/templates.ts'
 import { Field } from '../../ui/Field.tsx'
 import { FileButton } from '../../ui/FileButton.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'

@@ -1,4 +1,4 @@
-import type { TemplateContent } from '../../../shared/templates.ts'
+import type { TemplateContent } from '../../../shared/mail/templates.ts'
 import { sanitizeComposerHtml } from '../composer-html.ts'
 import '../editor/editor.css'
 

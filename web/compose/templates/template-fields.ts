@@ -1,4 +1,4 @@
-import type { TemplateContent } from '../../../shared/templates.ts'
+import type { TemplateContent } from '../../../shared/mail/templates.ts'
 import { composerFragment, markupOf, sanitizeComposerHtml } from '../composer-html.ts'
 
 type TemplateText = Pick<TemplateContent, 'subject' | 'body' | 'html'>

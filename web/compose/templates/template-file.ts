@@ -1,12 +1,12 @@
-import { object } from '../../../shared/json.ts'
-import { byteLength, plainLine, plainText } from '../../../shared/plain-text.ts'
+import { object } from '../../../shared/lib/json.ts'
+import { byteLength, plainLine, plainText } from '../../../shared/lib/plain-text.ts'
 import {
   isBlankTemplate,
   type MailTemplate,
   MOST_TEMPLATES,
   TEMPLATE_TEXT,
   type TemplateContent,
-} from '../../../shared/templates.ts'
+} from '../../../shared/mail/templates.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { sanitizeComposerHtml } from '../composer-html.ts'
 import { templateFields } from './template-fields.ts'

@@ -1,4 +1,4 @@
-import type { MailTemplate } from '../../../shared/templates.ts'
+import type { MailTemplate } from '../../../shared/mail/templates.ts'
 
 export type TemplateView = 'all' | 'favorites' | 'recent'
 

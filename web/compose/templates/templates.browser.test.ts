@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { MailTemplate } from '../../../shared/templates.ts'
+import type { MailTemplate } from '../../../shared/mail/templates.ts'
 import { fillTemplate, templateFields } from './template-fields.ts'
 import { parseTemplateFile, serializeTemplates } from './template-file.ts'
 import { filterTemplates } from './template-list.ts'

@@ -4,7 +4,7 @@ import type {
   MailTemplateAction,
   MailTemplateResult,
   TemplateContent,
-} from '../../../shared/templates.ts'
+} from '../../../shared/mail/templates.ts'
 import { OpenWrite } from '../../api/open-write.ts'
 import type { TemplateMembers } from '../../api/source.ts'
 import { randomUuid } from '../../lib/random-id.ts'

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { AddressBookAction, AddressBookManagerView } from '../../../shared/contacts.ts'
+import type { AddressBookAction, AddressBookManagerView } from '../../../shared/contacts/contacts.ts'
 import { Field } from '../../ui/Field.tsx'
 import { ManagerDialog } from '../../ui/manager/ManagerDialog.tsx'
 import { type ManagedChange, type ManagerWords, useManager } from '../../ui/manager/use-manager.ts'

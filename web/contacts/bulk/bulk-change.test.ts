@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ContactAction, ContactEditorView, ContactSummary } from '../../../shared/contacts.ts'
+import type { ContactAction, ContactEditorView, ContactSummary } from '../../../shared/contacts/contacts.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { ApiError } from '../../api/request.ts'
 import { TestClock } from '../../lib/test-clock.ts'

@@ -1,4 +1,9 @@
-import type { AddressBookItem, ContactAction, ContactEditorView, ContactSummary } from '../../../shared/contacts.ts'
+import type {
+  AddressBookItem,
+  ContactAction,
+  ContactEditorView,
+  ContactSummary,
+} from '../../../shared/contacts/contacts.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { isSignInOver } from '../../api/request.ts'
 import { type ReviewedRow, type RunTelling, type WriteSteps, writeInTurn } from '../../api/write-in-turn.ts'

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useRef } from 'react'
-import type { ContactCardDetail, ContactSummary } from '../../../shared/contacts.ts'
+import type { ContactCardDetail, ContactSummary } from '../../../shared/contacts/contacts.ts'
 import { copyText } from '../../lib/copy-text.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'

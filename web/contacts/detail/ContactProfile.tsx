@@ -1,11 +1,11 @@
-import { anniversaryKinds, anniversaryText } from '../../../shared/contact-dates.ts'
+import { anniversaryKinds, anniversaryText } from '../../../shared/contacts/contact-dates.ts'
 import {
   addressContexts,
   type ContactPostalAddress,
   componentText,
   nameKinds,
-} from '../../../shared/contact-structures.ts'
-import type { ContactCardDetail } from '../../../shared/contacts.ts'
+} from '../../../shared/contacts/contact-structures.ts'
+import type { ContactCardDetail } from '../../../shared/contacts/contacts.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { DetailRow } from './DetailRow.tsx'
 

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { ContactSummary } from '../../../shared/contacts.ts'
+import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
 import { allContacts } from '../../api/contact-pages.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'

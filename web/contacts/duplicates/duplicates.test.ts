@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ContactSummary } from '../../../shared/contacts.ts'
+import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
 import { groupDuplicates } from './duplicates.ts'
 
 let ids = 0

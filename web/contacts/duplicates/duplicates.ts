@@ -1,5 +1,5 @@
-import type { ContactSummary } from '../../../shared/contacts.ts'
-import { usableAddress } from '../../../shared/mail-address.ts'
+import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
+import { usableAddress } from '../../../shared/mail/mail-address.ts'
 
 const REASONS = ['email', 'phone', 'name'] as const
 

@@ -1,4 +1,4 @@
-import type { ContactComponent, ContactStructure } from '../../../shared/contact-structures.ts'
+import type { ContactComponent, ContactStructure } from '../../../shared/contacts/contact-structures.ts'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { blankComponent, MOST_ROWS } from './contact-form.ts'

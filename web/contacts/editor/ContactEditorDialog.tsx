@@ -1,5 +1,5 @@
 import { type FormEvent, useEffect, useId, useState } from 'react'
-import type { ContactActionResult, ContactEditorView } from '../../../shared/contacts.ts'
+import type { ContactActionResult, ContactEditorView } from '../../../shared/contacts/contacts.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'

@@ -1,4 +1,4 @@
-import { anniversaryError, anniversaryKinds, type ContactAnniversary } from '../../../shared/contact-dates.ts'
+import { anniversaryError, anniversaryKinds, type ContactAnniversary } from '../../../shared/contacts/contact-dates.ts'
 import { EditableRows } from '../../ui/EditableRows.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'

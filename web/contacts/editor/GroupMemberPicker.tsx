@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { ContactSummary } from '../../../shared/contacts.ts'
+import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
 import { AccountSelect } from '../../ui/AccountSelect.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'

@@ -1,4 +1,4 @@
-import { nameKinds } from '../../../shared/contact-structures.ts'
+import { nameKinds } from '../../../shared/contacts/contact-structures.ts'
 import { Field } from '../../ui/Field.tsx'
 import { ComponentsField } from './ComponentsField.tsx'
 import { hasNameParts, namePart, withNamePart, withNameParts } from './contact-form.ts'

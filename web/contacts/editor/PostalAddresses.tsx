@@ -3,7 +3,7 @@ import {
   addressKinds,
   type ContactPostalAddress,
   type ContactStructure,
-} from '../../../shared/contact-structures.ts'
+} from '../../../shared/contacts/contact-structures.ts'
 import { EditableRows } from '../../ui/EditableRows.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { ComponentsField } from './ComponentsField.tsx'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { ContactComponent } from '../../../shared/contact-structures.ts'
-import type { AddressBookItem } from '../../../shared/contacts.ts'
+import type { ContactComponent } from '../../../shared/contacts/contact-structures.ts'
+import type { AddressBookItem } from '../../../shared/contacts/contacts.ts'
 import { blankDate, formOf, newContact, saveAction, withNamePart } from './contact-form.ts'
 import { addressTexts, followingText, isOwnText } from './following-text.ts'
 

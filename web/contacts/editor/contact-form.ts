@@ -1,11 +1,15 @@
-import type { ContactComponent, ContactPostalAddress, ContactStructure } from '../../../shared/contact-structures.ts'
+import type {
+  ContactComponent,
+  ContactPostalAddress,
+  ContactStructure,
+} from '../../../shared/contacts/contact-structures.ts'
 import type {
   AddressBookItem,
   ContactAction,
   ContactEditorFields,
   ContactEditorView,
   ContactFields,
-} from '../../../shared/contacts.ts'
+} from '../../../shared/contacts/contacts.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { followingText, isOwnText, nameTexts, rankOf } from './following-text.ts'
 

@@ -3,7 +3,7 @@ import {
   type ContactStructure,
   componentText,
   nameKinds,
-} from '../../../shared/contact-structures.ts'
+} from '../../../shared/contacts/contact-structures.ts'
 
 /** A name or an address as it was stored: its text, and the parts that other programs go by. */
 export interface WrittenText {

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { GroupMember, GroupMembersPage } from '../../../shared/contacts.ts'
+import type { GroupMember, GroupMembersPage } from '../../../shared/contacts/contacts.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'

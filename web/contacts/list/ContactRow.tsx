@@ -1,5 +1,5 @@
 import { memo } from 'react'
-import type { ContactSummary } from '../../../shared/contacts.ts'
+import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
 import { menuOf } from '../../ui/action.ts'
 import { openContextMenu } from '../../ui/context-menu.ts'
 import { contactActions } from '../contact-actions.ts'

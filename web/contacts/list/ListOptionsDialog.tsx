@@ -1,5 +1,5 @@
 import { useEffect, useId, useState } from 'react'
-import { type ContactSort, contactSorts } from '../../../shared/contacts.ts'
+import { type ContactSort, contactSorts } from '../../../shared/contacts/contacts.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Dialog } from '../../ui/Dialog.tsx'

@@ -1,4 +1,4 @@
-import type { ContactSummary } from '../../../shared/contacts.ts'
+import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { IconButton } from '../../ui/IconButton.tsx'

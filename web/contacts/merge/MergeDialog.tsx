@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
-import type { MergeView } from '../../../shared/contact-merges.ts'
-import type { ContactSummary } from '../../../shared/contacts.ts'
+import type { MergeView } from '../../../shared/contacts/contact-merges.ts'
+import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
 import { momentText } from '../../lib/local-date-time.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'

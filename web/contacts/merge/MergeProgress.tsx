@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { MergePhase, MergeStepView, MergeView } from '../../../shared/contact-merges.ts'
+import type { MergePhase, MergeStepView, MergeView } from '../../../shared/contacts/contact-merges.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Confirmation } from '../../ui/Confirmation.tsx'
 import { CheckField } from '../../ui/Field.tsx'

@@ -1,4 +1,4 @@
-import type { MergePhase } from '../../../shared/contact-merges.ts'
+import type { MergePhase } from '../../../shared/contacts/contact-merges.ts'
 
 export const MERGE_PHASE_LABELS: Record<MergePhase, string> = {
   reviewed: 'Updates ready',

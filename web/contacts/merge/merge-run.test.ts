@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { MergePhase, MergeReview, MergeStepView, MergeView } from '../../../shared/contact-merges.ts'
-import type { ContactSummary } from '../../../shared/contacts.ts'
+import type { MergePhase, MergeReview, MergeStepView, MergeView } from '../../../shared/contacts/contact-merges.ts'
+import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { MergeRun, mergeOptions } from './merge-run.ts'
 

@@ -1,5 +1,11 @@
-import type { MergeChoices, MergePhase, MergeReview, MergeView, RemovalReview } from '../../../shared/contact-merges.ts'
-import type { ContactSummary } from '../../../shared/contacts.ts'
+import type {
+  MergeChoices,
+  MergePhase,
+  MergeReview,
+  MergeView,
+  RemovalReview,
+} from '../../../shared/contacts/contact-merges.ts'
+import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { downloadBlob } from '../../lib/start-download.ts'
 import { Store } from '../../lib/store.ts'

@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react'
-import type { AddressBookItem } from '../../../shared/contacts.ts'
+import type { AddressBookItem } from '../../../shared/contacts/contacts.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { AccountSelect } from '../../ui/AccountSelect.tsx'
 import { NavigationEntry } from '../../ui/NavigationEntry.tsx'

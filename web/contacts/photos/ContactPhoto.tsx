@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { ContactPhotoView } from '../../../shared/contacts.ts'
+import type { ContactPhotoView } from '../../../shared/contacts/contacts.ts'
 import { isPhoto } from '../../api/contact-photo.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { Avatar } from '../../ui/Avatar.tsx'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ContactPhotoView } from '../../../shared/contacts.ts'
+import type { ContactPhotoView } from '../../../shared/contacts/contacts.ts'
 import { queuedPhoto } from './photo-queue.ts'
 
 const settled = () => new Promise((done) => setTimeout(done))

@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react'
-import type { EventSummary } from '../../../shared/calendar.ts'
-import type { ContactSummary, RelatedEventsPage } from '../../../shared/contacts.ts'
+import type { EventSummary } from '../../../shared/calendar/calendar.ts'
+import type { ContactSummary, RelatedEventsPage } from '../../../shared/contacts/contacts.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { AccountSelect } from '../../ui/AccountSelect.tsx'
 import { usePagedList } from '../../workspace/use-paged-list.ts'

@@ -1,5 +1,5 @@
 import { useRef } from 'react'
-import type { ContactSummary, RelatedMailPage } from '../../../shared/contacts.ts'
+import type { ContactSummary, RelatedMailPage } from '../../../shared/contacts/contacts.ts'
 import { momentText } from '../../lib/local-date-time.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { usePagedList } from '../../workspace/use-paged-list.ts'

@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react'
-import type { ContactFileFormat } from '../../../shared/contact-files.ts'
-import type { ContactSummary } from '../../../shared/contacts.ts'
+import type { ContactFileFormat } from '../../../shared/contacts/contact-files.ts'
+import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
 import { downloadBlob } from '../../lib/start-download.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'

@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import type { ContactSummary } from '../../../shared/contacts.ts'
+import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
 import { downloadBlob } from '../../lib/start-download.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { ContactSummary } from '../../../shared/contacts.ts'
+import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { SegmentedControl } from '../../ui/SegmentedControl.tsx'
 import { useContacts } from '../use-contacts.ts'

@@ -1,4 +1,8 @@
-import type { ContactFileFormat, ContactImportRecord, ContactPreviewItem } from '../../../shared/contact-files.ts'
+import type {
+  ContactFileFormat,
+  ContactImportRecord,
+  ContactPreviewItem,
+} from '../../../shared/contacts/contact-files.ts'
 import { afterLimit } from '../../api/after-limit.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import type { ReviewedRow, RunTelling } from '../../api/write-in-turn.ts'

@@ -1,4 +1,4 @@
-import type { ContactFileFormat } from '../../../shared/contact-files.ts'
+import type { ContactFileFormat } from '../../../shared/contacts/contact-files.ts'
 
 /** Where a contact stands in a file, in bytes. */
 export type Piece = readonly [from: number, to: number]

@@ -1,5 +1,5 @@
-import type { ContactFileFormat } from '../../../shared/contact-files.ts'
-import { object } from '../../../shared/json.ts'
+import type { ContactFileFormat } from '../../../shared/contacts/contact-files.ts'
+import { object } from '../../../shared/lib/json.ts'
 import { readTextFile } from '../../lib/read-text-file.ts'
 import { smallPhoto } from '../editor/prepare-photo.ts'
 import type { Piece } from './contact-pieces.ts'

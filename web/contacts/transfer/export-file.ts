@@ -1,4 +1,4 @@
-import type { ContactExportOptions, ContactFileFormat } from '../../../shared/contact-files.ts'
+import type { ContactExportOptions, ContactFileFormat } from '../../../shared/contacts/contact-files.ts'
 import { afterLimit, type Limited } from '../../api/after-limit.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { ApiError } from '../../api/request.ts'

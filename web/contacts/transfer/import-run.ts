@@ -1,4 +1,4 @@
-import type { ContactImportAction } from '../../../shared/contact-files.ts'
+import type { ContactImportAction } from '../../../shared/contacts/contact-files.ts'
 import { endOfLimit } from '../../api/after-limit.ts'
 import { ApiError, isSignInOver } from '../../api/request.ts'
 import { isChosen, type RunTelling, type WriteSteps, writeInTurn } from '../../api/write-in-turn.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ContactExportPage, ContactPreviewItem } from '../../../shared/contact-files.ts'
+import type { ContactExportPage, ContactPreviewItem } from '../../../shared/contacts/contact-files.ts'
 import { ApiError } from '../../api/request.ts'
 import { ContactFileReader, type ImportRow, type Transfer, withSelected } from './contact-file-reader.ts'
 import { contactPieces } from './contact-pieces.ts'

@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react'
-import type { EventAttachment } from '../../../shared/calendar.ts'
-import type { CalendarAnswers } from '../../../shared/calendar-answers.ts'
+import type { EventAttachment } from '../../../shared/calendar/calendar.ts'
+import type { CalendarAnswers } from '../../../shared/calendar/calendar-answers.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { FileButton } from '../../ui/FileButton.tsx'

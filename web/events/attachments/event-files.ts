@@ -1,4 +1,4 @@
-import { ATTACHMENT_LIMIT } from '../../../shared/attachment-limit.ts'
+import { ATTACHMENT_LIMIT } from '../../../shared/lib/attachment-limit.ts'
 
 const KB = 1024
 const MB = 1_048_576

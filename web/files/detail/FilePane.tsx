@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react'
-import type { FileItem } from '../../../shared/files.ts'
+import type { FileItem } from '../../../shared/files/files.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { previewFormatOf } from '../../preview/preview.ts'
 import { Alert } from '../../ui/Alert.tsx'

@@ -1,4 +1,4 @@
-import { MOST_FOLDER_ENTRIES } from '../../../shared/folder-uploads.ts'
+import { MOST_FOLDER_ENTRIES } from '../../../shared/files/folder-uploads.ts'
 import { splitFolderPath } from '../file-names.ts'
 
 /** One file or folder of a folder that was chosen on this device. */

@@ -1,4 +1,4 @@
-import type { FileItem, FilePage } from '../../../shared/files.ts'
+import type { FileItem, FilePage } from '../../../shared/files/files.ts'
 import type { FilesSource } from '../../api/files-source.ts'
 import { isListChanged } from '../../api/request.ts'
 

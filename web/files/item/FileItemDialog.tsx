@@ -1,5 +1,5 @@
 import { useId } from 'react'
-import type { FileItem } from '../../../shared/files.ts'
+import type { FileItem } from '../../../shared/files/files.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'

@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import type { FileItem } from '../../../shared/files.ts'
+import type { FileItem } from '../../../shared/files/files.ts'
 import { SharingDialog } from '../../ui/sharing/SharingDialog.tsx'
 import type { FilePlace } from '../file-dialog.ts'
 import { shownName } from '../file-texts.ts'

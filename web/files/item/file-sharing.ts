@@ -1,4 +1,4 @@
-import type { FileShareDetail } from '../../../shared/files.ts'
+import type { FileShareDetail } from '../../../shared/files/files.ts'
 import type { SharingKind } from '../../ui/sharing/sharing-kind.ts'
 import { shownName } from '../file-texts.ts'
 

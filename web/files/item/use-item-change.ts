@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { FileAction, FileActionResult, FilePage } from '../../../shared/files.ts'
+import type { FileAction, FileActionResult, FilePage } from '../../../shared/files/files.ts'
 import { OpenWrite } from '../../api/open-write.ts'
 import { ApiError } from '../../api/request.ts'
 import { randomUuid } from '../../lib/random-id.ts'

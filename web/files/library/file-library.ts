@@ -1,5 +1,5 @@
-import { object } from '../../../shared/json.ts'
-import { hasControls } from '../../../shared/plain-text.ts'
+import { object } from '../../../shared/lib/json.ts'
+import { hasControls } from '../../../shared/lib/plain-text.ts'
 import { readStored, store } from '../../lib/browser-storage.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { Store } from '../../lib/store.ts'

@@ -1,5 +1,5 @@
 import { type MouseEvent, memo, useRef } from 'react'
-import type { FileItem } from '../../../shared/files.ts'
+import type { FileItem } from '../../../shared/files/files.ts'
 import { menuOf } from '../../ui/action.ts'
 import { openContextMenu } from '../../ui/context-menu.ts'
 import { Icon } from '../../ui/Icon.tsx'

@@ -1,5 +1,5 @@
 import { useRef } from 'react'
-import type { FileSort, FolderName } from '../../../shared/files.ts'
+import type { FileSort, FolderName } from '../../../shared/files/files.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'

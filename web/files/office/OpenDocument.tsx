@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import type { OfficeLaunch } from '../../../shared/office.ts'
+import type { OfficeLaunch } from '../../../shared/files/office.ts'
 import { timeText } from '../../lib/local-date-time.ts'
 import { useServerStart } from '../../lib/server-start.ts'
 import { Alert } from '../../ui/Alert.tsx'

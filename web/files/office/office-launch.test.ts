@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { OfficeLaunch } from '../../../shared/office.ts'
+import type { OfficeLaunch } from '../../../shared/files/office.ts'
 import { checkedLaunch } from './office-launch.ts'
 
 const launch: OfficeLaunch = {

@@ -1,4 +1,4 @@
-import type { OfficeLaunch } from '../../../shared/office.ts'
+import type { OfficeLaunch } from '../../../shared/files/office.ts'
 
 const TOKEN = /^[\w-]{43}$/
 

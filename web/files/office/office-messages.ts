@@ -1,4 +1,4 @@
-import { object, text } from '../../../shared/json.ts'
+import { object, text } from '../../../shared/lib/json.ts'
 
 /** What the editor tells the page of itself. */
 export type OfficeMessage = 'frame' | 'failed' | 'ready' | 'close' | 'save-as' | SaveResult

@@ -1,5 +1,5 @@
 import { memo, useEffect, useEffectEvent, useRef, useState } from 'react'
-import type { FileItem } from '../../../shared/files.ts'
+import type { FileItem } from '../../../shared/files/files.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { useObjectUrl } from '../../preview/use-object-url.ts'
 import { Icon, type IconName } from '../../ui/Icon.tsx'

@@ -1,4 +1,4 @@
-import type { FileItem } from '../../../shared/files.ts'
+import type { FileItem } from '../../../shared/files/files.ts'
 import type { FilesSource } from '../../api/files-source.ts'
 import { Turns } from '../../lib/turns.ts'
 import { decodePreviewBlob, previewFormatOf, readPreviewResponse } from '../../preview/preview.ts'

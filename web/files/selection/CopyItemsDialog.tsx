@@ -1,6 +1,6 @@
 import { useState } from 'react'
-import type { FilePage } from '../../../shared/files.ts'
-import { readOneWay } from '../../../shared/plain-text.ts'
+import type { FilePage } from '../../../shared/files/files.ts'
+import { readOneWay } from '../../../shared/lib/plain-text.ts'
 import { counted } from '../../lib/counted.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { useReviewedRun } from '../../ui/use-reviewed-run.ts'

@@ -1,5 +1,5 @@
 import { memo, type ReactNode } from 'react'
-import type { FileItem } from '../../../shared/files.ts'
+import type { FileItem } from '../../../shared/files/files.ts'
 import { isChosen, type ReviewedRow } from '../../api/write-in-turn.ts'
 import { FilePicture } from '../pictures/FilePicture.tsx'
 import './reviewed-list.css'

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { FileItem, FilePage } from '../../../shared/files.ts'
+import type { FileItem, FilePage } from '../../../shared/files/files.ts'
 import { counted } from '../../lib/counted.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'

@@ -1,6 +1,6 @@
 import { useState } from 'react'
-import type { FileExportTicket } from '../../../shared/file-exports.ts'
-import type { FileItem } from '../../../shared/files.ts'
+import type { FileExportTicket } from '../../../shared/files/file-exports.ts'
+import type { FileItem } from '../../../shared/files/files.ts'
 import { counted } from '../../lib/counted.ts'
 import { startDownload } from '../../lib/start-download.ts'
 import { Alert } from '../../ui/Alert.tsx'

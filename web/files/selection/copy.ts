@@ -1,5 +1,5 @@
-import type { FileAction, FileItem } from '../../../shared/files.ts'
-import { byteLength } from '../../../shared/plain-text.ts'
+import type { FileAction, FileItem } from '../../../shared/files/files.ts'
+import { byteLength } from '../../../shared/lib/plain-text.ts'
 import type { Limited } from '../../api/after-limit.ts'
 import { runWithConcurrency } from '../../api/run-with-concurrency.ts'
 import { isChosen, type ReviewedRow, type RunTelling } from '../../api/write-in-turn.ts'

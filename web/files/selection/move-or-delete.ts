@@ -1,4 +1,4 @@
-import type { CollectedFile, FileAction, FileActionResult, FileItem, FilePage } from '../../../shared/files.ts'
+import type { CollectedFile, FileAction, FileActionResult, FileItem, FilePage } from '../../../shared/files/files.ts'
 import type { Limited } from '../../api/after-limit.ts'
 import { ApiError, isSignInOver } from '../../api/request.ts'
 import { runWithConcurrency } from '../../api/run-with-concurrency.ts'

@@ -5,7 +5,7 @@ import type {
   FileItem,
   FilePage,
   FolderName,
-} from '../../../shared/files.ts'
+} from '../../../shared/files/files.ts'
 import { afterLimit, type Limited } from '../../api/after-limit.ts'
 import type { FilesSource } from '../../api/files-source.ts'
 import { ApiError } from '../../api/request.ts'

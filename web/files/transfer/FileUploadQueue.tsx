@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { FileItem } from '../../../shared/files.ts'
+import type { FileItem } from '../../../shared/files/files.ts'
 import { isChosen, isPending } from '../../api/write-in-turn.ts'
 import { counted } from '../../lib/counted.ts'
 import { messageOf } from '../../lib/message-of.ts'

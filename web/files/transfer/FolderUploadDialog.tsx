@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { FolderUploadView } from '../../../shared/folder-uploads.ts'
+import type { FolderUploadView } from '../../../shared/files/folder-uploads.ts'
 import { isChosen } from '../../api/write-in-turn.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { randomUuid } from '../../lib/random-id.ts'

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
-import type { UploadStage } from '../../../shared/file-uploads.ts'
+import type { UploadStage } from '../../../shared/files/file-uploads.ts'
 import { isChosen } from '../../api/write-in-turn.ts'
 import { Store } from '../../lib/store.ts'
 import { Alert } from '../../ui/Alert.tsx'

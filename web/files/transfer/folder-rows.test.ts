@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { FolderPlan, FolderUploadView } from '../../../shared/folder-uploads.ts'
+import type { FolderPlan, FolderUploadView } from '../../../shared/files/folder-uploads.ts'
 import { buildFolderTree } from '../folders/chosen-folder.ts'
 import { matchResumedFiles, planOf, rowsOfTree, rowsOfUpload } from './folder-rows.ts'
 

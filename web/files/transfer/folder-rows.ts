@@ -1,5 +1,5 @@
-import type { UploadReceipt } from '../../../shared/files.ts'
-import type { FolderPlan, FolderPlanEntry, FolderUploadView } from '../../../shared/folder-uploads.ts'
+import type { UploadReceipt } from '../../../shared/files/files.ts'
+import type { FolderPlan, FolderPlanEntry, FolderUploadView } from '../../../shared/files/folder-uploads.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { splitFolderPath } from '../file-names.ts'
 import { fileSizeText } from '../file-texts.ts'

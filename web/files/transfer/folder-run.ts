@@ -1,5 +1,5 @@
-import type { FileAction } from '../../../shared/files.ts'
-import { folderOf } from '../../../shared/folder-uploads.ts'
+import type { FileAction } from '../../../shared/files/files.ts'
+import { folderOf } from '../../../shared/files/folder-uploads.ts'
 import type { FilesSource } from '../../api/files-source.ts'
 import type { FolderUploads } from '../../api/folder-uploads.ts'
 import { ApiError } from '../../api/request.ts'

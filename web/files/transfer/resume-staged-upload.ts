@@ -1,4 +1,4 @@
-import type { UploadStage } from '../../../shared/file-uploads.ts'
+import type { UploadStage } from '../../../shared/files/file-uploads.ts'
 import { fileChanged, filePieces, proveLength, READS_ON } from '../../api/chosen-file.ts'
 import type { StagedUploads } from '../../api/staged-uploads.ts'
 import { sha256 } from '../../lib/sha256.ts'

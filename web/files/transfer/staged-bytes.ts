@@ -1,4 +1,4 @@
-import type { StagedFile, UploadStage } from '../../../shared/file-uploads.ts'
+import type { StagedFile, UploadStage } from '../../../shared/files/file-uploads.ts'
 import { ApiError } from '../../api/request.ts'
 import type { StagedUploads } from '../../api/staged-uploads.ts'
 import { resumeStagedUpload } from './resume-staged-upload.ts'

@@ -1,4 +1,4 @@
-import type { FileActionResult, FileItem, UploadReceipt } from '../../../shared/files.ts'
+import type { FileActionResult, FileItem, UploadReceipt } from '../../../shared/files/files.ts'
 import type { FilesSource } from '../../api/files-source.ts'
 import { ApiError, isSignInOver } from '../../api/request.ts'
 import { type RunTelling, type WriteSteps, writeInTurn } from '../../api/write-in-turn.ts'

@@ -1,4 +1,4 @@
-import type { FileAction, UploadReceipt } from '../../../shared/files.ts'
+import type { FileAction, UploadReceipt } from '../../../shared/files/files.ts'
 import type { FileUpload } from '../../api/files-source.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { takenNames } from '../folders/taken-names.ts'

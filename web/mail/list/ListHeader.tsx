@@ -1,5 +1,5 @@
 import { type RefObject, useEffect } from 'react'
-import type { MessageFilter } from '../../../shared/mail.ts'
+import type { MessageFilter } from '../../../shared/mail/mail.ts'
 import type { MailController } from '../store/record.ts'
 import { threadHasUnread } from '../threads.ts'
 import { useMail } from '../use-mail.ts'

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type MouseEvent, memo } from 'react'
-import type { TagDefinition } from '../../../shared/organising.ts'
+import type { TagDefinition } from '../../../shared/mail/organising.ts'
 import type { MailMessage } from '../../api/message.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { openContextMenu } from '../../ui/context-menu.ts'

@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react'
-import { ATTACHMENT_LIMIT } from '../../../shared/attachment-limit.ts'
+import { ATTACHMENT_LIMIT } from '../../../shared/lib/attachment-limit.ts'
 import type { MailMessage, MessageFile } from '../../api/message.ts'
 import { DOWNLOAD_STARTED, startDownload } from '../../lib/start-download.ts'
 import type { PreviewFormat } from '../../preview/preview.ts'

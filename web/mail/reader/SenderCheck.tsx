@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { AuthenticationSummary } from '../../../shared/authentication.ts'
+import type { AuthenticationSummary } from '../../../shared/mail/authentication.ts'
 import type { MailMessage } from '../../api/message.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import '../../ui/address-list.css'

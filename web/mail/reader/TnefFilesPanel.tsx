@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react'
-import type { TnefFile } from '../../../shared/mail.ts'
+import type { TnefFile } from '../../../shared/mail/mail.ts'
 import type { MessageFile } from '../../api/message.ts'
 import { downloadBlob } from '../../lib/start-download.ts'
 import { CLASS } from '../../ui/class-names.ts'

@@ -1,5 +1,5 @@
-import { ATTACHMENT_LIMIT } from '../../../shared/attachment-limit.ts'
-import type { TnefFile } from '../../../shared/mail.ts'
+import { ATTACHMENT_LIMIT } from '../../../shared/lib/attachment-limit.ts'
+import type { TnefFile } from '../../../shared/mail/mail.ts'
 import type { MessageFile } from '../../api/message.ts'
 import { wholeKilobytes } from '../../lib/format-bytes.ts'
 import type { PreviewFile } from '../../preview/FilePreviewDialog.tsx'

@@ -1,5 +1,5 @@
-import { object } from '../../../shared/json.ts'
-import type { ImageTrustDocument, ImageTrustRules } from '../../../shared/organising.ts'
+import { object } from '../../../shared/lib/json.ts'
+import type { ImageTrustDocument, ImageTrustRules } from '../../../shared/mail/organising.ts'
 import { readStoredList, store } from '../../lib/browser-storage.ts'
 
 /** Who may show remote images: the lists that this device keeps, and the checks of what the mail server keeps. */

@@ -3,7 +3,7 @@ import type {
   AutomaticReplyAction,
   AutomaticReplyResult,
   AutomaticReplySettings,
-} from '../../../shared/automatic-replies.ts'
+} from '../../../shared/mail/automatic-replies.ts'
 import { OpenWrite, settledUnless } from '../../api/open-write.ts'
 import type { AutomaticReplyMembers } from '../../api/source.ts'
 import { ownTimeZone } from '../../lib/local-date-time.ts'

@@ -1,4 +1,4 @@
-import type { RuleSetItem } from '../../../shared/mail-rules.ts'
+import type { RuleSetItem } from '../../../shared/mail/mail-rules.ts'
 import type { RuleMembers } from '../../api/source.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Confirmation } from '../../ui/Confirmation.tsx'

@@ -1,4 +1,4 @@
-import type { MailRule, RuleAction, RuleCondition } from '../../../shared/mail-rules.ts'
+import type { MailRule, RuleAction, RuleCondition } from '../../../shared/mail/mail-rules.ts'
 import type { MailFolder } from '../../api/source.ts'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'

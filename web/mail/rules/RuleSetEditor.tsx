@@ -1,6 +1,6 @@
 import { useRef } from 'react'
 import { flushSync } from 'react-dom'
-import type { MailRule, RuleSetList } from '../../../shared/mail-rules.ts'
+import type { MailRule, RuleSetList } from '../../../shared/mail/mail-rules.ts'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { useMail } from '../use-mail.ts'
 import { RuleEditor } from './RuleEditor.tsx'

@@ -1,4 +1,4 @@
-import type { AutomaticReplyAction, AutomaticReplySettings } from '../../../shared/automatic-replies.ts'
+import type { AutomaticReplyAction, AutomaticReplySettings } from '../../../shared/mail/automatic-replies.ts'
 import { localReplyDate, utcReplyDate } from '../../lib/local-date-time.ts'
 
 /** The automatic reply as the dialog edits it, with times on the clock of the user. */

@@ -8,7 +8,7 @@ import type {
   RuleSetDetail,
   RuleSetItem,
   RuleSetList,
-} from '../../../shared/mail-rules.ts'
+} from '../../../shared/mail/mail-rules.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 
 /** A rule set as the dialog edits it. */

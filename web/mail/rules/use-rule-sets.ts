@@ -1,5 +1,5 @@
 import { useLayoutEffect, useState } from 'react'
-import type { RuleSetAction, RuleSetList, RuleSetResult } from '../../../shared/mail-rules.ts'
+import type { RuleSetAction, RuleSetList, RuleSetResult } from '../../../shared/mail/mail-rules.ts'
 import { OpenWrite, settledUnless } from '../../api/open-write.ts'
 import type { ApiError } from '../../api/request.ts'
 import type { RuleMembers } from '../../api/source.ts'

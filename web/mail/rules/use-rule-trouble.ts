@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import type { RuleTrouble } from '../../../shared/mail-rules.ts'
+import type { RuleTrouble } from '../../../shared/mail/mail-rules.ts'
 import type { LiveSource, RuleMembers } from '../../api/source.ts'
 import { readStoredList, store } from '../../lib/browser-storage.ts'
 import { nowAndThen } from '../../lib/now-and-then.ts'

@@ -1,5 +1,5 @@
-import { text } from '../../../shared/json.ts'
-import type { KeywordAction, MessageActionResult } from '../../../shared/organising.ts'
+import { text } from '../../../shared/lib/json.ts'
+import type { KeywordAction, MessageActionResult } from '../../../shared/mail/organising.ts'
 import { isSearch } from '../../api/is-search.ts'
 import { membershipAfter } from '../../api/membership.ts'
 import type { MailMessage } from '../../api/message.ts'

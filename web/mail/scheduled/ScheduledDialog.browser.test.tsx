@@ -1,7 +1,7 @@
 import '../../styles/index.css'
 import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
-import type { ScheduledItem, ScheduledPage } from '../../../shared/drafts.ts'
+import type { ScheduledItem, ScheduledPage } from '../../../shared/mail/drafts.ts'
 import type { LiveSource } from '../../api/source.ts'
 import { testWorkspace } from '../../workspace/test-workspace.ts'
 import { withMail } from '../test-mail.ts'

@@ -1,5 +1,5 @@
 import { useId, useRef, useState } from 'react'
-import type { ScheduledItem, ScheduledPage } from '../../../shared/drafts.ts'
+import type { ScheduledItem, ScheduledPage } from '../../../shared/mail/drafts.ts'
 import type { ScheduledQuery } from '../../api/source.ts'
 import { momentText, ownTimeZone } from '../../lib/local-date-time.ts'
 import { useStore } from '../../lib/use-store.ts'

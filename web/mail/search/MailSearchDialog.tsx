@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react'
-import type { SearchCriteria } from '../../../shared/mail.ts'
+import type { SearchCriteria } from '../../../shared/mail/mail.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { Form } from '../../ui/Form.tsx'

@@ -1,4 +1,4 @@
-import type { MessageFilter, SearchCriteria } from '../../../shared/mail.ts'
+import type { MessageFilter, SearchCriteria } from '../../../shared/mail/mail.ts'
 import type { MailFolder } from '../../api/source.ts'
 import { isoToSearchDate, searchDateToIso } from './search-dates.ts'
 

@@ -1,4 +1,4 @@
-import type { SearchCriteria } from '../../../shared/mail.ts'
+import type { SearchCriteria } from '../../../shared/mail/mail.ts'
 import type { MailMessage } from '../../api/message.ts'
 
 /** Whether a message meets every criterion that is set. */

@@ -1,5 +1,5 @@
 import { type FormEvent, useRef, useState } from 'react'
-import type { TagDefinition } from '../../../shared/organising.ts'
+import type { TagDefinition } from '../../../shared/mail/organising.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { useTask } from '../../ui/use-task.ts'

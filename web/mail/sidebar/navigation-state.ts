@@ -1,4 +1,4 @@
-import { object, text } from '../../../shared/json.ts'
+import { object, text } from '../../../shared/lib/json.ts'
 import { readStoredObject, store } from '../../lib/browser-storage.ts'
 
 /** Which parts of the folder list are folded. */

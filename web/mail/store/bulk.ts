@@ -1,4 +1,4 @@
-import { validTagKeyword } from '../../../shared/mail-tags.ts'
+import { validTagKeyword } from '../../../shared/mail/mail-tags.ts'
 import type { MailMessage } from '../../api/message.ts'
 import type { LiveSource, MailFolder } from '../../api/source.ts'
 import { counted } from '../../lib/counted.ts'

@@ -1,4 +1,4 @@
-import type { ScheduledItem } from '../../../shared/drafts.ts'
+import type { ScheduledItem } from '../../../shared/mail/drafts.ts'
 import { ApiError } from '../../api/request.ts'
 import type { LiveSource } from '../../api/source.ts'
 import type { Remedy } from '../../workspace/notices.ts'

@@ -1,4 +1,4 @@
-import type { MessageActionOutcome, MessageActionResult } from '../../../shared/organising.ts'
+import type { MessageActionOutcome, MessageActionResult } from '../../../shared/mail/organising.ts'
 import { endOfLimit } from '../../api/after-limit.ts'
 import type { MailMessage } from '../../api/message.ts'
 import { ApiError } from '../../api/request.ts'

@@ -1,4 +1,4 @@
-import type { MessageActionResult } from '../../../shared/organising.ts'
+import type { MessageActionResult } from '../../../shared/mail/organising.ts'
 import type { MailMessage } from '../../api/message.ts'
 import { foldersOf, stateOf } from '../../api/message-state.ts'
 import { patchThreadMember } from '../threads.ts'

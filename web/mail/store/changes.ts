@@ -1,4 +1,4 @@
-import { validTagKeyword } from '../../../shared/mail-tags.ts'
+import { validTagKeyword } from '../../../shared/mail/mail-tags.ts'
 import type { MailMessage } from '../../api/message.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { type NoticeAnchor, Remediable, type Undo } from '../../workspace/notices.ts'

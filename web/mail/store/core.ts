@@ -1,5 +1,5 @@
 import type { RefObject } from 'react'
-import type { WritingOptions } from '../../../shared/mail.ts'
+import type { WritingOptions } from '../../../shared/mail/mail.ts'
 import type { MailMessage } from '../../api/message.ts'
 import type { MailPage, MailSource } from '../../api/source.ts'
 import { remembered } from '../../lib/remembered.ts'

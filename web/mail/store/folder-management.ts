@@ -1,5 +1,5 @@
-import { text } from '../../../shared/json.ts'
-import type { MailboxActionResult } from '../../../shared/organising.ts'
+import { text } from '../../../shared/lib/json.ts'
+import type { MailboxActionResult } from '../../../shared/mail/organising.ts'
 import type { DraftScope } from '../../api/draft-scope.ts'
 import type { FolderAction, MailFolder } from '../../api/source.ts'
 import { runAlone } from './changes.ts'

@@ -1,4 +1,4 @@
-import type { SearchCriteria } from '../../../shared/mail.ts'
+import type { SearchCriteria } from '../../../shared/mail/mail.ts'
 import type { MailSource } from '../../api/source.ts'
 import { conversationGrouping, listDensity, messageListTags, messageTags, readingLayout } from '../preferences.ts'
 import { readSavedSearches, withSavedSearch, writeSavedSearches } from '../search/saved-searches.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { MessageFilter } from '../../../shared/mail.ts'
+import type { MessageFilter } from '../../../shared/mail/mail.ts'
 import type { MailMessage } from '../../api/message.ts'
 import { ApiError } from '../../api/request.ts'
 import { TestServer } from '../../api/test-server.ts'

@@ -1,4 +1,4 @@
-import type { MessageFilter, SearchCriteria } from '../../../shared/mail.ts'
+import type { MessageFilter, SearchCriteria } from '../../../shared/mail/mail.ts'
 import type { MailMessage } from '../../api/message.ts'
 import type { MailFolder, MailSource, SourceError } from '../../api/source.ts'
 import { remembered } from '../../lib/remembered.ts'

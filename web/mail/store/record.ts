@@ -1,6 +1,6 @@
 import type { RefObject } from 'react'
-import type { MessageFilter, SearchCriteria } from '../../../shared/mail.ts'
-import type { MembershipAction } from '../../../shared/organising.ts'
+import type { MessageFilter, SearchCriteria } from '../../../shared/mail/mail.ts'
+import type { MembershipAction } from '../../../shared/mail/organising.ts'
 import type { DraftScope } from '../../api/draft-scope.ts'
 import type { MailMessage } from '../../api/message.ts'
 import type { DownloadLink, FolderAccount, FolderAction, MailFolder, SourceError } from '../../api/source.ts'

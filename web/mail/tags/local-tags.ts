@@ -1,4 +1,4 @@
-import type { TagDefinition } from '../../../shared/organising.ts'
+import type { TagDefinition } from '../../../shared/mail/organising.ts'
 import { readStoredList, store } from '../../lib/browser-storage.ts'
 import { isTagDefinition, MOST_TAGS, pruneTagParents } from './tag-list.ts'
 

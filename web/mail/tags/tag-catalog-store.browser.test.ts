@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { TagCatalogAction, TagDefinition } from '../../../shared/organising.ts'
+import type { TagCatalogAction, TagDefinition } from '../../../shared/mail/organising.ts'
 import { readLocalTags, writeLocalTags } from './local-tags.ts'
 import { TagCatalogStore } from './tag-catalog-store.ts'
 

@@ -1,5 +1,5 @@
-import { whole } from '../../../shared/json.ts'
-import { messageTagKeywords } from '../../../shared/mail-tags.ts'
+import { whole } from '../../../shared/lib/json.ts'
+import { messageTagKeywords } from '../../../shared/mail/mail-tags.ts'
 import type { LiveSource } from '../../api/source.ts'
 import type { TagCatalogStore } from './tag-catalog-store.ts'
 import { mergeTagKeywords } from './tag-list.ts'

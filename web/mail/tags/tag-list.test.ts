@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import type { TagDefinition } from '../../../shared/organising.ts'
+import type { TagDefinition } from '../../../shared/mail/organising.ts'
 import { suggestTagColor, tagColorStyle } from './tag-colors.ts'
 import { createTagDefinition, flattenTagTree, mergeTagKeywords, moveTagBefore, setTagParent } from './tag-list.ts'
 

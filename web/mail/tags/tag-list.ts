@@ -1,6 +1,6 @@
-import { line, object } from '../../../shared/json.ts'
-import { validTagKeyword } from '../../../shared/mail-tags.ts'
-import type { TagDefinition } from '../../../shared/organising.ts'
+import { line, object } from '../../../shared/lib/json.ts'
+import { validTagKeyword } from '../../../shared/mail/mail-tags.ts'
+import type { TagDefinition } from '../../../shared/mail/organising.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { suggestTagColor } from './tag-colors.ts'
 

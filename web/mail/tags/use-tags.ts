@@ -1,6 +1,6 @@
 import { useMemo, useSyncExternalStore } from 'react'
-import { messageTagKeywords } from '../../../shared/mail-tags.ts'
-import type { TagDefinition } from '../../../shared/organising.ts'
+import { messageTagKeywords } from '../../../shared/mail/mail-tags.ts'
+import type { TagDefinition } from '../../../shared/mail/organising.ts'
 import type { MailMessage } from '../../api/message.ts'
 import type { LiveSource, MailSource } from '../../api/source.ts'
 import { accountSource, accountSources, workspaceScope } from '../../workspace/account.ts'

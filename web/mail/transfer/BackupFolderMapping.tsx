@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
-import type { BackupMailbox, MailBackup } from '../../../shared/mail-backup.ts'
+import type { BackupMailbox, MailBackup } from '../../../shared/mail/mail-backup.ts'
 import type { LiveSource, MailFolder } from '../../api/source.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { Alert } from '../../ui/Alert.tsx'

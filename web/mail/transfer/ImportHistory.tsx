@@ -1,6 +1,6 @@
 import { useState } from 'react'
-import type { ImportReceipt } from '../../../shared/mail-transfer.ts'
-import { isSettled } from '../../../shared/mail-transfer.ts'
+import type { ImportReceipt } from '../../../shared/mail/mail-transfer.ts'
+import { isSettled } from '../../../shared/mail/mail-transfer.ts'
 import { PendingButtons } from './ImportQueue.tsx'
 import { formatImportSize, type ImportRow, stateLabel } from './import-row.ts'
 import type { ImportStore } from './import-store.ts'

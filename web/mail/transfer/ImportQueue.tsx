@@ -1,4 +1,4 @@
-import type { ImportFolder, ImportReceipt } from '../../../shared/mail-transfer.ts'
+import type { ImportFolder, ImportReceipt } from '../../../shared/mail/mail-transfer.ts'
 import { momentText } from '../../lib/local-date-time.ts'
 import { flagLabels, formatImportSize, type ImportRow, stateLabel } from './import-row.ts'
 import type { ImportStore } from './import-store.ts'

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
-import type { ImportCandidate, ImportCandidates, ImportReceipt } from '../../../shared/mail-transfer.ts'
+import type { ImportCandidate, ImportCandidates, ImportReceipt } from '../../../shared/mail/mail-transfer.ts'
 import type { MailImportMembers } from '../../api/source.ts'
 import { momentText } from '../../lib/local-date-time.ts'
 import { Alert } from '../../ui/Alert.tsx'

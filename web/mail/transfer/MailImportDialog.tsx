@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { ImportReceipt } from '../../../shared/mail-transfer.ts'
+import type { ImportReceipt } from '../../../shared/mail/mail-transfer.ts'
 import type { LiveSource, MailImportMembers } from '../../api/source.ts'
 import { pageClock } from '../../lib/clock.ts'
 import { counted } from '../../lib/counted.ts'

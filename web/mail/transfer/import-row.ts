@@ -1,4 +1,4 @@
-import type { ImportReceipt, ImportUpload } from '../../../shared/mail-transfer.ts'
+import type { ImportReceipt, ImportUpload } from '../../../shared/mail/mail-transfer.ts'
 import { randomId } from '../../lib/random-id.ts'
 import type { ImportMessageFile } from './message-files.ts'
 

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest'
-import type { ImportReceipt } from '../../../shared/mail-transfer.ts'
+import type { ImportReceipt } from '../../../shared/mail/mail-transfer.ts'
 import { ApiError } from '../../api/request.ts'
 import type { LiveSource, MailImportMembers } from '../../api/source.ts'
 import { settled, TestClock } from '../../lib/test-clock.ts'

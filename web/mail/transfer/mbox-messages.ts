@@ -1,4 +1,4 @@
-import { whole } from '../../../shared/json.ts'
+import { whole } from '../../../shared/lib/json.ts'
 import { type MboxLine, MboxLineReader, quotesOf } from './mbox-lines.ts'
 import {
   ARCHIVE_MESSAGE_LIMIT,

@@ -1,4 +1,4 @@
-import type { BackupMessage, MailBackup } from '../../../shared/mail-backup.ts'
+import type { BackupMessage, MailBackup } from '../../../shared/mail/mail-backup.ts'
 
 /** Most bytes of a message that is read out of an archive: the page holds it whole. */
 export const ARCHIVE_MESSAGE_LIMIT = 134_217_728

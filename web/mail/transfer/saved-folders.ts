@@ -1,6 +1,6 @@
-import type { BackupMailbox, MailBackup } from '../../../shared/mail-backup.ts'
-import type { RestoredMessage } from '../../../shared/mail-transfer.ts'
-import { hasControls } from '../../../shared/plain-text.ts'
+import { hasControls } from '../../../shared/lib/plain-text.ts'
+import type { BackupMailbox, MailBackup } from '../../../shared/mail/mail-backup.ts'
+import type { RestoredMessage } from '../../../shared/mail/mail-transfer.ts'
 import type { LiveSource, MailFolder } from '../../api/source.ts'
 import type { BackupMessageRef } from './message-files.ts'
 

@@ -1,12 +1,12 @@
 import { type Entry, type FileEntry, Reader, ZipReader } from '@zip.js/zip.js'
-import { whole } from '../../../shared/json.ts'
+import { whole } from '../../../shared/lib/json.ts'
 import {
   BACKUP_INDEX_BYTES,
   BACKUP_INDEX_NAME,
   BACKUP_MESSAGE_LIMIT,
   type MailBackup,
   parseMailBackup,
-} from '../../../shared/mail-backup.ts'
+} from '../../../shared/mail/mail-backup.ts'
 import { sha256 } from '../../lib/sha256.ts'
 import {
   ARCHIVE_MESSAGE_LIMIT,

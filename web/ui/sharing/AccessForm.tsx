@@ -1,4 +1,4 @@
-import type { ShareDetail, ShareRights } from '../../../shared/sharing.ts'
+import type { ShareDetail, ShareRights } from '../../../shared/accounts/sharing.ts'
 import { CheckField } from '../Field.tsx'
 import type { AccessChoice } from './SharingDialog.tsx'
 import { addressOf, rightChoices, type SharingKind } from './sharing-kind.ts'

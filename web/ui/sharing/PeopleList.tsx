@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { ShareDetail, SharePeople, SharePerson } from '../../../shared/sharing.ts'
+import type { ShareDetail, SharePeople, SharePerson } from '../../../shared/accounts/sharing.ts'
 import { Field } from '../Field.tsx'
 import { Form } from '../Form.tsx'
 import { StatusLine } from '../StatusLine.tsx'

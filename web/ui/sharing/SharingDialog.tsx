@@ -1,5 +1,11 @@
 import { useEffect, useState } from 'react'
-import type { ShareAction, ShareDetail, SharePerson, ShareResult, ShareRights } from '../../../shared/sharing.ts'
+import type {
+  ShareAction,
+  ShareDetail,
+  SharePerson,
+  ShareResult,
+  ShareRights,
+} from '../../../shared/accounts/sharing.ts'
 import { OpenWrite, settledBy } from '../../api/open-write.ts'
 import { Alert } from '../Alert.tsx'
 import { Dialog } from '../Dialog.tsx'

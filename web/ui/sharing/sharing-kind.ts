@@ -5,7 +5,7 @@ import type {
   SharePerson,
   ShareResult,
   ShareRights,
-} from '../../../shared/sharing.ts'
+} from '../../../shared/accounts/sharing.ts'
 
 export interface SharingSource {
   load(id: string, signal?: AbortSignal): Promise<ShareDetail>

@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import type { GroupRecipients } from '../../../shared/contacts.ts'
+import type { GroupRecipients } from '../../../shared/contacts/contacts.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'

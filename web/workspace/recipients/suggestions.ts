@@ -1,6 +1,6 @@
-import { distanceFrom } from '../../../shared/contact-search.ts'
-import type { ContactSummary, GroupRecipients } from '../../../shared/contacts.ts'
-import { usableAddress } from '../../../shared/mail-address.ts'
+import { distanceFrom } from '../../../shared/contacts/contact-search.ts'
+import type { ContactSummary, GroupRecipients } from '../../../shared/contacts/contacts.ts'
+import { usableAddress } from '../../../shared/mail/mail-address.ts'
 
 /** The address that is being typed at the end of a field. */
 interface RecipientQuery {

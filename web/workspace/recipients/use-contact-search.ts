@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
-import { contactSearch } from '../../../shared/contact-search.ts'
-import type { ContactSummary } from '../../../shared/contacts.ts'
+import { contactSearch } from '../../../shared/contacts/contact-search.ts'
+import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
 import { readyPage } from '../../api/contact-pages.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { pause } from '../../lib/clock.ts'

@@ -1,4 +1,4 @@
-import type { WeatherPlace } from '../../../shared/weather.ts'
+import type { WeatherPlace } from '../../../shared/calendar/weather.ts'
 import { readStoredObject, store } from '../../lib/browser-storage.ts'
 
 export type TemperatureUnit = 'C' | 'F'

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { WeatherPlace, WeatherReport } from '../../../shared/weather.ts'
+import type { WeatherPlace, WeatherReport } from '../../../shared/calendar/weather.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { settled, TestClock, testSurroundings } from '../../lib/test-clock.ts'
 import { testWorkspace } from '../test-workspace.ts'

@@ -1,4 +1,4 @@
-import type { WeatherDay, WeatherPlace, WeatherReport } from '../../../shared/weather.ts'
+import type { WeatherDay, WeatherPlace, WeatherReport } from '../../../shared/calendar/weather.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { nowAndThen } from '../../lib/now-and-then.ts'

@@ -1,5 +1,5 @@
-import type { BrowserSubscription, PushStatus } from '../../../../shared/push.ts'
-import type { PublicSession } from '../../../../shared/session.ts'
+import type { BrowserSubscription, PushStatus } from '../../../../shared/accounts/push.ts'
+import type { PublicSession } from '../../../../shared/accounts/session.ts'
 import { connectionApi, withParameters } from '../../../api/request.ts'
 import { isDesktopShell } from '../../../lib/desktop-shell.ts'
 import {

@@ -1,4 +1,4 @@
-import type { PushStatus } from '../../../../shared/push.ts'
+import type { PushStatus } from '../../../../shared/accounts/push.ts'
 import { ApiError } from '../../../api/request.ts'
 import { type Clock, pageClock } from '../../../lib/clock.ts'
 import { Store } from '../../../lib/store.ts'

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import type { PushStatus } from '../../../../shared/push.ts'
+import type { PushStatus } from '../../../../shared/accounts/push.ts'
 import { ApiError } from '../../../api/request.ts'
 import { settled, TestClock } from '../../../lib/test-clock.ts'
 import { type PushDevice, PushSubscriptionStore, type PushWish, pushAction } from './push-subscription-store.ts'

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { PublicSession } from '../../../../shared/session.ts'
+import type { PublicSession } from '../../../../shared/accounts/session.ts'
 import { useStore } from '../../../lib/use-store.ts'
 import { currentPushSubscription, disablePush, enablePush, fetchPushStatus, pushSupported } from './push-calls.ts'
 import { storePushDisplayPrefs } from './push-display-prefs.ts'

@@ -1,6 +1,10 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import type { PublicSession } from '../../../../shared/session.ts'
-import { type NamedShareNotice, SHARED_OBJECT_LABELS, type ShareNoticePage } from '../../../../shared/share-notices.ts'
+import type { PublicSession } from '../../../../shared/accounts/session.ts'
+import {
+  type NamedShareNotice,
+  SHARED_OBJECT_LABELS,
+  type ShareNoticePage,
+} from '../../../../shared/accounts/share-notices.ts'
 import { connectionApi, withParameters } from '../../../api/request.ts'
 import { counted } from '../../../lib/counted.ts'
 import { momentText } from '../../../lib/local-date-time.ts'

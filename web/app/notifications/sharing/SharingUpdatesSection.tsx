@@ -1,5 +1,5 @@
 import { useId, useState } from 'react'
-import type { PublicSession } from '../../../../shared/session.ts'
+import type { PublicSession } from '../../../../shared/accounts/session.ts'
 import { accountToShow } from '../../../api/account-to-show.ts'
 import { AccountSelect } from '../../../ui/AccountSelect.tsx'
 import { SharingUpdatesPanel } from './SharingUpdatesPanel.tsx'

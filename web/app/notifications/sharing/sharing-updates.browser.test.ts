@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import type { PublicSession } from '../../../../shared/session.ts'
+import type { PublicSession } from '../../../../shared/accounts/session.ts'
 import {
   announceSharingUpdates,
   sharingChangeLabel,

@@ -1,6 +1,6 @@
-import type { PublicSession } from '../../../../shared/session.ts'
-import type { ShareNotice } from '../../../../shared/share-notices.ts'
-import type { ShareRights } from '../../../../shared/sharing.ts'
+import type { PublicSession } from '../../../../shared/accounts/session.ts'
+import type { ShareNotice } from '../../../../shared/accounts/share-notices.ts'
+import type { ShareRights } from '../../../../shared/accounts/sharing.ts'
 import { ApiError, connectionApi, isSignInOver, withParameters } from '../../../api/request.ts'
 
 const CHANGED = 'tavro-sharing-updates-changed'

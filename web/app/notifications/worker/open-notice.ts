@@ -1,4 +1,4 @@
-import { line, object } from '../../../../shared/json.ts'
+import { line, object } from '../../../../shared/lib/json.ts'
 import { calendarNoticeOf } from '../../../api/reminder-notices.ts'
 import { mailNoticeOf } from '../mail-notice.ts'
 import { isScope } from './push-alert.ts'

@@ -1,5 +1,5 @@
-import { line, object, text, whole } from '../../../../shared/json.ts'
-import type { PushPayload } from '../../../../shared/push.ts'
+import type { PushPayload } from '../../../../shared/accounts/push.ts'
+import { line, object, text, whole } from '../../../../shared/lib/json.ts'
 import { announced, notificationTag } from '../../../lib/notification-target.ts'
 import { besidePage } from '../../../lib/page-address.ts'
 import { hasNotificationFocus } from '../focus-lock.ts'

@@ -1,6 +1,10 @@
 import { useEffect, useState } from 'react'
-import type { CalendarItem, EventSummary } from '../../../../shared/calendar.ts'
-import type { InvitationStatus, MailCalendarItem, MailEventAddResult } from '../../../../shared/calendar-mail.ts'
+import type { CalendarItem, EventSummary } from '../../../../shared/calendar/calendar.ts'
+import type {
+  InvitationStatus,
+  MailCalendarItem,
+  MailEventAddResult,
+} from '../../../../shared/calendar/calendar-mail.ts'
 import { calendarForNew, isWritable } from '../../../events/calendar-rights.ts'
 import { AnswerButtons } from '../../../events/InvitationResponsePanel.tsx'
 import { Alert } from '../../../ui/Alert.tsx'

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { CancellationPreview, MailCalendarItem } from '../../../../shared/calendar-mail.ts'
+import type { CancellationPreview, MailCalendarItem } from '../../../../shared/calendar/calendar-mail.ts'
 import { Alert } from '../../../ui/Alert.tsx'
 import { Confirmation } from '../../../ui/Confirmation.tsx'
 import { StatusLine } from '../../../ui/StatusLine.tsx'

@@ -1,6 +1,6 @@
 import { type ReactNode, useRef, useState } from 'react'
-import type { EventSummary } from '../../../../shared/calendar.ts'
-import type { MailCalendarItem } from '../../../../shared/calendar-mail.ts'
+import type { EventSummary } from '../../../../shared/calendar/calendar.ts'
+import type { MailCalendarItem } from '../../../../shared/calendar/calendar-mail.ts'
 import { canWriteAccount } from '../../../events/calendar-rights.ts'
 import { InvitationResponsePanel, ResponseBadge } from '../../../events/InvitationResponsePanel.tsx'
 import { emailOf } from '../../../lib/calendar-address.ts'

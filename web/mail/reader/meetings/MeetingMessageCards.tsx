@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
-import type { CalendarItem, EventSummary } from '../../../../shared/calendar.ts'
-import type { MailCalendarPreview } from '../../../../shared/calendar-mail.ts'
+import type { CalendarItem, EventSummary } from '../../../../shared/calendar/calendar.ts'
+import type { MailCalendarPreview } from '../../../../shared/calendar/calendar-mail.ts'
 import { EventDialog } from '../../../events/EventDialog.tsx'
 import { ownTimeZone } from '../../../lib/local-date-time.ts'
 import { Alert } from '../../../ui/Alert.tsx'

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
-import type { EventSummary } from '../../../../shared/calendar.ts'
-import type { MailCalendarItem, MeetingUpdatePreview } from '../../../../shared/calendar-mail.ts'
+import type { EventSummary } from '../../../../shared/calendar/calendar.ts'
+import type { MailCalendarItem, MeetingUpdatePreview } from '../../../../shared/calendar/calendar-mail.ts'
 import { dateOf, formatLongDate } from '../../../lib/calendar-dates.ts'
 import { Alert } from '../../../ui/Alert.tsx'
 import { StatusLine } from '../../../ui/StatusLine.tsx'

@@ -1,5 +1,5 @@
-import type { EventSummary } from '../../../../shared/calendar.ts'
-import type { InvitationStatus } from '../../../../shared/calendar-mail.ts'
+import type { EventSummary } from '../../../../shared/calendar/calendar.ts'
+import type { InvitationStatus } from '../../../../shared/calendar/calendar-mail.ts'
 import type { CalendarSource } from '../../../api/calendar-source.ts'
 import { answerOutcome } from '../../../events/answer-words.ts'
 import { messageOf } from '../../../lib/message-of.ts'

@@ -1,5 +1,5 @@
 import { createContext, useContext } from 'react'
-import type { MailCalendarItem } from '../../../../shared/calendar-mail.ts'
+import type { MailCalendarItem } from '../../../../shared/calendar/calendar-mail.ts'
 import type { CalendarSource } from '../../../api/calendar-source.ts'
 import type { MeetingMembers } from '../../../api/source.ts'
 import { tellEventAdded } from '../../../events/event-added.ts'

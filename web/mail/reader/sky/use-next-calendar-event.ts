@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { EventSummary } from '../../../../shared/calendar.ts'
+import type { EventSummary } from '../../../../shared/calendar/calendar.ts'
 import { accountToShow } from '../../../api/account-to-show.ts'
 import { isShown } from '../../../events/calendar-rights.ts'
 import { droppedText, eventTiming } from '../../../lib/event-timing.ts'

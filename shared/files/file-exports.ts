@@ -1,4 +1,4 @@
-import type { ExportTicket } from './mail-transfer.ts'
+import type { ExportTicket } from '../mail/mail-transfer.ts'
 
 /** `count` and `bytes` are of its files alone. */
 export interface FileExportTicket extends ExportTicket {

@@ -1,10 +1,10 @@
-import { ExportTickets } from '../http/export-tickets.ts'
-import { body, csrf, downloadGate, noIdleLimit, originCheck } from '../http/guards.ts'
-import { disconnectSignal } from '../http/reply.ts'
-import { type Route, read, type SignedInExchange, write } from '../http/route.ts'
-import { sendArchive } from '../http/send-download.ts'
-import { type FileExportManifest, FileExports } from './export/file-exports.ts'
-import { FilesJmap } from './files-jmap.ts'
+import { ExportTickets } from '../../http/export-tickets.ts'
+import { body, csrf, downloadGate, noIdleLimit, originCheck } from '../../http/guards.ts'
+import { disconnectSignal } from '../../http/reply.ts'
+import { type Route, read, type SignedInExchange, write } from '../../http/route.ts'
+import { sendArchive } from '../../http/send-download.ts'
+import { FilesJmap } from '../files-jmap.ts'
+import { type FileExportManifest, FileExports } from './file-exports.ts'
 
 const SELECTION_BYTES = 524_288
 

@@ -1,7 +1,7 @@
-import type { EventPage } from './calendar.ts'
+import type { EventPage } from '../calendar/calendar.ts'
+import type { MailAddress } from '../mail/mail.ts'
 import type { ContactAnniversary } from './contact-dates.ts'
 import type { ContactPostalAddress, ContactStructure } from './contact-structures.ts'
-import type { MailAddress } from './mail.ts'
 
 /** Tells a later page of a list which list it goes on with. */
 interface ListPlace {

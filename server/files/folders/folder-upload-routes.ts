@@ -1,11 +1,11 @@
 import { setImmediate as othersTurn } from 'node:timers/promises'
-import { body, csrf, largeBody, noIdleLimit, originCheck, vault } from '../http/guards.ts'
-import { type Route, read, type SignedInExchange, write } from '../http/route.ts'
-import { inSharedTurn } from '../jmap/turns.ts'
-import { FilesJmap } from './files-jmap.ts'
-import type { FileFolderJournal } from './folders/file-folder-journal.ts'
-import { FileFolderService } from './folders/file-folder-service.ts'
-import type { FileStaging } from './staging/file-staging.ts'
+import { body, csrf, largeBody, noIdleLimit, originCheck, vault } from '../../http/guards.ts'
+import { type Route, read, type SignedInExchange, write } from '../../http/route.ts'
+import { inSharedTurn } from '../../jmap/turns.ts'
+import { FilesJmap } from '../files-jmap.ts'
+import type { FileStaging } from '../staging/file-staging.ts'
+import type { FileFolderJournal } from './file-folder-journal.ts'
+import { FileFolderService } from './file-folder-service.ts'
 
 const PLAN_BYTES = 2_097_152
 

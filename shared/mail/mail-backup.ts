@@ -1,4 +1,4 @@
-import { type JsonObject, line, object, text, whole } from './json.ts'
+import { type JsonObject, line, object, text, whole } from '../lib/json.ts'
 
 /** The entry of a backup archive that tells of all others; the archive holds each message as it came over the wire. */
 export const BACKUP_INDEX_NAME = 'tavro-manifest.json'

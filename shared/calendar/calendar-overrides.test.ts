@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import type { JsonObject } from '../lib/json.ts'
 import { applyOverride, mergeOverride, withoutOccurrenceReminders } from './calendar-overrides.ts'
-import type { JsonObject } from './json.ts'
 
 const series = { title: 'Walk', start: '2025-03-03T09:00:00', locations: { l1: { name: 'Room 1', note: 'x' } } }
 

@@ -1,3 +1,4 @@
+import type { ShareAction, SharePeople, ShareResult } from '../accounts/sharing.ts'
 import type { FileExportAnswers, FileExportRequests } from './file-exports.ts'
 import type { FileUploadAnswers, FileUploadRequests } from './file-uploads.ts'
 import type {
@@ -11,7 +12,6 @@ import type {
   UploadReceipt,
 } from './files.ts'
 import type { FolderUploadAnswers, FolderUploadRequests } from './folder-uploads.ts'
-import type { ShareAction, SharePeople, ShareResult } from './sharing.ts'
 
 export interface FileAnswers extends FileExportAnswers, FileUploadAnswers, FolderUploadAnswers {
   files: FilePage

@@ -1,3 +1,4 @@
+import type { ShareAction, ShareDetail, SharePeople, ShareResult } from '../accounts/sharing.ts'
 import type { BirthdayPage } from './birthdays.ts'
 import type {
   ContactExportOptions,
@@ -26,7 +27,6 @@ import type {
   RelatedEventsPage,
   RelatedMailPage,
 } from './contacts.ts'
-import type { ShareAction, ShareDetail, SharePeople, ShareResult } from './sharing.ts'
 
 export interface ContactAnswers {
   contacts: ContactPage

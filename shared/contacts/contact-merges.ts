@@ -1,5 +1,5 @@
+import type { JsonObject } from '../lib/json.ts'
 import type { ContactSummary } from './contacts.ts'
-import type { JsonObject } from './json.ts'
 
 /** A disagreement between the contacts that are merged: the user says whose value stays. */
 export interface MergeConflict {

@@ -1,4 +1,4 @@
-import { rasterSignature } from './image-bytes.ts'
+import { rasterSignature } from '../lib/image-bytes.ts'
 
 /** Most bytes of one image in a signature. */
 export const SIGNATURE_IMAGE_LIMIT = 131_072

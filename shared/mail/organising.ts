@@ -1,4 +1,4 @@
-import type { ErrorReply } from './session.ts'
+import type { ErrorReply } from '../accounts/session.ts'
 
 interface MembershipChange {
   id: string

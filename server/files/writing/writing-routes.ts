@@ -1,10 +1,10 @@
-import { body, csrf, drain, noIdleLimit, originCheck, uploadGate } from '../http/guards.ts'
-import { disconnectSignal } from '../http/reply.ts'
-import { type Route, type SignedInExchange, write } from '../http/route.ts'
-import { Failure } from '../jmap/failure.ts'
-import { FilesJmap } from './files-jmap.ts'
-import { FileActions } from './writing/file-actions.ts'
-import { receiveUpload } from './writing/uploads.ts'
+import { body, csrf, drain, noIdleLimit, originCheck, uploadGate } from '../../http/guards.ts'
+import { disconnectSignal } from '../../http/reply.ts'
+import { type Route, type SignedInExchange, write } from '../../http/route.ts'
+import { Failure } from '../../lib/failure.ts'
+import { FilesJmap } from '../files-jmap.ts'
+import { FileActions } from './file-actions.ts'
+import { receiveUpload } from './uploads.ts'
 
 const changing = [originCheck, csrf('Reconnect before changing files.')]
 /** Each action may come with a long name and ids. */

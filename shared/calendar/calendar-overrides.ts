@@ -1,5 +1,5 @@
-import { type JsonObject, object } from './json.ts'
-import { unescapePointer } from './json-pointer.ts'
+import { type JsonObject, object } from '../lib/json.ts'
+import { unescapePointer } from '../lib/json-pointer.ts'
 
 /**
  * The exceptions of a series (RFC 8984): for each date a patch, whose keys are JSON pointers into the series and whose

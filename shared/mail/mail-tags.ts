@@ -1,4 +1,4 @@
-import { trueKeys } from './json.ts'
+import { trueKeys } from '../lib/json.ts'
 
 /** Reserves a revision of a draft for the one attempt to send it. The sent message keeps it. */
 export const SEND_PENDING = 'tavro-send-pending'

@@ -1,4 +1,4 @@
-import type { ShareDetail } from './sharing.ts'
+import type { ShareDetail } from '../accounts/sharing.ts'
 
 export const FILE_RIGHTS = [
   'mayRead',

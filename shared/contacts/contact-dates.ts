@@ -1,4 +1,4 @@
-import { object, text } from './json.ts'
+import { object, text } from '../lib/json.ts'
 
 export const anniversaryKinds = [
   { kind: 'birth', label: 'Birthday' },

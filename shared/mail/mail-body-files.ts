@@ -1,4 +1,4 @@
-import { object, text } from './json.ts'
+import { object, text } from '../lib/json.ts'
 import type { MailFilePart, MailFileSource } from './mail.ts'
 
 export function isPartId(value: unknown): value is string {

@@ -1,11 +1,11 @@
-import { body, csrf, downloadGate, downloadGateCheck, originCheck } from '../http/guards.ts'
-import { type Route, read, type SignedInExchange, write } from '../http/route.ts'
-import { sendDownload } from '../http/send-download.ts'
-import { Failure } from '../jmap/failure.ts'
-import { chosenFiles, inspectFile } from './browsing/chosen-files.ts'
-import { downloadInfo, openFile } from './browsing/file-download.ts'
-import { filePage } from './browsing/file-page.ts'
-import { FilesJmap } from './files-jmap.ts'
+import { body, csrf, downloadGate, downloadGateCheck, originCheck } from '../../http/guards.ts'
+import { type Route, read, type SignedInExchange, write } from '../../http/route.ts'
+import { sendDownload } from '../../http/send-download.ts'
+import { Failure } from '../../lib/failure.ts'
+import { FilesJmap } from '../files-jmap.ts'
+import { chosenFiles, inspectFile } from './chosen-files.ts'
+import { downloadInfo, openFile } from './file-download.ts'
+import { filePage } from './file-page.ts'
 
 const SELECTION_BYTES = 524_288
 

@@ -1,4 +1,4 @@
-import { type JsonObject, object, whole } from './json.ts'
+import { type JsonObject, object, whole } from '../lib/json.ts'
 
 /** Which of a rule's dates are wanted; all but `limit` are times on the clock, "2031-03-05T08:00:00". */
 interface RuleWindow {

@@ -1,3 +1,5 @@
+import type { DismissedShareNotice, ShareNoticeDismissal, ShareNoticePage } from '../accounts/share-notices.ts'
+import type { ShareAction, ShareDetail, SharePeople, ShareResult } from '../accounts/sharing.ts'
 import type { AutomaticReplyAction, AutomaticReplyResult, AutomaticReplySettings } from './automatic-replies.ts'
 import type {
   DraftRecord,
@@ -59,8 +61,6 @@ import type {
   TagCatalogAction,
   TagCatalogDocument,
 } from './organising.ts'
-import type { DismissedShareNotice, ShareNoticeDismissal, ShareNoticePage } from './share-notices.ts'
-import type { ShareAction, ShareDetail, SharePeople, ShareResult } from './sharing.ts'
 import type { MailTemplateAction, MailTemplateResult } from './templates.ts'
 
 /** In the order of the actions. */

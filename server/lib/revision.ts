@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import { type JsonObject, object } from '../../shared/json.ts'
+import { type JsonObject, object } from '../../shared/lib/json.ts'
 
 /** Names exactly what a user was shown: a later write quotes it, and a changed object has another. */
 export function revisionOf(shown: unknown): string {

@@ -1,12 +1,12 @@
 import type { IncomingMessage } from 'node:http'
-import { FILE_CHUNK_SIZE } from '../../shared/file-uploads.ts'
-import { readFileBody } from '../http/body.ts'
-import { body, csrf, drain, heldUploadGate, noIdleLimit, originCheck, vault } from '../http/guards.ts'
-import { type Route, read, type SignedInExchange, write } from '../http/route.ts'
-import { Failure } from '../jmap/failure.ts'
-import { FilesJmap } from './files-jmap.ts'
-import type { FileStaging } from './staging/file-staging.ts'
-import { FileStagingService } from './staging/file-staging-service.ts'
+import { FILE_CHUNK_SIZE } from '../../../shared/files/file-uploads.ts'
+import { readFileBody } from '../../http/body.ts'
+import { body, csrf, drain, heldUploadGate, noIdleLimit, originCheck, vault } from '../../http/guards.ts'
+import { type Route, read, type SignedInExchange, write } from '../../http/route.ts'
+import { Failure } from '../../lib/failure.ts'
+import { FilesJmap } from '../files-jmap.ts'
+import type { FileStaging } from './file-staging.ts'
+import { FileStagingService } from './file-staging-service.ts'
 
 const storage = vault('FILE_STAGE_UNAVAILABLE', 'Upload recovery requires server storage.')
 const changing = [originCheck, csrf('Reconnect before changing files.'), storage]

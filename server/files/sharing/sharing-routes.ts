@@ -1,7 +1,7 @@
-import { body, csrf, noIdleLimit, originCheck } from '../http/guards.ts'
-import { type Route, read, type SignedInExchange, write } from '../http/route.ts'
-import { FilesJmap } from './files-jmap.ts'
-import { FileSharing } from './sharing/file-sharing.ts'
+import { body, csrf, noIdleLimit, originCheck } from '../../http/guards.ts'
+import { type Route, read, type SignedInExchange, write } from '../../http/route.ts'
+import { FilesJmap } from '../files-jmap.ts'
+import { FileSharing } from './file-sharing.ts'
 
 export const fileSharingRoutes: Route[] = [
   read('api/file-sharing', [], (exchange) =>
