@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto'
 import type { ServerEntry } from '../config-types.ts'
-import { asker, inTurn } from '../jmap/turns.ts'
+import { asker, inTurn } from '../lib/turns.ts'
 import { Account, type Connection, type Surroundings } from './account.ts'
 import { BridgeError } from './bridge-error.ts'
 import { makeMissingFolders } from './folders/missing-folders.ts'

@@ -2,10 +2,9 @@ import type { IncomingMessage } from 'node:http'
 import { PassThrough } from 'node:stream'
 import { type JsonObject, object } from '../../shared/lib/json.ts'
 import { transferTimeout } from '../../shared/lib/transfer-time.ts'
-import { inSharedTurn } from '../jmap/turns.ts'
 import { parseJson } from '../lib/bounded-json.ts'
 import { Failure } from '../lib/failure.ts'
-import { runWorker } from '../lib/run-worker.ts'
+import { inThread } from '../lib/in-thread.ts'
 import { SetAside } from '../vault/set-aside.ts'
 import type { SignedInExchange } from './route.ts'
 
@@ -14,16 +13,16 @@ const BODY_TIMEOUT = 30_000
 /** Bodies up to this size may come from as many people at once as like to send them. */
 export const SMALL_BODY = 1_048_576
 
-const WORKER = new URL('./body-worker.ts', import.meta.url)
+const JSON_MODULE = new URL('../lib/bounded-json.ts', import.meta.url)
 const MEMORY = 256
-const MOST_AT_ONCE = 2
 
 /** Reads a request body that must be a JSON object. */
 export async function readBody(request: IncomingMessage, limit = BODY_LIMIT): Promise<JsonObject> {
   const tooLarge = () => new Failure(413, 'BODY_TOO_LARGE', 'The request is too large.')
   const bytes = await readBytes(request, limit, tooLarge)
   try {
-    const value = bytes.length > SMALL_BODY ? await parsedElsewhere(bytes) : parseJson(bytes.toString('utf8'))
+    const text = bytes.toString('utf8')
+    const value = bytes.length > SMALL_BODY ? await parsedElsewhere(text) : parseJson(text)
     if (object(value)) return value
   } catch {
     // Told below, as for any other value that is no object.
@@ -32,8 +31,8 @@ export async function readBody(request: IncomingMessage, limit = BODY_LIMIT): Pr
 }
 
 /** A file as JSON text takes a while to read, in which others are served. */
-function parsedElsewhere(bytes: Uint8Array): Promise<unknown> {
-  return inSharedTurn('large bodies', MOST_AT_ONCE, () => runWorker(WORKER, bytes, { memory: MEMORY }))
+function parsedElsewhere(text: string): Promise<unknown> {
+  return inThread<typeof parseJson>(JSON_MODULE, 'parseJson', [text], { line: 'large bodies', memory: MEMORY })
 }
 
 /** Reads a file that a request carries as its body. One that says it is too large is not read at all. */

@@ -1,6 +1,6 @@
 import { ATTACHMENT_LIMIT } from '../../shared/lib/attachment-limit.ts'
-import { inOwnTurn, inTurn } from '../jmap/turns.ts'
 import { Failure } from '../lib/failure.ts'
+import { inOwnTurn, inTurn } from '../lib/turns.ts'
 import { readBody, SMALL_BODY } from './body.ts'
 import { senderLimits } from './client-address.ts'
 import { IDLE_TIMEOUT } from './reply.ts'

@@ -1,7 +1,7 @@
 import type { ServerResponse } from 'node:http'
 import { finished } from 'node:stream/promises'
 import { gzip, gzipSync } from 'node:zlib'
-import { asker } from '../jmap/turns.ts'
+import { asker } from '../lib/turns.ts'
 import { accepts } from './compression.ts'
 import { holdAnswer } from './untaken-answers.ts'
 

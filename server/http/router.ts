@@ -1,7 +1,7 @@
 import type { RequestListener, ServerResponse } from 'node:http'
 import type { AppContext } from '../app-context.ts'
-import { onBehalfOf } from '../jmap/turns.ts'
 import { Failure } from '../lib/failure.ts'
+import { onBehalfOf } from '../lib/turns.ts'
 import type { SelectedConnection } from '../session-types.ts'
 import { connectionCookie, cookie, setCookie } from './cookies.ts'
 import { json, refusal } from './reply.ts'

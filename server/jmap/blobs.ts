@@ -4,7 +4,7 @@ import { type BlobDownload, openFileDownload, streamFileUpload } from './blob-st
 import type { JmapConnection } from './connection.ts'
 import type { ByteRange } from './download-ranges.ts'
 import { isId } from './ids.ts'
-import { inServerTurn } from './turns.ts'
+import { inServerTurn } from './server-turns.ts'
 import { type BlobAddress, blobUrl, fillTemplate } from './url-template.ts'
 
 export interface StoredBlob extends Omit<BlobAddress, 'type'> {

@@ -1,6 +1,6 @@
 import type { JmapConnection } from './connection.ts'
 import { type ByteLimits, fetchBytes } from './protocol.ts'
-import { inServerTurn } from './turns.ts'
+import { inServerTurn } from './server-turns.ts'
 import { type BlobAddress, blobUrl } from './url-template.ts'
 
 /** The bytes of a small file, read whole. */

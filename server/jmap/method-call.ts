@@ -2,7 +2,7 @@ import { type JsonObject, object } from '../../shared/lib/json.ts'
 import { CORE } from './capabilities.ts'
 import type { JmapConnection } from './connection.ts'
 import { type ByteLimits, fetchJson, REQUEST_TIMEOUT } from './protocol.ts'
-import { inServerTurn } from './turns.ts'
+import { inServerTurn } from './server-turns.ts'
 
 /** Several calls may take longer than one, but nobody waits for more than 25 seconds. */
 const LONG_REQUEST = 24_000

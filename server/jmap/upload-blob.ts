@@ -3,7 +3,7 @@ import { transferTimeout } from '../../shared/lib/transfer-time.ts'
 import type { JmapConnection } from './connection.ts'
 import { isId } from './ids.ts'
 import { fetchJson, REQUEST_TIMEOUT } from './protocol.ts'
-import { inServerTurn } from './turns.ts'
+import { inServerTurn } from './server-turns.ts'
 
 export interface Upload {
   accountId: string

@@ -1,11 +1,8 @@
-import { inSharedTurn } from '../../jmap/turns.ts'
-import { runWorker, WorkerEnded } from '../../lib/run-worker.ts'
-import type { CalendarText } from './read-worker.ts'
+import { inThread, WorkEnded } from '../../lib/in-thread.ts'
+import type { CalendarText, calendarText } from './calendar-text.ts'
 
-const WORKER = new URL('./read-worker.ts', import.meta.url)
-const MEMORY = 512
-/** What all of them take is taken from everybody else. */
-const MOST_AT_ONCE = 2
+const MODULE = new URL('./calendar-text.ts', import.meta.url)
+const LIMITS = { line: 'calendar files', memory: 512 }
 
 /**
  * Reads a calendar file that anybody may have written, where one that takes for ever keeps nobody waiting. Nothing for
@@ -13,10 +10,9 @@ const MOST_AT_ONCE = 2
  */
 export async function readCalendar(text: string): Promise<CalendarText | undefined> {
   try {
-    const reading = inSharedTurn('calendar files', MOST_AT_ONCE, () => runWorker(WORKER, text, { memory: MEMORY }))
-    return (await reading) as CalendarText | undefined
+    return await inThread<typeof calendarText>(MODULE, 'calendarText', [text], LIMITS)
   } catch (error) {
-    if (error instanceof WorkerEnded) return undefined
+    if (error instanceof WorkEnded) return undefined
     throw error
   }
 }

@@ -1,15 +1,12 @@
 import type { FeedExpansion, FeedRange } from '../../../shared/calendar/calendar-feeds.ts'
-import { inSharedTurn } from '../../jmap/turns.ts'
 import { Failure } from '../../lib/failure.ts'
-import { runWorker, WorkerEnded } from '../../lib/run-worker.ts'
+import { inThread, WorkEnded } from '../../lib/in-thread.ts'
 import { FEED_BYTES } from './feed-address.ts'
-import { feedWindow } from './feed-events.ts'
-import type { FeedAnswer } from './feed-worker.ts'
+import { feedWindow, type parseCalendarFeed } from './feed-events.ts'
 
-const WORKER = new URL('./feed-worker.ts', import.meta.url)
-const MEMORY = 128
-/** What all of them take is taken from everybody else. */
-const MOST_AT_ONCE = 2
+const MODULE = new URL('./feed-events.ts', import.meta.url)
+const KEPT = 'Its previous events have been kept.'
+const LIMITS = { line: 'subscribed calendars', memory: 128 }
 
 /** The dates of a feed within a range, found where a hostile or huge one harms nobody else. */
 export async function expandCalendarFeed(text: string, range: FeedRange, signal?: AbortSignal): Promise<FeedExpansion> {
@@ -18,18 +15,14 @@ export async function expandCalendarFeed(text: string, range: FeedRange, signal?
     throw new Failure(422, 'FEED_SIZE', 'This calendar exceeds the 4 MiB subscription limit.')
   if (signal?.aborted) throw feedCancelled()
   try {
-    const work = () => runWorker(WORKER, { text, range: window }, { memory: MEMORY, signal })
-    const answer = (await inSharedTurn('subscribed calendars', MOST_AT_ONCE, work)) as FeedAnswer
-    if ('result' in answer) return answer.result
-    throw new Failure(422, 'FEED_PARSE', answer.error)
+    return await inThread<typeof parseCalendarFeed>(MODULE, 'parseCalendarFeed', [text, window], { ...LIMITS, signal })
   } catch (error) {
-    if (error instanceof WorkerEnded)
-      throw new Failure(
-        422,
-        'FEED_COMPLEXITY',
-        'This calendar is too complex to display. Its previous events have been kept.',
-      )
-    throw signal?.aborted ? feedCancelled() : error
+    if (signal?.aborted) throw feedCancelled()
+    if (error instanceof Failure) throw new Failure(422, 'FEED_PARSE', error.message)
+    if (!(error instanceof WorkEnded)) throw error
+    throw error.reason === 'error'
+      ? new Failure(422, 'FEED_PARSE', `This calendar contains unreadable events. ${KEPT}`)
+      : new Failure(422, 'FEED_COMPLEXITY', `This calendar is too complex to display. ${KEPT}`)
   }
 }
 

@@ -1,10 +1,9 @@
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
-import { runWorker, WorkerEnded } from '../../lib/run-worker.ts'
+import { inThread, WorkEnded } from '../../lib/in-thread.ts'
 import { type CalendarFileFormat, calendarFile } from './calendar-file.ts'
-import type { FileAnswer } from './file-worker.ts'
 
-const WORKER = new URL('./file-worker.ts', import.meta.url)
+const MODULE = new URL('./calendar-file.ts', import.meta.url)
 const MEMORY = 96
 
 let converting = false
@@ -20,14 +19,14 @@ export async function prepareCalendarFile(
     throw new Failure(429, 'CALENDAR_EXPORT_BUSY', 'Another calendar file is being prepared. Try again shortly.')
   converting = true
   try {
-    const answer = (await runWorker(WORKER, { entries, title }, { memory: MEMORY })) as FileAnswer
-    if ('text' in answer) return answer.text
-    const { status, code, message } = answer.error
-    throw new Failure(status, code, message)
+    return await inThread<typeof calendarFile>(MODULE, 'calendarFile', [entries, format, title], { memory: MEMORY })
   } catch (error) {
-    if (!(error instanceof WorkerEnded)) throw error
-    const what = error.timedOut ? 'is too complex to convert here' : 'could not be converted'
-    throw new Failure(422, 'CALENDAR_EXPORT_COMPLEXITY', `This calendar ${what}. Download a full JSON backup instead.`)
+    if (!(error instanceof WorkEnded)) throw error
+    const backup = 'Download a full JSON backup instead.'
+    if (error.reason === 'error')
+      throw new Failure(422, 'CALENDAR_EXPORT_FORMAT', `This calendar could not be converted. ${backup}`)
+    const what = error.reason === 'time' ? 'is too complex to convert here' : 'could not be converted'
+    throw new Failure(422, 'CALENDAR_EXPORT_COMPLEXITY', `This calendar ${what}. ${backup}`)
   } finally {
     converting = false
   }

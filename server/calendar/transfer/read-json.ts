@@ -1,21 +1,15 @@
-import { inSharedTurn } from '../../jmap/turns.ts'
-import { runWorker, WorkerEnded } from '../../lib/run-worker.ts'
-import type { JsonEntries } from './json-worker.ts'
+import { inThread, WorkEnded } from '../../lib/in-thread.ts'
+import type { JsonEntries, jsonEntries } from './json-entries.ts'
 
-const WORKER = new URL('./json-worker.ts', import.meta.url)
-const MEMORY = 512
-/** What all of them take is taken from everybody else. */
-const MOST_AT_ONCE = 2
+const MODULE = new URL('./json-entries.ts', import.meta.url)
+const LIMITS = { line: 'calendar files', memory: 512 }
 
 /** Takes a JSCalendar file apart, which may be brackets alone; none of its entries where there are more than `most`. */
 export async function readJsonCalendar(text: string, most: number): Promise<JsonEntries> {
   try {
-    const reading = inSharedTurn('calendar files', MOST_AT_ONCE, () =>
-      runWorker(WORKER, { text, most }, { memory: MEMORY }),
-    )
-    return (await reading) as JsonEntries
+    return await inThread<typeof jsonEntries>(MODULE, 'jsonEntries', [text, most], LIMITS)
   } catch (error) {
-    if (error instanceof WorkerEnded) return undefined
+    if (error instanceof WorkEnded) return undefined
     throw error
   }
 }

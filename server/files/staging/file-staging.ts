@@ -9,11 +9,11 @@ import {
   type UploadStage,
 } from '../../../shared/files/file-uploads.ts'
 import type { FileActionResult } from '../../../shared/files/files.ts'
-import { inTurn } from '../../jmap/turns.ts'
 import { Failure } from '../../lib/failure.ts'
 import { freeBytes } from '../../lib/free-bytes.ts'
 import { logCause } from '../../lib/log.ts'
 import { canonicalJson } from '../../lib/revision.ts'
+import { inTurn } from '../../lib/turns.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import { type RecordName, SealedRecords } from '../../vault/sealed-records.ts'
 import { ownerOf, uploadName } from '../upload-name.ts'

@@ -1,7 +1,7 @@
 import { batches } from '../../jmap/ids.ts'
 import { mostObjects } from '../../jmap/limits.ts'
-import { inSharedTurn, inTurn } from '../../jmap/turns.ts'
 import type { Failure } from '../../lib/failure.ts'
+import { inSharedTurn, inTurn } from '../../lib/turns.ts'
 import type { FilesJmap } from '../files-jmap.ts'
 import type { FileChange } from '../writing/file-change.ts'
 import { lockMismatch } from './document-locks.ts'

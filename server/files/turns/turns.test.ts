@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { MailServer } from '../../../mailserver/server.ts'
 import { serviceFor } from '../../jmap/testing.ts'
-import { onBehalfOf } from '../../jmap/turns.ts'
+import { onBehalfOf } from '../../lib/turns.ts'
 import { fileRevision } from '../file-node.ts'
 import { FilesJmap } from '../files-jmap.ts'
 import { FileSharing } from '../sharing/file-sharing.ts'

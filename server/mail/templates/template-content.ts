@@ -33,6 +33,11 @@ export function templateContent(given: unknown, { stored = false } = {}): Templa
   }
 }
 
+/** Several as they came from the page. */
+export function cleanedContents(given: unknown[]): TemplateContent[] {
+  return given.map((each) => templateContent(each))
+}
+
 /** Cleaning can make it longer, and what is kept has to pass again whenever it is read. */
 function harmless(html: string): string {
   try {

@@ -4,8 +4,8 @@ import { foundObjects, outcomeOf } from '../../jmap/answers.ts'
 import { MAIL } from '../../jmap/capabilities.ts'
 import { type GuardWords, guardedWrite } from '../../jmap/guarded-write.ts'
 import { isId } from '../../jmap/ids.ts'
-import { inTurn } from '../../jmap/turns.ts'
 import { Failure } from '../../lib/failure.ts'
+import { inTurn } from '../../lib/turns.ts'
 import { type Found, findImportDuplicate } from './import-duplicates.ts'
 import {
   type ImportAttempt,

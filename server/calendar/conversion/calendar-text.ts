@@ -1,5 +1,4 @@
 import { hash } from 'node:crypto'
-import { parentPort, workerData } from 'node:worker_threads'
 import { type Component, isEventOrTask, parseIcalendar, property, stringifyIcalendar } from './icalendar-text.ts'
 import { type ReadableEntries, readableEntries, uidOf } from './readable-entries.ts'
 
@@ -17,7 +16,8 @@ export interface CalendarText extends Pick<ReadableEntries, 'entries' | 'unreada
 /** Behind a time it is more than mail servers can read. */
 const BLANK_AT_END = /[ \t]\r?\n(?![ \t])/
 
-function answer(text: string): CalendarText | undefined {
+/** Nothing for a text whose structure makes no sense. */
+export function calendarText(text: string): CalendarText | undefined {
   try {
     const calendar = parseIcalendar(text)
     const found = calendar.entries.filter(isEventOrTask)
@@ -48,5 +48,3 @@ function identified(entry: Component): Component {
   const others = entry.properties.filter(({ name }) => name !== 'UID')
   return { ...entry, properties: [property('UID', uid), ...others] }
 }
-
-parentPort?.postMessage(answer(String(workerData)))

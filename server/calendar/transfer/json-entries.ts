@@ -1,10 +1,9 @@
-import { parentPort, workerData } from 'node:worker_threads'
 import { object } from '../../../shared/lib/json.ts'
 
 /** The entries of a JSCalendar file, each as a text of its own: a group, a list or one entry. Nothing for other texts. */
 export type JsonEntries = string[] | undefined
 
-function answer(text: string, most: number): JsonEntries {
+export function jsonEntries(text: string, most: number): JsonEntries {
   try {
     const value: unknown = JSON.parse(text)
     const entries = Array.isArray(value) ? value : object(value) && value['@type'] === 'Group' ? value.entries : [value]
@@ -13,6 +12,3 @@ function answer(text: string, most: number): JsonEntries {
     return undefined
   }
 }
-
-const { text, most } = workerData as { text: string; most: number }
-parentPort?.postMessage(answer(text, most))
