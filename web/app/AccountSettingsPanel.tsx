@@ -30,7 +30,7 @@ export function AccountSettingsPanel({ connections }: PanelProps) {
   const { active, signInError, startupError } = useConnections(connections)
   useEffect(() => {
     // The names of the servers may never have been asked for.
-    if (!connections.read().config) connections.loadConfig()
+    if (!connections.state.config) connections.loadConfig()
   }, [connections])
   if (!active) return null
   return (

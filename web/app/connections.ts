@@ -1,16 +1,17 @@
-import { useSyncExternalStore } from 'react'
-import type { PublicSession, SignInRequest } from '../../shared/accounts/session.ts'
+import type { PublicSession } from '../../shared/accounts/session.ts'
 import type { Answers, Requests } from '../../shared/answers.ts'
 import { concerns, connectionHealthKey, type HealthNotice } from '../api/connection-health.ts'
 import { connectionKey } from '../api/draft-scope.ts'
 import { forgetEarly } from '../api/early-answers.ts'
-import { ApiError, apiGetJson, apiPostJson, connectionApi } from '../api/request.ts'
+import { ApiError, apiGetJson, apiPostJson } from '../api/request.ts'
 import { forgetInTabDrafts } from '../compose/in-tab-drafts.ts'
 import { readStored, store } from '../lib/browser-storage.ts'
-import { pageClock, pause, retryUntilAborted } from '../lib/clock.ts'
+import { retryUntilAborted } from '../lib/clock.ts'
 import { finishWork, isMailboxHeld, workReleased } from '../lib/held-work.ts'
 import { messageOf } from '../lib/message-of.ts'
 import { addressParameter, dropAddressParameter, isSecurePage } from '../lib/page-address.ts'
+import { Store } from '../lib/store.ts'
+import { useStore } from '../lib/use-store.ts'
 import { forgetQuickReplyDrafts } from '../mail/quick-replies.ts'
 import { forgetNavigationMemory, openNavigationMemory } from '../ui/navigation-memory.ts'
 import { logOut, readConnections, readSession } from './connection-requests.ts'
@@ -42,6 +43,7 @@ import {
   readPendingSignOuts,
 } from './pending-sign-outs.ts'
 import { emailDomain, saveProviderSettings } from './providers/provider-settings.ts'
+import { bridgeFailure, browserSession, type Credentials, postSignIn } from './sign-in-requests.ts'
 import {
   isConnectionId,
   readStartupMailbox,
@@ -51,15 +53,9 @@ import {
   startupAccountFor,
 } from './startup-mailbox.ts'
 
-/** A new sign-in with a password. */
-export type Credentials = Omit<SignInRequest, 'addConnection'>
-
 const LAST_CONNECTION_KEY = 'tavro:active-connection'
 const ALL_INBOXES_KEY = 'tavro:all-inboxes'
 const REPEAT_SIGN_OUT_MS = 15_000
-const OAUTH_START_TIMEOUT = 60_000
-const BROWSER_LIFE = 600_000
-const BROWSER_INTERVAL = 800
 
 const SIGNED_OUT = 'Signed out of every mailbox on this device.'
 const NOT_SIGNED_OUT = 'Sign-out could not reach the server. Try again.'
@@ -71,35 +67,30 @@ const NO_ALL_INBOXES = 'All inboxes could not open. Reload this page and try aga
 const NOT_OPENED = 'Your mailbox could not open. Check your connection or sign in again.'
 
 /** The mailboxes that this browser is signed in to: the state of the page around the workspace, and what changes it. */
-export class Connections {
-  #state = initialState(readStartupMailbox(), readPendingSignOuts(), readStored(ALL_INBOXES_KEY) === 'true')
-  readonly #listeners = new Set<() => void>()
+export class Connections extends Store<ConnectionState> {
   #configRequest = new AbortController()
   #repeat: ReturnType<typeof setTimeout> | undefined
   /** Opens the first mailbox, when the server could not be reached for that, or for a sign-out that comes before it. */
   #openLate: (() => Promise<void>) | undefined
 
-  read = (): ConnectionState => this.#state
-
-  subscribe = (listener: () => void): (() => void) => {
-    this.#listeners.add(listener)
-    return () => this.#listeners.delete(listener)
+  constructor() {
+    super(initialState(readStartupMailbox(), readPendingSignOuts(), readStored(ALL_INBOXES_KEY) === 'true'))
   }
 
   /** Opens the mailbox that the address, the user's choice or the last visit names, and follows how connections fare. */
-  start(): () => void {
-    const end = new AbortController()
-    const { signal } = end
+  override start(): () => void {
+    const stop = super.start()
+    const signal = this.lifetime
     const notice = (event: Event) => this.#notice((event as CustomEvent<HealthNotice | null>).detail)
     window.addEventListener('tavro-connection-health', notice, { signal })
     window.addEventListener('tavro-session-expired', notice, { signal })
     window.addEventListener('online', () => this.finishSignOuts(), { signal })
-    window.addEventListener('online', () => this.#state.configFailed && this.loadConfig(), { signal })
+    window.addEventListener('online', () => this.state.configFailed && this.loadConfig(), { signal })
     window.addEventListener('focus', this.#join, { signal })
     document.addEventListener('visibilitychange', () => document.hidden || this.#join(), { signal })
     this.#startSession(signal)
     return () => {
-      end.abort()
+      stop()
       clearTimeout(this.#repeat)
       this.cancelBrowserSignIn()
     }
@@ -110,22 +101,22 @@ export class Connections {
     this.#configRequest.abort()
     this.#configRequest = new AbortController()
     const { signal } = this.#configRequest
-    this.#set({ config: null, configFailed: false, signInError: '' })
+    this.set({ config: null, configFailed: false, signInError: '' })
     try {
       const config = await apiGetJson('config', { signal })
       if (signal.aborted) return
-      this.#set({ config })
-      if (!this.#state.pendingSignOuts.length) await this.#openLate?.()
+      this.set({ config })
+      if (!this.state.pendingSignOuts.length) await this.#openLate?.()
     } catch (error) {
       if (signal.aborted) return
-      this.#set({ configFailed: true, signInError: messageOf(error, 'Connection settings are unavailable.') })
+      this.set({ configFailed: true, signInError: messageOf(error, 'Connection settings are unavailable.') })
     }
   }
 
   /** Signs in beside the mailboxes that are open already. */
   signIn(credentials: Credentials): Promise<void> {
     return this.#alone('Sign-in failed.', async () => {
-      const session = await this.#postSignIn('login', credentials).catch((error) => {
+      const session = await this.#post('login', credentials).catch((error) => {
         throw credentials.provider?.network === 'loopback' ? bridgeFailure(error) : error
       })
       saveProviderSettings(emailDomain(session.username), session.customProvider)
@@ -138,7 +129,7 @@ export class Connections {
   /** Leaves for the mail server's own sign-in page, which comes back with the connection in the address. */
   signInWithBrowser(choice: Pick<Credentials, 'serverId' | 'remember'>): Promise<void> {
     return this.#alone('Sign-in failed.', async () => {
-      const started = await this.#postSignIn('oauth/start', choice, OAUTH_START_TIMEOUT)
+      const started = await this.#post('oauth/start', choice)
       if ('external' in started) return this.#finishInBrowser(started.ticket)
       if (!started.url) throw new Error('The server did not provide a sign-in page.')
       location.assign(started.url)
@@ -147,39 +138,39 @@ export class Connections {
 
   /** Gives up the sign-in that waits for the system's browser. */
   cancelBrowserSignIn(): void {
-    this.#state.browserSignIn?.abort()
+    this.state.browserSignIn?.abort()
   }
 
   /** The desktop application has opened the sign-in page in the system's browser. */
   async #finishInBrowser(ticket: string | undefined): Promise<void> {
     if (!ticket) throw new Error('Browser sign-in could not start.')
     const cancel = new AbortController()
-    this.#set({ browserSignIn: cancel })
+    this.set({ browserSignIn: cancel })
     try {
       this.#signedIn(await browserSession(ticket, cancel.signal))
     } catch (error) {
       apiPostJson('oauth/cancel', { ticket }).catch(() => {})
       throw cancel.signal.aborted ? new Error('Browser sign-in cancelled.') : error
     } finally {
-      this.#set({ browserSignIn: null })
+      this.set({ browserSignIn: null })
     }
     await this.#refreshConnections().catch(() => {})
   }
 
   /** Shows the mailbox of another connection, or asks to sign in to it again. */
   async openConnection(session: PublicSession): Promise<void> {
-    if (this.#state.busy) return
-    if (isExpired(this.#state, session)) return this.add('connections', session)
+    if (this.state.busy) return
+    if (isExpired(this.state, session)) return this.add('connections', session)
     await this.#alone('This connection could not open.', async () => {
       if (!(await finishWork())) return
       this.#activateSession(await readSession(session.connectionId))
-      this.#set({ dialogOpen: false, allInboxes: false })
+      this.set({ dialogOpen: false, allInboxes: false })
     })
   }
 
   async chooseAccount(accountId: string): Promise<void> {
     if (!(await finishWork())) return
-    this.#set({ accountId, allInboxes: false })
+    this.set({ accountId, allInboxes: false })
     this.#rememberAccount()
   }
 
@@ -187,9 +178,9 @@ export class Connections {
     if (!(await finishWork())) return
     try {
       await loadAllInboxes()
-      this.#set({ allInboxes: true })
+      this.set({ allInboxes: true })
     } catch {
-      this.#set({ connectionError: NO_ALL_INBOXES, dialogOpen: true })
+      this.set({ connectionError: NO_ALL_INBOXES, dialogOpen: true })
     }
   }
 
@@ -198,8 +189,8 @@ export class Connections {
    * says when it is done.
    */
   openNotice(session: PublicSession, target: PendingNotice['target']): void {
-    this.#set({ notice: { session, target } })
-    const { active, waiting } = this.#state
+    this.set({ notice: { session, target } })
+    const { active, waiting } = this.state
     if (!active && !waiting) this.showMailboxOfNotice()
   }
 
@@ -207,26 +198,26 @@ export class Connections {
   async openShared(session: PublicSession, thing: SharedThing): Promise<void> {
     await this.renew(session)
     const key = connectionHealthKey(session)
-    const renewed = everySession(this.#state).find((one) => connectionHealthKey(one) === key)
+    const renewed = everySession(this.state).find((one) => connectionHealthKey(one) === key)
     if (!renewed || !sharedAccounts(renewed, thing).some(({ id }) => id === thing.accountId))
       throw new Error('This could not be found. Perhaps it is no longer shared with you.')
     this.openNotice(renewed, thing)
   }
 
   async showMailboxOfNotice(): Promise<void> {
-    const { notice } = this.#state
-    if (!notice || this.#state.busy || !(await finishWork())) return
+    const { notice } = this.state
+    if (!notice || this.state.busy || !(await finishWork())) return
     const wanted = connectionHealthKey(notice.session)
-    const session = everySession(this.#state).find((one) => connectionHealthKey(one) === wanted)
-    if (!session || isExpired(this.#state, session)) return this.noticeOpened()
-    this.#set({ allInboxes: false, dialogOpen: false })
+    const session = everySession(this.state).find((one) => connectionHealthKey(one) === wanted)
+    if (!session || isExpired(this.state, session)) return this.noticeOpened()
+    this.set({ allInboxes: false, dialogOpen: false })
     const { target } = notice
     // Reminders belong to the whole sign-in.
     this.#activateSession(session, 'kind' in target ? undefined : target.accountId)
   }
 
   noticeOpened(): void {
-    this.#set({ notice: null })
+    this.set({ notice: null })
   }
 
   /** Has a connection look again whose accounts are open to it: others may have shared something. */
@@ -235,7 +226,7 @@ export class Connections {
       await readSession(session.connectionId)
       // Where several inboxes become one the page begins anew; where one becomes several it goes on.
       await workReleased()
-      if (!this.#state.starting && !showsAllInboxes(this.#state)) this.#set({ allInboxes: false })
+      if (!this.state.starting && !showsAllInboxes(this.state)) this.set({ allInboxes: false })
       await this.#refreshConnections()
     } catch {
       // The next update, and the next visit, ask again.
@@ -244,14 +235,14 @@ export class Connections {
 
   /** Asks the server again which connections there are. */
   async refresh(): Promise<void> {
-    if (!this.#state.active) return
+    if (!this.state.active) return
     await this.#refreshConnections().catch(() =>
-      this.#set({ signInError: 'Saved connections could not refresh. Try again.' }),
+      this.set({ signInError: 'Saved connections could not refresh. Try again.' }),
     )
   }
 
   async signOut(): Promise<void> {
-    const session = this.#state.active
+    const session = this.state.active
     if (!session) return
     await this.#alone(NOT_SIGNED_OUT, async () => {
       await logOut(session).catch(() => {
@@ -260,16 +251,16 @@ export class Connections {
       forgetNavigationMemory(session.serverId, session.username)
       forgetEarly()
       forgetUnsentText(session)
-      const { startupMailbox } = this.#state
+      const { startupMailbox } = this.state
       if (startupMailbox && sameMailboxIdentity(startupMailbox, session)) this.chooseStartupMailbox(null)
-      const left = signedOut(this.#state, session)
-      this.#set({ ...left, dialogOpen: left.sessions.length > 0 || isSecurePage() })
+      const left = signedOut(this.state, session)
+      this.set({ ...left, dialogOpen: left.sessions.length > 0 || isSecurePage() })
     })
   }
 
   /** Signs out everybody on this device: because the user said so, or because nobody was there for the chosen time. */
   async signOutAll(manual = false): Promise<void> {
-    const sessions = everySession(this.#state)
+    const sessions = everySession(this.state)
     if (!sessions.length) return
     if (manual && !(await finishWork())) return
     forgetEarly()
@@ -279,113 +270,113 @@ export class Connections {
       // Who only went away finds the text that was not saved yet when signing in again.
       if (manual) forgetUnsentText({ serverId, username })
     }
-    this.#set({ ...leftAll(this.#state), idleNotice: minutes ? idleNotice(minutes) : SIGNED_OUT })
-    keepPendingSignOuts(this.#state.pendingSignOuts)
+    this.set({ ...leftAll(this.state), idleNotice: minutes ? idleNotice(minutes) : SIGNED_OUT })
+    keepPendingSignOuts(this.state.pendingSignOuts)
     await this.finishSignOuts(sessions)
   }
 
   /** Repeats the sign-outs that the server has not confirmed. True when none is left. */
   async finishSignOuts(sessions?: PublicSession[]): Promise<boolean> {
-    const own = this.#state.pendingSignOuts
+    const own = this.state.pendingSignOuts
     const pendingSignOuts = sessions ? own : [...own, ...othersThan(own)]
     if (!pendingSignOuts.length) return true
     clearTimeout(this.#repeat)
-    this.#set({ connectionError: '', pendingSignOuts })
+    this.set({ connectionError: '', pendingSignOuts })
     const live = sessions ?? (await readConnections().catch(() => null))
     if (live) await Promise.all(pendingSignOuts.map((pending) => this.#finishSignOut(pending, live)))
-    const done = this.#state.pendingSignOuts.length === 0
-    this.#set({ connectionError: done ? '' : NOT_SIGNED_OUT })
+    const done = this.state.pendingSignOuts.length === 0
+    this.set({ connectionError: done ? '' : NOT_SIGNED_OUT })
     if (!done) this.#repeat = setTimeout(() => this.finishSignOuts(), REPEAT_SIGN_OUT_MS)
     else if (live?.some((session) => !pendingSignOuts.some((one) => isSignInOf(one, session)))) await this.#openLate?.()
     return done
   }
 
   openDialog(): void {
-    this.#set({ dialogOpen: true })
+    this.set({ dialogOpen: true })
     this.refresh()
   }
 
   closeDialog(): void {
-    this.#set({ dialogOpen: false, adding: null })
+    this.set({ dialogOpen: false, adding: null })
   }
 
   /** Asks for one more mailbox, or for an expired one again. The way back leads to where this was wished. */
   add(from: 'connections' | 'settings', { serverId, username }: SignInPreset = EMPTY_FORM): void {
-    this.#set({ adding: from, form: { serverId, username }, signInError: '', dialogOpen: true })
+    this.set({ adding: from, form: { serverId, username }, signInError: '', dialogOpen: true })
   }
 
   stopAdding(): void {
-    this.#set({ adding: null, signInError: '', dialogOpen: this.#state.adding !== 'settings' })
+    this.set({ adding: null, signInError: '', dialogOpen: this.state.adding !== 'settings' })
   }
 
   clearSignInError(): void {
-    if (this.#state.signInError) this.#set({ signInError: '' })
+    if (this.state.signInError) this.set({ signInError: '' })
   }
 
   chooseStartupMailbox(startupMailbox: StartupMailbox | null): void {
-    if (saveStartupMailbox(startupMailbox)) this.#set({ startupMailbox, startupError: '' })
-    else this.#set({ startupError: couldNotSave('startup mailbox') })
+    if (saveStartupMailbox(startupMailbox)) this.set({ startupMailbox, startupError: '' })
+    else this.set({ startupError: couldNotSave('startup mailbox') })
   }
 
   chooseIdleMinutes(minutes: number): void {
     try {
       writeIdleMinutes(minutes)
-      this.#set({ startupError: '' })
+      this.set({ startupError: '' })
     } catch {
-      this.#set({ startupError: couldNotSave('sign-out setting') })
+      this.set({ startupError: couldNotSave('sign-out setting') })
     }
   }
 
-  #set(change: Partial<ConnectionState>): void {
-    const { allInboxes } = this.#state
-    this.#state = { ...this.#state, ...change }
-    if (this.#state.allInboxes !== allInboxes) store(ALL_INBOXES_KEY, String(!allInboxes))
-    for (const listener of this.#listeners) listener()
+  override set(change: Partial<ConnectionState>): void {
+    const { allInboxes } = this.state
+    if (change.allInboxes !== undefined && change.allInboxes !== allInboxes)
+      store(ALL_INBOXES_KEY, String(change.allInboxes))
+    super.set(change)
   }
 
   /** Runs what signs in, out or over, while nothing else of the kind does, and shows why it failed. */
   async #alone(fallback: string, work: () => Promise<void>): Promise<void> {
-    if (this.#state.busy) return
-    this.#set({ busy: true, signInError: '' })
+    if (this.state.busy) return
+    this.set({ busy: true, signInError: '' })
     try {
       await work()
     } catch (error) {
-      this.#set({ signInError: messageOf(error, fallback) })
+      this.set({ signInError: messageOf(error, fallback) })
     } finally {
-      this.#set({ busy: false })
+      this.set({ busy: false })
     }
   }
 
   async #startSession(signal: AbortSignal): Promise<void> {
-    if (this.#state.pendingSignOuts.length) this.#set({ idleNotice: SIGNED_OUT })
-    const allInboxes = this.#state.allInboxes && loadAllInboxes().catch(() => {})
+    if (this.state.pendingSignOuts.length) this.set({ idleNotice: SIGNED_OUT })
+    const allInboxes = this.state.allInboxes && loadAllInboxes().catch(() => {})
     // Whoever signed out must not see mail again, whatever the server missed.
     if (await this.finishSignOuts()) await this.#openFirst(signal)
     else this.#openLate = () => this.#openFirst(signal)
     await allInboxes
     if (signal.aborted) return
     this.#offerProvider()
-    this.#set({ starting: false })
+    this.set({ starting: false })
   }
 
   async #openFirst(signal: AbortSignal): Promise<void> {
     this.#openLate = undefined
     const addressed = addressParameter('connectionId')
-    const startup = addressed === null ? this.#state.startupMailbox : null
+    const startup = addressed === null ? this.state.startupMailbox : null
     const wanted = addressed ?? startup?.connectionId ?? readStored(LAST_CONNECTION_KEY)
     const asked = addressed !== null || startup !== null
     let shown: PublicSession | null = null
     // Whoever signed in while an answer was awaited stays there.
-    const overtaken = () => signal.aborted || this.#state.active !== shown
+    const overtaken = () => signal.aborted || this.state.active !== shown
     try {
       const { session, instead } = await firstSession(isConnectionId(wanted) ? wanted : undefined, signal)
       if (overtaken()) return
       this.#activateSession(session, startupAccountFor(startup, session))
-      shown = this.#state.active
+      shown = this.state.active
       const passing = addressed !== null && session.notRemembered ? NOT_REMEMBERED : ''
       const connectionError = instead && asked ? OTHER_OPENED : passing
-      this.#set({ connectionError, dialogOpen: connectionError !== '' })
-      if (this.#state.allInboxes) return await this.#refreshConnections(signal)
+      this.set({ connectionError, dialogOpen: connectionError !== '' })
+      if (this.state.allInboxes) return await this.#refreshConnections(signal)
       // One mailbox can be read before it is known which others there are.
       const listOthers = async () => (overtaken() ? undefined : this.#refreshConnections(signal))
       retryUntilAborted(listOthers, signal).catch(() => {})
@@ -394,10 +385,10 @@ export class Connections {
       const connect = addressParameter('connect') === '1'
       const { status, code } = error instanceof ApiError ? error : {}
       const nobody = status === 401 || (code === 'NOT_CONFIGURED' && !connect)
-      if (nobody && !asked) return this.#set({ dialogOpen: connect })
-      if (!nobody && !this.#state.active) this.#openLate = () => this.#openFirst(signal)
+      if (nobody && !asked) return this.set({ dialogOpen: connect })
+      if (!nobody && !this.state.active) this.#openLate = () => this.#openFirst(signal)
       const { serverId, username } = startup ?? EMPTY_FORM
-      this.#set({ connectionError: NOT_OPENED, dialogOpen: true, form: { serverId, username } })
+      this.set({ connectionError: NOT_OPENED, dialogOpen: true, form: { serverId, username } })
     }
   }
 
@@ -406,19 +397,19 @@ export class Connections {
     const serverId = addressParameter('provider')
     if (!serverId) return
     dropAddressParameter('provider')
-    if (this.#state.active) this.add('connections', { serverId, username: '' })
-    else if (!this.#state.form.serverId) this.#set({ form: { serverId, username: '' } })
+    if (this.state.active) this.add('connections', { serverId, username: '' })
+    else if (!this.state.form.serverId) this.set({ form: { serverId, username: '' } })
   }
 
   #activateSession(session: PublicSession, accountId?: string): void {
     this.#openLate = undefined
     const remembered = accountMemory(session).saved?.accountId
     const account = accountId ?? session.accounts.find(({ id }) => id === remembered)?.id
-    this.#set(opened(this.#state, session, account))
+    this.set(opened(this.state, session, account))
     this.#rememberAccount()
     dropAddressParameter('connectionId')
     store(LAST_CONNECTION_KEY, session.connectionId)
-    const { startupMailbox } = this.#state
+    const { startupMailbox } = this.state
     const { connectionId } = session
     // The chosen mailbox was signed in to again, under another connection.
     if (startupMailbox && startupMailbox.connectionId !== connectionId && sameMailboxIdentity(startupMailbox, session))
@@ -428,63 +419,54 @@ export class Connections {
   #signedIn(session: PublicSession): void {
     this.#activateSession(session)
     const connectionError = session.notRemembered ? NOT_REMEMBERED : ''
-    this.#set({ connectionError, dialogOpen: connectionError !== '' })
+    this.set({ connectionError, dialogOpen: connectionError !== '' })
   }
 
   #rememberAccount(): void {
-    const { active, accountId } = this.#state
+    const { active, accountId } = this.state
     if (active) accountMemory(active).save({ accountId })
   }
 
   async #refreshConnections(signal?: AbortSignal): Promise<void> {
-    const { active } = this.#state
+    const { active } = this.state
     const items = await readConnections(signal)
     // A list from before a sign-in or a sign-out would undo it here.
-    if (!signal?.aborted && this.#state.active === active) this.#set(listed(this.#state, items))
+    if (!signal?.aborted && this.state.active === active) this.set(listed(this.state, items))
   }
 
   #notice(notice: HealthNotice | null): void {
     if (!notice) return
     // Another tab found nobody here and signed out first.
     const idle = idlePhase(Date.now(), readLastActivity(), readIdleMinutes()).name === 'expired'
-    if (!notice.status && idle && this.#state.sessions.length) return void this.signOutAll()
-    const ended = notice.status ? [] : everySession(this.#state).filter((session) => concerns(notice, session))
+    if (!notice.status && idle && this.state.sessions.length) return void this.signOutAll()
+    const ended = notice.status ? [] : everySession(this.state).filter((session) => concerns(notice, session))
     for (const { serverId, username } of ended) forgetNavigationMemory(serverId, username)
-    const { active } = this.#state
-    const state = noticed(this.#state, notice, isMailboxHeld())
-    if (state !== this.#state) this.#set(state)
+    const { active } = this.state
+    const state = noticed(this.state, notice, isMailboxHeld())
+    if (state !== this.state) this.set(state)
     if (active && !state.active) this.#join()
   }
 
   /** Another tab may have signed in again: this one goes on with that, and with the work that waits here. */
   #join = async (): Promise<void> => {
     const isFree = () => {
-      const { active, busy, starting, pendingSignOuts } = this.#state
+      const { active, busy, starting, pendingSignOuts } = this.state
       return !active && !busy && !starting && pendingSignOuts.length === 0
     }
     if (!isFree()) return
     const items = await readConnections().catch(() => [])
     if (!isFree()) return
-    const session = signInToJoin(this.#state, items)
+    const session = signInToJoin(this.state, items)
     if (!session) return
     this.#activateSession(session)
-    this.#set({ ...listed(this.#state, items), dialogOpen: false })
+    this.set({ ...listed(this.state, items), dialogOpen: false })
   }
 
-  async #postSignIn<Route extends 'login' | 'oauth/start'>(
-    route: Route,
-    choice: Requests[Route],
-    timeoutMs?: number,
-  ): Promise<Answers[Route]> {
+  async #post<Route extends 'login' | 'oauth/start'>(route: Route, choice: Requests[Route]): Promise<Answers[Route]> {
     if (!(await this.finishSignOuts())) throw new Error(NOT_SIGNED_OUT)
-    const { active, sessions } = this.#state
-    const known = [...(active ? [active] : []), ...sessions].find((session) => !isExpired(this.#state, session))
-    // Without one to add it to, the new sign-in would end those of other tabs.
-    const [beside] = known ? [known] : await readConnections().catch(() => [])
-    if (!beside) return apiPostJson<Route>(route, choice, undefined, undefined, timeoutMs)
-    const { connectionId, connectionVersion, csrf } = beside
-    const body = { ...choice, addConnection: true }
-    return connectionApi(connectionId, connectionVersion).post<Route>(route, body, csrf, undefined, timeoutMs)
+    const { active, sessions } = this.state
+    const known = [...(active ? [active] : []), ...sessions].find((session) => !isExpired(this.state, session))
+    return postSignIn(route, choice, known)
   }
 
   async #finishSignOut(pending: PendingSignOut, live: PublicSession[]): Promise<void> {
@@ -494,13 +476,13 @@ export class Connections {
     } catch {
       return
     }
-    this.#set({ pendingSignOuts: this.#state.pendingSignOuts.filter((one) => !isSignInOf(pending, one)) })
+    this.set({ pendingSignOuts: this.state.pendingSignOuts.filter((one) => !isSignInOf(pending, one)) })
     dropPendingSignOut(pending)
   }
 }
 
 export function useConnections(connections: Connections): ConnectionState {
-  return useSyncExternalStore(connections.subscribe, connections.read)
+  return useStore(connections, (state) => state)
 }
 
 /** The wanted connection, or when it cannot open another one, so that the user is not left without mail. */
@@ -516,31 +498,6 @@ async function firstSession(wanted: string | undefined, signal: AbortSignal) {
 /** The account that was shown last, when a mailbox has several. */
 function accountMemory(session: PublicSession) {
   return openNavigationMemory<{ accountId: string }>(connectionKey(session), 'connection')
-}
-
-/** The sign-in that the system's browser comes back with. */
-async function browserSession(ticket: string, signal: AbortSignal): Promise<PublicSession> {
-  const deadline = Date.now() + BROWSER_LIFE
-  while (Date.now() < deadline) {
-    const answer = await apiPostJson('oauth/finish', { ticket }, undefined, signal)
-    if ('session' in answer) return answer.session
-    if (!answer.pending) throw new Error('Browser sign-in could not finish.')
-    await pause(pageClock, BROWSER_INTERVAL, signal)
-  }
-  throw new Error('Browser sign-in timed out. Try again.')
-}
-
-const BRIDGE_REFUSALS: Record<string, string> = {
-  PROVIDER_UNREACHABLE:
-    'Tavro could not connect to the bridge on this computer. Check that Proton Bridge is running, that the ports and security match what Bridge shows, and that the certificate is the one Bridge exported.',
-  AUTH_REQUIRED:
-    'The bridge did not accept that sign-in. Use the username and the Bridge password that Proton Bridge shows for this account, not your Proton password.',
-}
-
-/** The same failure in the words of the bridge. */
-function bridgeFailure(error: unknown): unknown {
-  const message = error instanceof ApiError && BRIDGE_REFUSALS[error.code]
-  return message ? new Error(message) : error
 }
 
 function idleNotice(minutes: number): string {

@@ -3,6 +3,7 @@ import type { DraftScope } from '../api/draft-scope.ts'
 import type { LiveSource } from '../api/source.ts'
 import type { Clock } from '../lib/clock.ts'
 import { ownTimeZone } from '../lib/local-date-time.ts'
+import { Store } from '../lib/store.ts'
 import type { UploadProgress } from '../lib/upload-in-turn.ts'
 import type { ComposerDraft } from './composer-draft.ts'
 import type { RichTextHandle } from './editor/RichTextEditor.tsx'
@@ -100,10 +101,9 @@ const CLOSED: ComposerState = {
 const UNFINISHED = { sender: 'Finish the sender', recipient: 'Finish each recipient' }
 
 /** The one message that is being written. The dialog draws it; what happens to it stands in the modules beside this one. */
-export class Composer {
+export class Composer extends Store<ComposerState> {
   readonly writing: Writing
   readonly clock: Clock
-  state = CLOSED
   /** The account that the message is written in. */
   scope: DraftScope = ''
   #generation = 0
@@ -123,11 +123,11 @@ export class Composer {
   movedFrom: DraftScope | null = null
   /** Image files that the page still has, by the key or the upload of their attachment. */
   readonly localImages = new Map<string, File>()
-  readonly #listeners = new Set<() => void>()
   #end = () => {}
   #release = () => {}
 
   constructor(writing: Writing) {
+    super(CLOSED)
     this.writing = writing
     this.clock = writing.workspace.surroundings.clock
   }
@@ -153,16 +153,6 @@ export class Composer {
   /** Stays until the user has seen it. */
   tellFailure(text: string): void {
     this.writing.workspace.notices.fail(text)
-  }
-
-  subscribe = (listener: () => void): (() => void) => {
-    this.#listeners.add(listener)
-    return () => this.#listeners.delete(listener)
-  }
-
-  set(changes: Partial<ComposerState>): void {
-    this.state = { ...this.state, ...changes }
-    for (const listener of this.#listeners) listener()
   }
 
   /** Opens on another message. */

@@ -1,4 +1,4 @@
-import { createContext, useContext, useSyncExternalStore } from 'react'
+import { createContext, useContext } from 'react'
 import { useStore } from '../lib/use-store.ts'
 import type { Composer, ComposerState } from './composer.ts'
 import type { Writing } from './writing.ts'
@@ -13,8 +13,7 @@ export function useComposer(): Composer {
 
 /** Renders again when what the selector gives has changed. */
 export function useComposerState<T>(selector: (state: ComposerState) => T): T {
-  const composer = useComposer()
-  return useSyncExternalStore(composer.subscribe, () => selector(composer.state))
+  return useStore(useComposer(), selector)
 }
 
 /** The same for what the composer was opened on, and the account that it writes in. */

@@ -49,7 +49,6 @@ function Meter({ item }: { item: QuotaItem }) {
         <span>{title}</span>
         <span>{text}</span>
       </p>
-      {/* biome-ignore lint/a11y/useSemanticElements: a meter element cannot be styled alike in every browser */}
       <div
         className="storage-meter-bar"
         role="meter"

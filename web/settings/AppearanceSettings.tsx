@@ -47,7 +47,6 @@ export function AppearanceSettings({ style, onStyle }: AppearanceSettingsProps) 
 function StyleChoice({ style, onStyle }: AppearanceSettingsProps) {
   return (
     <SettingsBlock title="Workspace style" scope="device">
-      {/* biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out as a grid in every browser */}
       <div className="settings-styles" role="group" aria-label="Workspace style">
         {WORKSPACE_STYLES.map((id) => (
           <button key={id} type="button" aria-pressed={id === style} onClick={() => onStyle(id)}>
@@ -71,7 +70,6 @@ function LayoutChoice({ onStored }: ChoiceProps) {
   const layout = useStoredPreference(readingLayout)
   return (
     <SettingsBlock title="Reading layout" scope="device">
-      {/* biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out as a grid in every browser */}
       <div className="settings-layouts" role="group" aria-label="Reading layout">
         {READING_LAYOUT_OPTIONS.map(({ value, label }) => (
           <button

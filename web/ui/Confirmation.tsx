@@ -24,7 +24,6 @@ export function Confirmation({ label, question, children }: ConfirmationProps) {
     }
   }, [])
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a question with its answers, not form fields
     <div ref={group} role="group" aria-label={label} className="confirmation">
       <p role="alert">{question}</p>
       {children}

@@ -45,7 +45,6 @@ export function PopoverMenu(props: PopoverMenuProps) {
   }
 
   return createPortal(
-    // biome-ignore lint/a11y/useSemanticElements: a set of actions, not of form fields
     <div
       ref={element}
       id={id}

@@ -30,7 +30,6 @@ export function SearchField(props: SearchFieldProps) {
     input.current?.focus()
   }
   return (
-    // biome-ignore lint/a11y/useSemanticElements: the styles know it by its class
     <div role="search" className="global-search">
       <Icon name="search" />
       <input

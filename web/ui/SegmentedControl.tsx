@@ -11,7 +11,6 @@ interface SegmentedControlProps<Value> {
 export function SegmentedControl<Value extends string | number | boolean>(props: SegmentedControlProps<Value>) {
   const { label, options, value, disabled, onChange } = props
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out as a row of buttons in every browser
     <div className="settings-seg" role="group" aria-label={label}>
       {options.map((option) => (
         <button

@@ -4,7 +4,7 @@ import type { Connections } from '../connections.ts'
 
 /** Shows what a clicked notification is about, or its mailbox first. */
 export function showNotice(connections: Connections, offered: Partial<HandOvers>): void {
-  const state = connections.read()
+  const state = connections.state
   const { notice } = state
   if (!notice) return
   if (!showsMailboxOf(state, notice)) {

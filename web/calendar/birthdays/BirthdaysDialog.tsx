@@ -53,7 +53,6 @@ export function BirthdaysDialog({ contacts, initialYear, onClose }: BirthdaysDia
     >
       <p>Dates from subscribed address books. Edit a contact to change their birthday.</p>
       <AccountSelect label="Contacts account" accounts={contacts.accounts} value={accountId} onChange={setAccountId} />
-      {/* biome-ignore lint/a11y/useSemanticElements: buttons around a number, not form fields */}
       <div role="group" aria-label="Birthday year" className="birthday-year">
         <IconButton
           name="chevron-left"

@@ -54,7 +54,6 @@ function ColorChoice({ color, onChange }: { color: string | null; onChange(color
       <span>
         Event color <small>{color ?? 'Automatic color'}</small>
       </span>
-      {/* biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out as a row in every browser */}
       <div role="group" aria-label="Calendar color">
         {CALENDAR_COLOR_PRESETS.map(([name, preset]) => (
           <button

@@ -10,7 +10,6 @@ export function DayWeatherHero({ date }: { date: string }) {
   const day = weather.day(date)
   if (!weather.available) return null
   return (
-    // biome-ignore lint/a11y/useSemanticElements: nothing to fill in
     <div role="group" aria-label="Day weather" className="weather-hero">
       {!weather.enabled ? (
         <WeatherInvitation weather={weather} />

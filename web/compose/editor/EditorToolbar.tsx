@@ -67,7 +67,6 @@ export function EditorToolbar(props: EditorToolbarProps) {
     ))
 
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out as a row in every browser
     <div {...keys} className="rich-text-toolbar" role="group" aria-label="Message formatting">
       <select
         aria-label="Paragraph style"

@@ -16,7 +16,6 @@ export function ImageSettings({ editor, disabled, onRemove }: ImageSettingsProps
     selector: (state) => state.editor.getAttributes('inlineImage'),
   })
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out as a row in every browser
     <div className="rich-text-panel" role="group" aria-label="Image settings">
       <label className="rich-text-wide">
         <span>Image description</span>

@@ -50,7 +50,6 @@ export function MoreFormatting({ id, editor, disabled }: PanelProps & { id: stri
   const run = (command: Command) => command(framework.chain()).run()
 
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out as a row in every browser
     <div id={id} className="rich-text-panel" role="group" aria-label="Additional formatting">
       <Choice
         text="Size"
@@ -218,7 +217,6 @@ function TableInsert({ editor: { framework }, disabled }: PanelProps) {
       .run()
 
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out as a row in every browser
     <span className="rich-text-table" role="group" aria-label="Insert a table">
       <LineCount text="Rows" label="Table rows" value={rows} disabled={disabled} onChange={setRows} />
       <LineCount text="Columns" label="Table columns" value={columns} disabled={disabled} onChange={setColumns} />

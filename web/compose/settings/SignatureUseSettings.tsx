@@ -25,7 +25,6 @@ export function SignatureUseSettings({ scope }: { scope: string }) {
           label="Insert automatically in"
           note="Applies to every sender in this mailbox. You can always insert a signature by hand."
         >
-          {/* biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out as a row in every browser */}
           <div className="settings-toggles" role="group" aria-label="Insert signature automatically in">
             {KINDS.map(({ field, text, label }) => (
               <button

@@ -86,7 +86,6 @@ function PostalAddress({ address, stored, number, onChange }: PostalAddressProps
           ))}
         </div>
       )}
-      {/* biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out as a row in every browser */}
       <div role="group" aria-label={`Address use ${number}`} className="button-row">
         {uses.map(({ context, label }) => (
           <CheckField

@@ -10,7 +10,6 @@ export function SelectionBar({ selection }: { selection: ContactSummary[] }) {
   const contacts = useContacts()
   const loaded = useStore(contacts.list, ({ rows }) => rows.length)
   return (
-    // biome-ignore lint/a11y/useSemanticElements: buttons, not form fields
     <footer className={`${CLASS.listFooter} ${CLASS.bulkActions}`} role="group" aria-label="Contact selection">
       <span role="status" title="Up to 200. Changing the view clears selection.">
         {selection.length} selected

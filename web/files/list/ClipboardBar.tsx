@@ -10,7 +10,6 @@ export function ClipboardBar() {
   const mayPaste = useStore(files.list, ({ answer }) => answer?.mayCreate === true)
   if (!clipboard) return null
   return (
-    // biome-ignore lint/a11y/useSemanticElements: buttons, not form fields
     <div className="files-selection" role="group" aria-label="File clipboard">
       <span role="status">
         {counted(clipboard.items.length, 'item')} ready to {clipboard.mode === 'copy' ? 'copy' : 'move'}

@@ -82,7 +82,6 @@ function ViewChoice() {
   const view = useStore(library, ({ value }) => value.view)
   const show = (wanted: typeof view) => library.update((record) => ({ ...record, view: wanted }))
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a row of buttons, not of form fields
     <div role="group" aria-label="File view" className="files-views">
       <IconButton name="rows-3" label="List view" aria-pressed={view === 'list'} onClick={() => show('list')} />
       <IconButton name="grid-2x2" label="Grid view" aria-pressed={view === 'grid'} onClick={() => show('grid')} />

@@ -9,7 +9,6 @@ export function SelectionBar() {
   const selection = useStore(files, (state) => state.selection)
   const loaded = useStore(files.list, ({ rows }) => rows).length
   return (
-    // biome-ignore lint/a11y/useSemanticElements: buttons, not form fields
     <div className="files-selection" role="group" aria-label="File selection">
       <span role="status">
         {selection.length} selected (up to {MOST_SELECTED})

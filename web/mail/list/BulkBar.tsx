@@ -27,7 +27,6 @@ export function BulkBar({ onOrganize, onExport, onCleared }: BulkBarProps) {
     onCleared()
   }
   return (
-    // biome-ignore lint/a11y/useSemanticElements: buttons, not form fields
     <div className="bulk-bar" role="group" aria-label="Selected message actions">
       <IconButton name="x" label="Clear selection" disabled={actionBusy} onClick={clear} />
       <span className="bulk-progress" role="status" title={progress}>

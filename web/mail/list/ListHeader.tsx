@@ -26,7 +26,6 @@ export function ListHeader({ selectAll }: { selectAll: RefObject<HTMLInputElemen
         <h1>{title}</h1>
         <span className="unread-count">{unread}</span>
         <div className="list-filters">
-          {/* biome-ignore lint/a11y/useSemanticElements: buttons, not form fields */}
           <div className="filter-segments" role="group" aria-label="Show">
             {FILTERS.map(([value, label]) => (
               <button key={value} type="button" aria-pressed={value === filter} onClick={() => setFilter(value)}>

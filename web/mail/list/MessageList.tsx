@@ -32,7 +32,6 @@ export function MessageList() {
   return (
     <section className={CLASS.inboxPane} aria-label="Message list">
       <ListHeader selectAll={selectAll} />
-      {/* biome-ignore lint/a11y/useSemanticElements: it holds more than rows */}
       <div
         ref={scroller}
         role="list"

@@ -57,7 +57,6 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   const contextMenu = (event: MouseEvent) =>
     openContextMenu(event, rowMenu(read(), message, onOrganize, handOvers.state.addEvent))
   return (
-    // biome-ignore lint/a11y/useSemanticElements: the list scrolls itself and holds more than rows
     <div
       role="listitem"
       className={classes.filter(Boolean).join(' ')}

@@ -14,7 +14,6 @@ export function useSampleDraft(): SampleDraft | undefined {
 export function SampleDraftRow({ subject }: SampleDraft) {
   const write = useStore(useWorkspace().handOvers, (offered) => offered.write)
   return (
-    // biome-ignore lint/a11y/useSemanticElements: it stands among the rows of the list
     <div role="listitem">
       <button type="button" className="draft-row" onClick={() => write?.()}>
         <Icon name="file-pen-line" />

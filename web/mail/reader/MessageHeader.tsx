@@ -127,7 +127,6 @@ function MessageTags({ message }: { message: MailMessage }) {
   const edit = useMail((mail) => mail.editTags)
   if (!tags.length) return null
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a set of labels, not of form fields
     <div role="group" aria-label="Message tags" className="reading-meta">
       {tags.map(({ keyword, name, color }) => (
         <button

@@ -61,7 +61,6 @@ function SavedPermissions({ trust, editable, attempt }: ListProps) {
   const remove = (kind: 'domain' | 'sender', value: string) => attempt(() => trust.change(kind, value, false))
   const any = domains.length + senders.length > 0
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out alike in every browser
     <div className="settings-row settings-permissions" role="group" aria-label="Saved image permissions">
       <span className="settings-label">
         <strong>Always allowed</strong>

@@ -47,7 +47,6 @@ export function TagChips({ tags }: { tags: TagDefinition[] }) {
     setExpansion(expansion === 'pinned' ? 'no' : 'pinned')
   }
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a set of labels, not of form fields
     <div ref={group} role="group" aria-label="Message tags" className="tag-chips">
       <button
         type="button"

@@ -152,7 +152,6 @@ function ContextMenu({ x, y, sections, program, returnTo, onClose }: OpenMenu & 
       onContextMenu={(event) => event.preventDefault()}
     >
       {sections.map(({ group, title, actions }) => (
-        // biome-ignore lint/a11y/useSemanticElements: a part of a menu
         <section key={group} role="group" aria-label={title} data-group={group}>
           {sections.length > 1 && <h3>{title}</h3>}
           {actions.map((action) => (

@@ -38,7 +38,6 @@ function Library() {
           <Icon name="plus" />
           New folder
         </button>
-        {/* biome-ignore lint/a11y/useSemanticElements: a row of buttons, not of form fields */}
         <div role="group" aria-label="File view" className="study-views">
           <IconButton
             name="grid-2x2"

@@ -208,7 +208,6 @@ export function Workbench() {
 export function ClassicFrame() {
   return (
     <>
-      {/* biome-ignore lint/a11y/useSemanticElements: buttons, not form fields */}
       <div className="studybar" role="group" aria-label="Choose theme">
         <span>TAVRO / THEMES</span>
         {['Fernhold Night', 'Tavro Depth', 'Glass + Depth'].map((title, index) => (

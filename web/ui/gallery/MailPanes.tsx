@@ -112,7 +112,6 @@ function MessageRow({ row, selected }: { row: Row; selected: boolean }) {
   return (
     <>
       {row.day && <div className="day-label">{row.day}</div>}
-      {/* biome-ignore lint/a11y/useSemanticElements: rows hold buttons of their own */}
       <div
         className={classes.filter(Boolean).join(' ')}
         role="listitem"
@@ -157,7 +156,6 @@ export function MessageList() {
         <h1>Inbox</h1>
         <span className="unread-count">12 unread</span>
         <div className="list-filters">
-          {/* biome-ignore lint/a11y/useSemanticElements: buttons, not form fields */}
           <div className="filter-segments" role="group" aria-label="Show">
             <button type="button" aria-pressed>
               All mail
