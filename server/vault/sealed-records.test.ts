@@ -35,15 +35,6 @@ test('each owner finds the own records, and the files tell nothing', () => {
   expect(files.join()).not.toMatch(/ada|ben|first|secret|other/)
 })
 
-test('a write that names its revision fails when another one came first', () => {
-  const first = records().writeIf(ada, undefined, { text: 'one' })
-  expect(records().writeIf(ada, undefined, { text: 'two' })).toBeUndefined()
-  expect(records().read(ada)).toEqual({ content: { text: 'one' }, revision: first })
-  expect(records().writeIf(ada, first, { text: 'one' })).not.toBe(first)
-  expect(records().writeIf(ada, first, { text: 'two' })).toBeUndefined()
-  expect(records().read(ada)?.content.text).toBe('one')
-})
-
 test('what does not open is told, and never deleted', () => {
   records().write(ada, { text: 'kept' })
   const [file] = readdirSync(directory)

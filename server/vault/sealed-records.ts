@@ -79,12 +79,6 @@ export class SealedRecords<Content> {
     return sealOf(sealed)
   }
 
-  /** Writes what is still at this revision, or what is not there yet where none is named; gives nothing for any other. */
-  writeIf(name: RecordName, revision: string | undefined, content: Content): string | undefined {
-    const sealed = this.#sealed(fileName(name))
-    return (sealed && sealOf(sealed)) === revision ? this.write(name, content) : undefined
-  }
-
   delete(name: RecordName): void {
     this.#delete(fileName(name))
   }

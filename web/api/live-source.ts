@@ -1,27 +1,23 @@
 import type { PublicSession } from '../../shared/accounts/session.ts'
-import type { Answers, Requests } from '../../shared/answers.ts'
+import type { Answers } from '../../shared/answers.ts'
 import { ATTACHMENT_LIMIT } from '../../shared/lib/attachment-limit.ts'
 import { object, text, whole } from '../../shared/lib/json.ts'
 import { transferTimeout } from '../../shared/lib/transfer-time.ts'
 import type { DraftUpload } from '../../shared/mail/drafts.ts'
 import type { PreparedDownload, TnefFile } from '../../shared/mail/mail.ts'
 import type { ExportScope } from '../../shared/mail/mail-transfer.ts'
+import { accountCalls } from './account-calls.ts'
 import { calendarSource } from './calendar-source.ts'
 import { contactsSource } from './contacts-source.ts'
 import { draftScope } from './draft-scope.ts'
 import { filesSource } from './files-source.ts'
 import { hasSearchCriteria, isSearch } from './is-search.ts'
 import { mailImport } from './mail-import.ts'
+import { automaticReplies, mailRules } from './mail-rules.ts'
+import { meetings } from './meetings.ts'
 import type { MailMessage, RowConversation } from './message.ts'
 import { normalizeMessage, normalizeMessageWithThread, rowConversation } from './normalize-message.ts'
-import {
-  type ApiPath,
-  type ApiRequest,
-  connectionApi,
-  type Parameters,
-  REQUEST_TIMEOUT,
-  withParameters,
-} from './request.ts'
+import { type ApiRequest, type Parameters, REQUEST_TIMEOUT } from './request.ts'
 import type { DownloadLink, FetchedFile, LiveSource, MailFolder, MailQuery, PreparedExport } from './source.ts'
 import { uploadWithProgress } from './upload.ts'
 
@@ -30,42 +26,19 @@ const LATER_PAGE = 100
 const UNSUBSCRIBE_TIMEOUT = 20_000
 /** The server knows how large a letter is, and gives up in time. */
 const LETTER_TIMEOUT = transferTimeout(2 * ATTACHMENT_LIMIT, 60_000)
-/** The mail server checks a script before it answers. */
-const RULES_TIMEOUT = 60_000
-
-/** The routes that do something to an account. */
-type ActionRoute = {
-  [Route in keyof Requests]: Requests[Route] extends { action: unknown } ? Route : never
-}[keyof Requests]
 
 /** The mail of one account of a signed-in connection. Every member is one route of the local API. */
 export function createLiveSource(session: PublicSession, accountId: string): LiveSource {
   const account = session.accounts.find(({ id }) => id === accountId)
   const offers = (capability: string) => account?.capabilities.includes(`urn:ietf:params:jmap:${capability}`) ?? false
   const writable = session.mailActionsAvailable && account?.readOnly !== true
-  const connection = connectionApi(session.connectionId, session.connectionVersion)
+  const { connection, path, get, post, action, read } = accountCalls(session, accountId)
   let folders: MailFolder[] = []
   let foldersRead: string | undefined
   let foldersNow: string | undefined
 
-  const path = <Route extends keyof Answers>(route: Route, parameters: Parameters): ApiPath<Route> =>
-    withParameters(route, { accountId, ...parameters })
-  const get = <Route extends keyof Answers>(
-    route: Route,
-    parameters: Parameters = {},
-    signal?: AbortSignal,
-    timeoutMs?: number,
-  ) => connection.api<Route>(path(route, parameters), { signal, timeoutMs })
   const raw = (route: keyof Answers, parameters: Parameters, options: ApiRequest) =>
     connection.request(path(route, parameters), options)
-  const post = <Route extends keyof Requests>(route: Route, body: Requests[Route], timeoutMs?: number) =>
-    connection.post<Route>(route, body, session.csrf, undefined, timeoutMs)
-  const action = <Route extends ActionRoute>(route: Route) => {
-    return (wanted: Requests[Route]['action']) => post(route, { accountId, action: wanted } as Requests[Route])
-  }
-  const read = <Route extends keyof Answers>(route: Route) => {
-    return (signal?: AbortSignal) => get(route, {}, signal)
-  }
 
   const download = async (id: string, partId: string | undefined, signal?: AbortSignal): Promise<DownloadLink> => {
     const file = await get('mail-download-check', { id, partId }, signal)
@@ -88,7 +61,7 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     signal?: AbortSignal,
   ): Promise<PreparedExport> => {
     const request = { accountId, ...wanted }
-    const prepared = await connection.post('mail-export-prepare', request, session.csrf, signal, 0)
+    const prepared = await post('mail-export-prepare', request, signal, 0)
     const { ticket, name, bytes: size, count } = prepared
     return { name, size, count, url: connection.url(path('mail-export', { ticket })) }
   }
@@ -132,7 +105,7 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
       // Of the conversations of one request only so many messages are told.
       for (let first = 0; first < wanted.length; first += LATER_PAGE) {
         const request = { ...place, rows: wanted.slice(first, first + LATER_PAGE) }
-        const { items } = await connection.post('conversations', request, session.csrf, signal)
+        const { items } = await post('conversations', request, signal)
         found.push(...items.map((item) => rowConversation(item, folders)))
       }
       return found
@@ -161,19 +134,19 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     },
     tnefFile: (id, partId, index, signal) =>
       fetched('tnef-file', { id, partId, index }, signal, 'The file could not be downloaded.'),
-    unsubscribe: (id) => post('unsubscribe', { accountId, id }, UNSUBSCRIBE_TIMEOUT),
+    unsubscribe: (id) => post('unsubscribe', { accountId, id }, undefined, UNSUBSCRIBE_TIMEOUT),
     writingOptions: read('writing-options'),
     ...(offers('quota') && { quota: read('quota') }),
 
     loadDraft: (id, signal) => get('draft', { id }, signal, LETTER_TIMEOUT),
-    saveDraft: (draft) => post('draft-save', { accountId, draft }, LETTER_TIMEOUT),
+    saveDraft: (draft) => post('draft-save', { accountId, draft }, undefined, LETTER_TIMEOUT),
     uploadDraftFile(file, signal, onProgress) {
       const type = file.type.split(';')[0]!.trim().toLowerCase() || 'application/octet-stream'
       const url = connection.url(path('draft-upload', { name: file.name, type }))
       const isReceipt = (value: unknown) => isDraftUpload(value, file.size)
       return uploadWithProgress(url, file, session.csrf, isReceipt, signal, onProgress)
     },
-    sendDraft: (draft) => post('send', { accountId, draft }, LETTER_TIMEOUT),
+    sendDraft: (draft) => post('send', { accountId, draft }, undefined, LETTER_TIMEOUT),
     sendStatus: ({ id, draftId }) => get('send-status', { id, draftId }),
     scheduled: ({ status, position = 0, queryState }, signal) =>
       get('scheduled', { status, position, queryState }, signal),
@@ -188,20 +161,7 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     exportScope: (scope, signal) => prepareExport({ scope }, signal),
     ...(session.mailImportAvailable && { mailImport: mailImport(session, accountId) }),
 
-    meetings: {
-      calendarMail: (id, partId, calendarAccountId, signal) =>
-        get('calendar-mail', { id, partId, calendarAccountId }, signal),
-      addCalendarMail: (calendarAccountId, wanted) =>
-        post('calendar-mail-add', { accountId, calendarAccountId, action: wanted }),
-      calendarMailCancellation: (calendarAccountId, selection, signal) =>
-        get('calendar-mail-cancellation', { calendarAccountId, ...selection }, signal),
-      cancelCalendarMail: (calendarAccountId, selection, targets) =>
-        post('calendar-mail-cancel', { accountId, calendarAccountId, selection, targets }),
-      calendarMailUpdatePreview: (calendarAccountId, selection, signal) =>
-        get('calendar-mail-update-preview', { calendarAccountId, ...selection }, signal),
-      updateCalendarMail: (calendarAccountId, selection, targets) =>
-        post('calendar-mail-update', { accountId, calendarAccountId, selection, targets }),
-    },
+    meetings: meetings(session, accountId),
 
     flag: async (actions) => (await post('mail-flags', { accountId, actions })).items,
     ...(session.tagsAvailable && {
@@ -223,15 +183,9 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
       imageTrust: { writable, read: read('image-trust'), save: action('image-trust-save') },
     }),
     ...(offers('sieve') && {
-      rules: {
-        load: (signal) => get('rules', {}, signal, RULES_TIMEOUT),
-        read: (id, signal) => get('rule', { id }, signal, RULES_TIMEOUT),
-        validate: (program) => post('rule-validate', { accountId, program }, RULES_TIMEOUT),
-        trouble: (signal) => get('rule-trouble', {}, signal, RULES_TIMEOUT),
-        save: (wanted) => post('rule-action', { accountId, action: wanted }, RULES_TIMEOUT),
-      },
+      rules: mailRules(session, accountId),
       ...(offers('vacationresponse') && {
-        automaticReplies: { load: read('automatic-replies'), save: action('automatic-replies-save') },
+        automaticReplies: automaticReplies(session, accountId),
       }),
     }),
   }

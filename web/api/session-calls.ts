@@ -3,7 +3,7 @@ import type { Answers, Requests } from '../../shared/answers.ts'
 import { connectionApi, type Parameters, withParameters } from './request.ts'
 
 /** The routes that do something to an account. */
-type ActionRoute = {
+export type ActionRoute = {
   [Route in keyof Requests]: Requests[Route] extends { accountId: string; action: unknown } ? Route : never
 }[keyof Requests]
 

@@ -1,22 +1,5 @@
 import type { ShareAction, ShareDetail, SharePeople, ShareResult } from '../../shared/accounts/sharing.ts'
 import type {
-  CancellationPreview,
-  CancellationResult,
-  CancellationReview,
-  MailCalendarPreview,
-  MailCalendarSelection,
-  MailEventAddAction,
-  MailEventAddResult,
-  MeetingUpdatePreview,
-  MeetingUpdateResult,
-  MeetingUpdateReview,
-} from '../../shared/calendar/calendar-mail.ts'
-import type {
-  AutomaticReplyAction,
-  AutomaticReplyResult,
-  AutomaticReplySettings,
-} from '../../shared/mail/automatic-replies.ts'
-import type {
   DraftRecord,
   DraftSaveInput,
   DraftUpload,
@@ -37,27 +20,7 @@ import type {
   TnefFile,
   WritingOptions,
 } from '../../shared/mail/mail.ts'
-import type {
-  CheckedProgram,
-  RuleProgram,
-  RuleSetAction,
-  RuleSetDetail,
-  RuleSetList,
-  RuleSetResult,
-  RuleTrouble,
-} from '../../shared/mail/mail-rules.ts'
-import type {
-  ExportScope,
-  ImportCandidates,
-  ImportCandidatesAction,
-  ImportOptions,
-  ImportReceipt,
-  ImportRenewAction,
-  ImportResolveAction,
-  ImportReview,
-  ImportReviewAction,
-  ImportUpload,
-} from '../../shared/mail/mail-transfer.ts'
+import type { ExportScope } from '../../shared/mail/mail-transfer.ts'
 import type {
   ImageTrustAction,
   ImageTrustDocument,
@@ -74,6 +37,9 @@ import type { CalendarSource } from './calendar-source.ts'
 import type { ContactsSource } from './contacts-source.ts'
 import type { DraftScope } from './draft-scope.ts'
 import type { FilesSource } from './files-source.ts'
+import type { MailImportMembers } from './mail-import.ts'
+import type { AutomaticReplyMembers, RuleMembers } from './mail-rules.ts'
+import type { MeetingMembers } from './meetings.ts'
 import type { MailMessage, RowConversation } from './message.ts'
 
 /**
@@ -161,56 +127,6 @@ interface OrganisingMembers {
   automaticReplies?: AutomaticReplyMembers
 }
 
-/** The rule sets that file incoming mail. */
-export interface RuleMembers {
-  load(signal?: AbortSignal): Promise<RuleSetList>
-  read(id: string, signal?: AbortSignal): Promise<RuleSetDetail>
-  /** Changes nothing. */
-  validate(program: RuleProgram): Promise<CheckedProgram>
-  save(action: RuleSetAction): Promise<RuleSetResult>
-  /** Null when mail is filtered as the user believes. */
-  trouble(signal?: AbortSignal): Promise<RuleTrouble | null>
-}
-
-export interface AutomaticReplyMembers {
-  load(signal?: AbortSignal): Promise<AutomaticReplySettings>
-  save(action: AutomaticReplyAction): Promise<AutomaticReplyResult>
-}
-
-/**
- * What the calendar files of a message do to a calendar account of the same sign-in. None of it answers the organizer.
- */
-export interface MeetingMembers {
-  /** One calendar file of the message; with an empty `partId` all of them. */
-  calendarMail(
-    messageId: string,
-    partId: string,
-    calendarAccountId: string,
-    signal?: AbortSignal,
-  ): Promise<MailCalendarPreview>
-  addCalendarMail(calendarAccountId: string, action: MailEventAddAction): Promise<MailEventAddResult>
-  calendarMailCancellation(
-    calendarAccountId: string,
-    selection: MailCalendarSelection,
-    signal?: AbortSignal,
-  ): Promise<CancellationPreview>
-  cancelCalendarMail(
-    calendarAccountId: string,
-    selection: MailCalendarSelection,
-    targets: CancellationReview[],
-  ): Promise<CancellationResult>
-  calendarMailUpdatePreview(
-    calendarAccountId: string,
-    selection: MailCalendarSelection,
-    signal?: AbortSignal,
-  ): Promise<MeetingUpdatePreview>
-  updateCalendarMail(
-    calendarAccountId: string,
-    selection: MailCalendarSelection,
-    targets: MeetingUpdateReview[],
-  ): Promise<MeetingUpdateResult>
-}
-
 interface WritingMembers {
   loadDraft?(id: string, signal?: AbortSignal): Promise<DraftRecord>
   saveDraft?(draft: DraftSaveInput): Promise<SavedDraft>
@@ -246,22 +162,6 @@ interface TransferMembers {
 export interface PreparedExport extends DownloadLink {
   /** Messages in the archive. */
   count: number
-}
-
-export interface MailImportMembers {
-  options(signal?: AbortSignal): Promise<ImportOptions>
-  upload(file: File, signal?: AbortSignal, onProgress?: (bytes: number) => void): Promise<ImportUpload>
-  /** Lets the server forget an upload that is no longer needed. */
-  release(uploadId: string): Promise<unknown>
-  review(action: ImportReviewAction, signal?: AbortSignal): Promise<ImportReview>
-  renew(action: ImportRenewAction, signal?: AbortSignal): Promise<ImportReview>
-  /** Runs to its end, whoever waits for it. */
-  execute(item: ImportReceipt): Promise<ImportReceipt>
-  check(id: string): Promise<ImportReceipt>
-  candidates(action: ImportCandidatesAction, signal?: AbortSignal): Promise<ImportCandidates>
-  resolve(action: ImportResolveAction, signal?: AbortSignal): Promise<ImportReceipt>
-  cancel(item: ImportReceipt): Promise<unknown>
-  forget(item: ImportReceipt): Promise<unknown>
 }
 
 /** A setting that the mail server keeps for all devices. */

@@ -1,6 +1,7 @@
 import type { MailCalendarSelection } from '../../shared/calendar/calendar-mail.ts'
 import type { DraftScope } from './draft-scope.ts'
-import type { LiveSource, MeetingMembers, Peer } from './source.ts'
+import type { MeetingMembers } from './meetings.ts'
+import type { LiveSource, Peer } from './source.ts'
 import { NO_OPTIONS, UnifiedAccounts, unifiedId } from './unified-accounts.ts'
 import { changer, folderManager, folderSharing } from './unified-changes.ts'
 import { NO_MAILBOX, UnifiedPages } from './unified-pages.ts'

@@ -4,8 +4,8 @@ import type {
   AutomaticReplyResult,
   AutomaticReplySettings,
 } from '../../../shared/mail/automatic-replies.ts'
+import type { AutomaticReplyMembers } from '../../api/mail-rules.ts'
 import { OpenWrite, settledUnless } from '../../api/open-write.ts'
-import type { AutomaticReplyMembers } from '../../api/source.ts'
 import { ownTimeZone } from '../../lib/local-date-time.ts'
 import { loadTemporal } from '../../lib/temporal.ts'
 import { Alert } from '../../ui/Alert.tsx'

@@ -1,5 +1,5 @@
 import type { RuleSetItem } from '../../../shared/mail/mail-rules.ts'
-import type { RuleMembers } from '../../api/source.ts'
+import type { RuleMembers } from '../../api/mail-rules.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Confirmation } from '../../ui/Confirmation.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'

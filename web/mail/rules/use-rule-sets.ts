@@ -1,8 +1,8 @@
 import { useLayoutEffect, useState } from 'react'
 import type { RuleSetAction, RuleSetList, RuleSetResult } from '../../../shared/mail/mail-rules.ts'
+import type { RuleMembers } from '../../api/mail-rules.ts'
 import { OpenWrite, settledUnless } from '../../api/open-write.ts'
 import type { ApiError } from '../../api/request.ts'
-import type { RuleMembers } from '../../api/source.ts'
 import { useForm } from '../../ui/use-form.ts'
 import { useTask } from '../../ui/use-task.ts'
 import {

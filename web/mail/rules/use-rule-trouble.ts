@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import type { RuleTrouble } from '../../../shared/mail/mail-rules.ts'
-import type { LiveSource, RuleMembers } from '../../api/source.ts'
+import type { RuleMembers } from '../../api/mail-rules.ts'
+import type { LiveSource } from '../../api/source.ts'
 import { readStoredList, store } from '../../lib/browser-storage.ts'
 import { nowAndThen } from '../../lib/now-and-then.ts'
 import { randomUuid } from '../../lib/random-id.ts'

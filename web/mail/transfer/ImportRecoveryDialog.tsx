@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { ImportCandidate, ImportCandidates, ImportReceipt } from '../../../shared/mail/mail-transfer.ts'
-import type { MailImportMembers } from '../../api/source.ts'
+import type { MailImportMembers } from '../../api/mail-import.ts'
 import { momentText } from '../../lib/local-date-time.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'

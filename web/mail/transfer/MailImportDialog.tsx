@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { ImportReceipt } from '../../../shared/mail/mail-transfer.ts'
-import type { LiveSource, MailImportMembers } from '../../api/source.ts'
+import type { MailImportMembers } from '../../api/mail-import.ts'
+import type { LiveSource } from '../../api/source.ts'
 import { pageClock } from '../../lib/clock.ts'
 import { counted } from '../../lib/counted.ts'
 import type { TaskState } from '../../lib/task.ts'

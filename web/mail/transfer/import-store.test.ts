@@ -1,7 +1,8 @@
 import { expect, onTestFinished, test } from 'vitest'
 import type { ImportReceipt } from '../../../shared/mail/mail-transfer.ts'
+import type { MailImportMembers } from '../../api/mail-import.ts'
 import { ApiError } from '../../api/request.ts'
-import type { LiveSource, MailImportMembers } from '../../api/source.ts'
+import type { LiveSource } from '../../api/source.ts'
 import { settled, TestClock } from '../../lib/test-clock.ts'
 import { ImportStore } from './import-store.ts'
 
@@ -24,7 +25,7 @@ async function withFiles(answers: (ApiError | undefined)[], count = 3) {
   const uploaded: string[] = []
   const api = {
     options: async () => ({ enabled: true, uploadBytes: 1000, folders: [folder], items: [{ ...receipt, id: 'one' }] }),
-    release: async () => {},
+    release: async () => ({ ok: true as const }),
     async upload({ name, size }: File) {
       const refusal = answers.shift()
       if (refusal) throw refusal

@@ -1,27 +1,26 @@
-import { BACKUP_MESSAGE_LIMIT, type MailBackup } from '../../../shared/mail/mail-backup.ts'
 import type { ImportOptions, ImportReceipt, ImportReviewAction } from '../../../shared/mail/mail-transfer.ts'
 import { isSettled } from '../../../shared/mail/mail-transfer.ts'
 import { endOfLimit } from '../../api/after-limit.ts'
+import type { MailImportMembers } from '../../api/mail-import.ts'
 import { ApiError, isSignInOver } from '../../api/request.ts'
-import type { LiveSource, MailImportMembers } from '../../api/source.ts'
+import type { LiveSource } from '../../api/source.ts'
 import type { Clock } from '../../lib/clock.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { Store } from '../../lib/store.ts'
 import { Task } from '../../lib/task.ts'
 import { type ImportRow, importRow, isImportable, needsUpload, type RowState, withReceipt } from './import-row.ts'
-import { type MboxFormat, readMboxMessages } from './mbox-messages.ts'
-import { type ImportMessageFile, type ImportScan, isMbox, looseMessageFile } from './message-files.ts'
+import { type FileScan, scanFiles } from './import-scan.ts'
+import type { MboxFormat } from './mbox-messages.ts'
+import type { ImportMessageFile } from './message-files.ts'
 import { type Destinations, restoreAction, type SelectedBackup } from './saved-folders.ts'
 
 const BATCH = 100
-const MOST_FILES = 10_000
 /** What holds a long import up for a moment, while nobody watches it. */
 const PASSING = ['FILE_TRANSFER_BUSY', 'CONNECTION_FAILED', 'IMPORT_CHECK_CONTINUE']
 const PASSING_PAUSE = 10_000
 /** When to look, in milliseconds, whether an import has arrived whose answer was lost. */
 const LOOKS = [500, 3000, 15_000]
 const FAILED = 'This operation could not be completed.'
-const SHOWN_EVERY = 200
 
 export interface ImportState {
   options?: ImportOptions
@@ -124,29 +123,10 @@ export class ImportStore extends Store<ImportState> {
     return this.#run('scan', async (stop, show) => {
       const { options } = this.state
       if (!options || files.length === 0) return
-      if (files.length > MOST_FILES) throw new Error('Select up to 10,000 files at a time.')
       try {
-        const kinds = await Promise.all(files.map((file) => isMbox(file, stop)))
-        if (!format && kinds.includes(true)) return this.set({ unread: files })
-        let shownAt = 0
-        const progress = (done: number, total: number) => {
-          // To draw it takes longer than to read the next piece.
-          if (Date.now() - shownAt < SHOWN_EVERY) return
-          shownAt = Date.now()
-          show({ done, total })
-        }
-        const scans: Scan[] = []
-        let count = this.state.rows.length + this.state.waiting.length
-        for (const [index, file] of files.entries()) {
-          const scan = await this.#scan(file, kinds[index] ? format : undefined, options.uploadBytes, {
-            signal: stop,
-            progress,
-          })
-          scans.push({ ...scan, name: file.name })
-          count += scan.messages.length
-          this.#checkCount(count, scans)
-        }
-        this.#enqueue(scans, options.uploadBytes)
+        const scans = await scanFiles(files, format, { ...options, chosen: this.#chosen(), signal: stop, show })
+        if (scans) this.#enqueue(scans, options.uploadBytes)
+        else this.set({ unread: files })
       } catch (error) {
         if (!stop.aborted) throw error
         this.set({ notice: 'Archive scan stopped. No messages from this selection were added.' })
@@ -346,31 +326,11 @@ export class ImportStore extends Store<ImportState> {
     if (this.running) this.set({ options })
   }
 
-  async #scan(
-    file: File,
-    format: MboxFormat | undefined,
-    uploadBytes: number,
-    options: { signal: AbortSignal; progress: (done: number, total: number) => void },
-  ): Promise<ImportScan> {
-    if (format) return readMboxMessages(file, uploadBytes, { format, ...options })
-    if (!/\.zip$/i.test(file.name)) return { messages: [looseMessageFile(file)], ignored: 0 }
-    // The part that unpacks is large, and most people have no archive.
-    const { readZipMessages } = await import('./zip-messages.ts')
-    return readZipMessages(file, uploadBytes, options.signal)
+  #chosen(): ImportMessageFile[] {
+    return [...this.state.rows.map(({ file }) => file), ...this.state.waiting]
   }
 
-  #checkCount(count: number, scans: Scan[]): void {
-    const { rows, waiting } = this.state
-    const files = [...rows.map(({ file }) => file), ...waiting]
-    const isBackup = scans.some(({ backup }) => backup) || files.some(({ backup }) => backup)
-    const most = isBackup ? BACKUP_MESSAGE_LIMIT : MOST_FILES
-    if (count > most)
-      throw new Error(
-        `Select up to ${most.toLocaleString()} messages at a time. No messages from this selection were added.`,
-      )
-  }
-
-  #enqueue(scans: Scan[], uploadBytes: number): void {
+  #enqueue(scans: FileScan[], uploadBytes: number): void {
     const { rows, waiting, backups } = this.state
     const messages = [...waiting, ...scans.flatMap((scan) => scan.messages)]
     const room = Math.max(0, BATCH - rows.length)
@@ -543,8 +503,6 @@ function unlessGone(error: unknown): void {
 function isIn(state: RowState): boolean {
   return state === 'imported' || state === 'present'
 }
-
-type Scan = ImportScan & { name: string; backup?: MailBackup }
 
 function hasCode(error: unknown, code: string): boolean {
   return error instanceof ApiError && error.code === code

@@ -1,7 +1,7 @@
 import { createContext, useContext } from 'react'
 import type { MailCalendarItem } from '../../../../shared/calendar/calendar-mail.ts'
 import type { CalendarSource } from '../../../api/calendar-source.ts'
-import type { MeetingMembers } from '../../../api/source.ts'
+import type { MeetingMembers } from '../../../api/meetings.ts'
 import { tellEventAdded } from '../../../events/event-added.ts'
 import { emailOf } from '../../../lib/calendar-address.ts'
 import { type TaskInPage, useAwaitedTask } from '../../../ui/use-task.ts'
