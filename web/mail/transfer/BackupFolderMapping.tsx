@@ -1,10 +1,10 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { BackupMailbox, MailBackup } from '../../../shared/mail/mail-backup.ts'
 import type { LiveSource, MailFolder } from '../../api/source.ts'
-import { messageOf } from '../../lib/message-of.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useTask } from '../../ui/use-task.ts'
 import { flattenMailboxTree } from '../mailboxes.ts'
 import {
   type Destinations,
@@ -36,87 +36,59 @@ export function BackupFolderMapping(props: BackupFolderMappingProps) {
   const { backups, owner, locked } = props
   const [folders, setFolders] = useState<MailFolder[]>([])
   const [choices, setChoices] = useState<ReadonlyMap<MailBackup, FolderChoices>>(new Map())
-  const [working, setWorking] = useState(true)
   const [ready, setReady] = useState(false)
-  const [error, setError] = useState('')
   const [status, setStatus] = useState('')
   const [shown, setShown] = useState(0)
-  const [reloads, setReloads] = useState(0)
-  const [life, setLife] = useState(() => new AbortController())
+  const { busy, error, run, cancel } = useTask()
   const backup = backups[shown] ?? backups[0]
 
-  const begin = useEffectEvent((status: string) => {
-    setWorking(true)
-    setError('')
-    setStatus(status)
-    props.onWorking(true)
-  })
-  const end = useEffectEvent(() => {
-    setWorking(false)
-    props.onWorking(false)
-  })
-  const withdraw = useEffectEvent(() => {
+  const load = () => {
     setReady(false)
+    setStatus('Loading destination folders...')
     props.onReady(undefined)
-  })
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `reloads` asks again
+    cancel()
+    void run(async (signal) => {
+      const found = await owner.mailboxes(signal).finally(() => signal.aborted || setStatus(''))
+      if (signal.aborted) return
+      setFolders(found)
+      setChoices(new Map(backups.map(({ index }) => [index, proposeFolderMapping(index, found)])))
+    }, 'Destination folders could not load.')
+  }
+  const begin = useEffectEvent(load)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other backups or accounts begin anew
   useEffect(() => {
-    const load = new AbortController()
-    const { signal } = load
-    setLife(load)
-    withdraw()
-    begin('Loading destination folders...')
-    owner
-      .mailboxes(signal)
-      .then((found) => {
-        if (signal.aborted) return
-        setFolders(found)
-        setChoices(new Map(backups.map(({ index }) => [index, proposeFolderMapping(index, found)])))
-      })
-      .catch((failure) => signal.aborted || setError(messageOf(failure, 'Destination folders could not load.')))
-      .finally(() => {
-        if (signal.aborted) return
-        setStatus('')
-        end()
-      })
-    return () => load.abort()
-  }, [backups, owner, reloads])
-  const leave = useEffectEvent(() => props.onWorking(false))
-  useEffect(() => () => leave(), [])
+    begin()
+    return cancel
+  }, [backups, owner, cancel])
+  const tell = useEffectEvent(props.onWorking)
+  useEffect(() => {
+    tell(busy)
+    return () => tell(false)
+  }, [busy])
 
   const choose = (index: MailBackup, savedId: string, choice: FolderChoice) =>
     setChoices((all) => new Map(all).set(index, new Map(all.get(index)).set(savedId, choice)))
-  const prepare = async () => {
-    if (working || locked) return
-    const { signal } = life
-    setWorking(true)
-    setError('')
-    props.onWorking(true)
-    const onFolder = (index: MailBackup, savedId: string, id: string) =>
-      choose(index, savedId, { kind: 'existing', id })
-    try {
-      const done = await prepareDestinations({ source: owner, backups, choices, signal, onFolder, show: setStatus })
-      setFolders(done.folders)
-      setReady(true)
-      const isEmpty = backups.every(({ index }) => index.messages.length === 0)
-      const next = isEmpty ? 'This backup contains no messages.' : 'Review the message files next.'
-      setStatus(`${total.toLocaleString()} folder destinations ready. ${next}`)
-      props.onReady(done.ready)
-      props.onChanged()
-    } catch (failure) {
-      if (signal.aborted) return
-      setError(messageOf(failure, 'Folder preparation could not finish.'))
-      setStatus('Already created folders are kept. Retrying checks existing names before creating anything.')
-      props.onChanged()
-      setFolders(await owner.mailboxes(signal).catch(() => folders))
-    } finally {
-      if (!signal.aborted) {
-        setWorking(false)
-        props.onWorking(false)
+  const prepare = () =>
+    run(async (signal) => {
+      const onFolder = (index: MailBackup, savedId: string, id: string) =>
+        choose(index, savedId, { kind: 'existing', id })
+      try {
+        const done = await prepareDestinations({ source: owner, backups, choices, signal, onFolder, show: setStatus })
+        setFolders(done.folders)
+        setReady(true)
+        const isEmpty = backups.every(({ index }) => index.messages.length === 0)
+        const next = isEmpty ? 'This backup contains no messages.' : 'Review the message files next.'
+        setStatus(`${total.toLocaleString()} folder destinations ready. ${next}`)
+        props.onReady(done.ready)
+      } catch (failure) {
+        if (signal.aborted) return
+        setStatus('Already created folders are kept. Retrying checks existing names before creating anything.')
+        setFolders(await owner.mailboxes(signal).catch(() => folders))
+        throw failure
+      } finally {
+        if (!signal.aborted) props.onChanged()
       }
-    }
-  }
+    }, 'Folder preparation could not finish.')
 
   const total = backups.reduce((sum, { index }) => sum + index.mailboxes.length, 0)
   const missing = [...choices.values()]
@@ -134,7 +106,7 @@ export function BackupFolderMapping(props: BackupFolderMappingProps) {
           <select
             aria-label="Backup to map"
             value={shown}
-            disabled={working}
+            disabled={busy}
             onChange={(event) => setShown(Number(event.target.value))}
           >
             {backups.map(({ name }, index) => (
@@ -156,7 +128,7 @@ export function BackupFolderMapping(props: BackupFolderMappingProps) {
           folders={folders}
           choices={choices.get(backup.index)}
           canCreate={owner.manageMailbox !== undefined}
-          disabled={working || locked || ready}
+          disabled={busy || locked || ready}
           onChoice={(savedId, choice) => {
             props.onReady(undefined)
             choose(backup.index, savedId, choice)
@@ -164,12 +136,12 @@ export function BackupFolderMapping(props: BackupFolderMappingProps) {
         />
       )}
       {error && <Alert>{error}</Alert>}
-      <StatusLine busy={working}>{status}</StatusLine>
+      <StatusLine busy={busy}>{status}</StatusLine>
       <div className="transfer-buttons">
         {ready ? (
           <button
             type="button"
-            disabled={working || locked}
+            disabled={busy || locked}
             onClick={() => {
               setReady(false)
               setStatus('')
@@ -182,7 +154,7 @@ export function BackupFolderMapping(props: BackupFolderMappingProps) {
           <button
             type="button"
             className="primary"
-            disabled={working || locked || choices.size === 0}
+            disabled={busy || locked || choices.size === 0}
             onClick={() => void prepare()}
           >
             {missing
@@ -191,7 +163,7 @@ export function BackupFolderMapping(props: BackupFolderMappingProps) {
           </button>
         )}
         {error && (
-          <button type="button" disabled={working || locked} onClick={() => setReloads(reloads + 1)}>
+          <button type="button" disabled={busy || locked} onClick={load}>
             Refresh destinations
           </button>
         )}
