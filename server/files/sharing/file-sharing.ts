@@ -86,6 +86,8 @@ export class FileSharing {
     const existing = shared.access.get(principalId)
     const merged: ShareRights = rights ? { ...existing, ...rights } : {}
     const wanted = granted(merged).length > 0 ? merged : undefined
+    // Whoever had no access when this was reviewed, and gets none, keeps what they were given in the folder.
+    if (!wanted && !existing && revision === shared.revision) return { id, unchanged: true }
     const isDone = wanted ? existing !== undefined && sameRights(existing, wanted) : !existing
     if (!isDone) {
       if (revision !== shared.revision) throw changed()

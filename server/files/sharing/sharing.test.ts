@@ -160,6 +160,13 @@ test('what moves into a folder while its access ends stays open to nobody', asyn
   ).toEqual([])
 })
 
+test('somebody added to a folder without any right keeps a file that was shared with them', async () => {
+  await start([{ path: 'F/a.txt', content: 'x' }])
+  await share('F/a.txt', READ)
+  expect(await share('F', { mayRead: false })).toEqual({ id: held('F').id, unchanged: true })
+  expect(await opens('F/a.txt')).toEqual([true])
+})
+
 test('people are found, but neither the owner nor who shares; what cannot be granted is told', async () => {
   await start([{ path: 'a.txt', content: 'x' }])
   expect((await sharing.search('bob')).items).toMatchObject([{ id: bob(), name: BOB.login }])
