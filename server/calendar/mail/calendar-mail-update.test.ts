@@ -128,6 +128,19 @@ describe.each(servers)('$name', (family) => {
     expect(content(id).recurrenceOverrides).toMatchObject({ [second]: { title: 'Talk', alerts: reminder(5) } })
   })
 
+  test('whoever has seen a reminder still gets the new time of the series', async () => {
+    const uid = crypto.randomUUID()
+    const id = await accepted(vevent(uid, [weekly]), { alerts: reminder(45) })
+    const follow = async (year: number, lines: string[]) => {
+      const selection = await request(...lines.map((line) => line.replace('DTSTAMP:2032', `DTSTAMP:${year}`)))
+      await service().apply(selection, reviewed(await service().preview(selection)))
+    }
+    await follow(2033, moved(uid, 'SEQUENCE:1'))
+    await change(id, { alerts: { k1: { ...reminder(45).k1, acknowledged: '2032-05-03T07:15:00Z' } } })
+    await follow(2034, vevent(uid, ['SEQUENCE:2', weekly], '2032-05-04T12:00:00'))
+    expect(content(id)).toMatchObject({ start: '2032-05-04T12:00:00', alerts: reminder(45) })
+  })
+
   test('an update of one date changes that date alone, until a newer one comes', async () => {
     const uid = crypto.randomUUID()
     const id = await accepted(vevent(uid, [weekly]), { alerts: reminder(45) })

@@ -10,7 +10,7 @@ import { Failure } from '../../lib/failure.ts'
 import { differences, same } from '../events/event-changes.ts'
 import { datesOf, withoutMembers } from '../events/stored-copies.ts'
 import { dateOfSeries, isOfSeries } from '../recurrence/series-dates.ts'
-import { wholeException } from '../recurrence/series-exceptions.ts'
+import { lasting, wholeException } from '../recurrence/series-exceptions.ts'
 import { calendarImportEntry } from '../transfer/import-entry.ts'
 import { withFileDates } from '../transfer/whole-dates.ts'
 import { organizerOf } from './calendar-address.ts'
@@ -146,7 +146,7 @@ function exceptionsFrom(given: Record<string, OverridePatch>, series: JsonObject
 /** What an exception says of the user's own settings. One that stands alone also repeats those of the series. */
 function personalNames(patch: OverridePatch, series: JsonObject, legacy: boolean): string[] {
   const roots = new Set(Object.keys(patch).map(rootOf))
-  return PERSONAL.filter((name) => roots.has(name) && !(legacy && same(patch[name], series[name])))
+  return PERSONAL.filter((name) => roots.has(name) && !(legacy && same(lasting(patch, name), lasting(series, name))))
 }
 
 function personalMembers(date: string, patch: OverridePatch, series: JsonObject, legacy: boolean): JsonObject {

@@ -89,6 +89,7 @@ export function exceptionsAfter(
   return Object.fromEntries(overrides)
 }
 
-function lasting(event: JsonObject, name: string): unknown {
+/** A member as somebody has decided on it: a reminder that was seen or put off is no other reminder. */
+export function lasting(event: JsonObject, name: string): unknown {
   return name === 'alerts' && object(event.alerts) ? chosenAlerts(event.alerts) : event[name]
 }
