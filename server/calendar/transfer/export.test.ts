@@ -6,6 +6,7 @@ import { fillTemplate } from '../../jmap/url-template.ts'
 import { CalendarsJmap } from '../calendars/calendars.ts'
 import { fromIcalendar } from '../conversion/from-icalendar.ts'
 import { parseIcalendar } from '../conversion/icalendar-text.ts'
+import { placed } from '../local-time.ts'
 import { type Family, families } from '../testing.ts'
 import { CalendarExport } from './calendar-export.ts'
 import { EmbeddedFiles } from './embedded-files.ts'
@@ -70,6 +71,25 @@ test('a date that has moved keeps its place in the series, and one that is gone 
     expect(entriesOf(whole.text)).toMatchObject([{ recurrenceRules: [{ count: 3 }] }])
     await family.change(id, { recurrenceRule: null, recurrenceOverrides: null })
     await expect(download(family, options)).rejects.toMatchObject({ code: 'CALENDAR_EXPORT_CHANGED' })
+  }
+})
+
+test('a date that stands in a zone of its own comes out at its own time', async () => {
+  const date = '2031-03-10T10:00:00'
+  for (const family of both) {
+    const id = await family.put({
+      uid: 'abroad',
+      title: 'Team',
+      start: '2031-03-03T10:00:00',
+      recurrenceRule: { frequency: 'weekly', count: 3 },
+      recurrenceOverrides: {
+        [date]: { start: '2031-03-10T06:00:00', timeZone: 'America/New_York', title: 'Away', duration: 'PT1H' },
+      },
+    })
+    const { text } = await download(family, { format: 'ics', id, uid: 'abroad' })
+    const [{ recurrenceOverrides }] = entriesOf(text) as [{ recurrenceOverrides: Record<string, JsonObject> }]
+    const { start, timeZone = 'Europe/Berlin' } = recurrenceOverrides[date]!
+    expect(placed(start, String(timeZone)).toInstant().toString()).toBe('2031-03-10T10:00:00Z')
   }
 })
 

@@ -50,21 +50,37 @@ export class MailboxActions {
   async manage(action: unknown): Promise<MailboxActionResult> {
     if (!isMailboxAction(action))
       throw new Failure(400, 'INVALID_MAILBOX', 'Choose a folder and a name of 1 to 255 characters.')
+    const { plan, state } = await this.#plan(action)
+    if ('done' in plan) return { id: plan.done, unchanged: true }
+    // Folders change with all mail that comes in; what matters is that the same is still to be done.
+    const reread = async () => {
+      const now = await this.#plan(action)
+      return 'write' in now.plan && now.plan.changes === plan.changes ? now.state : undefined
+    }
+    const { account } = this.#mail
+    const written = { type: 'Mailbox', using: [MAIL], accountId: account.id, state, basis: { reread } }
+    const { id } = await plan.write(this.#mail, written)
+    return { id }
+  }
+
+  async #plan(action: MailboxAction): Promise<{ plan: Plan; state: string }> {
     // Before the list: a folder that is made while that is read would be missing from it.
     const before = this.#mail.call('Mailbox/get', { ids: [], properties: ['id'] })
     const { items: folders } = await this.#mail.folders()
     const { state } = await before
     if (!text(state)) throw changed()
-    const plan = planned(action, folders)
-    if ('done' in plan) return { id: plan.done, unchanged: true }
-    const { account } = this.#mail
-    const { id } = await plan.write(this.#mail, { type: 'Mailbox', using: [MAIL], accountId: account.id, state })
-    return { id }
+    return { plan: planned(action, folders), state }
   }
 }
 
 /** What has to be written, or the id of the folder that is as wanted already. */
-type Plan = { write: (mail: ReadOnlyJmap, folders: Written) => Promise<Confirmed> } | { done: string }
+type Plan = FolderWrite | { done: string }
+
+interface FolderWrite {
+  /** The folder that is there already; nothing for a new one. */
+  changes?: string
+  write: (mail: ReadOnlyJmap, folders: Written) => Promise<Confirmed>
+}
 
 function planned(action: MailboxAction, folders: Mailbox[]): Plan {
   if (action.kind === 'create') return creation(action, folders)
@@ -81,7 +97,10 @@ function planned(action: MailboxAction, folders: Mailbox[]): Plan {
   }
   if (action.kind === 'delete') {
     checkDeletion(current, folders)
-    return { write: ({ connection }, written) => destroyObject(connection, written, id, words, KEEPING_MAIL) }
+    return {
+      changes: id,
+      write: ({ connection }, written) => destroyObject(connection, written, id, words, KEEPING_MAIL),
+    }
   }
   checkPlacement(action, folders, current)
   if (placed) return { done: id }
@@ -89,9 +108,13 @@ function planned(action: MailboxAction, folders: Mailbox[]): Plan {
   const isSibling = (current.parentId ?? null) === wanted.parentId && folded(current.name) === folded(wanted.name)
   if (isSibling)
     return {
+      changes: id,
       write: (mail, written) => renameByDetour(mail, written, { id, from: current.name, to: wanted.name }, words),
     }
-  return { write: ({ connection }, written) => updateObject(connection, written, id, { ...wanted }, words) }
+  return {
+    changes: id,
+    write: ({ connection }, written) => updateObject(connection, written, id, { ...wanted }, words),
+  }
 }
 
 function creation(action: MailboxAction & { kind: 'create' }, folders: Mailbox[]): Plan {
@@ -102,7 +125,10 @@ function creation(action: MailboxAction & { kind: 'create' }, folders: Mailbox[]
   const holder = role && folders.find((folder) => folder.role === role)
   if (holder) return { done: holder.id }
   if (role && twin && !twin.role && twin.myRights?.mayRename)
-    return { write: ({ connection }, written) => updateObject(connection, written, twin.id, { role }, words) }
+    return {
+      changes: twin.id,
+      write: ({ connection }, written) => updateObject(connection, written, twin.id, { role }, words),
+    }
   // A create repeated after a lost answer finds the folder that it made.
   if (!role && twin?.name === name && !twin.role && twin.myRights?.mayReadItems) return { done: twin.id }
   if (twin) throw taken()

@@ -7,6 +7,8 @@ import { Failure } from '../../lib/failure.ts'
 import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 
 const MOST_TRIES = 3
+/** How often others may change folders just before. */
+const MOST_ROUNDS = 20
 /** Leaves room for the rest of the name in between: mail servers take 255 bytes. */
 const LONGEST_START = 60
 
@@ -28,19 +30,26 @@ export async function renameByDetour(
 ): Promise<Confirmed> {
   const between = `${from.slice(0, LONGEST_START).toWellFormed()} ${randomUUID().slice(0, 8)}`
   try {
-    return await renameTwice(mail, written, { id, from: between, to }, words)
+    let { state } = written
+    for (let round = 0; state !== undefined && round < MOST_ROUNDS; round++) {
+      const renamed = await renameTwice(mail, { ...written, state }, { id, from: between, to }, words)
+      if (renamed) return renamed
+      state = await written.basis?.reread?.()
+    }
+    throw words.changed()
   } catch (error) {
     await putBack(mail, written, { id, from: between, to: from }, words)
     throw error
   }
 }
 
+/** Nothing when folders have changed since the state, so that nothing was done. */
 async function renameTwice(
   { connection }: ReadOnlyJmap,
   { using, accountId, state }: Written,
   { id, from: between, to }: Renaming,
   words: WriteWords,
-): Promise<Confirmed> {
+): Promise<Confirmed | undefined> {
   const named = (name: string): JsonObject => ({ accountId, update: { [id]: { name } } })
   const responses = await postMethods(connection, using, [
     ['Mailbox/set', { ...named(between), ifInState: state }, 'aside'],
@@ -51,7 +60,7 @@ async function renameTwice(
   })
   const [aside, write] = ['aside', 'write'].map((callId) => methodOutcome(responses, 'Mailbox/set', accountId, callId))
   if (write?.kind === 'answer' && outcomeOf(write.args, 'updated', id)) return { id, state: write.args.newState }
-  if (aside?.kind === 'error' && aside.type === 'stateMismatch') throw words.changed()
+  if (aside?.kind === 'error' && aside.type === 'stateMismatch') return undefined
   const answers = [aside, write].flatMap((outcome) => (outcome?.kind === 'answer' ? [outcome.args] : []))
   const [error] = answers.flatMap((args) => outcomeOf(args, 'notUpdated', id) ?? [])
   throw refusal(error, words)
@@ -63,7 +72,13 @@ async function putBack(mail: ReadOnlyJmap, written: Written, { id, from, to }: R
     try {
       const answer = await mail.call('Mailbox/get', { ids: [id], properties: ['id', 'name'] })
       if (foundObject(answer, id)?.name !== from) return
-      await updateObject(mail.connection, { ...written, state: String(answer.state) }, id, { name: to }, words)
+      await updateObject(
+        mail.connection,
+        { ...written, state: String(answer.state), basis: undefined },
+        id,
+        { name: to },
+        words,
+      )
     } catch {
       // Whoever changes folders meanwhile or a lost answer: the next read tells its name.
     }
