@@ -12,6 +12,7 @@ import { Failure } from '../../lib/failure.ts'
 import { CalendarActions } from '../calendars/calendar-actions.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
 import { startingAt } from '../conversion/to-icalendar.ts'
+import { isCrowded } from '../events/crowded-page.ts'
 import { eventFingerprint } from '../events/event-changes.ts'
 import { dateOfSeries } from '../recurrence/series-dates.ts'
 import { taskSourceCalendar } from '../tasks/task-source.ts'
@@ -148,7 +149,16 @@ export class CalendarExport {
       const isKnown = entry.iCalendar !== undefined || taskSourceCalendar in entry
       return isKnown || !object(iCalendar) ? entry : { ...entry, iCalendar }
     })
-    return legacy ? list.map(withWholeDates) : list
+    if (!legacy) return list
+    return (await Promise.all(list.map((entry) => this.#onOneClock(entry, snapshot.state)))).map(withWholeDates)
+  }
+
+  /** A date that stands in a zone of its own would come out hours off. One with too many dates to list keeps nothing back. */
+  #onOneClock(entry: JsonObject, state: string): Promise<JsonObject> {
+    return this.#actions.onOneClock(entry, state, changed).catch((error) => {
+      if (isCrowded(error)) return entry
+      throw error
+    })
   }
 
   /** Each entry once, with its files in it. */
