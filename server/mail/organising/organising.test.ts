@@ -1,4 +1,4 @@
-import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import { afterAll, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
 import type { Fault } from '../../../mailserver/faults.ts'
 import { startMailServer } from '../../../mailserver/server.ts'
 import { MAILBOX_RIGHTS } from '../../../mailserver/store/account.ts'
@@ -291,6 +291,20 @@ describe('folders', () => {
     const back = { kind: 'update', ...shown('Work'), name: 'WORK', parentId: null }
     await expect(through.manage(back)).rejects.toMatchObject({ code: 'MAILBOX_REJECTED' })
     expect(named(id)?.name).toBe('Work')
+  })
+
+  test('are made and renamed while mail comes in', async () => {
+    let calls = 0
+    mail.faults.meanwhile = (method) => {
+      if (method === 'Mailbox/set' && ++calls % 3 === 1) letter()
+    }
+    onTestFinished(() => {
+      mail.faults.meanwhile = undefined
+    })
+    const { id } = await manage({ kind: 'create', name: 'busy', parentId: null })
+    expect(await manage({ kind: 'update', ...shown('busy'), name: 'Busy', parentId: null })).toEqual({ id })
+    expect(await manage({ kind: 'update', ...shown('Busy'), name: 'BUSY', parentId: null })).toEqual({ id })
+    expect(named(id)?.name).toBe('BUSY')
   })
 
   test('are renamed by one of two tabs', async () => {
