@@ -16,10 +16,12 @@ let host: Server
 let tavro: Tavro
 let rule = 'FREQ=DAILY'
 let downloads = 0
+let waiting = 0
 let passed = 0
 
 beforeAll(async () => {
-  host = createServer((_, response) => {
+  host = createServer(({ url }, response) => {
+    if (url === '/slow') return void waiting++
     downloads++
     const lines = ['UID:a', 'SUMMARY:Tide', 'DTSTART:20310303T090000Z', 'DURATION:PT1H', `RRULE:${rule}`]
     response.end(['BEGIN:VCALENDAR', 'BEGIN:VEVENT', ...lines, 'END:VEVENT', 'END:VCALENDAR', ''].join('\r\n'))
@@ -81,3 +83,28 @@ test('a subscribed calendar is read when it is time, and keeps its last good eve
   expect((await act({ kind: 'delete', id, expectedRevision: revision })).body.items).toEqual([])
   expect(await events()).toMatchObject({ code: 'FEED_CHANGED' })
 }, 40_000)
+
+test('calendars that are slow to read keep no reminders out', async () => {
+  const client = new Client(tavro.url)
+  const accountId = (await client.signIn(ann.login, ann.password)).primaryCalendarAccountId!
+  const from = Date.parse('2031-03-03T00:00:00Z')
+  const range = { from, to: from + 7 * 24 * 60 * MINUTE, timeZone: 'Europe/Berlin' }
+  const leaving = new AbortController()
+  const reading = ['one', 'two'].map(async (name) => {
+    const feed = { name, url: `https://${name}.example/slow`, color: '#00AAFF', visible: true, refreshMinutes: 60 }
+    const save: FeedAction = { kind: 'save', id: crypto.randomUUID(), expectedRevision: null, feed }
+    const { items } = (await client.post<FeedSubscriptionList>('api/calendar-feeds', { accountId, action: save })).body
+    const { id, revision } = items.find((item) => item.id === save.id)!
+    const asked = { accountId, id, revision, range, force: false }
+    const request = { method: 'POST', body: JSON.stringify(asked), signal: leaving.signal }
+    return client.request('api/calendar-feed-events', { ...request, headers: { 'content-type': 'application/json' } })
+  })
+  const ended = Promise.allSettled(reading)
+  await expect.poll(() => waiting).toBe(2)
+  const cookie = Array.from(client.cookies, (pair) => pair.join('=')).join('; ')
+  const url = new URL(`api/calendar-alerts?accountId=${accountId}`, tavro.url)
+  const stream = await fetch(url, { headers: { cookie }, signal: leaving.signal })
+  expect(stream.status).toBe(200)
+  leaving.abort()
+  await ended
+})

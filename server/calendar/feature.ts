@@ -14,6 +14,8 @@ import { weatherRoutes } from './weather/weather-routes.ts'
 
 export function calendar(app: AppContext): Feature {
   const streams = new OpenStreams(app.now)
+  // Apart: a subscribed calendar that is slow to read must not take the place of reminders.
+  const readings = new OpenStreams(app.now)
   const notices = noticeRoutes(streams)
   const store = app.vault?.store('calendar-feeds', (directory, key) => new FeedStore(directory, key))
   const feeds = store && new FeedService(store, app.now, app.feedTransport)
@@ -26,7 +28,7 @@ export function calendar(app: AppContext): Feature {
       ...calendarMailRoutes,
       ...notices.routes,
       ...attachmentRoutes,
-      ...feedRoutes(feeds, streams),
+      ...feedRoutes(feeds, readings),
       ...weatherRoutes(app),
     ],
     sessionFacts: ({ server, jmap }) => ({
@@ -35,6 +37,9 @@ export function calendar(app: AppContext): Feature {
       calendarFeedsAvailable: feeds !== undefined && jmap.calendarAccounts.length > 0,
       calendarAlertsAvailable: jmap.eventSourceUrl !== null && jmap.calendarAccounts.length > 0,
     }),
-    close: () => streams.close(),
+    close: () => {
+      streams.close()
+      readings.close()
+    },
   }
 }

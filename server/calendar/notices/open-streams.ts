@@ -18,7 +18,8 @@ export class OpenStreams {
 
   /** Refuses when there is no room for one more stream of each of these sign-ins. */
   admit(sessions: readonly SignInSession[]): void {
-    const isFull = ({ calendarStreams }: SignInSession) => (calendarStreams?.size ?? 0) >= MOST_OF_SIGN_IN
+    const isFull = ({ calendarStreams = new Set() }: SignInSession) =>
+      this.#all.intersection(calendarStreams).size >= MOST_OF_SIGN_IN
     if (this.#all.size + sessions.length > MOST || sessions.some(isFull))
       throw new Failure(
         429,
