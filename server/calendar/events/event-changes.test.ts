@@ -40,6 +40,18 @@ describe('a desired change', () => {
       false,
     ],
     [
+      'a pointer where whole members restate the rest',
+      { locations: { l1: { name: 'A' }, l2: { name: 'B' } }, ...days([second, { 'locations/l1/name': 'C' }]) },
+      days([second, { locations: { l1: { name: 'C' }, l2: { name: 'B' } } }]),
+      false,
+    ],
+    [
+      'one place less, and then both',
+      { locations: { l1: { name: 'A' }, l2: { name: 'B' } }, ...days([second, { 'locations/l1': null }]) },
+      days([second, { locations: null }]),
+      true,
+    ],
+    [
       'a guest without the role of a guest',
       { participants: { a: { name: 'A' } } },
       { participants: { a: { name: 'A', roles: { attendee: true } } } },
@@ -63,6 +75,9 @@ describe('a desired change', () => {
     expect(differences(series, days([second, { alerts: null }]), true)).toEqual({})
     expect(differences(series, days([second, { ...whole, alerts }]), true)).not.toEqual({})
     expect(differences(series, days(), false)).toEqual({})
+
+    const both = { ...timed, alerts: { ...alerts, 2: alert('-PT5M') }, ...days([second, { ...whole, alerts }]) }
+    expect(differences(both, days([second, whole]), true)).not.toEqual({})
   })
 })
 

@@ -1,4 +1,5 @@
 import { hash } from 'node:crypto'
+import { isDeepStrictEqual } from 'node:util'
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, object, text, trueKeys } from '../../../shared/lib/json.ts'
 import { canonicalJson } from '../../lib/revision.ts'
@@ -124,13 +125,19 @@ function ownMembers(inherited: JsonObject, date: JsonObject): JsonObject {
     if (date[name] === inherited[name]) return []
     const value = meaning(date, name, without(date[name], inherited[name]))
     const usual = meaning(inherited, name, without(inherited[name], date[name]))
-    return same(value, usual) ? [] : [[name, value ?? null]]
+    return same(value, usual) ? [] : [[name, changeOf(value, usual)]]
   })
   return Object.fromEntries(own)
 }
 
-/** What an object holds that is not the very same in another one. */
+/** What a date says otherwise; of a map also what it has no more, which is not the same for one and for all. */
+function changeOf(value: unknown, usual: unknown): unknown {
+  if (!object(usual) || !(object(value) || (value ?? null) === null)) return value ?? null
+  return { ...Object.fromEntries(Object.keys(usual).map((name) => [name, null])), ...(value as JsonObject | null) }
+}
+
+/** What an object holds that is not the same in another one. */
 function without(value: unknown, other: unknown): unknown {
   if (!object(value) || !object(other)) return value
-  return Object.fromEntries(Object.entries(value).filter(([name, member]) => member !== other[name]))
+  return Object.fromEntries(Object.entries(value).filter(([name, member]) => !isDeepStrictEqual(member, other[name])))
 }
