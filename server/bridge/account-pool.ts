@@ -13,6 +13,9 @@ const MANY = 200
 /** Milliseconds without a request, which an open page sends every minute at least. */
 const AWAY = 300_000
 
+/** Milliseconds in which work that is under way asks for more, as sending does once a draft is reserved. */
+const PAUSE = 1000
+
 /** Sign-ins that a provider gets at once, as after a restart when everybody comes back: it refuses what is too much. */
 const MOST_SIGN_INS = 50
 
@@ -24,6 +27,8 @@ interface Entry {
   used: number
   /** Requests under way. */
   busy: number
+  /** Nobody else gets it, and it is closed after them. */
+  isLeft: boolean
 }
 
 /** The accounts of all who are signed in to IMAP providers. Only sign-ins that the provider has accepted get in. */
@@ -61,6 +66,8 @@ export class AccountPool {
     } finally {
       entry.busy--
       entry.used = this.#around.now()
+      if (entry.isLeft) closeUnused(entry)
+      else if (this.#closed) this.#dropUnused(key, entry)
     }
   }
 
@@ -74,10 +81,18 @@ export class AccountPool {
     )
   }
 
+  /** Lets nobody else in. Who is at work comes to an end first: a letter that has left is still to be filed. */
   close(): void {
     this.#closed = true
     clearInterval(this.#sweep)
-    for (const key of this.#entries.keys()) this.#drop(key)
+    for (const [key, entry] of this.#entries) this.#dropUnused(key, entry)
+  }
+
+  #dropUnused(key: string, { used }: Entry): void {
+    setTimeout(() => {
+      const entry = this.#entries.get(key)
+      if (entry?.busy === 0 && entry.used === used) this.#drop(key)
+    }, PAUSE).unref()
   }
 
   async #prove(key: string, server: ServerEntry, credentials: Credentials): Promise<Entry> {
@@ -94,7 +109,7 @@ export class AccountPool {
     }
     this.#sweep ??= setInterval(() => this.#leave(IDLE), SWEEP).unref()
     if (this.#entries.size >= MANY) this.#leave(AWAY)
-    const entry = { account, used: this.#around.now(), busy: 0 }
+    const entry = { account, used: this.#around.now(), busy: 0, isLeft: false }
     this.#entries.set(key, entry)
     return entry
   }
@@ -106,9 +121,16 @@ export class AccountPool {
   }
 
   #drop(key: string): void {
-    this.#entries.get(key)?.account.mailbox.close()
+    const entry = this.#entries.get(key)
     this.#entries.delete(key)
+    if (!entry) return
+    entry.isLeft = true
+    closeUnused(entry)
   }
+}
+
+function closeUnused({ account, busy }: Entry): void {
+  if (busy === 0) account.mailbox.close()
 }
 
 /** Holds the password as no one can read it. */

@@ -4,7 +4,7 @@ import type { ServerEntry } from '../config-types.ts'
 import { MAIL } from '../jmap/capabilities.ts'
 import { basicAuthorization } from '../jmap/protocol.ts'
 import { onBehalfOf } from '../lib/turns.ts'
-import { createBridge } from './bridge.ts'
+import { type Bridge, createBridge } from './bridge.ts'
 import { TestMailbox } from './imap/test-mailbox.ts'
 import { bridgedServer } from './providers/bridged-server.ts'
 
@@ -115,6 +115,28 @@ test('many people do not push out those who are at work', async () => {
   bridge.release(server as ServerEntry, basicAuthorization('person1@tavro.test', 'x'))
   await person(1)
   expect(connected).toHaveLength(253)
+})
+
+test.each<[string, (bridge: Bridge) => void]>([
+  ['who signs out', (bridge) => bridge.release(server as ServerEntry, ada)],
+  ['a server that stops', (bridge) => bridge.close()],
+])('%s leaves no work half done', async (_, end) => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { bridge, ask, call, mailbox } = bridgeTo()
+  await ask('/session')
+  const { promise: answer, resolve } = Promise.withResolvers<void>()
+  const list = mailbox.list.bind(mailbox)
+  mailbox.list = () => answer.then(list)
+  const working = call(get())
+  end(bridge)
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(mailbox.asked).not.toContain('close')
+  resolve()
+  expect(await working).toMatchObject([{ notFound: [] }])
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(mailbox.asked).toContain('close')
+  expect(bridge.accounts()).toBe(0)
 })
 
 test('a provider is not asked for more sign-ins at once than it takes', async () => {

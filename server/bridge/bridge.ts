@@ -17,8 +17,11 @@ export interface Bridge {
   retain: (wanted: (id: string) => boolean) => void
   /** How many entries there are. */
   registered: () => number
+  /** How many mailboxes are open. */
+  accounts: () => number
   /** Closes the mailbox of a sign-in that has ended. */
   release: (server: ServerEntry, authorization: string) => void
+  /** Ends once all that is under way has ended. */
   close: () => void
 }
 
@@ -61,6 +64,7 @@ export function createBridge({ servers }: { servers: ServerEntry[] }, options: B
       for (const [origin, { id, custom }] of entries) if (custom && !wanted(id)) entries.delete(origin)
     },
     registered: () => entries.size,
+    accounts: () => pool.size,
     release(server, authorization) {
       const credentials = isBridged(server) ? basicCredentials(authorization) : undefined
       if (credentials) pool.release(server, credentials)

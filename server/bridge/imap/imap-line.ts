@@ -96,6 +96,7 @@ export class ImapLine {
   async #perform<T>(work: (session: ImapSession) => Promise<T>, unit: Unit): Promise<T> {
     const { timeout = OPERATION_TIMEOUT, silence = unit.timeout ?? LONGEST_SILENCE, asker, endsWithAsker } = unit
     asker?.throwIfAborted()
+    if (this.#closed) throw new BridgeError('unavailable')
     clearTimeout(this.#idle)
     const silent = new Silence(silence, () => (this.#isTried ? undefined : this.#client?.stats().received))
     const ends = [AbortSignal.timeout(timeout), silent.signal]
