@@ -6,6 +6,8 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
 import type { Place } from '../mailserver/faults.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { MAILBOX_RIGHTS } from '../mailserver/store/account.ts'
+import { allRights } from '../mailserver/store/sharing.ts'
 import { anna, ben } from '../mailserver/test-people.ts'
 import type { ExportTicket, ImportOptions, ImportReceipt } from '../shared/mail/mail-transfer.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
@@ -83,6 +85,20 @@ test('an account leaves as one archive, with every message as it came and with i
 
   const folder = await exportMail(client, accountId, { scope: { kind: 'folder', mailboxId: boat.id } })
   expect([folder.files.size, folder.index.mailboxes.map(({ name }) => name)]).toEqual([2, ['Boat', 'Projects']])
+})
+
+test("somebody else's folder leaves without those around it that are not shared", async () => {
+  const owner = mail.account(ben.login)
+  const plans = owner.mailboxAt('Team/Plans')
+  plans.shareWith.set(mail.account(ann.login).id, allRights(MAILBOX_RIGHTS))
+  const shared = mail.deliver(ben.login, letter('Shared'), 'Team/Plans')
+  owner.messages.update(shared, new Set([plans.id, owner.mailboxAt('Team').id]), shared.keywords)
+  const guest = new Client(tavro.url)
+  await guest.signIn(ann.login, ann.password)
+  const { index } = await exportMail(guest, owner.id, { scope: { kind: 'folder', mailboxId: plans.id } })
+  expect(index.mailboxes).toMatchObject([{ id: plans.id, parentId: null }])
+  expect(index.messages).toMatchObject([{ entry: '000001 - Shared.eml', mailboxIds: [plans.id] }])
+  owner.messages.remove(shared)
 })
 
 test('a message that goes while an archive is fetched breaks the download off, or refuses it', async () => {

@@ -140,7 +140,14 @@ function archivedName(name: unknown): unknown {
 async function folderCatalog(mail: TransferMail): Promise<Map<string, JsonObject>> {
   const { list } = await mail.call('Mailbox/get', { ids: null, properties: FOLDER_PROPERTIES })
   const all = Array.isArray(list) ? list.filter(object) : []
-  const folders = new Map(all.map((folder) => [String(folder.id), { ...folder, name: archivedName(folder.name) }]))
+  const listed = new Set(all.map(({ id }) => id))
+  const folders = new Map(
+    all.map((folder) => {
+      // A shared folder can lie in one that is not shared.
+      const parentId = listed.has(folder.parentId) ? folder.parentId : null
+      return [String(folder.id), { ...folder, name: archivedName(folder.name), parentId }]
+    }),
+  )
   const isWhole = Array.isArray(list) && list.length <= BACKUP_MAILBOX_LIMIT && folders.size === list.length
   if (!isWhole) throw new Failure(502, 'EXPORT_UNAVAILABLE', 'The folder list could not be confirmed.')
   return folders
@@ -199,7 +206,18 @@ class ExportList {
     return ids
   }
 
+  /** Somebody else's message can lie in folders that are not shared, too. */
+  #keepWithin(folders: Map<string, JsonObject>): void {
+    const known = new Map([...this.#lists.values()].map((list) => [list, list.filter((id) => folders.has(id))]))
+    for (const message of this.#messages.values()) {
+      message.mailboxIds = known.get(message.mailboxIds)!
+      if (message.mailboxIds.length === 0)
+        throw exportChanged('A message folder is unavailable. Prepare the export again.')
+    }
+  }
+
   manifest(folders: Map<string, JsonObject>, scope: BackupScope, included: string[]): ExportManifest {
+    this.#keepWithin(folders)
     const backup = validated({
       format: 'tavro-mail-backup',
       version: 1,
@@ -252,9 +270,8 @@ function keptDate(receivedAt: unknown): string {
 function withParents(folders: Map<string, JsonObject>, taken: Set<string>): JsonObject[] {
   // What is added during the walk is walked, too.
   for (const id of taken) {
-    const folder = folders.get(id)
-    if (!folder) throw exportChanged('A message folder is unavailable. Prepare the export again.')
-    if (folder.parentId !== null) taken.add(String(folder.parentId))
+    const { parentId } = folders.get(id)!
+    if (parentId !== null) taken.add(String(parentId))
   }
   return [...taken].map((id) => folders.get(id)!)
 }
