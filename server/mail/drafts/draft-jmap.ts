@@ -119,8 +119,8 @@ export class DraftJmap {
     const options = await reading.options
     const place = draftPlace(draft, options)
 
-    const { ids, state } = await reading.revisions
-    const [earlier, ...others] = ids
+    const { ids, saved, state } = await reading.revisions
+    const [earlier, ...others] = saved
     if (others.length > 0)
       throw draftChanged('Multiple saved copies of this revision exist. Reopen the draft before continuing.')
     if (earlier !== undefined) {
@@ -132,7 +132,7 @@ export class DraftJmap {
     const replaced = await reading.replaced
     if (replaced) checkReplaceable(replaced.email, draft, place)
     const files = await this.files.resolve(draft.attachments, options)
-    const basis: Basis = { ids: 'all', reread: () => this.#stateToSaveAt(draft, place) }
+    const basis: Basis = { ids: 'all', reread: () => this.#stateToSaveAt(draft, place, new Set(ids)) }
     const created = await this.#create({ ...this.#written(state), basis }, draftMessage(draft, place, files), files)
 
     const record = await this.#readBack(created.id, options)
@@ -145,12 +145,12 @@ export class DraftJmap {
     return alone ? record : { ...record, warning: 'Saved. The earlier revision was kept in Drafts.' }
   }
 
-  /** Mail has changed since: the state at which this save has still not been made, and what it replaces is as it was. */
-  async #stateToSaveAt(draft: DraftInput, place: DraftPlace): Promise<string | undefined> {
+  /** Mail has changed since: the state at which neither this save nor another of the draft has been made. */
+  async #stateToSaveAt(draft: DraftInput, place: DraftPlace, known: Set<string>): Promise<string | undefined> {
     const revisions = underWay(draftRevisions(this.mail, draft.draftId, draft.operationId))
     const replaced = draft.id === undefined ? undefined : underWay(this.record(draft.id))
     const { ids, state } = await revisions
-    if (ids.length > 0) return undefined
+    if (!new Set(ids).isSubsetOf(known)) return undefined
     if (replaced) checkReplaceable((await replaced).email, draft, place)
     return state
   }
@@ -237,6 +237,14 @@ export class DraftJmap {
     }
   }
 
+  /** Whether another computer has not saved the draft in the same moment, and replaced the same revision. */
+  #isOnly({ draftId }: DraftInput): Promise<boolean> {
+    return draftRevisions(this.mail, draftId).then(
+      ({ ids }) => ids.length < 2,
+      () => true,
+    )
+  }
+
   /**
    * Removes the revision that a new one has replaced; false when it is still there. Two revisions cannot be sent, so
    * mail that arrives meanwhile or a lost answer is no reason to give up: what matters is how the revision stands now.
@@ -250,7 +258,7 @@ export class DraftJmap {
         return true
       } catch {
         const now = await this.marks(id, draft.draftId).catch(() => null)
-        if (now === undefined) return true
+        if (now === undefined) return this.#isOnly(draft)
         if (!now?.keywords.includes('$draft') || now.keywords.includes(SEND_PENDING)) return false
         state = now.state
       }

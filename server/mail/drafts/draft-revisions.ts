@@ -11,12 +11,14 @@ const MOST_TRIES = 10
 
 interface Revisions {
   ids: string[]
+  /** Those that one attempt to save has made. */
+  saved: string[]
   /** The earliest state of the account's mail at which any of it was read. */
   state: string
 }
 
 /**
- * Finds the revisions of a draft, or only those of one attempt to save it.
+ * Finds the revisions of a draft, and among them those of one attempt to save it.
  * Not every server can search in our headers, and an empty search would prove nothing: so all drafts are looked at.
  */
 export async function draftRevisions(mail: ReadOnlyJmap, draftId: string, operationId?: string): Promise<Revisions> {
@@ -36,6 +38,7 @@ async function readRevisions(
   const trash = underWay(trashFolders(mail))
   const seen = new Set<string>()
   const found: string[] = []
+  const saved: string[] = []
   let first: DraftPage | undefined
   /** Only when there are too many is it worth another request to leave them out. */
   let leftOut: string[] = []
@@ -58,12 +61,13 @@ async function readRevisions(
     if (page.total !== first.total || ids.some((id) => seen.has(id))) return undefined
     if (ids.length === 0 && seen.size < total) throw invalidAnswer('The server returned an incomplete draft list.')
     for (const draft of page.drafts) {
-      const isAttempt = operationId === undefined || draft[operationHeader] === operationId
-      if (draft[draftIdHeader] !== draftId || !isAttempt) continue
-      if (!trueKeys(draft.mailboxIds).some((id) => discarded.includes(id))) found.push(String(draft.id))
+      const isDiscarded = trueKeys(draft.mailboxIds).some((id) => discarded.includes(id))
+      if (draft[draftIdHeader] !== draftId || isDiscarded) continue
+      found.push(String(draft.id))
+      if (operationId !== undefined && draft[operationHeader] === operationId) saved.push(String(draft.id))
     }
     for (const id of ids) seen.add(id)
-    if (seen.size >= total) return { ids: found, state: first.state }
+    if (seen.size >= total) return { ids: found, saved, state: first.state }
   }
 }
 

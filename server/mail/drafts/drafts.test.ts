@@ -177,6 +177,20 @@ describe('saving', () => {
     expect(stored(first).map((message) => message.id)).toEqual([saved.id])
   })
 
+  test('is refused, or says so, when another computer saves the draft in the same moment', async () => {
+    const draft = written()
+    const { id } = await save(draft)
+    const other = () => save(again(draft))
+    await expect(meanwhile('"create"', other).save(again(draft, { id }))).rejects.toMatchObject({
+      code: 'DRAFT_CHANGED',
+    })
+    expect(stored(draft)).toHaveLength(2)
+    const replacing = () => save(again(draft, { id }))
+    expect(await meanwhile('"destroy"', replacing).save(again(draft, { id }))).toMatchObject({
+      warning: 'Saved. The earlier revision was kept in Drafts.',
+    })
+  })
+
   test('ends at a thousand drafts, of which those in the trash are none', async () => {
     const account = mail.account(anna.login)
     const discarded = Array.from({ length: 1001 }, (_, number) =>
