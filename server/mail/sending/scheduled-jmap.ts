@@ -151,10 +151,8 @@ export class ScheduledJmap {
   }
 
   async #update(id: string, draftId: string, { state }: RevisionMarks, patch: JsonObject) {
-    const written = await this.#drafts.update(id, state, patch)
-    const now = await this.#marks(id, draftId)
-    if (written.state !== now.state) throw cancelUncertain()
-    return now
+    await this.#drafts.update(id, state, patch)
+    return this.#marks(id, draftId)
   }
 
   async #marks(id: string, draftId: string): Promise<RevisionMarks> {

@@ -329,6 +329,13 @@ describe('scheduled mail', () => {
     expect(copies(draft)).toBe(1)
   })
 
+  test('becomes a draft again although mail arrives all the time', async () => {
+    const item = await scheduled()
+    mail.faults.meanwhile = (method) =>
+      method === 'Email/get' && mail.deliver(anna.login, 'From: b@tavro.test\r\nSubject: News\r\n\r\nHello\r\n')
+    expect(await cancel(item)).toMatchObject({ restoredDraft: true })
+  })
+
   test.each<[string, Fault]>([
     ['marked', { at: 'Email/set', effect: 'drop' }],
     ['moved', { at: 'Email/set', skip: 1, effect: 'drop' }],
