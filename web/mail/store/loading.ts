@@ -1,3 +1,4 @@
+import { retryUntilAborted } from '../../lib/clock.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import type { MailState, StoreCore } from './core.ts'
 import { firstPageQuery, takeFolders, viewKey } from './view.ts'
@@ -51,10 +52,19 @@ export async function refreshMailboxes(core: StoreCore): Promise<void> {
 function loadFolders(core: StoreCore): () => void {
   core.folderReads++
   core.set({ foldersLoaded: false, folderError: '' })
+  const read = async (signal: AbortSignal) => {
+    try {
+      return await core.source.mailboxes(signal)
+    } catch (error) {
+      if (!signal.aborted) core.set({ folderError: messageOf(error, 'Folders could not load.') })
+      throw error
+    }
+  }
   return core.ask(
-    (signal) => core.source.mailboxes(signal),
-    (folders) => takeFolders(core, folders, { foldersLoaded: true }),
-    (error) => core.set({ folderError: messageOf(error, 'Folders could not load.') }),
+    // An application that starts with the computer is often there before the network.
+    (signal) => retryUntilAborted(read, signal, core.page.clock),
+    (folders) => takeFolders(core, folders, { foldersLoaded: true, folderError: '' }),
+    () => {},
   )
 }
 

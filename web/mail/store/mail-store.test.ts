@@ -90,6 +90,20 @@ test('mail that came before the server could tell its state is not missed', asyn
   expect(ids()).toEqual(['m9', 'm1', 'm2', 'm3'])
 })
 
+test('a start without a connection shows why, and the mail as soon as there is one', async () => {
+  const server = new TestServer(3)
+  server.before.mailboxes = () => {
+    throw new Error('Offline.')
+  }
+  const { clock, mail, ids } = await openMailbox(server)
+  await clock.pass(20_000)
+  expect(mail()).toMatchObject({ error: 'Offline.', loading: false, rows: [] })
+  server.before = {}
+  await clock.pass(30_000)
+  expect(mail().error).toBe('')
+  expect(ids()).toEqual(['m1', 'm2', 'm3'])
+})
+
 test('mail that the server lists only a moment after it told of a change is not missed', async () => {
   const server = new TestServer(3)
   const { clock, ids } = await openMailbox(server)
