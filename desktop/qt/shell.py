@@ -11,7 +11,6 @@ import sys
 import shiboken6
 from PySide6.QtCore import QEvent, QEventLoop, QObject, QSize, QSocketNotifier, QTimer, QUrl, Qt
 from PySide6.QtGui import QAction, QColor, QDesktopServices, QIcon, QKeySequence, QPalette
-from PySide6.QtPrintSupport import QPrintDialog, QPrinter
 from PySide6.QtWebEngineCore import (
     QWebEngineDownloadRequest,
     QWebEngineFileSystemAccessRequest,
@@ -24,6 +23,7 @@ from PySide6.QtWebEngineCore import (
 from PySide6.QtWebEngineWidgets import QWebEngineView
 from PySide6.QtWidgets import QApplication, QCheckBox, QFileDialog, QMainWindow, QMenu, QMessageBox, QSystemTrayIcon
 
+from printing import Printing
 from surroundings import Notifications, show_progress
 
 ICONS = {
@@ -170,7 +170,6 @@ class Window(QMainWindow):
         self.page.permissionRequested.connect(self.permission)
         self.page.fileSystemAccessRequested.connect(self.folder)
         self.page.fullScreenRequested.connect(self.full_screen_requested)
-        self.page.printRequested.connect(self.print)
         self.page.windowCloseRequested.connect(self.closed)
         self.page.loadFinished.connect(self.loaded)
         self.page.renderProcessTerminated.connect(lambda *_: QTimer.singleShot(AFTER_CRASH, self.page, self.reload))
@@ -180,6 +179,7 @@ class Window(QMainWindow):
         self.view = QWebEngineView(self)
         self.view.setPage(self.page)
         self.setCentralWidget(self.view)
+        self.printing = Printing(self, self.view)
         self.title_bar = None if options["framed"] else TitleBar(self)
 
     def loaded(self):
@@ -256,12 +256,6 @@ class Window(QMainWindow):
         received = sum(download.receivedBytes() for download in self.downloads)
         total = sum(download.totalBytes() for download in self.downloads)
         show_progress(received / total if total > 0 else 0, len(self.downloads) > 0)
-
-    def print(self):
-        printer = QPrinter()
-        if QPrintDialog(printer, self).exec():
-            self.printer = printer
-            self.view.print(printer)
 
     def zoom(self, factor):
         self.view.setZoomFactor(self.view.zoomFactor() * factor)

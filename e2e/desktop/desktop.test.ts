@@ -293,6 +293,13 @@ describe.runIf(testsDesktop)('the installed application, used by an ordinary use
       await session.press('Return')
       await until(async () => (await openedLink()) === link, link)
 
+      await page.click('More message actions')
+      await page.click('Print')
+      await session.window('^Print$')
+      await session.press('Return')
+      const printed = join(session.folder, 'home/print.pdf')
+      await until(async () => readFileSync(printed, 'latin1').startsWith('%PDF'), 'the printed letter')
+
       await page.click('Compose')
       await page.fill('Recipient', LOGIN)
       await page.fill('Subject', 'Written here')

@@ -1,0 +1,56 @@
+"""Prints the page, and the letters that it shows in frames of their own."""
+
+import json
+
+from PySide6.QtCore import QMarginsF, QObject
+from PySide6.QtGui import QPageLayout
+from PySide6.QtPrintSupport import QPrintDialog, QPrinter
+from PySide6.QtWebEngineCore import QWebEnginePage, QWebEngineProfile, QWebEngineScript, QWebEngineSettings
+from PySide6.QtWebEngineWidgets import QWebEngineView
+
+# Millimeters.
+MARGIN = 16
+# Scripts that run there are the application's own: those of the letter are off.
+WORLD = QWebEngineScript.ScriptWorldId.ApplicationWorld.value
+
+
+class Printing(QObject):
+    def __init__(self, window, view):
+        super().__init__(window)
+        self.window = window
+        # It keeps nothing, and knows nobody's sign-in.
+        self.profile = QWebEngineProfile(self)
+        self.copy = None
+        view.page().printRequested.connect(lambda: self.print(view))
+        view.page().printRequestedByFrame.connect(self.print_frame)
+
+    def print(self, view):
+        """Gives whether something goes to the printer."""
+        printer = QPrinter()
+        printer.setPageMargins(QMarginsF(MARGIN, MARGIN, MARGIN, MARGIN), QPageLayout.Unit.Millimeter)
+        if not QPrintDialog(printer, self.window).exec():
+            return False
+        # It has to outlive this.
+        self.printer = printer
+        view.print(printer)
+        return True
+
+    def print_frame(self, frame):
+        """A view prints only whole pages, so the frame becomes one."""
+        frame.runJavaScript("document.documentElement.outerHTML", WORLD, self.print_document)
+
+    def print_document(self, html):
+        self.end_copy()
+        self.copy = QWebEngineView()
+        page = QWebEnginePage(self.profile, self.copy)
+        page.settings().setAttribute(QWebEngineSettings.WebAttribute.JavascriptEnabled, False)
+        self.copy.setPage(page)
+        self.copy.printFinished.connect(self.end_copy)
+        # Too long for an address, in which the browser would take it otherwise.
+        write = f"document.open(); document.write({json.dumps('<!doctype html>' + html)}); document.close()"
+        page.runJavaScript(write, WORLD, lambda _: self.print(self.copy) or self.end_copy())
+
+    def end_copy(self):
+        if self.copy:
+            self.copy.deleteLater()
+            self.copy = None
