@@ -106,7 +106,7 @@ test('a guest on the same server is invited, answers and hears of a change', asy
   expect(own).toMatchObject({ participants: { you: { participationStatus: 'accepted' } } })
 
   await host.call('CalendarEvent/set', { update: { [id]: { title: 'Longer walk' } }, sendSchedulingMessages })
-  expect(await theirs()).toMatchObject({ title: 'Longer walk', sequence: 2 })
+  expect(await theirs()).toMatchObject({ title: 'Longer walk', sequence: 1 })
   await host.call('CalendarEvent/set', { destroy: [id], sendSchedulingMessages })
   expect(await theirs()).toMatchObject({ status: 'cancelled' })
   expect(peer!.sent().map(({ to }) => to[0])).toEqual([ben, anna, ben, ben].map(({ login }) => login))

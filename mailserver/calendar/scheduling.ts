@@ -62,13 +62,16 @@ export class Scheduling {
     const concerned = dates
       ? guests.filter((guest) => isConcerned(guest, before, after, dates))
       : this.#listenersOf(after)
-    after.content = withNextSequence(after.content, dates)
-    this.#tell(concerned, after.content, 'REQUEST', 'Updated invitation')
+    const isWeighty = this.#standard || dates !== undefined || hasWeight(before.content, after.content)
+    const told = isWeighty ? withNextSequence(after.content, dates) : after.content
+    // Here the number under which a single date was told is not kept.
+    if (!dates) after.content = told
+    this.#tell(concerned, told, 'REQUEST', 'Updated invitation', { dates })
     const left = this.#listenersOf(before).filter((guest) => !guests.includes(guest))
     // Here the calendar of somebody who leaves is not found under an address with capital letters.
     const written = participantsOf(before.content).map(([, { calendarAddress }]) => calendarAddress)
     const found = left.filter((guest) => this.#standard || written.includes(`mailto:${guest}`))
-    this.#tell(left, before.content, 'CANCEL', 'Cancelled', found)
+    this.#tell(left, before.content, 'CANCEL', 'Cancelled', { found })
   }
 
   cancel(event: Scheduled): void {
@@ -106,26 +109,35 @@ export class Scheduling {
     return guests.filter((guest) => !deaf.includes(guest))
   }
 
-  #tell(guests: string[], content: JsonObject, method: 'REQUEST' | 'CANCEL', word: string, found = guests): void {
+  /** `found` are those whose calendars it reaches, and `dates` those that it is about; the whole event where there are none. */
+  #tell(
+    guests: string[],
+    content: JsonObject,
+    method: 'REQUEST' | 'CANCEL',
+    word: string,
+    { found = guests, dates }: { found?: string[]; dates?: string[] | undefined } = {},
+  ): void {
     if (guests.length === 0) return
     // Here guests do not hear of an exception that does not name them.
     const overrides = Object.entries(overridesOf(content)).filter(
       ([, patch]) => this.#standard || patch.participants || patch.excluded || Object.keys(patch).length === 0,
     )
     const { alerts: _, color: __, recurrenceOverrides: ___, ...rest } = content
-    const dates = overrides.map(([date, { alerts: ____, ...patch }]) => [date, patch])
-    const told = { ...rest, ...(dates.length > 0 && { recurrenceOverrides: Object.fromEntries(dates) }) }
+    const exceptions = overrides.map(([date, { alerts: ____, ...patch }]) => [date, patch])
+    const told = { ...rest, ...(exceptions.length > 0 && { recurrenceOverrides: Object.fromEntries(exceptions) }) }
     this.#mail(guests, told, method, word)
     for (const login of found) {
       const guest = this.#store.byLogin(login)
-      if (guest) this.#enter(guest, method === 'CANCEL' ? cancelled(told) : told)
+      if (guest) this.#enter(guest, method === 'CANCEL' ? cancelled(told) : told, dates)
     }
   }
 
   /** Puts what the organizer says into a guest's calendar; alerts and colour there are the guest's own. */
-  #enter(guest: Account, told: JsonObject): void {
+  #enter(guest: Account, said: JsonObject, dates?: string[]): void {
     const { calendars } = guest
-    const known = calendars.events.all().find(({ content }) => content.uid === told.uid)
+    const known = calendars.events.all().find(({ content }) => content.uid === said.uid)
+    const told = known && dates ? withDates(known.content, said, dates) : said
+    if (known && !this.#standard && isOlder(told, known.content)) return
     if (known) {
       const { alerts, color } = known.content
       const kept = { ...(alerts !== undefined && { alerts }), ...(color !== undefined && { color }) }
@@ -239,6 +251,34 @@ function isConcerned(login: string, before: Scheduled, after: Scheduled, dates: 
           (guest.participationStatus ?? 'needs-action') === 'needs-action'),
     ),
   )
+}
+
+/** A guest's event with what was said of single dates. */
+function withDates(known: JsonObject, told: JsonObject, dates: string[]): JsonObject {
+  const changed = Object.entries(overridesOf(told)).filter(([date]) => dates.includes(date))
+  return { ...known, recurrenceOverrides: { ...overridesOf(known), ...Object.fromEntries(changed) } }
+}
+
+/** Whether a message says something under an older number than the guest knows it: then nothing of it counts. */
+function isOlder(told: JsonObject, known: JsonObject): boolean {
+  const versions = ({ sequence }: JsonObject, { sequence: earlier }: JsonObject) =>
+    sequence !== undefined && Number(sequence) < Number(earlier ?? 0)
+  const dates = overridesOf(known)
+  return (
+    versions(told, known) ||
+    Object.entries(overridesOf(told)).some(([date, patch]) => versions(patch, dates[date] ?? {}))
+  )
+}
+
+const WEIGHTY = ['start', 'duration', 'timeZone', 'recurrenceRule', 'status', 'locations', 'participants', 'excluded']
+
+/** Whether a change makes another version of an event; a mere title does not. */
+function hasWeight(before: JsonObject, after: JsonObject): boolean {
+  const differ = (one: JsonObject = {}, other: JsonObject = {}) =>
+    WEIGHTY.some((name) => !isDeepStrictEqual(one[name] ?? null, other[name] ?? null))
+  const [old, now] = [overridesOf(before), overridesOf(after)]
+  const dates = new Set([...Object.keys(old), ...Object.keys(now)])
+  return differ(before, after) || [...dates].some((date) => !old[date] || !now[date] || differ(old[date], now[date]))
 }
 
 const withoutVersion = ({ updated: _, sequence: __, ...content }: JsonObject) => content

@@ -19,7 +19,7 @@ const MOST_LOCATIONS = 50
 const textOr = (value: unknown, usual: string) => (typeof value === 'string' && value !== '' ? value : usual)
 
 /** Other programs write titles of more than one line. */
-const shownTitle = ({ title }: JsonObject) => textOr(title, '').replace(/\s*[\r\n]+\s*/g, ' ')
+export const shownTitle = ({ title }: JsonObject) => textOr(title, '').replace(/\s*[\r\n]+\s*/g, ' ')
 
 /** An event, or one date of a series, as the editor shows it. */
 export function editable(event: JsonObject): EventEditorFields {

@@ -134,6 +134,20 @@ test('who has declined a series is asked anew for a date that moves', async () =
   told()
 })
 
+test('a new title reaches the guests also after a single date was changed', async () => {
+  await host.editor.save(choir({ repeat: { mode: 'weekly', interval: 1, count: 2 }, attendees: [guest(ben)] }))
+  await host.change({ end: '2032-05-03T12:00:00' }, (await host.dates())[0])
+  for (const title of ['Concert', 'Party']) {
+    await host.change({ title }, (await host.dates())[0])
+    expect(await ben.shown()).toEqual(await host.shown())
+    await host.change({ title: `${title} again` })
+    expect(await ben.shown()).toEqual(await host.shown())
+  }
+  await host.change({ kind: 'delete' })
+  await ben.remove((await ben.dates())[0]!, 'series')
+  told()
+})
+
 test('the guests of a series see what the organizer sees, to its end, and get no mail but that', async () => {
   const step = async (receivers: Person[], guests: Person[], starts: string[]) => {
     expect(told()).toEqual(receivers.map(({ login }) => login).sort())

@@ -128,12 +128,31 @@ export function reachingAll(event: JsonObject, patch: JsonObject, leaving: JsonO
     return [date, withGuestsTold(exception, tell(isNewTime || isMoved))]
   })
   const { participants } = withGuestsTold(after, tell(isNewTime))
-  const recurrenceOverrides = Object.fromEntries(told)
+  const { recurrenceOverrides, ...version } = withNewVersion(after, Object.fromEntries(told))
   return {
     ...patch,
+    ...version,
     ...(!isDeepStrictEqual(participants, after.participants) && { participants }),
     ...(!isDeepStrictEqual(recurrenceOverrides, overrides) && { recurrenceOverrides }),
   }
+}
+
+/**
+ * The main peer tells of a single date under the next number of its version, but does not keep that number. Guests would
+ * pass over whatever came later under the old one, so the series and its dates go on to the next together.
+ */
+function withNewVersion(
+  { sequence }: JsonObject,
+  overrides: Record<string, OverridePatch>,
+): { sequence?: number; recurrenceOverrides: Record<string, OverridePatch> } {
+  const versions = Object.values(overrides).flatMap((exception) => ('sequence' in exception ? exception.sequence : []))
+  if (versions.length === 0) return { recurrenceOverrides: overrides }
+  const next = Math.max(...[sequence, ...versions].map((version) => Number(version ?? 0))) + 1
+  const dates = Object.entries(overrides).map(([date, exception]) => [
+    date,
+    'sequence' in exception ? { ...exception, sequence: next } : exception,
+  ])
+  return { sequence: next, recurrenceOverrides: Object.fromEntries(dates) }
 }
 
 const TIMES = ['start', 'duration', 'timeZone', 'recurrenceRule']

@@ -17,6 +17,7 @@ const reminded = { id: 't', due: '2031-03-10T10:00:00', timeZone: zone, alerts: 
 describe('what the editor sends', () => {
   test.each<[string, JsonObject, JsonObject, JsonObject]>([
     ['a new task', sent(), {}, { title: 'Pay', calendarIds: { c: true }, progress: 'needs-action' }],
+    ['a title of two lines as it is shown', sent({ title: 'Pay now' }), { title: 'Pay\nnow' }, { title: 'Pay\nnow' }],
     ['no date, so no zone', sent({ due: null }), {}, { timeZone: null, showWithoutTime: false }],
     ['a whole day', sent({ allDay: true, due: '2031-03-10T00:00:00' }), {}, { timeZone: null, showWithoutTime: true }],
     ['labels', sent({ labels: ['a', ' a ', 'b'] }), {}, { keywords: { a: true, b: true } }],

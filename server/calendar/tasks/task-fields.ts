@@ -5,7 +5,7 @@ import { plainLine, plainText } from '../../../shared/lib/plain-text.ts'
 import { type Check, isBoolean, listOf, record } from '../../../shared/lib/record.ts'
 import { Failure } from '../../lib/failure.ts'
 import { repeats } from '../calendars/calendar-records.ts'
-import { isCalendarList, isTitle, isUnique } from '../events/event-fields.ts'
+import { isCalendarList, isTitle, isUnique, shownTitle } from '../events/event-fields.ts'
 import { taskRepeat, taskTimes } from './task-schedule.ts'
 
 const LONGEST_TITLE = 1000
@@ -28,7 +28,7 @@ export function editableTask(task: JsonObject): TaskEditorFields {
     repeat: { mode: 'keep' },
     recurrenceRule: object(task.recurrenceRule) ? task.recurrenceRule : null,
     hasOverrides: Object.keys(overridesOf(task)).length > 0,
-    title: textOf(task.title).slice(0, LONGEST_TITLE),
+    title: shownTitle(task).slice(0, LONGEST_TITLE),
     due: textOf(task.due) || null,
     timeZone: textOf(task.timeZone) || null,
     allDay: task.showWithoutTime === true,
@@ -82,7 +82,7 @@ export function taskFields(action: JsonObject, stored: JsonObject, { countFromSt
       'Complete individual occurrences from the calendar. This editor preserves the series status.',
     )
   return {
-    title: title.trim(),
+    title: title === editableTask(stored).title ? stored.title : title.trim(),
     calendarIds: Object.fromEntries(calendarIds.map((id) => [id, true])),
     ...schedule,
     priority,
