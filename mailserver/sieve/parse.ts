@@ -26,7 +26,8 @@ interface Token {
 const BLANK = /(?:\s+|#[^\n]*|\/\*[\s\S]*?\*\/)*/y
 const KINDS: [Token['kind'], RegExp][] = [
   ['text', /text:[ \t]*(?:#[^\n]*)?\r?\n((?:[\s\S]*?\r?\n)??)\.(?:\r?\n|$)/iy],
-  ['text', /"((?:\\[\s\S]|[^"\\])*)"/y],
+  // As the real server reads it: a quote behind a backslash never ends a text, not even behind an escaped one.
+  ['text', /"((?:[^"]|(?<=\\)")*)"/y],
   ['number', /(\d+[kmg]?)\b/iy],
   ['tag', /:([a-z_]\w*)/iy],
   ['word', /([a-z_]\w*)/iy],
@@ -170,8 +171,11 @@ class Parser {
   }
 }
 
+const ESCAPED: Record<string, string> = { n: '\n', r: '\r', t: '\t', '\\': '\\' }
+
 function contentOf([whole, content = '']: RegExpExecArray): string {
-  if (whole.startsWith('"')) return content.replace(/\\([\s\S])/g, '$1')
+  if (whole.startsWith('"'))
+    return content.replace(/(?<=\\)([nrt\\])|\\/g, (_, escaped?: string) => (escaped ? ESCAPED[escaped]! : ''))
   return /^text:/i.test(whole) ? content.replace(/^\.\./gm, '.') : content
 }
 

@@ -40,7 +40,7 @@ export function runScript(script: Script, arrival: Arrival, around: Surroundings
   if (unknown !== undefined) return [{ kind: 'file', place: inbox, flags: [] }]
   const missing = [...script.required].find((name) => NOT_CARRIED_OUT.includes(name))
   if (missing !== undefined) throw new Error(`The development mail server does not carry out "${missing}" in scripts.`)
-  return new Run(new Scope(arrival, around, script.required.has('variables'))).actions(script.commands)
+  return new Run(new Scope(arrival, around)).actions(script.commands)
 }
 
 class Run {

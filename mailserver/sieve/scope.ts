@@ -29,17 +29,15 @@ export class Scope {
   readonly variables = new Map<string, string>()
   /** What the wildcards of the last match stood for. */
   matches: readonly string[] = []
-  readonly #expands: boolean
 
-  constructor(arrival: Arrival, around: Surroundings, expands: boolean) {
+  constructor(arrival: Arrival, around: Surroundings) {
     this.arrival = arrival
     this.around = around
-    this.#expands = expands
   }
 
-  /** The texts of a value with their variables filled in. */
+  /** The texts of a value with their variables filled in: the real server does that in any script. */
   texts(value: Value | true | undefined): string[] {
-    return textsOf(value).map((text) => (this.#expands ? this.#filled(text) : text))
+    return textsOf(value).map((text) => this.#filled(text))
   }
 
   text(value: Value | true | undefined): string {

@@ -73,6 +73,9 @@ test.each([
   ['if not header :is "subject" "bread" { discard; }', 'nothing'],
   // biome-ignore lint/suspicious/noTemplateCurlyInString: variables of the script
   ['if header :matches "subject" "* and *" { set :lower "p" "${2}"; fileinto "Work/${p}"; }', 'Plans'],
+  // biome-ignore lint/suspicious/noTemplateCurlyInString: likewise
+  ['if header :contains "subject" "${unknown}" { fileinto "Work"; }', 'Work'],
+  ['if header :contains "subject" ["$${_}{unknown}", "b\\\\read"] { fileinto "Work"; }', 'Inbox'],
   ['if allof (address :user "from" "cleo", address :detail "from" "news") { fileinto "Work"; }', 'Work'],
   ['if anyof (size :over 1K, body :contains "5 €", exists "X-Nothing") { fileinto "Work"; }', 'Work'],
   ['if header :value "ge" :comparator "i;ascii-numeric" "X-Score" "9" { discard; }', 'nothing'],

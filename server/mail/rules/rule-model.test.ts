@@ -4,6 +4,8 @@ import type { JsonObject } from '../../../shared/lib/json.ts'
 import { compileRules, managedRules } from './rule-model.ts'
 import { requiredExtensions } from './sieve-text.ts'
 
+/** A variable that no script sets. */
+const nothing = `$${'{_}'}`
 const condition = { field: 'subject', operator: 'contains', not: false, value: 'pond' }
 const rule = {
   name: 'Pond',
@@ -38,9 +40,9 @@ test('rules become Sieve that files, marks and stops, and are known again', () =
   const compiled = compileRules(given)
   const [marker, ...lines] = compiled.source.split('\r\n')
   expect(lines).toEqual([
-    'require ["copy", "fileinto", "imap4flags", "mailbox", "mailboxid"];',
+    'require ["copy", "fileinto", "imap4flags", "mailbox", "mailboxid", "variables"];',
     '# The "pond" \\ 5 €',
-    'if anyof (header :is "subject" "a\\"b\\\\c", not address :is "from" "ann@example.org") {',
+    `if anyof (header :is "subject" "a\\"b\\\\${nothing}c", not address :is "from" "ann@example.org") {`,
     '  addflag "\\\\Flagged";',
     '  addflag "\\\\Seen";',
     '  if mailboxidexists "p\\"1" {',
@@ -72,6 +74,22 @@ test('rules become Sieve that files, marks and stops, and are known again', () =
     '# Tavro rules v1 ====\r\n',
   ]
   expect(changed.map(managedRules)).toEqual(changed.map(() => null))
+})
+
+test('what people write into a rule is never read as a variable or as Sieve', () => {
+  const about = (value: string) => ({ conditions: [{ ...condition, value }] })
+  const given = model(about(`$${'{offer}'}`), about('C:\\'), {
+    name: 'x" { redirect "eve@example.org"; } #',
+    ...about('\\"'),
+  })
+  const { source } = compileRules(given)
+  const { commands } = parseScript(source)
+  expect(commands.map(({ name, block }) => [name, ...block.map((command) => command.name)])).toEqual([
+    ['require'],
+    ...Array(3).fill(['if', 'keep']),
+  ])
+  expect(source).toContain(`"subject" "$${nothing}{offer}"`)
+  expect(managedRules(source)?.model).toEqual(given)
 })
 
 test('rules that compared names along with addresses are still known, and told from those of today', () => {

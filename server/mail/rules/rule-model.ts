@@ -2,7 +2,7 @@ import { object } from '../../../shared/lib/json.ts'
 import { type Check, isBoolean, listOf, oneOf, record } from '../../../shared/lib/record.ts'
 import type { MailRule, RuleAction, RuleCondition, RuleModel } from '../../../shared/mail/mail-rules.ts'
 import { Failure } from '../../lib/failure.ts'
-import { isPlainLine, quoted } from './sieve-text.ts'
+import { chosenText, isPlainLine, quoted, VARIABLES } from './sieve-text.ts'
 
 /** A script begins with the model that it was made from, so that the visual editor can open it again. */
 const MARKER = '# Tavro rules v1 '
@@ -77,7 +77,8 @@ function compile(input: unknown, testOf: (condition: RuleCondition) => string): 
   const model = normalized(input)
   const rules = model.rules.filter(({ enabled }) => enabled)
   const types = rules.flatMap(({ actions }) => actions.map(({ type }) => type))
-  const extensions = [...new Set(types.flatMap((type) => NEEDS[type]))].sort()
+  const hasSigns = rules.some(({ conditions }) => conditions.some(({ value }) => chosenText(value) !== quoted(value)))
+  const extensions = [...new Set([...types.flatMap((type) => NEEDS[type]), ...(hasSigns ? [VARIABLES] : [])])].sort()
   const lines = [
     MARKER + Buffer.from(JSON.stringify(model)).toString('base64'),
     ...(extensions.length > 0 ? [`require [${extensions.map(quoted).join(', ')}];`] : []),
@@ -131,11 +132,11 @@ function normalized({ version, rules }: RuleModel): RuleModel {
 function addressTest(condition: RuleCondition): string {
   const { field, not, value } = condition
   const address = comparesAddress(condition) && (addressIn(value) ?? value)
-  return address ? `${not ? 'not ' : ''}address :is ${quoted(field)} ${quoted(address)}` : headerTest(condition)
+  return address ? `${not ? 'not ' : ''}address :is ${quoted(field)} ${chosenText(address)}` : headerTest(condition)
 }
 
 function headerTest({ field, operator, not, value }: RuleCondition): string {
-  return `${not ? 'not ' : ''}header :${operator} ${quoted(field)} ${quoted(value)}`
+  return `${not ? 'not ' : ''}header :${operator} ${quoted(field)} ${chosenText(value)}`
 }
 
 function comparesAddress({ field, operator }: RuleCondition): boolean {

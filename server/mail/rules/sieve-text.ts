@@ -11,6 +11,20 @@ export function quoted(text: string): string {
   return `"${text.replace(/["\\]/g, '\\$&')}"`
 }
 
+/** What `chosenText` may need. */
+export const VARIABLES = 'variables'
+/** One that no script sets. */
+// biome-ignore lint/suspicious/noTemplateCurlyInString: a variable of Sieve
+const NOTHING = '${_}'
+
+/**
+ * A text that somebody chose. Some mail servers fill in variables in any script, so that "${offer}" would match all mail,
+ * and take what follows an escaped backslash for escaped, too, even the end of the text. Nothing in between keeps both apart.
+ */
+export function chosenText(text: string): string {
+  return quoted(text).replace(/\\\\|\$(?=\{)/g, (sign) => sign + NOTHING)
+}
+
 /** Whether text is well-formed and has no character that breaks a line or a terminal. */
 export function isPlainLine(text: string): boolean {
   return text.isWellFormed() && !BREAKING.test(text)
