@@ -2,7 +2,7 @@ import { hash, randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { setImmediate as othersTurn } from 'node:timers/promises'
+import { othersTurn } from '../lib/others-turn.ts'
 import { open, seal, sealInPieces, sealOf } from './seal.ts'
 import { readExisting, replaceFile, UNFINISHED } from './vault-file.ts'
 

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { setImmediate as turn } from 'node:timers/promises'
 import { type JsonObject, object, text } from '../../../shared/lib/json.ts'
+import { othersTurn } from '../../lib/others-turn.ts'
 import { MAX_DEPTH, MAX_PARTS } from '../../mime/parse.ts'
 import { fold, namedField, transferEncode } from '../../mime/write.ts'
 import { octets } from '../../mime/write-headers.ts'
@@ -118,7 +118,7 @@ function quotedPrintable(value: string): Buffer {
 
 async function* base64(bytes: Buffer): AsyncGenerator<Buffer> {
   for (let start = 0; start < bytes.length; start += PORTION) {
-    if (start > 0) await turn()
+    if (start > 0) await othersTurn()
     yield Buffer.from(transferEncode(bytes.subarray(start, start + PORTION), 'base64'), 'latin1')
   }
 }

@@ -1,7 +1,7 @@
-import { setImmediate as othersTurn } from 'node:timers/promises'
 import { type OverridePatch, overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { ruleStarts } from '../../../shared/calendar/recurrence.ts'
 import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import { othersTurn } from '../../lib/others-turn.ts'
 import { repeats } from '../calendars/calendar-records.ts'
 import { inZone, placed } from '../local-time.ts'
 import { dateOfSeries } from '../recurrence/series-dates.ts'

@@ -1,4 +1,3 @@
-import { setImmediate as othersTurn } from 'node:timers/promises'
 import type {
   MailCalendarItem,
   MailCalendarMatch,
@@ -10,6 +9,7 @@ import { foundObject, shortText } from '../../jmap/answers.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { fromAnswer } from '../../jmap/joint-reads.ts'
 import { Failure } from '../../lib/failure.ts'
+import { othersTurn } from '../../lib/others-turn.ts'
 import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { CalendarActions } from '../calendars/calendar-actions.ts'
 import { eventSummary, participantsOf } from '../calendars/calendar-records.ts'

@@ -1,4 +1,3 @@
-import { setImmediate as othersTurn } from 'node:timers/promises'
 import type { EventActionResult } from '../../../shared/calendar/calendar.ts'
 import type {
   CalendarFileAnswers,
@@ -13,6 +12,7 @@ import { isBoolean, nullable, oneOf, optional, record } from '../../../shared/li
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { createObject, updateObject, type WriteWords } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
+import { othersTurn } from '../../lib/others-turn.ts'
 import { isRevision } from '../../lib/revision.ts'
 import { CalendarActions, eventChanged } from '../calendars/calendar-actions.ts'
 import { isCalendarId } from '../calendars/calendars.ts'

@@ -1,6 +1,6 @@
-import { setImmediate as othersTurn } from 'node:timers/promises'
 import { body, csrf, largeBody, noIdleLimit, originCheck, vault } from '../../http/guards.ts'
 import { type Route, read, type SignedInExchange, write } from '../../http/route.ts'
+import { othersTurn } from '../../lib/others-turn.ts'
 import { inSharedTurn } from '../../lib/turns.ts'
 import { FilesJmap } from '../files-jmap.ts'
 import type { FileStaging } from '../staging/file-staging.ts'
