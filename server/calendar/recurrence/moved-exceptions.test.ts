@@ -78,3 +78,13 @@ test.each<[string, JsonObject, string, string, JsonObject, JsonObject]>([
   const after = { ...before, start: to, recurrenceRule: movedRule(recurrenceRule, start, to) }
   expect(movedExceptions(before, after)).toEqual(expected)
 })
+
+test('a date that is due at a time of its own also starts when it did', () => {
+  const date = { due: '2031-03-10T11:30:00' }
+  const recurrenceOverrides = { '2031-03-10T09:00:00': date }
+  const recurrenceRule = { frequency: 'weekly' }
+  const before = { start: '2031-03-03T09:00:00', due: '2031-03-03T10:00:00', recurrenceRule, recurrenceOverrides }
+  const after = { ...before, start: '2031-03-03T14:00:00', due: '2031-03-03T15:00:00' }
+  const moved = { '2031-03-10T14:00:00': { ...date, start: '2031-03-10T09:00:00' } }
+  expect(movedExceptions(before, after)).toEqual(moved)
+})

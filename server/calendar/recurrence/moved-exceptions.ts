@@ -43,6 +43,8 @@ function movedPatch(patch: OverridePatch, date: string, place: string, before: J
   const { start, due } = patch
   if (start !== undefined && start !== date) return patch
   const isOfDate = due !== undefined && Boolean(before.due) && due === dueAt(before, date)
+  // It would start after it is due.
+  if (isLocalTime(due) && !isOfDate && before.start) return { ...patch, start: date }
   return { ...patch, ...(start !== undefined && { start: place }), ...(isOfDate && { due: dueAt(before, place) }) }
 }
 

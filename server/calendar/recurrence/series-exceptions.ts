@@ -75,7 +75,8 @@ export function exceptionsAfter(
   patch: JsonObject,
   standsAlone: boolean,
 ): Record<string, OverridePatch> {
-  const shared = Object.entries(patch).filter(([name]) => !isOfSeries(name) && name !== 'start')
+  // The times of a date follow from those of the series (`movedExceptions`).
+  const shared = Object.entries(patch).filter(([name]) => !isOfSeries(name) && !['start', 'due'].includes(name))
   const overrides = Object.entries(overridesOf(series)).map(([date, exception]) => {
     if (exception.excluded === true || Object.keys(exception).length === 0) return [date, exception]
     const stated = standsAlone ? withAnswers(series, exception) : exception

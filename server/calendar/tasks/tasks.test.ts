@@ -157,6 +157,25 @@ describe.each(servers)('$name', (family) => {
     ])
   })
 
+  test('changed dates can still be changed when their series has moved', async () => {
+    const times = { start: '2032-11-01T09:00:00', due: '2032-11-01T10:00:00', timeZone: zone }
+    const { id } = await editor.saveTask(
+      draft(family, { title: 'Ring', ...times, repeat: { mode: 'daily', interval: 1, count: 2 } }),
+    )
+    const change = async (index: number, more: JsonObject) => {
+      const item = (await week('2032-11-01'))[index]!
+      await dates.saveOccurrence(edited(await dates.occurrenceEditor(item.id, shown(item)), more))
+    }
+    await change(0, { priority: 5 })
+    await change(1, { due: '2032-11-02T11:00:00' })
+    await editor.saveTask(edited(await open(id), { start: '2032-11-01T14:00:00', due: '2032-11-01T15:00:00' }))
+    for (const index of [0, 1]) await change(index, { title: 'Call' })
+    expect((await week('2032-11-01')).map(({ due, title }) => [due, title])).toEqual([
+      ['2032-11-01T15:00:00', 'Call'],
+      ['2032-11-02T11:00:00', 'Call'],
+    ])
+  })
+
   test('a date of a series that is only due is moved', async () => {
     const id = await put({
       ...{ '@type': 'Task', title: 'Bins', due: '2032-06-07T07:00:00', duration: undefined },
