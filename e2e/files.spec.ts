@@ -252,7 +252,8 @@ test('what is shared with somebody is theirs to see and no more, until it is tak
   await expect(sharing.getByText('No direct shares.')).toBeVisible()
   // What was seen is gone by itself, and with it the file that was open.
   await jonas.evaluate(() => window.dispatchEvent(new Event('focus')))
-  await expect(jonas.getByRole('alert')).toContainText('does not permit reading')
+  // The sign-in may have learned of it first.
+  await expect(jonas.getByRole('alert')).toContainText(/does not permit reading|unavailable for this account/)
   await expect(row(jonas, 'start-list.csv')).toHaveCount(0)
   await expect(details(jonas)).toHaveCount(0)
   await jonas.context().close()
