@@ -302,15 +302,22 @@ function isElsewhere(event: JsonObject): boolean {
   return isOrigin !== true && (isShared || Boolean(organizerCalendarAddress))
 }
 
+/**
+ * Whether a new event was refused because it is there: a first request for it has come in meanwhile, or the mail server
+ * does not find it yet.
+ */
+export function isThere({ properties }: JsonObject): boolean {
+  return Array.isArray(properties) && properties.includes('uid')
+}
+
 /** What is said when a write of events does not go as asked. */
 export const EVENT_WORDS: WriteWords = {
   changed: eventChanged,
   lost: eventUncertain,
-  rejected({ type, properties }) {
-    // A first request for the same new event has come in meanwhile.
-    if (Array.isArray(properties) && properties.includes('uid')) return eventUncertain()
+  rejected(error) {
+    if (isThere(error)) return eventUncertain()
     return new Failure(
-      type === 'forbidden' ? 403 : 400,
+      error.type === 'forbidden' ? 403 : 400,
       'EVENT_REJECTED',
       'The server rejected this event change. Check its fields and calendar permissions. Your edits are kept here.',
     )

@@ -5,7 +5,7 @@ import type { JmapConnection } from '../../jmap/connection.ts'
 import { createObject, type WriteWords } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
-import { CalendarActions, eventChanged } from '../calendars/calendar-actions.ts'
+import { CalendarActions, eventChanged, isThere } from '../calendars/calendar-actions.ts'
 import { eventSummary } from '../calendars/calendar-records.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
 import { asKept, withoutFileForm } from '../conversion/file-times.ts'
@@ -51,12 +51,14 @@ const unverified = () =>
 const WORDS: WriteWords = {
   changed: eventChanged,
   lost: unverified,
-  rejected: () =>
-    new Failure(
-      422,
-      'CALENDAR_ADD_REJECTED',
-      'The server rejected this event. Check its destination calendar and file contents.',
-    ),
+  rejected: (error) =>
+    isThere(error)
+      ? unverified()
+      : new Failure(
+          422,
+          'CALENDAR_ADD_REJECTED',
+          'The server rejected this event. Check its destination calendar and file contents.',
+        ),
 }
 
 /** Puts an event from a message into a calendar. That answers no invitation, and nobody is told. */

@@ -7,7 +7,7 @@ import type { JmapConnection } from '../../jmap/connection.ts'
 import { createObject, destroyObject, updateObject, type WriteWords } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
-import { CalendarActions, eventChanged, memberIds, type Snapshot } from '../calendars/calendar-actions.ts'
+import { CalendarActions, eventChanged, isThere, memberIds, type Snapshot } from '../calendars/calendar-actions.ts'
 import { participantsOf, repeats } from '../calendars/calendar-records.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
 import { differences, eventFingerprint } from '../events/event-changes.ts'
@@ -70,12 +70,14 @@ const unverified = () =>
 const WORDS: WriteWords = {
   changed: eventChanged,
   lost: unverified,
-  rejected: () =>
-    new Failure(
-      400,
-      'TASK_REJECTED',
-      'The server rejected this task change. Check its settings and calendar permissions. Your edits are kept here.',
-    ),
+  rejected: (error) =>
+    isThere(error)
+      ? unverified()
+      : new Failure(
+          400,
+          'TASK_REJECTED',
+          'The server rejected this task change. Check its settings and calendar permissions. Your edits are kept here.',
+        ),
 }
 
 const isDateOfSeries = ({ id, baseEventId, recurrenceId }: JsonObject) =>

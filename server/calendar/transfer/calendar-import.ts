@@ -14,7 +14,7 @@ import { createObject, updateObject, type WriteWords } from '../../jmap/object-w
 import { Failure } from '../../lib/failure.ts'
 import { othersTurn } from '../../lib/others-turn.ts'
 import { isRevision } from '../../lib/revision.ts'
-import { CalendarActions, eventChanged } from '../calendars/calendar-actions.ts'
+import { CalendarActions, eventChanged, isThere } from '../calendars/calendar-actions.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
 import { differences, eventFingerprint, same } from '../events/event-changes.ts'
 import { datesOf, storedCopies, withoutMembers } from '../events/stored-copies.ts'
@@ -56,10 +56,12 @@ const changed = () =>
 const uncertain = (then = '') =>
   new Failure(409, 'CALENDAR_IMPORT_UNCERTAIN', `Import status is uncertain. Retry this entry to check it${then}.`)
 
+const lost = () => uncertain(' before making another change')
 const WORDS: WriteWords = {
   changed: eventChanged,
-  lost: () => uncertain(' before making another change'),
-  rejected: () => invalidImport('The server rejected this entry. Its import was not confirmed.'),
+  lost,
+  rejected: (error) =>
+    isThere(error) ? lost() : invalidImport('The server rejected this entry. Its import was not confirmed.'),
   unnamed: uncertain,
 }
 

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { anna } from '../../../mailserver/test-people.ts'
 import type { CalendarImportAction, CalendarImportRecord } from '../../../shared/calendar/calendar-files.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { CalendarActions } from '../calendars/calendar-actions.ts'
@@ -102,6 +103,21 @@ test('a changed day of an all-day series stays readable where the server keeps n
   expect(await serviceOf(main).importEntry(action)).toHaveProperty('unchanged', true)
   const { records } = await serviceOf(main).prepare('ics', file(day))
   expect(records).toEqual([{ title: 'Opening', error: expect.stringContaining('detached occurrences') }])
+})
+
+test('an entry that another tab brings in at that moment is found by the next try', async () => {
+  const [main] = both as [Family]
+  const [action] = await imported(main, file(event('UID:once', 'DTSTART:20310303T090000Z')))
+  const { calendars } = main.mail.account(anna.login)
+  const { content, ...place } = calendars.events.all().find((each) => each.content.uid === 'once')!
+  const twin = { ...action, entry: { ...action!.entry, uid: 'twin' } }
+  main.mail.faults.meanwhile = (method) => {
+    if (method !== 'CalendarEvent/set') return
+    main.mail.faults.meanwhile = undefined
+    calendars.addEvent({ ...place, content: { ...content, uid: 'twin' } })
+  }
+  await expect(serviceOf(main).importEntry(twin)).rejects.toMatchObject({ code: 'CALENDAR_IMPORT_UNCERTAIN' })
+  expect(await serviceOf(main).importEntry(twin)).toHaveProperty('unchanged', true)
 })
 
 /** A zone that only its file explains, by the offsets of winter and summer. */
