@@ -25,7 +25,8 @@ import {
 import { organisableMail } from './organisable-mail.ts'
 
 const MOST_ACTIONS = 1000
-const MOST_TRIES = 3
+/** Another program may be at work on the same messages, one after the other. */
+const MOST_TRIES = 20
 /** Most accounts have no more folders; what else a message is in is asked for when it matters. */
 const USUAL_FOLDERS = 100
 const MESSAGE_PROPERTIES = ['id', 'mailboxIds', 'keywords', 'receivedAt']

@@ -155,6 +155,19 @@ describe('flags and tags of a message', () => {
     await expect(new MailActions(service, accountId)[kind](action)).rejects.toMatchObject({ code: 'INVALID_ACTION' })
   })
 
+  test('change although another program takes others of them away, one after the other', async () => {
+    const letters = Array.from({ length: 20 }, () => letter())
+    const leaving = letters.slice(0, 10)
+    mail.faults.meanwhile = (method) => {
+      if (method === 'Email/set' && leaving.length > 0) account().messages.remove(leaving.pop()!)
+    }
+    const { items } = await new MailActions(service, accountId).flags(letters.map(({ id }) => star(id)))
+    expect(items.map((item) => 'code' in item && item.code)).toEqual([
+      ...Array(10).fill('MESSAGE_CHANGED'),
+      ...Array(10).fill(false),
+    ])
+  })
+
   test('change together in one write, and each is answered for itself', async () => {
     const [inbox, home] = [folder('Inbox'), folder('Home')]
     const letters = Array.from({ length: 600 }, () => letter())
