@@ -239,3 +239,36 @@ test.runIf(testsDovecot)(
   },
   60_000,
 )
+
+test.runIf(testsDovecot)(
+  'an old server that copies first keeps one of each message, wherever the line breaks',
+  async () => {
+    const server = await startDovecot({ isPlain: true })
+    onTestFinished(() => server.close())
+    const line = await BreakingLine.to(server.imapPort)
+    onTestFinished(() => line.close())
+    const mailbox = ImapMailbox.at(
+      { host: '127.0.0.1', port: line.port, security: 'none' },
+      { user: login, pass: 'any' },
+    )
+    onTestFinished(() => mailbox.close())
+    const other = await ImapClient.connect(server.imapPort, login, 'any')
+    const move = async (broken?: { at: number; how: 'before' | 'after' }) => {
+      await other.append('INBOX', ['one', 'two'].map(message))
+      const uids = await mailbox.search('INBOX', { and: [] })
+      line.set(broken)
+      await mailbox.move('INBOX', uids, 'Archive').catch(() => {})
+      const commands = line.sent.length
+      line.set()
+      const left = await mailbox.search('INBOX', { and: [] })
+      if (left.length > 0) await mailbox.move('INBOX', left, 'Archive')
+      return commands
+    }
+    const commands = await move()
+    for (let at = 0; at < commands; at++) for (const how of ['before', 'after'] as const) await move({ at, how })
+    expect(await server.messagesIn(login, 'INBOX')).toEqual([])
+    expect(await server.messagesIn(login, 'Archive')).toHaveLength(2 * (2 * commands + 1))
+    await other.close()
+  },
+  60_000,
+)

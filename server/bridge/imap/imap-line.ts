@@ -3,7 +3,7 @@ import { unlessAborted } from '../../../shared/lib/unless-aborted.ts'
 import { BridgeError } from '../bridge-error.ts'
 import { Silence } from '../sockets/silence.ts'
 import { classify } from './classify.ts'
-import { ImapSession } from './imap-session.ts'
+import { ImapSession, Legacy } from './imap-session.ts'
 
 const OPERATION_TIMEOUT = 45_000
 const SIGN_IN_TIMEOUT = 20_000
@@ -37,9 +37,7 @@ export class ImapLine {
   readonly #signIn: (end: AbortSignal) => Promise<ImapFlow>
   #client?: ImapFlow
   #session?: ImapSession
-  /** They outlive the connection that has taken them off. */
-  readonly #takenMarks = new Map<string, number[]>()
-  readonly #listed = new Map<string, number>()
+  readonly #legacy = new Legacy()
   #last: Promise<unknown> = Promise.resolve()
   #waiting = 0
   #idle?: NodeJS.Timeout
@@ -162,9 +160,9 @@ export class ImapLine {
       throw new BridgeError('unavailable')
     }
     this.#client = client
-    this.#session = new ImapSession(client, this.#takenMarks, this.#listed)
+    this.#session = new ImapSession(client, this.#legacy)
     this.capabilities = new Set(Array.from(client.capabilities.keys(), (name) => name.toUpperCase()))
-    await this.#session.returnMarks()
+    await this.#session.settle()
     return this.#session
   }
 

@@ -57,20 +57,34 @@ interface Executor {
   folders: Map<string, object>
 }
 
+interface HalfMove {
+  path: string
+  uids: readonly number[]
+  destination: string
+  /** The UIDs of the copies begin there. */
+  next: number | undefined
+}
+
+/** What one connection leaves to the next. */
+export class Legacy {
+  /** Messages that other programs have marked as deleted, by folder, while their marks are off. */
+  readonly takenMarks = new Map<string, number[]>()
+  /** Messages that are copied, and whose originals are still to be deleted. */
+  readonly halfMoved = new Set<HalfMove>()
+  /** The UIDVALIDITY of each folder as it was listed last: the UIDs that are known belong to that. */
+  readonly listed = new Map<string, number>()
+}
+
 /** One signed-in IMAP connection. Its methods are called one after the other, each of them whole. */
 export class ImapSession {
   readonly #client: ImapFlow & Executor
-  /** Messages that other programs have marked as deleted, by folder, while their marks are off. */
-  readonly #takenMarks: Map<string, number[]>
-  /** The UIDVALIDITY of each folder as it was listed last: the UIDs that are known belong to that. */
-  readonly #listed: Map<string, number>
+  readonly #legacy: Legacy
   /** Folders that are listed but cannot be opened. */
   readonly #closed = new Set<string>()
 
-  constructor(client: ImapFlow, takenMarks: Map<string, number[]>, listed: Map<string, number>) {
+  constructor(client: ImapFlow, legacy: Legacy) {
     this.#client = client as ImapFlow & Executor
-    this.#takenMarks = takenMarks
-    this.#listed = listed
+    this.#legacy = legacy
   }
 
   async list(): Promise<FolderList> {
@@ -82,8 +96,8 @@ export class ImapSession {
     const folders: FolderEntry[] = []
     for (const folder of await this.#within(LONGEST_LIST, listWithCounters(client, counters)))
       folders.push({ ...folderEntry(folder), status: await this.#status(folder) })
-    this.#listed.clear()
-    for (const { path, status } of folders) if (status?.uidValidity) this.#listed.set(path, status.uidValidity)
+    this.#legacy.listed.clear()
+    for (const { path, status } of folders) if (status?.uidValidity) this.#legacy.listed.set(path, status.uidValidity)
     return { folders, prefix: this.#prefix }
   }
 
@@ -175,8 +189,27 @@ export class ImapSession {
     // What is not copied now must not be deleted later.
     const there = await this.#among(uids)
     if (there.length === 0) return { gone: [...uids] }
-    const copies = await this.#copy('UID COPY', there, destination)
-    const done = copies.uids ? [...copies.uids.keys()] : there
+    const half = { path, uids: there, destination, next: await this.#nextUid(destination) }
+    this.#legacy.halfMoved.add(half)
+    try {
+      const { done, ...moved } = await this.#copyAndDelete(half)
+      this.#legacy.halfMoved.delete(half)
+      return { ...moved, gone: without(uids, done) }
+    } catch (error) {
+      if (isRefusal(error)) this.#legacy.halfMoved.delete(half)
+      throw error
+    }
+  }
+
+  /** Nothing where it cannot be told: whatever comes next then fails with the reason. */
+  async #nextUid(path: string): Promise<number | undefined> {
+    const status = await this.#client.status(path, { uidNext: true }).catch(() => false as const)
+    return status ? status.uidNext : undefined
+  }
+
+  async #copyAndDelete({ path, uids, destination }: HalfMove) {
+    const copies = await this.#copy('UID COPY', uids, destination)
+    const done = copies.uids ? [...copies.uids.keys()] : uids
     try {
       await this.#remove(path, done)
     } catch (error) {
@@ -184,7 +217,7 @@ export class ImapSession {
       if (isRefusal(error) && copies.uids) await this.expunge(destination, [...copies.uids.values()])
       throw error
     }
-    return { ...copies, gone: without(uids, done) }
+    return { ...copies, done }
   }
 
   /** Gives the new places, where the server tells them. */
@@ -218,7 +251,7 @@ export class ImapSession {
   }
 
   async createFolder(path: string, { isSubscribed } = { isSubscribed: true }): Promise<string> {
-    this.#listed.delete(path)
+    this.#legacy.listed.delete(path)
     if (!isSubscribed) {
       await this.#command('CREATE', [atom(encodePath(this.#client, path))])
       return path
@@ -233,7 +266,7 @@ export class ImapSession {
     await this.#leave(path)
     const folders = await this.#client.list()
     await this.#client.mailboxRename(path, newPath)
-    this.#listed.clear()
+    this.#legacy.listed.clear()
     for (const { path: old, delimiter, subscribed } of folders) {
       if (!subscribed || !(old === path || (delimiter && old.startsWith(path + delimiter)))) continue
       await this.#client.mailboxSubscribe(newPath + old.slice(path.length))
@@ -302,7 +335,7 @@ export class ImapSession {
   #proveSame(path: string): void {
     const { mailbox } = this.#client
     const now = mailbox ? Number(mailbox.uidValidity) : undefined
-    const listed = this.#listed.get(path)
+    const listed = this.#legacy.listed.get(path)
     if (now && listed && now !== listed) throw new BridgeError('missing')
   }
 
@@ -351,7 +384,7 @@ export class ImapSession {
     const unmarked = uids.filter((uid) => !marked.has(uid))
     try {
       if (others.length > 0) {
-        this.#takenMarks.set(path, others)
+        this.#legacy.takenMarks.set(path, others)
         await this.#flag('-', others, [DELETED.flag])
       }
       await this.#flag('+', uids, [DELETED.flag])
@@ -366,16 +399,37 @@ export class ImapSession {
     }
   }
 
+  /** Settles what the connection before this one has left half done. */
+  async settle(): Promise<void> {
+    await this.returnMarks()
+    for (const half of this.#legacy.halfMoved) {
+      await this.#finishMove(half).catch(unlessLost)
+      this.#legacy.halfMoved.delete(half)
+    }
+  }
+
+  /** Deletes the originals if all of them were copied: or there would be two of each. */
+  async #finishMove({ path, uids, destination, next }: HalfMove): Promise<void> {
+    if (next === undefined) return
+    const read = { size: true, headers: true }
+    const nameOf = ({ size, headers }: FetchedMessage) => `${size} ${headers?.toString('latin1')}`
+    await this.#openNow(path)
+    const left = await this.#among(uids)
+    const originals = left.length > 0 ? await this.#fetch(left, read) : []
+    await this.#openNow(destination)
+    const copies = new Set((await this.#fetch(`${next}:*`, read)).map(nameOf))
+    if (left.length > 0 && originals.every((each) => copies.has(nameOf(each)))) await this.expunge(path, left)
+  }
+
   /** Puts back the marks of others that were taken off; when the line breaks before, the next connection does it. */
   async returnMarks(): Promise<void> {
-    for (const [path, uids] of this.#takenMarks) {
-      try {
+    for (const [path, uids] of this.#legacy.takenMarks) {
+      const mark = async () => {
         await this.#open(path)
         await this.#flag('+', uids, [DELETED.flag])
-      } catch (error) {
-        if (!isRefusal(error) && !(error instanceof BridgeError)) throw error
       }
-      this.#takenMarks.delete(path)
+      await mark().catch(unlessLost)
+      this.#legacy.takenMarks.delete(path)
     }
   }
 
@@ -457,6 +511,11 @@ export class ImapSession {
 export function isRefusal(error: unknown): boolean {
   const { responseStatus } = error as { responseStatus?: string }
   return responseStatus === 'NO' || responseStatus === 'BAD'
+}
+
+/** Passes over what cannot be done; what a lost line has prevented is for the next one. */
+function unlessLost(error: unknown): void {
+  if (!isRefusal(error) && !(error instanceof BridgeError)) throw error
 }
 
 function folderEntry(folder: ListResponse): FolderEntry {
