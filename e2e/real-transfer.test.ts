@@ -58,4 +58,21 @@ describe.each(realServers)('moving mail from one account at $name to another', (
       [sha256, receivedAt, ...keywords.filter((word) => word !== '$hasattachment').sort()].join(' ')
     expect(again.index.messages.map(facts).sort()).toEqual(index.messages.map(facts).sort())
   }, 120_000)
+
+  test('brings in files of programs that end their lines in another way', async ({ skip }) => {
+    if (!('imapsPort' in server)) skip('Cyrus takes no such file by JMAP')
+    const client = new Client(tavro.url)
+    const { primaryAccountId: accountId } = await client.signIn(heir.login, heir.password)
+    const importer = new Importer(client, accountId)
+    const { folders } = (await client.get<ImportOptions>('api/mail-import-options', { accountId })).body
+    const mailboxId = folders.find(({ role }) => role === 'inbox')!.id
+    const source = 'From: ada@tavro.test\nSubject: From a mailbox file\n\nHello\r\nagain\n'
+    for (const phase of ['imported', 'present']) {
+      const { uploadId } = (await importer.upload('old.eml', source)).body
+      const { item } = (await importer.review({ uploadId, mailboxId, seen: true, useMessageDate: false })).body
+      expect((await importer.execute(item)).body).toMatchObject({ phase })
+    }
+    const [message] = await server.messagesIn(heir.login, 'INBOX')
+    expect(String(message?.source)).toBe(source.replace(/\r?\n/g, '\r\n'))
+  })
 })

@@ -2,6 +2,7 @@ import { ATTACHMENT_LIMIT } from '../../../shared/lib/attachment-limit.ts'
 import { type JsonObject, object, text } from '../../../shared/lib/json.ts'
 import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
 import { MethodError, SetError } from '../../jmap-host/errors.ts'
+import { withMailLineEnds } from '../../mime/line-ends.ts'
 import { type Call, goingOn, type Method } from '../call.ts'
 import type { Listing } from '../folders/folders.ts'
 import { emailId } from '../ids.ts'
@@ -62,7 +63,7 @@ async function importEmails(args: JsonObject, call: Call): Promise<JsonObject> {
     const email = emails[key]
     const source = object(email) ? await readBlob(call, email.blobId, LARGEST_MESSAGE) : undefined
     if (!source) throw new SetError('blobNotFound', 'There is no such message.')
-    return storeMessage(call, listing, source, email as JsonObject)
+    return storeMessage(call, listing, withMailLineEnds(source), email as JsonObject)
   })
   return {
     oldState: listing.mailState,

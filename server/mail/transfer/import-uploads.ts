@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { Readable } from 'node:stream'
+import { Readable } from 'node:stream'
 import { object, whole } from '../../../shared/lib/json.ts'
 import { utcTime } from '../../../shared/mail/mail-backup.ts'
 import type { ImportUpload } from '../../../shared/mail/mail-transfer.ts'
@@ -7,6 +7,7 @@ import { attachmentName } from '../../jmap/attachment-name.ts'
 import { sendBlob } from '../../jmap/blobs.ts'
 import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { Failure } from '../../lib/failure.ts'
+import { MailForm } from '../../mime/line-ends.ts'
 import { shownAddresses, shownSubject } from './shown-headers.ts'
 import { TransferMail } from './transfer-mail.ts'
 
@@ -20,6 +21,9 @@ const SUMMARY = ['subject', 'from', 'to', 'sentAt', 'hasAttachment']
 export interface UploadedMessage extends ImportUpload {
   accountId: string
   blobId: string
+  /** The SHA-256 of the file. */
+  sha256: string
+  /** The same of the message that comes of it. */
   fingerprint: string
   uploadedAt: number
 }
@@ -69,19 +73,28 @@ export async function uploadMessage(
   const accountId = mail.account.id
   // Some mail servers let nobody read what was uploaded into another's account.
   const own = new TransferMail(mail.connection, mail.connection.session.primaryAccountId)
-  const file = { accountId: own.account.id, type: 'message/rfc822', size, content }
+  // There every message gets the line ends of mail, so that is what can be found and proven later.
+  const form = mail.connection.server.kind === 'imap' ? new MailForm() : undefined
+  const file = {
+    accountId: own.account.id,
+    type: 'message/rfc822',
+    size,
+    content: form ? Readable.from(form.watch(content)) : content,
+  }
   const complaint = 'This server uses an unsupported upload address.'
   const sent = await sendBlob(mail.connection, file, { limit, signal, complaint })
   if (!sent) throw new Failure(502, 'INVALID_IMPORT_UPLOAD', 'The server did not confirm the complete message file.')
   signal.throwIfAborted()
+  const { blobId, sha256 } = sent
+  const message = form?.end() ?? { size, sha256 }
   const summary = {
     uploadId: randomUUID(),
     name: shortened(attachmentName(name)),
-    size,
-    ...(await read(own, sent.blobId)),
+    size: message.size,
+    ...(await read(own, blobId)),
   }
   signal.throwIfAborted()
-  const uploaded = { ...summary, accountId, blobId: sent.blobId, fingerprint: sent.sha256, uploadedAt: now() }
+  const uploaded = { ...summary, accountId, blobId, sha256, fingerprint: message.sha256, uploadedAt: now() }
   files.set(summary.uploadId, uploaded, uploaded.uploadedAt)
   return summary
 }

@@ -252,7 +252,7 @@ function planned(file: UploadedMessage, { restore, mailboxId, seen, useMessageDa
     return { fingerprint, size, name, mailboxId, seen, receivedAt: useMessageDate ? sentAt : null }
   }
   const { sha256, mailboxIds, keywords, receivedAt } = object(restore) ? restore : {}
-  if (sha256 !== fingerprint || !Array.isArray(mailboxIds) || !Array.isArray(keywords))
+  if (sha256 !== file.sha256 || !Array.isArray(mailboxIds) || !Array.isArray(keywords))
     throw new Failure(400, 'INVALID_IMPORT_BACKUP', 'The uploaded message does not match the selected backup.')
   const organization = { mailboxIds, keywords }
   const [first] = mailboxIds
