@@ -60,7 +60,8 @@ async function end({ status, restart }: Awaited<ReturnType<DesktopApp['run']>>):
   if (instance) await new Promise((closed) => instance!.close(closed))
   if (restart) {
     const args = process.argv.slice(1).filter((arg) => arg !== '--background')
-    spawn(process.execPath, args, { detached: true, stdio: 'ignore' }).unref()
+    // Its log goes where this one's went.
+    spawn(process.execPath, args, { detached: true, stdio: ['ignore', 'inherit', 'inherit'] }).unref()
   }
   process.exit(status)
 }

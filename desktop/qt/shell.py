@@ -9,10 +9,9 @@ import os
 import sys
 
 import shiboken6
-from PySide6.QtCore import QEvent, QEventLoop, QObject, QSize, QSocketNotifier, QTimer, QUrl, Qt
+from PySide6.QtCore import QEvent, QEventLoop, QSize, QSocketNotifier, QTimer, QUrl, Qt
 from PySide6.QtGui import QAction, QColor, QDesktopServices, QIcon, QKeySequence, QPalette
 from PySide6.QtWebEngineCore import (
-    QWebEngineDownloadRequest,
     QWebEngineFileSystemAccessRequest,
     QWebEnginePage,
     QWebEnginePermission,
@@ -21,10 +20,12 @@ from PySide6.QtWebEngineCore import (
     QWebEngineUrlRequestInterceptor,
 )
 from PySide6.QtWebEngineWidgets import QWebEngineView
-from PySide6.QtWidgets import QApplication, QCheckBox, QFileDialog, QMainWindow, QMenu, QMessageBox, QSystemTrayIcon
+from PySide6.QtWidgets import QApplication, QCheckBox, QMainWindow, QMenu, QMessageBox, QSystemTrayIcon
 
+from downloads import Downloads
+from frame import Frame
 from printing import Printing
-from surroundings import Notifications, show_progress
+from surroundings import Notifications
 
 ICONS = {
     "question": QMessageBox.Icon.Question,
@@ -39,8 +40,6 @@ PERMISSIONS = {
 
 # What the system may draw above the window.
 FRAME = 40
-# The page's own frame, where the system draws none: how high it is, and how wide its buttons are.
-TITLE_BAR = QSize(3 * 46, 36)
 
 # Milliseconds: a page that fails again and again must not keep the computer busy.
 AFTER_CRASH = 1000
@@ -140,7 +139,8 @@ class Window(QMainWindow):
         super().__init__()
         self.line = line
         self.origin = options["origin"]
-        self.downloads = set()
+        self.downloads = Downloads(self, line.tell)
+        self.setStatusBar(self.downloads)
         self.notifications = Notifications(tray)
         self.setWindowTitle("Tavro")
         self.resize(QSize(1360, 940).boundedTo(self.screen().availableSize() - QSize(0, FRAME)))
@@ -180,12 +180,12 @@ class Window(QMainWindow):
         self.view.setPage(self.page)
         self.setCentralWidget(self.view)
         self.printing = Printing(self, self.view)
-        self.title_bar = None if options["framed"] else TitleBar(self)
+        self.frame = None if options["framed"] else Frame(self)
 
     def loaded(self):
-        if self.title_bar:
+        if self.frame:
             # What takes the mouse is there once a page is, and changes with some.
-            self.view.focusProxy().installEventFilter(self.title_bar)
+            self.view.focusProxy().installEventFilter(self.frame)
         self.line.tell(event="loaded")
 
     def permission_named(self, name):
@@ -230,32 +230,8 @@ class Window(QMainWindow):
     def download(self, download):
         if download.page() is not self.page or not self.line.wait("download", url=address_of(download.url())):
             download.cancel()
-            return
-        folder = os.path.join(download.downloadDirectory(), download.downloadFileName())
-        path, _ = QFileDialog.getSaveFileName(self, "Save from Tavro", folder)
-        if not path:
-            download.cancel()
-            return
-        download.setDownloadDirectory(os.path.dirname(path))
-        download.setDownloadFileName(os.path.basename(path))
-        self.downloads.add(download)
-        download.receivedBytesChanged.connect(self.show_downloads)
-        download.isFinishedChanged.connect(lambda: self.download_ended(download))
-        download.accept()
-        self.line.tell(event="downloads", running=len(self.downloads))
-        self.show_downloads()
-
-    def download_ended(self, download):
-        self.downloads.discard(download)
-        self.line.tell(event="downloads", running=len(self.downloads))
-        self.show_downloads()
-        if download.state() == QWebEngineDownloadRequest.DownloadState.DownloadInterrupted:
-            self.line.tell(event="downloadFailed")
-
-    def show_downloads(self):
-        received = sum(download.receivedBytes() for download in self.downloads)
-        total = sum(download.totalBytes() for download in self.downloads)
-        show_progress(received / total if total > 0 else 0, len(self.downloads) > 0)
+        else:
+            self.downloads.save(download)
 
     def zoom(self, factor):
         self.view.setZoomFactor(self.view.zoomFactor() * factor)
@@ -292,37 +268,6 @@ class Window(QMainWindow):
         self.show()
         self.raise_()
         self.activateWindow()
-
-
-class TitleBar(QObject):
-    """Moves the window by the strip that the page draws as its frame."""
-
-    def __init__(self, window):
-        super().__init__(window)
-        self.window = window
-        self.is_held = False
-
-    def eventFilter(self, view, event):
-        kind = event.type()
-        if kind == QEvent.Type.MouseMove and self.is_held:
-            self.is_held = False
-            self.window.windowHandle().startSystemMove()
-            return True
-        if kind == QEvent.Type.MouseButtonRelease:
-            self.is_held = False
-        if kind not in (QEvent.Type.MouseButtonPress, QEvent.Type.MouseButtonDblClick) or not self.is_hit(view, event):
-            return False
-        if kind == QEvent.Type.MouseButtonDblClick:
-            self.window.toggle_maximized()
-        else:
-            self.is_held = True
-        return True
-
-    def is_hit(self, view, event):
-        place = event.position()
-        size = TITLE_BAR * self.window.view.zoomFactor()
-        is_in_strip = place.y() < size.height() and place.x() < view.width() - size.width()
-        return is_in_strip and event.button() == Qt.MouseButton.LeftButton and not self.window.isFullScreen()
 
 
 class Application(QApplication):
