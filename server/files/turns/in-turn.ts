@@ -5,21 +5,25 @@ import { inSharedTurn, inTurn } from '../../lib/turns.ts'
 import type { FilesJmap } from '../files-jmap.ts'
 import type { FileChange } from '../writing/file-change.ts'
 import { lockMismatch } from './document-locks.ts'
+import { OfficeGate } from './office-gate.ts'
 
 /** Of one person. Whoever sends more has them wait here, where they take nobody else's place in an account. */
 const MOST_AT_ONCE = 8
 
+/** For single items, folders and names. */
+const gate = new OfficeGate()
+
 /** Says why a change has to wait for an editor; nothing for one that need not. */
 export type Refusal = (change: FileChange) => Failure | undefined
 
-/** Runs changes while no editor saves what they are about, and nobody else gives the same names. */
+/** Runs changes while no editor saves what they are about, and nobody else changes the same items or gives the same names. */
 export async function inFileTurn<T>(
   files: FilesJmap,
   changes: FileChange[],
   change: (refusal: Refusal) => Promise<T>,
 ): Promise<T> {
   const { turns, address } = files
-  const work = (refusal: Refusal) => inNameTurn(files, changes, () => change(refusal))
+  const work = (refusal: Refusal) => inItemTurn(files, changes, () => change(refusal))
   const refusal: Refusal = (change) => {
     const lock = 'id' in change ? turns?.locks.find({ ...address, nodeId: change.id }) : undefined
     return lock && lockMismatch(lock)
@@ -47,18 +51,32 @@ export function inFolderTurn<T>({ turns, address }: FilesJmap, work: () => Promi
 }
 
 /**
- * Mail servers look whether a name is free and write a moment later: of two who give it at once both would succeed, and one
- * of their items be gone from view.
+ * Mail servers look first and write a moment later. Of two who give one name at once both would succeed, and one of their items
+ * be gone from view; whoever deletes a file would delete what somebody else is just saving into it, and whoever deletes an empty
+ * folder what comes into it.
  */
-function inNameTurn<T>({ address }: FilesJmap, changes: FileChange[], work: () => Promise<T>): Promise<T> {
-  const names = changes.flatMap((change) =>
-    'name' in change && change.kind !== 'replace'
-      ? JSON.stringify([address.serverUrl, address.accountId, change.parentId, change.name.normalize()])
-      : [],
-  )
-  // All take them in one order, so that no two wait for each other.
-  const ordered = [...new Set(names)].sort()
-  return ordered.reduce((next, name) => () => inTurn(name, 1, next), work)()
+async function inItemTurn<T>({ address }: FilesJmap, changes: FileChange[], work: () => Promise<T>): Promise<T> {
+  /** Whether it is needed alone. */
+  const needed = new Map<string, boolean>()
+  const need = (alone: boolean, ...place: (string | null)[]) => {
+    const key = JSON.stringify([address.serverUrl, address.accountId, ...place])
+    needed.set(key, alone || needed.get(key) === true)
+  }
+  for (const change of changes) {
+    if (change.kind === 'replace' || change.kind === 'delete') need(true, change.id)
+    else {
+      need(false, change.parentId)
+      need(true, change.parentId, change.name.normalize())
+    }
+  }
+  const releases: (() => void)[] = []
+  try {
+    // All take them in one order, so that no two wait for each other.
+    for (const key of [...needed.keys()].sort()) releases.push(await gate.acquire(key, needed.get(key)))
+    return await work()
+  } finally {
+    for (const release of releases) release()
+  }
 }
 
 function changesFolders(change: FileChange): change is Extract<FileChange, { kind: 'update' | 'delete' }> {

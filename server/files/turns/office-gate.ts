@@ -8,7 +8,7 @@ interface Account {
   waiting: { exclusive: boolean; admit: () => void }[]
 }
 
-/** Lets work on single files of an account run side by side, and a change of its folders alone; in the order of coming. */
+/** Lets some work run side by side and other work alone, as on single files of an account and on its folders; in the order of coming. */
 export class OfficeGate {
   readonly #accounts = new Map<string, Account>()
 

@@ -6,6 +6,7 @@ import { fileRevision } from '../file-node.ts'
 import { FilesJmap } from '../files-jmap.ts'
 import { FileSharing } from '../sharing/file-sharing.ts'
 import { ANN, BOB, fileServer, filesOf, READ } from '../testing.ts'
+import type { FileChange } from '../writing/file-change.ts'
 import { FileWriter } from '../writing/file-writer.ts'
 import { FileTurns } from './file-turns.ts'
 import { inFileTurn, inFolderTurn } from './in-turn.ts'
@@ -101,6 +102,29 @@ test('a name is given by one after the other, in whatever order and form they na
   expect(most).toEqual([1, 1, 1])
   await Promise.all([give(ann, 'a'), give(bob, 'b')])
   expect(most.at(-1)).toBe(2)
+})
+
+test('nothing is deleted while somebody else saves into it, also where documents have no editor', async () => {
+  const [ann, bob] = [await filesOf(server), await filesOf(server, BOB)]
+  const log: string[] = []
+  const work = (step: string) => async () => {
+    log.push(`${step}+`)
+    await new Promise((resolve) => setTimeout(resolve, 10))
+    log.push(`${step}-`)
+  }
+  const [file, folder] = [at('Shared/Plans/plan.odt').id, at('Shared/Plans').id]
+  const content = { blobId: 'b', sha256: 'h', size: 1, mediaType: 'text/plain' }
+  const place = { name: 'plan.odt', parentId: folder }
+  const saved: [string, FileChange][] = [
+    [file, { kind: 'replace', id: file, revision: 'r', ...place, content }],
+    [folder, { kind: 'upload', ...place, content }],
+  ]
+  for (const [id, change] of saved)
+    await Promise.all([
+      inFileTurn(bob, [change], work(change.kind)),
+      inFileTurn(ann, [{ kind: 'delete', id, revision: 'r' }], work('delete')),
+    ])
+  expect(log.join(' ')).toBe('replace+ replace- delete+ delete- upload+ upload- delete+ delete-')
 })
 
 test('however much one person asks for at once, others wait for one change of folders and are refused none', async () => {
