@@ -4,6 +4,7 @@ import { asker, inTurn } from '../lib/turns.ts'
 import { Account, type Connection, type Surroundings } from './account.ts'
 import { BridgeError } from './bridge-error.ts'
 import { makeMissingFolders } from './folders/missing-folders.ts'
+import { forgetWhenFull } from './imap/outsiders.ts'
 import type { Credentials } from './imap/sign-in.ts'
 
 const IDLE = 1_800_000
@@ -37,12 +38,14 @@ export class AccountPool {
   readonly #around: Surroundings
   readonly #entries = new Map<string, Entry>()
   readonly #proofs = new Map<string, Promise<Entry>>()
+  readonly #endForgetting: () => void
   #sweep?: NodeJS.Timeout
   #closed = false
 
   constructor(connect: Connect, around: Surroundings) {
     this.#connect = connect
     this.#around = around
+    this.#endForgetting = forgetWhenFull(() => this.#leave(0, ({ server }) => server.custom === true))
   }
 
   get size(): number {
@@ -84,6 +87,7 @@ export class AccountPool {
   /** Lets nobody else in. Who is at work comes to an end first: a letter that has left is still to be filed. */
   close(): void {
     this.#closed = true
+    this.#endForgetting()
     clearInterval(this.#sweep)
     for (const [key, entry] of this.#entries) this.#dropUnused(key, entry)
   }
@@ -114,10 +118,10 @@ export class AccountPool {
     return entry
   }
 
-  /** Lets go of everybody who has been away for so long. */
-  #leave(away: number): void {
-    for (const [key, { busy, used }] of this.#entries)
-      if (busy === 0 && used + away <= this.#around.now()) this.#drop(key)
+  /** Lets go of everybody, or of some, who has been away for so long. */
+  #leave(away: number, isMeant = (_: Account) => true): void {
+    for (const [key, { account, busy, used }] of this.#entries)
+      if (busy === 0 && used + away <= this.#around.now() && isMeant(account)) this.#drop(key)
   }
 
   #drop(key: string): void {

@@ -69,6 +69,18 @@ export class SealedRecords<Content> {
     return { records, unreadable: all.length - records.length }
   }
 
+  /** Those of an owner that open, where they can be so large that others have to come in between. */
+  async listInTurns(owner: readonly string[]): Promise<SealedRecord<Content>[]> {
+    const records: SealedRecord<Content>[] = []
+    for (const file of this.#namesOf(owner)) {
+      await othersTurn()
+      const sealed = this.#sealed(file)
+      const record = sealed && this.#opened(file, sealed)
+      if (record) records.push(record)
+    }
+    return records
+  }
+
   /** Gives the new revision. */
   write(name: RecordName, content: Content): string {
     const file = fileName(name)
@@ -98,7 +110,7 @@ export class SealedRecords<Content> {
    */
   async tidy(isOver: (content: Content) => boolean): Promise<string[]> {
     const damaged: string[] = []
-    for (const file of this.#names().filter((name) => RECORD.test(name))) {
+    for (const file of this.#namesOf()) {
       await othersTurn()
       const sealed = this.#sealed(file)
       if (!sealed) continue
@@ -161,12 +173,15 @@ export class SealedRecords<Content> {
   }
 
   #files(owner?: readonly string[]): { file: string; record: SealedRecord<Content> | undefined }[] {
-    const names = this.#names().filter((name) => RECORD.test(name))
-    const asked = owner ? names.filter((name) => name.startsWith(`${digest(owner)}.`)) : names
-    return asked.flatMap((file) => {
+    return this.#namesOf(owner).flatMap((file) => {
       const sealed = this.#sealed(file)
       return sealed ? [{ file, record: this.#opened(file, sealed) }] : []
     })
+  }
+
+  #namesOf(owner?: readonly string[]): string[] {
+    const names = this.#names().filter((name) => RECORD.test(name))
+    return owner ? names.filter((name) => name.startsWith(`${digest(owner)}.`)) : names
   }
 
   #names(): string[] {

@@ -80,7 +80,10 @@ export class SetAside {
   }
 
   async whole(): Promise<Buffer<ArrayBuffer>> {
-    return Buffer.concat(await Array.fromAsync(this.read()))
+    const bytes = Buffer.alloc(this.size)
+    let filled = 0
+    for await (const piece of this.read()) filled += piece.copy(bytes, filled)
+    return bytes
   }
 }
 

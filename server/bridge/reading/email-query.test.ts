@@ -130,6 +130,19 @@ test.each(['SORT', undefined])(
   },
 )
 
+test('a folder into which thousands of letters were copied on one day shows the last ones soon', async () => {
+  const letters = Array.from({ length: 12_000 }, (_, index) => ({ subject: String(index), minutes: 1 }))
+  const { mailbox, found } = mailboxWith(letters)
+  mailbox.capabilities.delete('SORT')
+  expect(await found({ limit: 300 })).toEqual(
+    letters
+      .map(({ subject }) => subject)
+      .toReversed()
+      .slice(0, 300),
+  )
+  expect(mailbox.asked.length).toBeLessThan(20)
+})
+
 test('a list is another one when mail comes in, and one of unread mail also when some is read', async () => {
   const { mailbox, query, deliver, wait } = mailboxWith([{ subject: 'one' }])
   const states = async () => {

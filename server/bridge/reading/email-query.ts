@@ -1,6 +1,7 @@
 import { type JsonObject, object, whole } from '../../../shared/lib/json.ts'
 import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { MethodError } from '../../jmap-host/errors.ts'
+import { inTurn } from '../../lib/turns.ts'
 import type { Account } from '../account.ts'
 import { BridgeError } from '../bridge-error.ts'
 import type { Call } from '../call.ts'
@@ -20,6 +21,8 @@ const MOST_RESULTS = 1000
 const MOST_KEPT = 1_000_000
 /** More than any mailbox has, but anybody's server could name as many. */
 const MOST_FOUND = 2_000_000
+/** So many that two searches at a time are enough for all who have named their own mail server. */
+const VERY_MANY = 200_000
 /** So few folders that each can be searched at once. */
 const FEW_FOLDERS = 3
 /** So few messages that a server reads all their texts in a moment. */
@@ -59,24 +62,28 @@ export async function queryEmails(args: JsonObject, call: Call): Promise<JsonObj
   const lifetime = filter.readsFlags && !account.folders.countsChanges ? 0 : OLD
   const before = lists(account).get(queryState)
   const isGoingOn = Boolean(args.position) || (before && account.now() < before.at + lifetime)
-  const kept = (isGoingOn && before) || {
-    list: await search(account, mailbox, { filter, folders, isAscending, collapses }),
-    at: account.now(),
+  const read = async () => {
+    const kept = (isGoingOn && before) || {
+      list: await search(account, mailbox, { filter, folders, isAscending, collapses }),
+      at: account.now(),
+    }
+    lists(account).set(queryState, kept)
+    const { list } = kept
+    const limit = whole(args.limit) ? Math.min(args.limit, MOST_RESULTS) : MOST_RESULTS
+    const position = await positionIn(list, args.position, mailbox)
+    const places = await list.slice(mailbox, position, position + limit)
+    const { total } = list
+    return {
+      queryState,
+      canCalculateChanges: false,
+      position,
+      ids: places.map(emailId),
+      ...(args.calculateTotal === true && total !== undefined && { total }),
+      ...(whole(args.limit, MOST_RESULTS + 1) && { limit }),
+    }
   }
-  lists(account).set(queryState, kept)
-  const { list } = kept
-  const limit = whole(args.limit) ? Math.min(args.limit, MOST_RESULTS) : MOST_RESULTS
-  const position = await positionIn(list, args.position, mailbox)
-  const places = await list.slice(mailbox, position, position + limit)
-  const { total } = list
-  return {
-    queryState,
-    canCalculateChanges: false,
-    position,
-    ids: places.map(emailId),
-    ...(args.calculateTotal === true && total !== undefined && { total }),
-    ...(whole(args.limit, MOST_RESULTS + 1) && { limit }),
-  }
+  const messages = folders.reduce((sum, { status }) => sum + status!.messages, 0)
+  return account.server.custom && messages > VERY_MANY ? inTurn('great folders of outsiders', 2, read) : read()
 }
 
 function isOldestFirst(sort: unknown): boolean {
@@ -137,6 +144,7 @@ async function search(
     const matches = account.mailbox.capabilities.has('SORT')
       ? await sortedMatches(mailbox, field, isAlone)
       : await datedMatches(mailbox, field)
+    if (matches.found > status!.messages + VERY_MANY) throw new BridgeError('limit')
     // The first of each folder have to be compared anyway, and now it is open.
     found[index] = isAlone ? matches : await begun(matches, mailbox)
     if (found.reduce((sum, { found }) => sum + found, 0) > MOST_FOUND) throw new BridgeError('limit')

@@ -2,6 +2,7 @@ import { batches } from '../../jmap/ids.ts'
 import type { FetchedMessage, FetchRequest, MailboxConnection } from '../imap/mailbox-connection.ts'
 import type { SearchNode } from '../imap/search-node.ts'
 import type { Match, Matches } from './message-list.ts'
+import { WaitingUids } from './waiting-uids.ts'
 
 const HOUR = 3_600_000
 const DAY = 24 * HOUR
@@ -11,6 +12,8 @@ const PORTION = 250
 const LARGEST_PORTION = 4000
 /** So few that reading all their dates is quicker than to look for the right days. */
 const FEW = 1000
+/** So many that fewer days are looked through at once. */
+const CROWDED = 10_000
 /** Longer ago than there is mail. */
 const MOST_DAYS = 20_000
 
@@ -65,28 +68,38 @@ async function choose(mailbox: MailboxConnection, field: Field, uids: number[]):
  */
 export async function datedMatches(mailbox: MailboxConnection, field: Field): Promise<Matches> {
   const { path, term, except, isAscending } = field
-  const left = new Set(await mailbox.search(path, term)).difference(except)
+  const left = new WaitingUids(await mailbox.search(path, term), except)
   /** Messages whose dates were read, and that are not in the list yet. */
   const known = new Map<number, FetchedMessage>()
   let origin: number | undefined
-  let days = 7
+  /** How many days from the origin on are in the list, and up to where the next ones go. */
+  let [listed, days] = [0, 7]
   return {
     found: left.size,
     isChosen: field.choose !== undefined,
     async next(mailbox) {
       while (left.size > 0) {
-        const day = left.size > FEW && days < MOST_DAYS ? await nextDay(mailbox) : undefined
-        const near = day ? await mailbox.search(path, isAscending ? { before: day } : { since: day }) : [...left]
-        const uids = near.filter((uid) => left.has(uid))
+        const day = left.size > FEW && days < MOST_DAYS ? await dayAt(mailbox) : undefined
+        const near = left.among(day && (await mailbox.search(path, isAscending ? { before: day } : { since: day })))
+        const isCrowded = near.length > CROWDED
+        if (isCrowded && days > listed + 1) {
+          days = Math.min(Math.ceil((listed + days) / 2), MOST_DAYS - 1)
+          continue
+        }
+        // What is there on one day in such numbers was copied there: the order in which that was done has to do.
+        const uids = !isCrowded ? near : isAscending ? near.slice(0, PORTION) : near.slice(-PORTION)
         const messages = await readNew(mailbox, uids)
-        const open = day ? messages.filter(({ internalDate }) => !isSure(Number(internalDate), day.getTime())) : []
-        const sure = [...new Set(uids).difference(new Set(open.map(({ uid }) => uid)))]
+        const isOpen = ({ internalDate }: FetchedMessage) =>
+          day && !isCrowded && !isSure(Number(internalDate), day.getTime())
+        const open = new Set(messages.filter(isOpen).map(({ uid }) => uid))
+        const sure = uids.filter((uid) => !open.has(uid))
         const chosen = new Set(await choose(mailbox, field, sure))
         // Only now: whoever asks again after a failure has to find them still here.
         for (const uid of sure) {
           left.delete(uid)
           known.delete(uid)
         }
+        if (!isCrowded) [listed, days] = [days, 4 * days]
         const found = messages.filter(({ uid }) => chosen.has(uid)).map((message) => matchOf(message, field))
         if (found.length > 0) return found.sort((a, b) => (isAscending ? compare(a, b) : compare(b, a)))
       }
@@ -107,14 +120,13 @@ export async function datedMatches(mailbox: MailboxConnection, field: Field): Pr
   }
 
   /** Counted from the message at that end, which is mostly the first one. */
-  async function nextDay(mailbox: MailboxConnection): Promise<Date> {
+  async function dayAt(mailbox: MailboxConnection): Promise<Date> {
     if (origin === undefined) {
-      const uids = [...left]
+      const uids = left.among()
       const [first] = await mailbox.fetch(path, [isAscending ? uids[0]! : uids.at(-1)!], { internalDate: true })
       origin = first?.internalDate?.getTime() ?? Date.now()
     }
     const time = origin + days * (isAscending ? DAY : -DAY)
-    days *= 4
     return new Date(time - (time % DAY))
   }
 }

@@ -84,8 +84,8 @@ export class FileFolderJournal {
     throw new Failure(404, 'FOLDER_PLAN_MISSING', 'This folder upload is no longer available.')
   }
 
-  list(scope: Scope): JournalEntry[] {
-    const { records } = this.#records.list(ownerOf(scope))
+  async list(scope: Scope): Promise<JournalEntry[]> {
+    const records = await this.#records.listInTurns(ownerOf(scope))
     return records
       .filter(({ content }) => content.accountId === scope[2])
       .map(({ content, revision }) => ({ ...content, revision }))

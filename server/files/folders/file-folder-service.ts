@@ -41,8 +41,8 @@ export class FileFolderService {
     this.#scope = this.#stages.scope
   }
 
-  list(): FolderUploadView[] {
-    return this.#journal.list(this.#scope).map(view)
+  async list(): Promise<FolderUploadView[]> {
+    return (await this.#journal.list(this.#scope)).map(view)
   }
 
   get(id: unknown): FolderUploadView {

@@ -1,6 +1,5 @@
 import { body, csrf, largeBody, noIdleLimit, originCheck, vault } from '../../http/guards.ts'
 import { type Route, read, type SignedInExchange, write } from '../../http/route.ts'
-import { othersTurn } from '../../lib/others-turn.ts'
 import { inSharedTurn } from '../../lib/turns.ts'
 import { FilesJmap } from '../files-jmap.ts'
 import type { FileStaging } from '../staging/file-staging.ts'
@@ -19,10 +18,9 @@ export function folderUploadRoutes(journal?: FileFolderJournal, staging?: FileSt
   return [
     // They may be long: whoever asks for them again and again lets others come in between.
     read('api/file-folder-plans', [storage], (exchange) =>
-      inSharedTurn('folder uploads', 1, async () => {
-        await othersTurn()
-        return { items: folders(exchange, exchange.query.get('accountId')).list() }
-      }),
+      inSharedTurn('folder uploads', 1, async () => ({
+        items: await folders(exchange, exchange.query.get('accountId')).list(),
+      })),
     ),
     read('api/file-folder-plan', [storage], (exchange) =>
       folders(exchange, exchange.query.get('accountId')).get(exchange.query.get('id')),

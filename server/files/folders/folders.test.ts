@@ -81,7 +81,7 @@ test('a folder is uploaded with all that is in it, with a restart before every s
   const { revision } = await folders.create(id, plan)
   expect(stages.list()).toEqual([])
   await folders.discard(id, revision)
-  expect(folders.list()).toEqual([])
+  expect(await folders.list()).toEqual([])
 })
 
 test.each<[string, Fault, string, string]>([
@@ -145,7 +145,7 @@ test('what is not wanted any more is left out', async () => {
   expect(entries.map((entry) => left.progress[entry.id]?.phase)).toEqual(['saved', 'skipped', 'skipped', 'skipped'])
 })
 
-test('the oldest finished uploads make room for others', () => {
+test('the oldest finished uploads make room for others', async () => {
   let now = 0
   const journal = new FileFolderJournal(join(directory, 'many'), Buffer.alloc(32), () => ++now)
   const scope = ['server', 'ann', 'a'] as const
@@ -155,7 +155,7 @@ test('the oldest finished uploads make room for others', () => {
     journal.create(scope, each, { parentId: null, entries: [entry] })
     journal.note(scope, each, { [entry.id]: { phase: 'skipped' } })
   }
-  const left = journal.list(scope)
+  const left = await journal.list(scope)
   expect(left).toHaveLength(51)
   expect(left.some((upload) => upload.id === ids[0])).toBe(false)
 })
@@ -203,7 +203,7 @@ test.each<[string, FolderPlanEntry[]]>([
   expect(() => folderPlan({ parentId: null, entries })).toThrow('Review the folder tree')
 })
 
-test('the plans of one person have a size together, for which finished ones make room', () => {
+test('the plans of one person have a size together, for which finished ones make room', async () => {
   const journal = new FileFolderJournal(join(directory, 'journal'), Buffer.alloc(32, 1), Date.now)
   const scope = ['url', ANN.login, 'account'] as const
   const large = { parentId: null, entries: [folder('x'.repeat(1_500_000))] }
@@ -213,5 +213,5 @@ test('the plans of one person have a size together, for which finished ones make
   expect(() => journal.create(scope, third, large)).toThrow('Clear completed folder uploads')
   journal.note(scope, first, { [large.entries[0]!.id]: { phase: 'skipped' } })
   journal.create(scope, third, large)
-  expect(new Set(journal.list(scope).map((upload) => upload.id))).toEqual(new Set([second, third]))
+  expect(new Set((await journal.list(scope)).map((upload) => upload.id))).toEqual(new Set([second, third]))
 })

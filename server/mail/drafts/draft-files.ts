@@ -1,4 +1,4 @@
-import { hash, randomUUID } from 'node:crypto'
+import { createHash, randomUUID } from 'node:crypto'
 import { INLINE_IMAGE_LIMIT, RASTER_TYPES, rasterSignature } from '../../../shared/lib/image-bytes.ts'
 import type { DraftAttachment, DraftUpload } from '../../../shared/mail/drafts.ts'
 import type { MailFilePart, WritingOptions } from '../../../shared/mail/mail.ts'
@@ -8,6 +8,7 @@ import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { uploadBlob } from '../../jmap/upload-blob.ts'
 import { fillTemplate } from '../../jmap/url-template.ts'
 import { Failure } from '../../lib/failure.ts'
+import { othersTurn } from '../../lib/others-turn.ts'
 import { shownAttachments } from '../reading/message-record.ts'
 import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { isSizeRough, PART_FILE_PROPERTIES } from '../reading/stored-files.ts'
@@ -15,6 +16,8 @@ import { type DigestedFile, type DraftFile, fileInfo, fileList, invalidImage } f
 
 const MOST_UPLOADS = 100
 const MOST_EVIDENCE = 200
+/** Bytes that are looked at before others have their turn. */
+const PIECE = 1_048_576
 
 /** What is known of a file's bytes. */
 interface FileEvidence {
@@ -63,7 +66,7 @@ export class DraftFiles {
     if (!stored) throw new Failure(502, 'INVALID_UPLOAD', 'The server did not confirm this file. Attach it again.')
     const file = fileInfo({ ...given, blobId: stored.blobId, type: stored.type || given.type })
     const uploadId = randomUUID()
-    uploads(connection.session).set(uploadId, { ...file, ...evidenceOf(file.type, bytes), accountId })
+    uploads(connection.session).set(uploadId, { ...file, ...(await evidenceOf(file.type, bytes)), accountId })
     return { ...file, uploadId }
   }
 
@@ -100,7 +103,8 @@ export class DraftFiles {
     const known = proven.get(key)
     if (known) return known
 
-    const read = (await this.#told(file)) ?? evidenceOf(type, (await this.#mail.attachment(sourceId, partId)).bytes)
+    const read =
+      (await this.#told(file)) ?? (await evidenceOf(type, (await this.#mail.attachment(sourceId, partId)).bytes))
     if (read.size !== size && !isSizeRough(type)) throw changed('An attachment did not preserve its complete contents.')
     proven.set(key, read)
     return read
@@ -150,12 +154,22 @@ function carriedType(type: unknown, bytes: Buffer): unknown {
   return several || rewritten ? 'application/octet-stream' : type
 }
 
-function evidenceOf(type: string, bytes: Uint8Array): FileEvidence {
+async function evidenceOf(type: string, bytes: Uint8Array): Promise<FileEvidence> {
   return {
     size: bytes.length,
-    contentDigest: hash('sha256', bytes),
+    contentDigest: await digestOf(bytes),
     inlineSafe: bytes.length <= INLINE_IMAGE_LIMIT && rasterSignature(type, bytes),
   }
+}
+
+/** Of a file that many people may send at the same moment: others come in between its pieces. */
+async function digestOf(bytes: Uint8Array): Promise<string> {
+  const digest = createHash('sha256')
+  for (let at = 0; at < bytes.length; at += PIECE) {
+    await othersTurn()
+    digest.update(bytes.subarray(at, at + PIECE))
+  }
+  return digest.digest('hex')
 }
 
 /** Whether a draft's file is the one that is known; how it is shown in the message may change. */
