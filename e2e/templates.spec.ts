@@ -69,5 +69,18 @@ test('a template is made in the settings and lands in a message, a field value j
   await dialog.getByLabel('Template title').fill('Pictured')
   await dialog.getByRole('button', { name: 'Save template' }).click()
   await expect(dialog.getByRole('heading', { name: 'Edit mail template' })).toBeVisible()
+  await dialog.getByRole('button', { name: 'Close templates' }).click()
+  await composer.getByRole('button', { name: 'Close composer' }).click()
+
+  // It makes a plain message a formatted one: the text stays as it was, and who types goes on behind the template.
+  await page.getByRole('button', { name: 'Compose new message' }).click()
+  await composer.getByLabel('Message body').fill('Prices:\n  one\tfive')
+  await composer.getByRole('button', { name: 'Templates' }).click()
+  await dialog.getByRole('button', { name: /^Pictured/ }).click()
+  await dialog.getByRole('button', { name: 'Insert template' }).click()
+  const text = composer.locator('.rich-text')
+  await expect(text).toBeFocused()
+  await page.keyboard.type(' Bye')
+  await expect.poll(() => text.innerText()).toMatch(/^Prices:\n\s\sone\s{4}five\n\nDear .* Bye$/s)
   await tavro.close()
 })

@@ -128,6 +128,7 @@ function isHeldOpen({ record, busy, sending, files }: ComposerState): boolean {
   return sending || files.work !== null || (busy && !record)
 }
 
-function holdsWork({ record }: ComposerState): boolean {
-  return record !== null && (record.pendingFileNames.length > 0 || !isSaved(record))
+/** On its way out a message is saved, but whoever leaves now may take it back without knowing. */
+function holdsWork({ record, sending }: ComposerState): boolean {
+  return sending || (record !== null && (record.pendingFileNames.length > 0 || !isSaved(record)))
 }

@@ -3,7 +3,7 @@ import { Confirmation } from '../../ui/Confirmation.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { Form } from '../../ui/Form.tsx'
 import { lazyPart } from '../../ui/LazyPart.tsx'
-import { textToHtmlParagraph } from '../composer-html.ts'
+import { textToHtml } from '../composer-html.ts'
 import { categoriesOf } from './TemplateList.tsx'
 import type { TemplatesModel } from './use-templates.ts'
 
@@ -63,7 +63,7 @@ export function TemplateEditor({ model, formId }: { model: TemplatesModel; formI
               <textarea rows={9} maxLength={64_000} dir="auto" readOnly={locked} {...form.text('body')} />
             </Field>
             <div className="button-row">
-              <button type="button" disabled={locked} onClick={() => form.change({ html: textToHtmlParagraph(body) })}>
+              <button type="button" disabled={locked} onClick={() => form.change({ html: textToHtml(body) })}>
                 Format template
               </button>
             </div>

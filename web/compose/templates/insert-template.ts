@@ -1,6 +1,6 @@
 import type { Composer } from '../composer.ts'
 import { isLocked } from '../composer.ts'
-import { textToHtmlParagraph } from '../composer-html.ts'
+import { textToHtml } from '../composer-html.ts'
 import { senderOf, sendingAddress } from '../composer-sender.ts'
 import type { FilledTemplate } from './TemplateFill.tsx'
 import { builtInTemplateFields, type FieldValues } from './template-fields.ts'
@@ -21,7 +21,7 @@ export function insertTemplate(composer: Composer, filled: FilledTemplate, useSu
   if (formatted && !composer.editor?.ready)
     throw new Error('Wait for the message editor to finish opening, then insert again.')
   if (useSubject) composer.edit({ subject: filled.subject })
-  if (formatted) composer.editor?.insertHtml(filled.html ?? textToHtmlParagraph(filled.body))
+  if (formatted) composer.editor?.insertHtml(filled.html ?? textToHtml(filled.body))
   else insertIntoText(composer, draft.body, filled)
   composer.set({ status: 'Template inserted. Review the message before sending.' })
 }
@@ -30,12 +30,16 @@ export function insertTemplate(composer: Composer, filled: FilledTemplate, useSu
 function insertIntoText(composer: Composer, text: string, { body, html }: FilledTemplate): void {
   const caret = composer.fields.body?.selectionStart ?? text.length
   const [before, after] = [text.slice(0, caret), text.slice(caret)]
-  const paragraph = (part: string) => (part ? textToHtmlParagraph(part) : '')
+  const formatted = (part: string) => (part ? textToHtml(part) : '')
   const upToHere = `${before}${body}\n\n`
-  composer.edit({
-    body: upToHere + after,
-    ...(html !== undefined && { html: paragraph(before) + html + paragraph(after) }),
-  })
+  if (html !== undefined) {
+    const start = formatted(before)
+    // For the editor that is about to open; what stands before the template ends a paragraph there.
+    composer.caret = (start && `${before}\n\n`).length + body.length
+    composer.edit({ body: upToHere + after, html: start + html + formatted(after) })
+    return
+  }
+  composer.edit({ body: upToHere + after })
   // Once the dialog of the templates has gone and has given the focus back.
   requestAnimationFrame(() => {
     const field = composer.fields.body
