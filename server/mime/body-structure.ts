@@ -1,5 +1,5 @@
 import { decodeWords } from './charset.ts'
-import { childPlace, type MimeNode, type Place, partCounter, partIdAt, ROOT } from './parse.ts'
+import { childPlace, type MimeNode, type Place, partCounter, partIdAt, partsOf, ROOT, typeWithin } from './parse.ts'
 
 /** What IMAP tells of a message's structure. */
 export interface BodyStructure {
@@ -27,7 +27,7 @@ export function fromBodyStructure(structure: BodyStructure): MimeNode {
 
   function read(node: BodyStructure, place: Place): MimeNode {
     admit(place)
-    const type = node.type?.toLowerCase() || 'text/plain'
+    const type = typeWithin(place.within, node.type?.toLowerCase() ?? '')
     const params = decodedParameters(node.parameters)
     const encoding = node.encoding?.toLowerCase() || '7bit'
     const subParts = type.startsWith('multipart/') ? node.childNodes : undefined
@@ -47,6 +47,12 @@ export function fromBodyStructure(structure: BodyStructure): MimeNode {
       size: subParts ? 0 : decodedSize(node.size, encoding),
     }
   }
+}
+
+/** Whether anything can be shown by it. Where nobody has marked off the parts of a message, servers hide all of its text. */
+export function tellsContent(structure: MimeNode): boolean {
+  const leaves = partsOf(structure).filter(({ partId }) => partId)
+  return leaves.some(({ size }) => size > 0) && !leaves.some(({ type }) => type.startsWith('multipart/'))
 }
 
 function decodedParameters(parameters: Record<string, string> = {}): Map<string, string> {

@@ -131,9 +131,8 @@ type Description = Omit<MimeNode, 'headers' | 'partId' | 'subParts' | 'size'>
 /** What the header fields say of a part. */
 function describe(headers: HeaderField[], within: string): Description {
   const declared = parseParameters(last(headers, 'Content-Type') ?? '')
-  const isValid = /^[a-z0-9!#$&^_.+-]+\/[a-z0-9!#$&^_.+-]+$/.test(declared.value)
-  const type = isValid ? declared.value : within === 'multipart/digest' ? 'message/rfc822' : 'text/plain'
-  const params = isValid ? declared.params : new Map<string, string>()
+  const type = typeWithin(within, declared.value)
+  const params = type === declared.value ? declared.params : new Map<string, string>()
   const disposition = parseParameters(last(headers, 'Content-Disposition') ?? '')
   const text = (name: string) => unfold(last(headers, name) ?? '').trim()
   const cid = text('Content-ID')
@@ -149,6 +148,12 @@ function describe(headers: HeaderField[], within: string): Description {
     language: language === undefined ? null : tags(language),
     encoding: text('Content-Transfer-Encoding').toLowerCase() || '7bit',
   }
+}
+
+/** The type of a part that names this one, or none that there can be. */
+export function typeWithin(multipart: string, named: string): string {
+  if (/^[a-z0-9!#$&^_.+-]+\/[a-z0-9!#$&^_.+-]+$/.test(named)) return named
+  return multipart === 'multipart/digest' ? 'message/rfc822' : 'text/plain'
 }
 
 const tags = (raw: string) =>

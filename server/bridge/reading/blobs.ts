@@ -4,7 +4,7 @@ import type { JsonObject } from '../../../shared/lib/json.ts'
 import { underWay } from '../../jmap/joint-reads.ts'
 import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { MethodError } from '../../jmap-host/errors.ts'
-import { fromBodyStructure } from '../../mime/body-structure.ts'
+import { fromBodyStructure, tellsContent } from '../../mime/body-structure.ts'
 import { decodeTransfer } from '../../mime/charset.ts'
 import { findPart, parseMessage, partBytes } from '../../mime/parse.ts'
 import { SetAside } from '../../vault/set-aside.ts'
@@ -77,8 +77,10 @@ export async function openBlob(call: Call, blobId: unknown): Promise<AsyncIterab
   const [message] = await mailbox.fetch(place.path, [place.uid], { bodyStructure: blob.kind === 'part' })
   if (!message) return undefined
   if (blob.kind === 'message') return pieces(call, place)
-  if (!message.bodyStructure) return partOf(Buffer.concat(await Array.fromAsync(pieces(call, place))), blob.part)
-  const part = findPart(fromBodyStructure(message.bodyStructure), blob.part)
+  const structure = message.bodyStructure && fromBodyStructure(message.bodyStructure)
+  if (!structure || !tellsContent(structure))
+    return partOf(Buffer.concat(await Array.fromAsync(pieces(call, place))), blob.part)
+  const part = findPart(structure, blob.part)
   return part ? decoded(pieces(call, place, blob.part), part.encoding) : undefined
 }
 

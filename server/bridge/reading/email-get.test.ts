@@ -115,11 +115,15 @@ test('ids lead to their messages also after the folder was renamed, and never to
   })
 })
 
-test('the structure that a server cannot make out is read from the message', async () => {
+test.each([
+  ['nothing', undefined],
+  ['one empty text', { type: 'multipart/mixed', childNodes: [{ type: 'text/plain', size: 0 }] }],
+  ['no parts', { type: 'multipart/mixed', size: 19 }],
+])('a message of which the server tells %s is read whole', async (_, bodyStructure) => {
   const { get, mailbox, newRequest } = await accountWith(LETTER)
   const { fetch } = mailbox
   mailbox.fetch = async (...args) =>
-    (await fetch.apply(mailbox, args)).map((message) => ({ ...message, bodyStructure: undefined }))
+    (await fetch.apply(mailbox, args)).map((message) => ({ ...message, bodyStructure }))
   const { list } = await get({ properties: ['bodyValues', 'attachments'], fetchTextBodyValues: true })
   expect(list[0]).toMatchObject({
     bodyValues: { '1.1': { value: 'héllo wörld' } },

@@ -1,7 +1,7 @@
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { utcTime } from '../../../shared/mail/mail-backup.ts'
 import { MethodError } from '../../jmap-host/errors.ts'
-import { fromBodyStructure } from '../../mime/body-structure.ts'
+import { fromBodyStructure, tellsContent } from '../../mime/body-structure.ts'
 import { parseHeaders } from '../../mime/headers.ts'
 import { type MimeNode, parseMessage } from '../../mime/parse.ts'
 import type { Account } from '../account.ts'
@@ -94,7 +94,7 @@ interface Body {
 }
 
 async function readBody({ place, structure }: FoundMessage, { args }: Question, call: Call): Promise<Body> {
-  if (structure) {
+  if (structure && tellsContent(structure)) {
     const texts = valueParts(structure, args)
     const limit = valueLimit(args) ?? Number.POSITIVE_INFINITY
     return { structure, contents: await readContents(call, place, structure, { texts, limit, isExact: !texts.length }) }
