@@ -144,10 +144,13 @@ test('a reply written under a message leaves with what it answers', { tag: '@dov
   await page.locator('.message-row').filter({ hasText: 'Ladder' }).click()
   const field = page.getByRole('textbox', { name: `Quick reply to ${JONAS}` })
   await field.fill('The long one.')
+  const mayLeave = () => page.evaluate(() => dispatchEvent(new Event('beforeunload', { cancelable: true })))
+  expect(await mayLeave()).toBe(false)
   await field.press('Control+Enter')
   await expect(page.getByText('Submitted to your mail server.')).toBeVisible()
   await expect(composer).toBeHidden()
   await expect(field).toHaveValue('')
+  expect(await mayLeave()).toBe(true)
   // The field is gone where the reply has joined the conversation.
   await expect(page.locator('.message-row.selected').or(field).and(page.locator(':focus'))).toBeVisible()
   const [received] = await folder(server, JONAS, 'Inbox')

@@ -20,8 +20,13 @@ export function readQuickReplyDraft(key: string): string {
 }
 
 export function writeQuickReplyDraft(key: string, scope: DraftScope, body: string): void {
+  window.addEventListener('beforeunload', warnOfQuickReplies)
   if (body) quickReplyDrafts.set(key, { scope, body })
   else quickReplyDrafts.delete(key)
+}
+
+function warnOfQuickReplies(event: BeforeUnloadEvent): void {
+  if ([...quickReplyDrafts.values()].some(({ body }) => body.trim())) event.preventDefault()
 }
 
 /** The composer has taken the text. */
