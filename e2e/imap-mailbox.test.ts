@@ -63,12 +63,14 @@ describe.each(imapServers)('a mailbox at $name', ({ start, isThere }) => {
     }
   })
 
-  test('tells at once which folders hold something, and goes on in the one that was open', async () => {
+  test('reads in many folders at once, and goes on in the one that was open', async () => {
     await other.mark('INBOX', 'one', '\\Flagged')
     await mailbox.select('INBOX')
-    const paths = await mailbox.holding(['INBOX', 'Projects', 'Drafts'], { flag: '\\Flagged', set: true })
-    expect(paths).toEqual(mailbox.capabilities.has('ESEARCH') ? ['INBOX'] : ['INBOX', 'Projects', 'Drafts'])
-    expect(await mailbox.search('INBOX', { flag: '\\Flagged', set: true })).toEqual([1])
+    const paths = ['INBOX', 'Projects', 'No such folder', 'Drafts', 'INBOX']
+    const found = paths.map((path) => mailbox.search(path, { flag: '\\Flagged', set: true }).catch(({ kind }) => kind))
+    const read = mailbox.fetch('INBOX', [1], { headers: ['Subject'] })
+    expect(await Promise.all(found)).toEqual([[1], [], 'missing', [], [1]])
+    expect(String((await read)[0]!.headers)).toContain('one')
     expect(await mailbox.store('INBOX', [1], { remove: ['\\Flagged'] })).toEqual([])
     expect(await mailbox.search('INBOX', { flag: '\\Flagged', set: true })).toEqual([])
   })

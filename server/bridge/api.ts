@@ -8,20 +8,54 @@ import { methodsFor } from './methods.ts'
 import { accountCapabilities, LARGEST_REQUEST, MOST_CALLS, SESSION_STATE } from './session-resource.ts'
 import { lossOfProvider } from './set-outcomes.ts'
 
-/** Answers a request with one or more method calls, one after the other. */
+/** Of methods that change nothing. */
+const READING = /\/(get|query|changes)$/
+
+/** Answers a request with one or more method calls, one after the other; reads that stand side by side are done at once. */
 export async function answerCalls(account: Account, body: string, asker: AbortSignal): Promise<JsonObject> {
   const { using, methodCalls } = parsed(body, account)
   const methods = methodsFor(using)
   const followers: [string, JsonObject][] = []
   const call = newCall(account, asker, (method, answer) => followers.push([method, answer]))
   const methodResponses: Invocation[] = []
-  for (const [name, args, callId] of methodCalls) {
+  const answerTo = (asked: Invocation, earlier: readonly Invocation[]) =>
+    answer(asked, methods.get(asked[0]), call, earlier)
+  for (const calls of sideBySide(methodCalls)) {
     asker.throwIfAborted()
-    methodResponses.push(await answer([name, args, callId], methods.get(name), call, methodResponses))
+    methodResponses.push(...(await answerAtOnce(calls, methodResponses, answerTo)))
     for (const [method, told] of followers.splice(0))
-      methodResponses.push([method, { accountId: account.id, ...told }, callId])
+      methodResponses.push([method, { accountId: account.id, ...told }, calls[0]![2]])
   }
   return { methodResponses, sessionState: SESSION_STATE }
+}
+
+/** Reads that follow one another belong together; whatever may change something is alone. */
+function sideBySide(calls: readonly Invocation[]): Invocation[][] {
+  const groups: Invocation[][] = []
+  for (const call of calls) {
+    const before = groups.at(-1)
+    if (before && READING.test(before[0]![0]) && READING.test(call[0])) before.push(call)
+    else groups.push([call])
+  }
+  return groups
+}
+
+/** Only what takes something from another answer waits for that one. */
+function answerAtOnce(
+  calls: readonly Invocation[],
+  earlier: readonly Invocation[],
+  answerTo: (asked: Invocation, earlier: readonly Invocation[]) => Promise<Invocation>,
+): Promise<Invocation[]> {
+  const answers = new Map<unknown, Promise<Invocation>>()
+  return Promise.all(
+    calls.map((asked) => {
+      const [, args, callId] = asked
+      const sources = Object.values(args).flatMap((value) => (object(value) && answers.get(value.resultOf)) || [])
+      const answer = Promise.all(sources).then((found) => answerTo(asked, [...earlier, ...found]))
+      answers.set(callId, answer)
+      return answer
+    }),
+  )
 }
 
 export function newCall(account: Account, asker: AbortSignal, follow: Call['follow'] = () => {}): Call {

@@ -6,7 +6,7 @@ import { answerAsServer, basicCredentials } from './endpoint.ts'
 import { ImapMailbox } from './imap/imap-mailbox.ts'
 import { BRIDGE_SUFFIX, isBridged } from './providers/bridged-server.ts'
 import { profilesInMemory, type SenderProfiles } from './senders/sender-profiles.ts'
-import { submit } from './sending/submit.ts'
+import { submitTo } from './sending/submit.ts'
 
 /** Stands between the server and the network and answers for IMAP providers, whose entries have origins that exist only here. */
 export interface Bridge {
@@ -40,7 +40,7 @@ export function createBridge({ servers }: { servers: ServerEntry[] }, options: B
   const { fetcher, now, lookup, profiles = profilesInMemory() } = options
   const atProvider: Connect = ({ imap, smtp }, credentials) => ({
     mailbox: ImapMailbox.at(imap!, credentials, lookup),
-    ...(smtp && { submit: (letter) => submit(smtp, credentials, letter, lookup) }),
+    ...(smtp && { submit: submitTo(smtp, credentials, lookup) }),
   })
   const pool = new AccountPool(options.connect ?? atProvider, { now, profiles })
   const entries = new Map<string, ServerEntry>()

@@ -38,6 +38,12 @@ export function classify(error: unknown): BridgeError {
   return error instanceof BridgeError ? error : new BridgeError(kindOf(error as ImapFailure))
 }
 
+/** Whether the server has understood a command and said no; anything else leaves its outcome open. */
+export function isRefusal(error: unknown): boolean {
+  const { responseStatus } = error as { responseStatus?: string }
+  return responseStatus === 'NO' || responseStatus === 'BAD'
+}
+
 function kindOf(failure: ImapFailure): FailureKind {
   const { response, responseText = response, authenticationFailed, mailboxMissing, responseStatus } = failure
   const known = KINDS[failure.serverResponseCode || getStatusCode(response) || '']

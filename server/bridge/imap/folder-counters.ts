@@ -1,42 +1,58 @@
 import type { ImapFlow, ImapResponse, ListResponse, StatusObject, StatusQuery } from 'imapflow'
 import { parseStatusList } from 'imapflow/lib/commands/status-fields.js'
 import { buildStatusQueryAttributes, decodePath, normalizePath } from 'imapflow/lib/tools.js'
-import { batches } from '../../jmap/ids.ts'
-import { folderName, isNameable, MOST_AT_ONCE, sendAhead, type Wire } from './wire.ts'
+import { isRefusal } from './classify.ts'
+import type { Flights } from './flights.ts'
+import { folderName, isNameable, type Wire } from './wire.ts'
 
-/** Where the library keeps what was listed, by path, and what was opened without that. */
 interface Listed {
+  /** What was listed, by path, and what was opened without that. */
   folders: Map<string, { flags?: Set<string> }>
+  /** Keeps the library from asking by itself who is subscribed, after the list. */
+  skipLsub?: boolean
 }
+
+type Client = ImapFlow & Wire & Listed
 
 /**
  * All folders with their counters. Who waits for one answer after the other waits long for a server far away, so what is
- * known to be asked goes out before the list, and the library reads its answers along with that.
+ * known to be asked goes out with the list.
  */
-export async function listWithCounters(client: ImapFlow & Wire & Listed, wanted: StatusQuery): Promise<ListResponse[]> {
-  const isTold = client.capabilities.has('LIST-STATUS')
-  const known = isTold ? [] : knownPaths(client).slice(0, MOST_AT_ONCE)
-  askCounters(client, known, wanted)
-  const folders = await client.list(isTold || known.length > 0 ? { statusQuery: wanted } : {})
-  if (isTold) return folders
-
-  const open = folders.filter((folder) => isSelectable(folder) && !folder.status && !known.includes(folder.path))
+export async function listWithCounters(client: Client, flights: Flights, wanted: StatusQuery): Promise<ListResponse[]> {
+  const isCounted = client.capabilities.has('LIST-STATUS')
+  const isTold = client.capabilities.has('LIST-EXTENDED')
   const counters = new Map<string, StatusObject>()
-  for (const some of batches(open, MOST_AT_ONCE)) {
-    askCounters(
-      client,
-      some.map(({ path }) => path),
-      wanted,
-    )
-    await readCounters(client, counters)
-  }
-  return folders.map((folder) => ({ ...folder, status: folder.status ?? counters.get(folder.path) }))
+  const countersOf = (paths: string[]) =>
+    Promise.all(paths.filter(isNameable).map((path) => readCounters(client, path, wanted, counters)))
+  const known = isCounted ? [] : knownPaths(client)
+  // Where nobody has subscribed to anything, the library would ask again each time, and take all for subscribed.
+  const wasNone = client.skipLsub === true
+  client.skipLsub ||= !isTold
+  const [listed, subscribed] = await Promise.all(
+    flights.together(
+      () =>
+        [
+          client.list(isCounted ? { statusQuery: wanted } : {}),
+          isTold ? undefined : subscribedPaths(client),
+          countersOf(known),
+        ] as const,
+    ),
+  )
+  const open = isCounted ? [] : listed.filter(isSelectable).map(({ path }) => path)
+  await flights.together(() => countersOf(open.filter((path) => !known.includes(path))))
+  const isNone = listed.every(
+    ({ subscribed = false, specialUse }) => subscribed === wasNone || specialUse === '\\Inbox',
+  )
+  client.skipLsub = isTold && isNone
+  return listed.map((folder) => ({
+    ...folder,
+    subscribed: subscribed ? subscribed.has(folder.path) : folder.subscribed && !isNone,
+    status: folder.status ?? counters.get(folder.path),
+  }))
 }
 
-/** What was listed last, with the Inbox, which there always is: with no answer at all the library would ask by itself. */
 function knownPaths({ folders }: Listed): string[] {
-  const open = [...folders].filter(([, { flags }]) => !flags || isSelectable({ flags }))
-  return open.length > 0 ? [...new Set(['INBOX', ...open.map(([path]) => path)])] : []
+  return [...folders].filter(([, { flags }]) => flags && isSelectable({ flags })).map(([path]) => path)
 }
 
 export function isSelectable({ flags }: Pick<ListResponse, 'flags'>): boolean {
@@ -45,24 +61,37 @@ export function isSelectable({ flags }: Pick<ListResponse, 'flags'>): boolean {
   )
 }
 
-function askCounters(client: ImapFlow & Wire, paths: string[], wanted: StatusQuery): void {
-  const items = buildStatusQueryAttributes(client, wanted)
-  sendAhead(
-    client,
-    paths
-      .filter(isNameable)
-      .map((path) => ({ tag: 'S', command: 'STATUS', attributes: [folderName(client, path), items] })),
-  )
-}
-
-async function readCounters(client: ImapFlow & Wire, counters: Map<string, StatusObject>): Promise<void> {
-  const note = async ({ attributes: [name, list] = [] }: ImapResponse) => {
-    // The library reads a folder of that name as nothing.
-    const path = normalizePath(client, decodePath(client, String(name?.value ?? 'NIL')))
+/** One that is refused has none: another program may have deleted the folder, or nobody may look into it. */
+async function readCounters(
+  client: Client,
+  path: string,
+  wanted: StatusQuery,
+  counters: Map<string, StatusObject>,
+): Promise<void> {
+  const note = async ({ attributes: [, list] = [] }: ImapResponse) => {
     const status: Record<string, unknown> = { path }
     if (Array.isArray(list)) parseStatusList(list, (key, value) => (status[key] = value))
     counters.set(path, status as unknown as StatusObject)
   }
-  const { next } = await client.exec('NOOP', [], { untagged: { STATUS: note } })
-  next()
+  const items = buildStatusQueryAttributes(client, wanted)
+  await ended(client.exec('STATUS', [folderName(client, path), items], { untagged: { STATUS: note } }))
+}
+
+async function subscribedPaths(client: Client): Promise<Set<string>> {
+  const paths = new Set<string>()
+  const note = async ({ attributes = [] }: ImapResponse) => {
+    paths.add(normalizePath(client, decodePath(client, String(attributes[2]?.value ?? ''))))
+  }
+  const all = { type: 'STRING', value: '*' }
+  await ended(client.exec('LSUB', [{ type: 'STRING', value: '' }, all], { untagged: { LSUB: note } }))
+  return paths
+}
+
+async function ended(command: Promise<{ next: () => void }>): Promise<void> {
+  try {
+    const { next } = await command
+    next()
+  } catch (error) {
+    if (!isRefusal(error)) throw error
+  }
 }

@@ -1,9 +1,10 @@
+import { setImmediate } from 'node:timers/promises'
 import type { ImapFlow } from 'imapflow'
 import { unlessAborted } from '../../../shared/lib/unless-aborted.ts'
 import { BridgeError } from '../bridge-error.ts'
 import { Silence } from '../sockets/silence.ts'
 import { classify } from './classify.ts'
-import { ImapSession, Legacy } from './imap-session.ts'
+import { ImapSession, Legacy, type Manners, type Work } from './imap-session.ts'
 
 const OPERATION_TIMEOUT = 45_000
 const SIGN_IN_TIMEOUT = 20_000
@@ -27,6 +28,15 @@ export interface Unit {
   onlyReads?: boolean
   /** Work that ends with its asker also when it has begun, at the price of the connection. */
   endsWithAsker?: boolean
+  /** Reading that is done along with what is asked at the same moment, so that all of it takes one way there and back. */
+  joins?: boolean
+}
+
+/** What is read together, until that begins. */
+interface Reads {
+  unit: Unit
+  works: Work<unknown>[]
+  outcomes: Promise<PromiseSettledResult<unknown>[]>
 }
 
 /**
@@ -38,8 +48,10 @@ export class ImapLine {
   #client?: ImapFlow
   #session?: ImapSession
   readonly #legacy = new Legacy()
+  readonly #manners: Manners
   #last: Promise<unknown> = Promise.resolve()
   #waiting = 0
+  #reads?: Reads
   #idle?: NodeJS.Timeout
   /** When it was last used. */
   #used = 0
@@ -48,8 +60,9 @@ export class ImapLine {
   #closed = false
   capabilities: ReadonlySet<string> = new Set()
 
-  constructor(signIn: (end: AbortSignal) => Promise<ImapFlow>) {
+  constructor(signIn: (end: AbortSignal) => Promise<ImapFlow>, manners: Manners) {
     this.#signIn = signIn
+    this.#manners = manners
   }
 
   get waiting(): number {
@@ -60,7 +73,33 @@ export class ImapLine {
     return this.#closed
   }
 
-  async run<T>(work: (session: ImapSession) => Promise<T>, unit: Unit = {}): Promise<T> {
+  async run<T>(work: Work<T>, unit: Unit = {}): Promise<T> {
+    if (!unit.joins) return this.#inTurn(work, unit)
+    const reads = this.#reads && isAlike(this.#reads.unit, unit) ? this.#reads : this.#newReads(unit)
+    const place = reads.works.push(work) - 1
+    const outcome = (await reads.outcomes)[place]!
+    if (outcome.status === 'rejected') throw classify(outcome.reason)
+    return outcome.value as T
+  }
+
+  #newReads(unit: Unit): Reads {
+    const works: Work<unknown>[] = []
+    const readAll = async (session: ImapSession) => {
+      // Those who ask at the same moment may be some steps apart.
+      await setImmediate()
+      if (this.#reads === reads) this.#reads = undefined
+      const outcomes = await session.readTogether(works)
+      const failures = outcomes.flatMap((outcome) => (outcome.status === 'rejected' ? [outcome.reason] : []))
+      const lost = failures.find((reason) => classify(reason).kind === 'unavailable')
+      if (lost) throw lost
+      return outcomes
+    }
+    const reads = { unit, works, outcomes: this.#inTurn(readAll, unit) }
+    this.#reads = reads
+    return reads
+  }
+
+  async #inTurn<T>(work: Work<T>, unit: Unit): Promise<T> {
     if (this.#closed) throw new BridgeError('unavailable')
     if (this.#waiting >= MOST_WAITING) throw new BridgeError('busy')
     this.#waiting++
@@ -80,18 +119,20 @@ export class ImapLine {
     void this.#logOut()
   }
 
-  async #performSurely<T>(work: (session: ImapSession) => Promise<T>, unit: Unit): Promise<T> {
+  async #performSurely<T>(work: Work<T>, unit: Unit): Promise<T> {
     const wasOpen = this.#session !== undefined
+    const { isOrderly } = this.#manners
     try {
       return await this.#perform(work, unit)
     } catch (error) {
-      const isLost = wasOpen && !this.#closed && classify(error).kind === 'unavailable'
+      const mayWork = wasOpen || this.#manners.isOrderly !== isOrderly
+      const isLost = mayWork && !this.#closed && classify(error).kind === 'unavailable'
       if (!unit.onlyReads || !isLost || unit.asker?.aborted) throw error
       return this.#perform(work, unit)
     }
   }
 
-  async #perform<T>(work: (session: ImapSession) => Promise<T>, unit: Unit): Promise<T> {
+  async #perform<T>(work: Work<T>, unit: Unit): Promise<T> {
     const { timeout = OPERATION_TIMEOUT, silence = unit.timeout ?? LONGEST_SILENCE, asker, endsWithAsker } = unit
     asker?.throwIfAborted()
     if (this.#closed) throw new BridgeError('unavailable')
@@ -159,8 +200,11 @@ export class ImapLine {
       client.close()
       throw new BridgeError('unavailable')
     }
+    client.on('error', ({ code }: { code?: string }) => {
+      if (code === 'UnexpectedTag') this.#manners.isOrderly = false
+    })
     this.#client = client
-    this.#session = new ImapSession(client, this.#legacy)
+    this.#session = new ImapSession(client, this.#legacy, this.#manners)
     this.capabilities = new Set(Array.from(client.capabilities.keys(), (name) => name.toUpperCase()))
     await this.#session.settle()
     return this.#session
@@ -183,4 +227,9 @@ export class ImapLine {
     await unlessAborted(AbortSignal.timeout(LOGOUT_TIMEOUT), client.logout()).catch(() => {})
     client.close()
   }
+}
+
+function isAlike(one: Unit, other: Unit): boolean {
+  const names = ['timeout', 'silence', 'asker', 'onlyReads', 'endsWithAsker'] as const
+  return names.every((name) => one[name] === other[name])
 }

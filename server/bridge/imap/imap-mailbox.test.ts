@@ -103,6 +103,50 @@ test('ranges are read in their order, unless they name more messages than there 
   await expect(hostile.mailbox.search('INBOX', all)).rejects.toMatchObject({ kind: 'limit' })
 })
 
+test('a server that answers many questions in any order is understood all the same', async () => {
+  const server = createServer((socket) => {
+    let [folder, isEager] = ['', false]
+    const say = (lines: string[], later = 0) => void setTimeout(() => socket.write(`${lines.join('\r\n')}\r\n`), later)
+    socket.on('error', () => {})
+    say(['* OK [CAPABILITY IMAP4rev1 ESEARCH LITERAL+] Hello'])
+    createInterface({ input: socket })
+      .on('error', () => {})
+      .on('line', (line) => {
+        const [tag = '', command = '', name = ''] = line.replaceAll('"', '').split(' ')
+        const done = `${tag} OK Done`
+        const [, field = ''] = /HEADER\.FIELDS \((F\d+)\)/.exec(line) ?? []
+        // What was asked last is answered first.
+        const later = isEager ? 0 : 5
+        isEager = !isEager
+        if (command === 'SELECT' || command === 'EXAMINE') {
+          folder = name
+          say([`* OK [UIDVALIDITY ${name === 'INBOX' ? 7 : 8}] x`, done])
+        } else if (command === 'UID' && name === 'SEARCH')
+          say([`* ESEARCH (TAG "${tag}") UID ALL ${folder === 'INBOX' ? 1 : 2}`, done], later)
+        else if (command === 'UID' && name === 'FETCH')
+          say(
+            [`* 1 FETCH (UID 1 RFC822.SIZE ${folder.length}${field && ` BODY[HEADER.FIELDS (${field})] ""`})`, done],
+            later,
+          )
+        else say([done])
+      })
+  })
+  server.listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  const mailbox = ImapMailbox.at({ host: '127.0.0.1', port, security: 'none' }, { user: 'ada', pass: 'x' })
+  onTestFinished(() => {
+    mailbox.close()
+    server.close()
+  })
+  const folders = ['INBOX', 'Mine', 'INBOX', 'Yours']
+  for (let times = 0; times < 3; times++) {
+    expect(await Promise.all(folders.map((path) => mailbox.search(path, all)))).toEqual([[1], [2], [1], [2]])
+    const read = await Promise.all(folders.map((path) => mailbox.fetch(path, [1], { size: true })))
+    expect(read.flat().map(({ size }) => size)).toEqual([5, 4, 5, 5])
+  }
+})
+
 test('some bytes that name millions of messages hold up nobody', async () => {
   const everything = '1:4294967295'
   const flood = Array.from({ length: 50 }, () => `* OK [COPYUID 7 ${everything} ${everything}] x`)

@@ -19,6 +19,8 @@ const SLOWEST_MESSAGE = 500
 /** Milliseconds that a server may need to store a letter. One that is given up may come in all the same, beside a second. */
 const SLOWEST_LETTER = 30_000
 const READING: Unit = { onlyReads: true }
+/** The same together with what else is read at that moment. */
+const JOINED: Unit = { onlyReads: true, joins: true }
 /** Bytes that are read without anybody having to wait for them. */
 const QUICK_READ = 262_144
 const LARGEST_READ = 52_428_800
@@ -30,6 +32,8 @@ interface Lines {
   open: () => ImapLine
   /** Until when there are enough of them. */
   enoughUntil: number
+  /** The one on which all is read that is asked for at this moment. */
+  joined?: ImapLine
 }
 
 /** A mailbox at an IMAP server. */
@@ -45,7 +49,8 @@ export class ImapMailbox implements MailboxConnection {
   }
 
   static at(endpoint: MailEndpoint, credentials: Credentials, lookup?: OutsideTransport['lookup']): ImapMailbox {
-    const open = () => new ImapLine((end) => signInToImap(endpoint, credentials, end, lookup))
+    const manners = { isOrderly: true }
+    const open = () => new ImapLine((end) => signInToImap(endpoint, credentials, end, lookup), manners)
     return new ImapMailbox({ quick: open(), apart: [], open, enoughUntil: 0 })
   }
 
@@ -81,14 +86,10 @@ export class ImapMailbox implements MailboxConnection {
     return this.#find(node, (session) => session.sort(path, node))
   }
 
-  holding(paths: readonly string[], node: SearchNode) {
-    return this.#find(node, (session) => session.holding(paths, node))
-  }
-
   async fetch(path: string, uids: Uids, request: FetchRequest) {
     if (uids.length === 0) return []
     const read = (session: ImapSession) => session.fetch(path, uids, request)
-    if (isQuick(request)) return this.#quick(read, READING)
+    if (isQuick(request)) return this.#quick(read, JOINED)
     return this.#apart(read, { timeout: transferTimeout(LARGEST_READ, LONG_TIMEOUT), endsWithAsker: true })
   }
 
@@ -137,16 +138,16 @@ export class ImapMailbox implements MailboxConnection {
   }
 
   #find<T>(node: SearchNode, work: (session: ImapSession) => Promise<T>): Promise<T> {
-    if (!readsMessages(node)) return this.#quick(work, READING)
-    return this.#apart(work, { timeout: LONG_TIMEOUT, endsWithAsker: true })
+    if (!readsMessages(node)) return this.#quick(work, JOINED)
+    return this.#apart(work, { ...JOINED, timeout: LONG_TIMEOUT, endsWithAsker: true })
   }
 
   async #apart<T>(work: (session: ImapSession) => Promise<T>, unit: Unit = {}): Promise<T> {
     const lines = this.#lines
-    const line = this.#freeLine()
+    const line = unit.joins ? this.#joinedLine() : this.#freeLine()
     const asked = { ...unit, asker: this.#asker }
     const isOpen = await line
-      .run(async () => true, { asker: this.#asker })
+      .run(async () => true, { asker: this.#asker, joins: unit.joins })
       .catch((error: unknown) => {
         // Some call the password wrong when there are too many connections. The first one would know.
         if (error instanceof BridgeError && (error.kind === 'busy' || error.kind === 'auth')) return false
@@ -158,6 +159,13 @@ export class ImapMailbox implements MailboxConnection {
     }
     // Where the provider allows no further connection, others have to wait after all.
     return (isOpen ? line : lines.quick).run(work, asked)
+  }
+
+  #joinedLine(): ImapLine {
+    const lines = this.#lines
+    if (!lines.joined) setImmediate(() => (lines.joined = undefined))
+    lines.joined ??= this.#freeLine()
+    return lines.joined
   }
 
   #freeLine(): ImapLine {

@@ -7,10 +7,15 @@ import type {
   MailboxObject,
   StatusObject,
 } from 'imapflow'
-import { countRange, encodePath, expandRange, getStatusCode, packMessageRange } from 'imapflow/lib/tools.js'
+import fetchMessages from 'imapflow/lib/commands/fetch.js'
+import { countRange, encodePath, expandRange, packMessageRange } from 'imapflow/lib/tools.js'
+import { underWay } from '../../jmap/joint-reads.ts'
 import { BridgeError } from '../bridge-error.ts'
+import { Allowance } from './allowance.ts'
+import { AnyOrder } from './any-order.ts'
+import { isRefusal } from './classify.ts'
+import { Flights } from './flights.ts'
 import { isSelectable, listWithCounters } from './folder-counters.ts'
-import { foldersHolding } from './folder-search.ts'
 import type {
   Appended,
   FetchedMessage,
@@ -27,34 +32,34 @@ import type {
 } from './mailbox-connection.ts'
 import { type SearchNode, searchKeys } from './search-node.ts'
 import { LARGEST_LITERAL } from './sign-in.ts'
+import { codeValues, type Untagged, type Wire } from './wire.ts'
 
-const MOST_FOUND = 1_000_000
 /** Bytes of an honest answer: the folders of a mailbox, and the numbers of its messages. */
 const LONGEST_LIST = 4_194_304
-const LONGEST_NUMBERS = 8 * MOST_FOUND
+const LONGEST_NUMBERS = 8_000_000
 /** Bytes beside what was asked for: the headers of a message, and what the server tells of others. */
 const LARGEST_HEADER = 8_388_608
 const ASIDE = 4 * LARGEST_HEADER
 const USUAL_HEADER = 65_536
 const DELETED = { flag: '\\Deleted', set: true }
 
-type Untagged = Record<string, (response: ImapResponse) => Promise<void>>
+export type Work<T> = (session: ImapSession) => Promise<T>
+
+/** What was learned of a server, on any of the lines to it. */
+export interface Manners {
+  /** Whether it answers one command after the other, as long as it has not done otherwise. */
+  isOrderly: boolean
+}
 
 /**
  * The library answers many refused commands with `false` and keeps the server's reason to itself, so those commands are
  * sent here one level below: then a refusal is an error with its response code.
  */
-interface Executor {
-  exec: (
-    command: string,
-    attributes: ImapAttribute[],
-    options?: { untagged: Untagged },
-  ) => Promise<{ response: ImapResponse; next: () => void }>
-  write: (bytes: Buffer) => void
-  /** Reads what the server sends, and leaves it when a literal or an answer is larger than that. */
+interface Executor extends Wire {
   streamer: { maxLiteralSize: number; maxResponseSize: number }
   /** What was listed, by path. */
   folders: Map<string, object>
+  skipLsub?: boolean
 }
 
 interface HalfMove {
@@ -75,26 +80,52 @@ export class Legacy {
   readonly listed = new Map<string, number>()
 }
 
-/** One signed-in IMAP connection. Its methods are called one after the other, each of them whole. */
+interface Aside {
+  questions: AnyOrder
+  /** The UIDVALIDITY of each folder that could be opened. */
+  sent: Promise<Set<number>>
+}
+
+/** There was no answer, or none that belongs to the question for sure. */
+class LeftOpen extends Error {}
+
+/**
+ * One signed-in IMAP connection. Its methods are called one after the other, each of them whole; only `search`, `sort`
+ * and `fetch` may be called many at once.
+ */
 export class ImapSession {
   readonly #client: ImapFlow & Executor
+  readonly #flights: Flights
+  /** The folder that is open once all has arrived that was sent. */
+  #opened: { path: string; mailbox: Promise<MailboxObject> } | undefined
+  readonly #allowance: Allowance
   readonly #legacy: Legacy
   /** Folders that are listed but cannot be opened. */
   readonly #closed = new Set<string>()
+  readonly #manners: Manners
+  /** While questions are gathered for a server that answers in any order. */
+  #inAnyOrder: Aside | undefined
 
-  constructor(client: ImapFlow, legacy: Legacy) {
+  constructor(client: ImapFlow, legacy: Legacy, manners: Manners) {
     this.#client = client as ImapFlow & Executor
+    this.#flights = new Flights(this.#client)
+    this.#allowance = new Allowance(this.#client)
     this.#legacy = legacy
+    this.#manners = manners
   }
 
   async list(): Promise<FolderList> {
     const client = this.#client
-    // The counters of the open folder stand still until the server has had a chance to look, and nothing else to do.
-    if (client.mailbox) await this.#command('NOOP')
     const highestModseq = this.#counts('CONDSTORE')
     const counters = { messages: true, unseen: true, uidNext: true, uidValidity: true, highestModseq }
+    const read = () =>
+      this.#flights.together(() => {
+        // Of the open folder, servers tell the counters that it had when they last looked.
+        if (this.#opened) underWay(this.#enter(this.#opened.path))
+        return listWithCounters(client, this.#flights, counters)
+      })
     const folders: FolderEntry[] = []
-    for (const folder of await this.#within(LONGEST_LIST, listWithCounters(client, counters)))
+    for (const folder of await this.#allowance.within({ aside: LONGEST_LIST }, read))
       folders.push({ ...folderEntry(folder), status: await this.#status(folder) })
     this.#legacy.listed.clear()
     for (const { path, status } of folders) if (status?.uidValidity) this.#legacy.listed.set(path, status.uidValidity)
@@ -114,38 +145,52 @@ export class ImapSession {
     }
   }
 
+  /** Reads several things in one go, each of them with one method. */
+  async readTogether(works: readonly Work<unknown>[]): Promise<PromiseSettledResult<unknown>[]> {
+    if (this.#manners.isOrderly)
+      return this.#flights.together(() => Promise.allSettled(works.map((work) => work(this))))
+    const outcomes = works.length > 1 ? await this.#readInAnyOrder(works) : []
+    // What was left open is asked again, alone.
+    for (const [index, work] of works.entries())
+      if (!outcomes[index] || isLeftOpen(outcomes[index])) [outcomes[index]] = await Promise.allSettled([work(this)])
+    return outcomes as PromiseSettledResult<unknown>[]
+  }
+
+  async #readInAnyOrder(works: readonly Work<unknown>[]): Promise<(PromiseSettledResult<unknown> | undefined)[]> {
+    const { state, states } = this.#client
+    // Such a server looks whether a folder is open before it has opened it.
+    if (state !== states.SELECTED) await this.#enter('INBOX')
+    const questions = new AnyOrder()
+    const sent = Promise.withResolvers<Set<number>>()
+    this.#opened = undefined
+    this.#inAnyOrder = { questions, sent: underWay(sent.promise) }
+    const outcomes = Promise.allSettled(works.map((work) => work(this)))
+    this.#inAnyOrder = undefined
+    await questions.send(this.#client).then(sent.resolve, sent.reject)
+    return outcomes
+  }
+
   async search(path: string, node: SearchNode): Promise<number[]> {
-    await this.#openNow(path)
-    return (await this.#find(node)).sort((a, b) => a - b)
+    return (await this.#askNow(path, () => this.#find(node))).sort((a, b) => a - b)
   }
 
   async sort(path: string, node: SearchNode): Promise<number[]> {
-    await this.#openNow(path)
     const { charset, keys } = searchKeys(node)
     // Asked for the reverse order, servers still list mail of the same second with the oldest first.
-    return (await this.#numbers('SORT', [[atom('ARRIVAL')], atom(charset), ...keys])).reverse()
-  }
-
-  async holding(paths: readonly string[], node: SearchNode): Promise<readonly string[]> {
-    const { charset, keys } = searchKeys(node)
-    const isTold = this.#client.capabilities.has('ESEARCH') && charset === 'US-ASCII'
-    return isTold ? foldersHolding(this.#client, paths, keys) : paths
+    const sort = () => this.#numbers('SORT', [[atom('ARRIVAL')], atom(charset), ...keys])
+    return (await this.#askNow(path, sort)).reverse()
   }
 
   async fetch(path: string, uids: Uids, request: FetchRequest): Promise<FetchedMessage[]> {
-    await this.#open(path)
-    const found = await this.#fetch(uids, request)
-    if (typeof uids === 'string' || found.length >= uids.length) return found
+    const read = (uids: Uids) => () => this.#fetch(path, uids, request)
+    // Of two questions about one folder, servers may answer both at once.
+    const isOpen = this.#opened?.path === path && this.#allowance.isIdle
+    if (typeof uids === 'string' || !isOpen) return this.#askNow(path, read(uids))
+    const found = await this.#ask(path, this.#opened!.mailbox, read(uids))
+    if (found.length >= uids.length) return found
     // What came in by another connection is not there before the server has had a chance to look.
-    await this.#command('NOOP')
     const known = new Set(found.map(({ uid }) => uid))
-    return [
-      ...found,
-      ...(await this.#fetch(
-        uids.filter((uid) => !known.has(uid)),
-        request,
-      )),
-    ]
+    return [...found, ...(await this.#askNow(path, read(uids.filter((uid) => !known.has(uid)))))]
   }
 
   async store(path: string, uids: readonly number[], change: FlagChange): Promise<number[]> {
@@ -164,10 +209,19 @@ export class ImapSession {
   }
 
   async move(path: string, uids: readonly number[], destination: string): Promise<Moved> {
-    // Messages that this connection has not seen yet would stay behind.
-    await this.#openNow(path)
+    const { capabilities } = this.#client
+    const isTold = capabilities.has('MOVE') && capabilities.has('UIDPLUS')
+    // Messages that this connection has not seen yet stay behind. Mostly there are none, and the server tells.
+    const wasOpen = isTold && this.#opened?.path === path
+    await (wasOpen ? this.#open(path) : this.#openNow(path))
     try {
-      return await this.#move(path, uids, destination)
+      const moved = await this.#move(path, uids, destination)
+      const left = moved.uids ? moved.gone : uids
+      const late = wasOpen && left.length > 0 ? await this.#askNow(path, () => this.#among(left)) : []
+      if (late.length === 0) return moved
+      const more = await this.#move(path, late, destination)
+      const places = new Map([...(moved.uids ?? []), ...(more.uids ?? [])])
+      return { ...moved, ...more, uids: places, gone: [...without(moved.gone, late), ...more.gone] }
     } catch (error) {
       if (!isRefusal(error)) throw error
       // Some servers refuse them all when another program has taken one away.
@@ -264,6 +318,7 @@ export class ImapSession {
   /** Other mail programs show only what is subscribed, and servers leave that with the old names. */
   async renameFolder(path: string, newPath: string): Promise<void> {
     await this.#leave(path)
+    this.#client.skipLsub = false
     const folders = await this.#client.list()
     await this.#client.mailboxRename(path, newPath)
     this.#legacy.listed.clear()
@@ -314,61 +369,103 @@ export class ImapSession {
     const { folders } = this.#client
     // Else the library would ask for the folder's attributes first, at each new folder of each connection.
     if (!folders.has(path)) folders.set(path, {})
-    return this.#client.mailboxOpen(path, options)
+    const opened = { path, mailbox: this.#client.mailboxOpen(path, options) }
+    this.#opened = opened
+    opened.mailbox.catch(() => {
+      if (this.#opened === opened) this.#opened = undefined
+    })
+    return opened.mailbox
   }
 
   async #open(path: string): Promise<void> {
-    const { mailbox } = this.#client
-    if (!mailbox || mailbox.path !== path) await this.#enter(path)
-    this.#proveSame(path)
+    if (this.#opened?.path !== path) return this.#openNow(path)
+    this.#proveSame(path, await this.#opened.mailbox)
   }
 
   /** The same, with all that has come in until now. */
   async #openNow(path: string): Promise<void> {
-    const { mailbox } = this.#client
-    if (mailbox && mailbox.path === path) await this.#command('NOOP')
-    else await this.#enter(path)
-    this.#proveSame(path)
+    this.#proveSame(path, await this.#enter(path))
+  }
+
+  /**
+   * Opens a folder and asks at once, which is one wait instead of two. It is opened also when it is open already: asked
+   * for news along with something else, servers look for that last.
+   */
+  async #askNow<T>(path: string, question: () => Promise<T>): Promise<T> {
+    if (this.#inAnyOrder) return this.#askAside(path, question, this.#inAnyOrder)
+    if (!this.#opened && !this.#manners.isOrderly) await this.#enter(path)
+    return this.#flights.together(() => this.#ask(path, this.#enter(path), question))
+  }
+
+  async #askAside<T>(path: string, question: () => Promise<T>, { questions, sent }: Aside): Promise<T> {
+    const answer = underWay(questions.about(path, question))
+    const listed = this.#legacy.listed.get(path)
+    if (listed && !(await sent).has(listed)) throw new LeftOpen()
+    return answer
+  }
+
+  async #ask<T>(path: string, mailbox: Promise<MailboxObject>, question: () => Promise<T>): Promise<T> {
+    const answer = underWay(this.#flights.together(question))
+    this.#proveSame(path, await mailbox)
+    return answer
   }
 
   /** Another program may have deleted a folder and made a new one: there the same UIDs are other messages. */
-  #proveSame(path: string): void {
-    const { mailbox } = this.#client
-    const now = mailbox ? Number(mailbox.uidValidity) : undefined
-    const listed = this.#legacy.listed.get(path)
+  #proveSame(path: string, { uidValidity }: MailboxObject): void {
+    const [now, listed] = [Number(uidValidity), this.#legacy.listed.get(path)]
     if (now && listed && now !== listed) throw new BridgeError('missing')
   }
 
   /** Closing a folder deletes what any program has marked for it, unless it was opened only to be read. */
   async #leave(path: string): Promise<void> {
-    const { mailbox } = this.#client
-    if (!mailbox || mailbox.path !== path) return
+    if (this.#opened?.path !== path) return
     await this.#enter(path, { readOnly: true })
+    this.#opened = undefined
     await this.#client.mailboxClose()
   }
 
-  async #fetch(uids: Uids, request: FetchRequest): Promise<FetchedMessage[]> {
+  async #fetch(path: string, uids: Uids, request: FetchRequest): Promise<FetchedMessage[]> {
     const { threadId, parts, ...items } = request
     const range = typeof uids === 'string' ? uids : packMessageRange([...uids])
     const isGmail = this.#client.capabilities.has('X-GM-EXT-1')
     const query = { ...items, uid: true, bodyParts: parts, ...(isGmail && { threadId }) }
     const isAsked = among(uids)
     const rows = new Map<number, FetchedMessage>()
-    const read = async () => {
-      for await (const message of this.#client.fetch(range, query, { uid: true })) {
-        if (!isAsked(message.uid)) continue
+    const note = (message: FetchMessageObject, next: () => void) => {
+      if (isAsked(message.uid)) {
         const known = rows.get(message.uid)
         const row = fetchedMessage(message)
         rows.set(row.uid, known ? joined(known, row) : row)
       }
+      next()
     }
     const lengths = lengthsOf(request)
     const length = lengths.reduce((sum, each) => sum + each, 0)
-    const { streamer } = this.#client
-    streamer.maxLiteralSize = Math.min(LARGEST_LITERAL, Math.max(0, ...lengths) + LARGEST_HEADER)
-    streamer.maxResponseSize = Math.min(2 * LARGEST_LITERAL, length + 2 * LARGEST_HEADER)
-    await this.#within(countRange(range) * (length + USUAL_HEADER) + ASIDE, read())
+    const expected = {
+      bytes: countRange(range) * (length + USUAL_HEADER),
+      aside: ASIDE,
+      literal: Math.min(LARGEST_LITERAL, Math.max(0, ...lengths) + LARGEST_HEADER),
+      response: Math.min(2 * LARGEST_LITERAL, length + 2 * LARGEST_HEADER),
+    }
+    await this.#allowance.within(expected, () =>
+      fetchMessages(this.#clientIn(path), range, query, { uid: true, onUntaggedFetch: note }),
+    )
     return [...rows.values()]
+  }
+
+  /** The client as a command of the library wants it: with the folder open, which it is once the command arrives. */
+  #clientIn(path: string): ImapFlow {
+    const { states } = this.#client
+    const exec: Executor['exec'] = (...command) => {
+      // The library tries again by itself when the server is busy, and another folder may be open by then.
+      if (!this.#inAnyOrder && this.#opened?.path !== path) underWay(this.#enter(path))
+      return this.#exec(...command)
+    }
+    return Object.create(this.#client, {
+      mailbox: { value: { path } },
+      state: { value: states.SELECTED },
+      exec: { value: exec },
+    }) as ImapFlow
   }
 
   /**
@@ -377,9 +474,7 @@ export class ImapSession {
    */
   async #remove(path: string, uids: readonly number[]): Promise<void> {
     const isExact = this.#client.capabilities.has('UIDPLUS')
-    // Marks that others have set meanwhile are not there before the server has had a chance to look.
-    await this.#command('NOOP')
-    const marked = new Set(await this.#find(DELETED))
+    const marked = new Set(await this.#askNow(path, () => this.#find(DELETED)))
     const others = isExact ? [] : [...marked.difference(new Set(uids))]
     const unmarked = uids.filter((uid) => !marked.has(uid))
     try {
@@ -415,9 +510,9 @@ export class ImapSession {
     const nameOf = ({ size, headers }: FetchedMessage) => `${size} ${headers?.toString('latin1')}`
     await this.#openNow(path)
     const left = await this.#among(uids)
-    const originals = left.length > 0 ? await this.#fetch(left, read) : []
+    const originals = left.length > 0 ? await this.#fetch(path, left, read) : []
     await this.#openNow(destination)
-    const copies = new Set((await this.#fetch(`${next}:*`, read)).map(nameOf))
+    const copies = new Set((await this.#fetch(destination, `${next}:*`, read)).map(nameOf))
     if (left.length > 0 && originals.every((each) => copies.has(nameOf(each)))) await this.expunge(path, left)
   }
 
@@ -461,44 +556,36 @@ export class ImapSession {
   /** In their order. Of a great folder, the numbers take long to send and to read; where a server can, it sends ranges. */
   async #numbers(command: 'SEARCH' | 'SORT', attributes: ImapAttribute[]): Promise<number[]> {
     const found: number[][] = []
-    let left = MOST_FOUND
+    const allowance = this.#allowance
     const untagged = {
       [command]: async ({ numbers, attributes = [] }: ImapResponse) => {
-        left -= (numbers ?? attributes).length
-        if (left < 0) return
+        if (!allowance.allows((numbers ?? attributes).length)) return
         found.push(numbers ?? attributes.map((attribute) => Number(attribute?.value)).filter(Number.isSafeInteger))
       },
       ESEARCH: async ({ attributes = [] }: ImapResponse) => {
         const all = attributes.findIndex((attribute) => attribute?.value === 'ALL')
         const range = all < 0 ? '' : String(attributes[all + 1]?.value)
         // Some bytes can name more messages than fit into the memory.
-        left -= countRange(range)
-        if (left >= 0) found.push(expandRange(range))
+        if (allowance.allows(countRange(range))) found.push(expandRange(range))
       },
     }
     const sendsRanges = this.#client.capabilities.has(`E${command}`)
     const wanted = sendsRanges ? [atom('RETURN'), [atom('ALL')]] : []
-    await this.#within(LONGEST_NUMBERS, this.#command(`UID ${command}`, [...wanted, ...attributes], untagged))
-    if (left < 0) throw new BridgeError('limit')
+    await allowance.within({ aside: LONGEST_NUMBERS }, () =>
+      this.#command(`UID ${command}`, [...wanted, ...attributes], untagged),
+    )
+    if (allowance.isExceeded) throw new BridgeError('limit')
     return found.length === 1 ? found[0]! : found.flat()
   }
 
-  /** Some bytes of an answer can take up many times as much here, so a server that goes on and on is left. */
-  async #within<T>(most: number, answer: Promise<T>): Promise<T> {
-    const client = this.#client
-    const before = client.stats().received
-    const watch = setInterval(() => {
-      if (client.stats().received - before > most) client.close()
-    }, 100)
-    try {
-      return await answer
-    } finally {
-      clearInterval(watch)
-    }
+  async #exec(...[command, attributes, options]: Parameters<Wire['exec']>): ReturnType<Wire['exec']> {
+    if (!this.#inAnyOrder) return this.#client.exec(command, attributes, options)
+    if (!(await this.#inAnyOrder.questions.add(command, attributes, options?.untagged ?? {}))) throw new LeftOpen()
+    return { response: { tag: '', command: 'OK' }, next: () => {} }
   }
 
   async #command(command: string, attributes: ImapAttribute[] = [], untagged: Untagged = {}): Promise<ImapResponse> {
-    const { response, next } = await this.#client.exec(command, attributes, { untagged })
+    const { response, next } = await this.#exec(command, attributes, { untagged })
     next()
     // The library takes one refusal for success, as is right for what is only read: that messages are gone.
     if (/COPY|MOVE/.test(command) && response.command?.toUpperCase() === 'NO')
@@ -507,10 +594,8 @@ export class ImapSession {
   }
 }
 
-/** Whether the server has understood a command and said no; anything else leaves its outcome open. */
-export function isRefusal(error: unknown): boolean {
-  const { responseStatus } = error as { responseStatus?: string }
-  return responseStatus === 'NO' || responseStatus === 'BAD'
+function isLeftOpen(outcome: PromiseSettledResult<unknown>): boolean {
+  return outcome.status === 'rejected' && outcome.reason instanceof LeftOpen
 }
 
 /** Passes over what cannot be done; what a lost line has prevented is for the next one. */
@@ -587,12 +672,6 @@ function atom(value: string): ImapAttribute {
 
 function sequence(uids: readonly number[]): ImapAttribute {
   return { type: 'SEQUENCE', value: packMessageRange([...uids]) }
-}
-
-/** What a response says in brackets: a code and its values. */
-function codeValues(response: ImapResponse, code: string): string[] | undefined {
-  if (getStatusCode(response) !== code) return undefined
-  return response.attributes?.[0]?.section?.slice(1).map((value) => String(value?.value))
 }
 
 /** The numbers of a range; none when it names more than there can be, as some bytes can fill the memory. */

@@ -21,8 +21,6 @@ export interface MailboxConnection {
   search: (path: string, node: SearchNode) => Promise<number[]>
   /** The same, newest arrival first; only where `capabilities` has SORT. */
   sort: (path: string, node: SearchNode) => Promise<number[]>
-  /** The folders in which something is found; and all others of which the server does not tell that quickly. */
-  holding: (paths: readonly string[], node: SearchNode) => Promise<readonly string[]>
   /** Those of the messages that exist. */
   fetch: (path: string, uids: Uids, request: FetchRequest) => Promise<FetchedMessage[]>
   /** Changes flags and gives the messages that were left alone, having changed since `unchangedSince`. */

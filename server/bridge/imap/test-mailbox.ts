@@ -122,10 +122,6 @@ export class TestMailbox implements MailboxConnection {
     return this.#do('search', () => this.#find(path, node).map(({ uid }) => uid))
   }
 
-  holding(paths: readonly string[], node: SearchNode) {
-    return this.#do('holding', () => paths.filter((path) => this.#find(path, node).length > 0))
-  }
-
   sort(path: string, node: SearchNode) {
     return this.#do('sort', () =>
       this.#find(path, node)

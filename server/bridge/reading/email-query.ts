@@ -23,10 +23,6 @@ const MOST_KEPT = 1_000_000
 const MOST_FOUND = 2_000_000
 /** So many that two searches at a time are enough for all who have named their own mail server. */
 const VERY_MANY = 200_000
-/** So few folders that each can be searched at once. */
-const FEW_FOLDERS = 3
-/** So few messages that a server reads all their texts in a moment. */
-const FEW_MESSAGES = 5000
 const DAY = 86_400_000
 
 /** Milliseconds after which somebody who begins anew gets a new list: servers may sort wrongly what has just come in. */
@@ -125,10 +121,9 @@ interface Search {
 async function search(
   account: Account,
   mailbox: MailboxConnection,
-  { filter, folders: all, isAscending, collapses }: Search,
+  { filter, folders, isAscending, collapses }: Search,
 ): Promise<MessageList> {
   const found: Matches[] = []
-  const folders = await holding(mailbox, all, filter)
   await inFolders(mailbox, folders, async (mailbox, { path, status }, index) => {
     const uidValidity = status!.uidValidity ?? (await mailbox.select(path)).uidValidity
     const field: Field = {
@@ -150,24 +145,6 @@ async function search(
     if (found.reduce((sum, { found }) => sum + found, 0) > MOST_FOUND) throw new BridgeError('limit')
   })
   return new MessageList(found, isAscending)
-}
-
-/** Leaves out the folders in which nothing is found, where it is quicker to ask for that first. */
-async function holding(
-  mailbox: MailboxConnection,
-  folders: ListedFolder[],
-  { terms }: MailFilter,
-): Promise<ListedFolder[]> {
-  const messages = folders.reduce((sum, { status }) => sum + status!.messages, 0)
-  const isQuick = terms.every((term) => 'flag' in term) || messages <= FEW_MESSAGES
-  if (folders.length <= FEW_FOLDERS || terms.length === 0 || !isQuick) return folders
-  const paths = new Set(
-    await mailbox.holding(
-      folders.map(({ path }) => path),
-      { and: terms },
-    ),
-  )
-  return folders.filter(({ path }) => paths.has(path))
 }
 
 async function begun(matches: Matches, mailbox: MailboxConnection): Promise<Matches> {

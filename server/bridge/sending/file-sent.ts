@@ -5,12 +5,13 @@ import type { Account } from '../account.ts'
 import { BridgeError } from '../bridge-error.ts'
 import type { Call } from '../call.ts'
 import type { ListedFolder } from '../folders/folders.ts'
-import { type Place, parseEmailId } from '../ids.ts'
-import type { MailboxConnection } from '../imap/mailbox-connection.ts'
+import { emailId, type Place, parseEmailId } from '../ids.ts'
+import type { FolderStatus, MailboxConnection } from '../imap/mailbox-connection.ts'
 import { noteMove, placeNow } from '../message-memory.ts'
-import { locate } from '../reading/message-rows.ts'
+import { locate, readRows } from '../reading/message-rows.ts'
 import { lossOfProvider } from '../set-outcomes.ts'
 import { setEmails } from '../writing/email-set.ts'
+import { carryOut, plannedUpdate } from '../writing/message-updates.ts'
 import { messageIdOf, storeMessage } from '../writing/store-message.ts'
 
 /** Milliseconds in which a provider that keeps sent mail by itself is expected to have done so. */
@@ -37,28 +38,34 @@ async function file(call: Call, id: string, patch: JsonObject, source: Buffer): 
   const { account } = call
   const listing = await account.folders.recent()
   const sent = listing.folders.values().find(({ role, status }) => role === 'sent' && status)
-  const copy = sent && locate(call, listing, id)?.path !== sent.path ? await sentCopy(call, sent, source) : undefined
+  const place = locate(call, listing, id)
+  const [copy, rows] = await Promise.all([
+    sent && place?.path !== sent.path ? sentCopy(call, sent, source) : undefined,
+    readRows(call, place ? [place] : [], { flags: true }),
+  ])
   if (copy) {
     const { destroyed, notDestroyed } = await setEmails({ destroy: [id] }, call)
     settle(id, (destroyed as string[]).includes(id), notDestroyed)
     noteMove(account, parseEmailId(id)!, copy)
     return
   }
-  const { updated, notUpdated } = await setEmails({ update: { [id]: patch } }, call)
+  const row = place && rows.get(emailId(place))
+  const left = row && (await carryOut(call, [await plannedUpdate(call, listing, { place, row, patch })]))
   // Somebody has deleted the draft while it was on its way: what was sent is kept all the same.
-  if (settle(id, Object.hasOwn(updated as object, id), notUpdated) === 'gone' && sent)
+  if (left?.size !== 0 && sent)
     await storeMessage(call, listing, source, { mailboxIds: { [sent.id]: true }, keywords: { $seen: true } })
   if (sent && account.server.smtp?.savesSent) void keepOne(account, id, sent, source).catch(() => {})
 }
 
 /** A provider that keeps sent mail by itself can be late. Then its copy stays, and ours goes. */
-async function keepOne(account: Account, id: string, { path }: ListedFolder, source: Buffer): Promise<void> {
+async function keepOne(account: Account, id: string, sent: ListedFolder, source: Buffer): Promise<void> {
+  const { path } = sent
   const { mailbox, folders } = account
   for (let wait = 2 * PAUSE; wait <= LATEST; wait *= 2) {
     await sleep(wait, undefined, { ref: false })
     const ours = placeNow(account, id)
     if (ours?.path !== path) return
-    const copies = await copiesOf(mailbox, path, messageIdOf(source))
+    const copies = await copiesOf(mailbox, sent, messageIdOf(source))
     const theirs = copies.findLast(({ uid }) => uid !== ours.uid)
     if (!theirs) continue
     noteMove(account, ours, theirs)
@@ -68,24 +75,35 @@ async function keepOne(account: Account, id: string, { path }: ListedFolder, sou
 }
 
 /** The copy of a sent letter that the provider has made, or an earlier try. */
-async function sentCopy({ account }: Call, { path }: ListedFolder, source: Buffer): Promise<Place | undefined> {
+async function sentCopy({ account }: Call, sent: ListedFolder, source: Buffer): Promise<Place | undefined> {
   const { server, mailbox } = account
   const patience = server.smtp?.savesSent ? PROVIDER_TIME : 0
   for (let waited = 0; ; waited += PAUSE) {
-    const copy = (await copiesOf(mailbox, path, messageIdOf(source))).at(-1)
+    const copy = (await copiesOf(mailbox, sent, messageIdOf(source))).at(-1)
     if (copy || waited >= patience) return copy
     await sleep(PAUSE)
   }
 }
 
 /** The newest messages of a folder that have this id. No search: that takes long in a great folder. */
-async function copiesOf(mailbox: MailboxConnection, path: string, messageId: string | undefined): Promise<Place[]> {
+async function copiesOf(
+  mailbox: MailboxConnection,
+  { path, status }: ListedFolder,
+  messageId: string | undefined,
+): Promise<Place[]> {
   if (messageId === undefined) return []
-  const { uidValidity, uidNext, exists } = await mailbox.select(path)
-  const first = Math.max((uidNext ?? exists) - NEWEST, 1)
+  const { uidValidity, uidNext } = await coordinatesOf(mailbox, path, status)
+  const first = Math.max(uidNext - NEWEST, 1)
   const rows = await mailbox.fetch(path, `${first}:*`, { headers: ['Message-ID'] })
   const copies = rows.filter(({ headers }) => headers && messageIdOf(headers) === messageId)
   return copies.map(({ uid }) => ({ path, uid, uidValidity }))
+}
+
+async function coordinatesOf(mailbox: MailboxConnection, path: string, listed: FolderStatus | undefined) {
+  const { uidValidity, uidNext } = listed ?? {}
+  if (uidValidity !== undefined && uidNext !== undefined) return { uidValidity, uidNext }
+  const now = await mailbox.select(path)
+  return { uidValidity: now.uidValidity, uidNext: now.uidNext ?? now.exists }
 }
 
 /** What became of the draft; anything but that it is done or was gone already is thrown. */

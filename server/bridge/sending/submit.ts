@@ -1,26 +1,21 @@
 import { isAscii } from 'node:buffer'
-import type { Socket } from 'node:net'
 import { Readable } from 'node:stream'
-import SMTPConnection from 'nodemailer/lib/smtp-connection'
 import { transferTimeout } from '../../../shared/lib/transfer-time.ts'
 import { unlessAborted } from '../../../shared/lib/unless-aborted.ts'
 import type { MailEndpoint } from '../../config-types.ts'
 import type { OutsideTransport } from '../../http/outside-transport.ts'
 import { BridgeError } from '../bridge-error.ts'
 import type { Credentials } from '../imap/sign-in.ts'
-import { openMailSocket, tlsOptions } from '../sockets/mail-socket.ts'
 import { reportTrouble } from '../sockets/report-trouble.ts'
 import { Silence } from '../sockets/silence.ts'
+import { OutgoingLine } from './outgoing-line.ts'
 
 /** Milliseconds for the whole exchange, beside the time for the message itself. */
 const EXCHANGE_TIMEOUT = 120_000
 /** Milliseconds without a word before the text begins: whoever sends it is to hear that it never left, before he goes. */
 const LONGEST_SILENCE = 24_000
-const GREETING_TIMEOUT = 10_000
-/** Of a connection on which nothing moves. */
-const SOCKET_TIMEOUT = 60_000
-/** Never the name of this machine, which is nobody's business. */
-const OWN_NAME = 'tavro.invalid'
+/** Milliseconds for which a line is kept for a letter that is about to come. */
+const READY = 10_000
 const PIECE = 65_536
 const LONGEST_REPLY = 200
 
@@ -38,7 +33,37 @@ export interface SendOutcome {
   reply: string
 }
 
-export type Submit = (letter: Letter) => Promise<SendOutcome>
+export interface Submit {
+  (letter: Letter): Promise<SendOutcome>
+  /** A letter is about to come: opens the line for it, which takes long at a server far away. */
+  prepare?: () => void
+}
+
+/** What hands letters to a provider. */
+export function submitTo(
+  endpoint: MailEndpoint,
+  credentials: Credentials,
+  lookup?: OutsideTransport['lookup'],
+): Required<Submit> & Submit {
+  const open = () => new OutgoingLine(endpoint, credentials, lookup)
+  let ready: OutgoingLine | undefined
+  const take = () => {
+    const line = ready
+    ready = undefined
+    return line
+  }
+  const prepare = () => {
+    if (ready) return
+    const line = open()
+    ready = line
+    setTimeout(() => ready === line && take()?.close(), READY).unref()
+  }
+  const send = (letter: Letter) => {
+    const line = take()
+    return submit(endpoint, letter, line && !line.isOver ? line : open())
+  }
+  return Object.assign(send, { prepare })
+}
 
 /** What the library tells of a failure. */
 interface SmtpFailure {
@@ -53,28 +78,20 @@ interface SmtpFailure {
  * Hands a letter to a provider. When that fails for any other reason than a refusal, "unavailable" means that the letter
  * has certainly not been sent, and "unknown" that its whole text had gone out and nobody knows.
  */
-export async function submit(
-  endpoint: MailEndpoint,
-  credentials: Credentials,
-  letter: Letter,
-  lookup?: OutsideTransport['lookup'],
-): Promise<SendOutcome> {
+async function submit(endpoint: MailEndpoint, letter: Letter, line: OutgoingLine): Promise<SendOutcome> {
   const text = new LetterText(letter.source)
   const end = AbortSignal.timeout(transferTimeout(letter.source.length, EXCHANGE_TIMEOUT))
-  let socket: Socket | undefined
-  let connection: SMTPConnection | undefined
-  const silence = new Silence(LONGEST_SILENCE, () => (text.hasBegun ? undefined : (socket?.bytesRead ?? 0)))
+  const silence = new Silence(LONGEST_SILENCE, () => (text.hasBegun ? undefined : line.received))
+  const { from, recipients, source } = letter
   try {
-    socket = await openMailSocket(endpoint, lookup)
-    connection = connectionOver(socket, endpoint)
     const { response, rejectedErrors } = await unlessAborted(
       AbortSignal.any([end, silence.signal]),
-      converse(connection, credentials, letter, text),
+      line.send({ from, to: recipients, use8BitMime: !isAscii(source) }, text),
     )
-    connection.quit()
+    line.quit()
     return { outcome: 'sent', rejected: refusals({ rejectedErrors }), reply: reply(response) }
   } catch (error) {
-    connection?.close()
+    line.close()
     const failure = error as SmtpFailure
     const isRefusal =
       failure.code === 'EENVELOPE' || (failure.code === 'EMESSAGE' && failure.responseCode !== undefined)
@@ -86,46 +103,6 @@ export async function submit(
   } finally {
     silence.end()
   }
-}
-
-function connectionOver(socket: Socket, endpoint: MailEndpoint): SMTPConnection {
-  const { host, port, security } = endpoint
-  return new SMTPConnection({
-    host,
-    port,
-    connection: socket,
-    secure: security === 'tls',
-    secured: security === 'tls',
-    requireTLS: security === 'starttls',
-    ignoreTLS: security === 'none',
-    tls: tlsOptions(endpoint),
-    name: OWN_NAME,
-    greetingTimeout: GREETING_TIMEOUT,
-    socketTimeout: SOCKET_TIMEOUT,
-  })
-}
-
-async function converse(
-  connection: SMTPConnection,
-  credentials: Credentials,
-  { from, recipients, source }: Letter,
-  text: LetterText,
-) {
-  const broken = Promise.withResolvers<never>()
-  broken.promise.catch(() => {})
-  // A line that is lost ends only what is under way with a message; all else would wait for ever.
-  connection.on('error', broken.reject)
-  const step = <T>(start: (done: (error?: Error | null, result?: T) => void) => void) => {
-    const { promise, resolve, reject } = Promise.withResolvers<T>()
-    start((error, result) => (error ? reject(error) : resolve(result as T)))
-    return Promise.race([promise, broken.promise])
-  }
-  await step((done) => connection.connect(done))
-  await step((done) => connection.login({ ...credentials }, done))
-  const envelope = { from, to: recipients, use8BitMime: !isAscii(source) }
-  return step<{ response: string; rejectedErrors?: SmtpFailure['rejectedErrors'] }>((done) =>
-    connection.send(envelope, text, done),
-  )
 }
 
 /** The text of a letter, which knows how much of it was handed on: until that is all, nobody can have accepted it. */

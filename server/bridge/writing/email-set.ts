@@ -18,9 +18,10 @@ import { storeMessage } from './store-message.ts'
 export const writingMethods: Record<string, Method> = { 'Email/set': setEmails, 'Email/import': importEmails }
 
 export async function setEmails(args: JsonObject, call: Call): Promise<JsonObject> {
+  const update = object(args.update) ? args.update : {}
+  if (Object.values(update).some(isReservation)) call.account.submit?.prepare?.()
   const listing = await unchanged(args, call)
   const isConditional = text(args.ifInState)
-  const update = object(args.update) ? args.update : {}
   const messages = await find(Object.keys(update), call, listing)
   // Whoever names a state has seen the messages there: one that is gone was moved or deleted by somebody else since.
   if (isConditional && (messages.failed.length > 0 || messages.found.some(hasChangedSince))) throw overtaken(call)
@@ -30,7 +31,7 @@ export async function setEmails(args: JsonObject, call: Call): Promise<JsonObjec
   // Of two computers that reserve one draft at the same moment, one has to lose.
   if (isConditional && updated.overtaken > 0 && updated.done.length + created.done.size === 0) throw overtaken(call)
   const destroy = Array.isArray(args.destroy) ? args.destroy.map(String) : []
-  const destroyed = await destroyEmails(destroy, call, listing)
+  const destroyed = await destroyEmails(destroy, isConditional, call, listing)
   const newState = await stateAfter(call, ({ mailState }) => mailState)
   const reserved = updated.done.filter((id) => isReservation(update[id]))
   if (!call.isAwaited()) await giveBack(reserved, call)
@@ -74,17 +75,26 @@ async function importEmails(args: JsonObject, call: Call): Promise<JsonObject> {
 }
 
 /**
- * The folders as they are, if they still are as the caller believes. Where the server itself compares each message that
- * is updated, it is enough to have looked some seconds ago; but for a draft that is to be sent, a newer text may have come.
+ * The folders as they are, if they still are as the caller believes. Where the server tells of each message when it was
+ * changed, it is enough to have looked some seconds ago; but for a draft that is to be sent, a newer text may have come.
  */
 async function unchanged(args: JsonObject, call: Call): Promise<Listing> {
   const { ifInState, create, update, destroy, emails } = args
   const { account } = call
-  const isOnlyMarked = !create && !destroy && !emails && !Object.values(update ?? {}).some(isReservation)
-  const isCompared = isOnlyMarked && account.mailbox.capabilities.has('CONDSTORE')
+  const isReserved = Object.values(update ?? {}).some(isReservation)
+  const isCompared = !create && !emails && !isReserved && (await tellsChanges(call, destroy))
   const listing = await (isCompared ? account.folders.recent() : account.folders.current())
   if (typeof ifInState === 'string' && ifInState !== listing.mailState) throw overtaken(call)
   return listing
+}
+
+/** Whether the server compares what is updated, and tells when these messages were changed. */
+async function tellsChanges(call: Call, destroyed: unknown): Promise<boolean> {
+  const { mailbox, folders } = call.account
+  if (!mailbox.capabilities.has('CONDSTORE')) return false
+  if (!Array.isArray(destroyed)) return true
+  const listing = await folders.recent()
+  return destroyed.every((id) => locate(call, listing, id)?.folder.status?.highestModseq !== undefined)
 }
 
 /** Whoever tries again at once has to see the state as it is. */
@@ -177,8 +187,9 @@ async function updateEmails(
   return { done, failed, overtaken }
 }
 
-async function destroyEmails(ids: string[], call: Call, listing: Listing): Promise<Results> {
+async function destroyEmails(ids: string[], isConditional: boolean, call: Call, listing: Listing): Promise<Results> {
   const { found, failed } = await find(ids, call, listing)
+  if (isConditional && found.some(hasChangedSince)) throw overtaken(call)
   const groups = Map.groupBy(found, ({ place }) => place.path)
   const written = await outcomes([...groups.keys()], call, (path) =>
     destroyIn(

@@ -127,7 +127,7 @@ export async function moveMessages(
   // Other servers do not tell where the messages have got to.
   const isTold = account.mailbox.capabilities.has('UIDPLUS')
   const headers = isTold ? undefined : await fetchByUid(account.mailbox, places, { headers: ['Message-ID'] })
-  const first = isTold ? undefined : (await account.mailbox.select(target.path)).uidNext
+  const first = isTold ? undefined : (target.status?.uidNext ?? (await account.mailbox.select(target.path)).uidNext)
   const moved = await atProvider(call, (mailbox) => mailbox.move(path, uids, target.path), refused)
   const uidValidity =
     moved.uidValidity ?? target.status?.uidValidity ?? (await account.mailbox.select(target.path)).uidValidity

@@ -1,0 +1,76 @@
+import type { ImapFlow } from 'imapflow'
+
+/** Of all answers that are awaited together. */
+const MOST_NUMBERS = 1_000_000
+
+interface Expected {
+  /** Bytes that were asked for. */
+  bytes?: number
+  /** Bytes that may come beside that: of several answers, the most for one of them. */
+  aside: number
+  /** The largest literal and the longest response, where those are known. */
+  literal?: number
+  response?: number
+}
+
+interface Reader {
+  /** Reads what the server sends, and leaves it when a literal or an answer is larger than that. */
+  streamer: { maxLiteralSize: number; maxResponseSize: number }
+}
+
+/**
+ * What a server may send for all that it is asked at present. Some bytes of an answer can take up many times as much here,
+ * so a server that goes on and on is left.
+ */
+export class Allowance {
+  readonly #client: ImapFlow & Reader
+  #questions = 0
+  #since = 0
+  #most: Required<Expected> = { bytes: 0, aside: 0, literal: 0, response: 0 }
+  #numbers = 0
+
+  constructor(client: ImapFlow & Reader) {
+    this.#client = client
+  }
+
+  /** Whether nothing is asked. */
+  get isIdle(): boolean {
+    return this.#questions === 0
+  }
+
+  /** Whether a server may name so many messages more. */
+  allows(numbers: number): boolean {
+    this.#numbers -= numbers
+    return this.#numbers >= 0
+  }
+
+  get isExceeded(): boolean {
+    return this.#numbers < 0
+  }
+
+  async within<T>({ bytes = 0, aside, literal, response }: Expected, ask: () => Promise<T>): Promise<T> {
+    const { streamer } = this.#client
+    if (this.#questions++ === 0) {
+      this.#since = this.#client.stats().received
+      this.#most = { bytes: 0, aside: 0, literal: 0, response: 0 }
+      this.#numbers = MOST_NUMBERS
+    }
+    const most = this.#most
+    most.bytes += bytes
+    most.aside = Math.max(most.aside, aside)
+    if (literal) streamer.maxLiteralSize = most.literal = Math.max(most.literal, literal)
+    if (response) streamer.maxResponseSize = most.response = Math.max(most.response, response)
+    const watch = setInterval(() => this.#look(), 100)
+    try {
+      return await ask()
+    } finally {
+      clearInterval(watch)
+      this.#questions--
+    }
+  }
+
+  #look(): void {
+    const { bytes, aside } = this.#most
+    if (this.#client.stats().received - this.#since > bytes + aside) this.#client.close()
+  }
+}
