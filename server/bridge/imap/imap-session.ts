@@ -8,12 +8,13 @@ import type {
   StatusObject,
 } from 'imapflow'
 import fetchMessages from 'imapflow/lib/commands/fetch.js'
-import { countRange, encodePath, expandRange, packMessageRange } from 'imapflow/lib/tools.js'
+import { countRange, encodePath, packMessageRange } from 'imapflow/lib/tools.js'
 import { underWay } from '../../jmap/joint-reads.ts'
 import { BridgeError } from '../bridge-error.ts'
 import { Allowance } from './allowance.ts'
 import { AnyOrder } from './any-order.ts'
 import { isRefusal } from './classify.ts'
+import { expandRange, inAscendingOrder } from './expand-range.ts'
 import { Flights } from './flights.ts'
 import { isSelectable, listWithCounters } from './folder-counters.ts'
 import type {
@@ -171,7 +172,7 @@ export class ImapSession {
   }
 
   async search(path: string, node: SearchNode): Promise<number[]> {
-    return (await this.#askNow(path, () => this.#find(node))).sort((a, b) => a - b)
+    return inAscendingOrder(await this.#askNow(path, () => this.#find(node)))
   }
 
   async sort(path: string, node: SearchNode): Promise<number[]> {

@@ -80,7 +80,9 @@ export async function datedMatches(mailbox: MailboxConnection, field: Field): Pr
     async next(mailbox) {
       while (left.size > 0) {
         const day = left.size > FEW && days < MOST_DAYS ? await dayAt(mailbox) : undefined
-        const near = left.among(day && (await mailbox.search(path, isAscending ? { before: day } : { since: day })))
+        const near = day
+          ? left.among(await mailbox.search(path, isAscending ? { before: day } : { since: day }))
+          : left.all()
         const isCrowded = near.length > CROWDED
         if (isCrowded && days > listed + 1) {
           days = Math.min(Math.ceil((listed + days) / 2), MOST_DAYS - 1)
@@ -122,7 +124,7 @@ export async function datedMatches(mailbox: MailboxConnection, field: Field): Pr
   /** Counted from the message at that end, which is mostly the first one. */
   async function dayAt(mailbox: MailboxConnection): Promise<Date> {
     if (origin === undefined) {
-      const uids = left.among()
+      const uids = left.all()
       const [first] = await mailbox.fetch(path, [isAscending ? uids[0]! : uids.at(-1)!], { internalDate: true })
       origin = first?.internalDate?.getTime() ?? Date.now()
     }

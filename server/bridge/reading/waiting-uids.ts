@@ -18,8 +18,14 @@ export class WaitingUids {
     return this.#size
   }
 
-  /** Those of another search that wait here; all of them, without one. */
-  among(found: ArrayLike<number> = this.#uids): number[] {
+  all(): number[] {
+    const waiting: number[] = []
+    for (const [place, isGone] of this.#isGone.entries()) if (!isGone) waiting.push(this.#uids[place]!)
+    return waiting
+  }
+
+  /** Those of another search that wait here. */
+  among(found: readonly number[]): number[] {
     const waiting: number[] = []
     for (let at = 0, place = 0; at < found.length && place < this.#uids.length; ) {
       const [uid, here] = [found[at]!, this.#uids[place]!]
