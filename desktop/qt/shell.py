@@ -407,7 +407,8 @@ def application_icon():
     return QIcon(os.environ["TAVRO_ICON"])
 
 
-app = Application(sys.argv)
+# The window is known by that name, as in the menu.
+app = Application(["tavro", *sys.argv[1:]])
 app.setApplicationName("Tavro")
 app.setDesktopFileName("tavro")
 app.setWindowIcon(application_icon())

@@ -1,5 +1,6 @@
 """What the desktop around the window shows of it: notifications, and the progress of downloads at its icon."""
 
+import os
 from html import escape
 
 try:
@@ -48,9 +49,12 @@ class Notifications:
         self.tray.showMessage(notification.title(), notification.message(), self.tray.icon())
 
     def heard(self, _bus, _sender, _path, _interface, signal, values):
-        number, *_ = values.unpack()
+        number, value, *_ = values.unpack()
         notification = self.shown.get(number)
-        if notification and signal == "ActionInvoked":
+        if notification and signal == "ActivationToken":
+            # Some desktops let a window come forward only with what they gave for the click.
+            os.environ["XDG_ACTIVATION_TOKEN"] = value
+        elif notification and signal == "ActionInvoked":
             notification.click()
         elif notification and signal == "NotificationClosed":
             del self.shown[number]

@@ -26,6 +26,9 @@ a { color: #0b4a9e !important }
 .tavro-plain { margin: 0 0 1em; font-size: 14px; line-height: 1.6; white-space: pre-wrap; overflow-wrap: anywhere }
 `
 
+/** In the desktop application the browser believes that it has printed before the application has read the copy. */
+const STILL_READ = 10_000
+
 const PLAIN_POLICY = "default-src 'none'; style-src 'unsafe-inline'; base-uri 'none'; form-action 'none'"
 
 export function escapeHtml(text: string): string {
@@ -79,7 +82,7 @@ export function printMessage(message: MailMessage, html?: string): void {
   frame.addEventListener('load', () => {
     const { contentWindow: copy } = frame
     if (!copy) return
-    copy.addEventListener('afterprint', () => setTimeout(() => frame.remove()))
+    copy.addEventListener('afterprint', () => setTimeout(() => frame.remove(), STILL_READ))
     copy.focus()
     copy.print()
   })
