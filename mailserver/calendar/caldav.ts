@@ -3,6 +3,8 @@ import { type Reply, reply } from '../http.ts'
 import type { Account } from '../store/account.ts'
 import type { Calendar, CalendarEvent } from '../store/calendars.ts'
 import type { Store } from '../store/store.ts'
+import { readIcalendar } from './read-icalendar.ts'
+import { storedEvent } from './stored-event.ts'
 import { icalendarOf } from './write-icalendar.ts'
 
 export interface DavRequest {
@@ -18,7 +20,7 @@ const OFFERED =
   '1, 2, 3, access-control, extended-mkcol, calendar-access, calendar-auto-schedule, calendar-no-timezone, addressbook'
 const NAMESPACES = 'xmlns:D="DAV:" xmlns:A="urn:ietf:params:xml:ns:caldav"'
 
-/** The calendars of an account over CalDAV, as far as event files need them. */
+/** The calendars of an account over CalDAV, as far as event files need them, and phones that write entries. */
 export class CalDav {
   readonly #store: Store
   readonly #takesFiles: () => boolean
@@ -31,7 +33,7 @@ export class CalDav {
 
   /** Nothing for what is neither a calendar nor a file of an event. */
   answer(user: Account, request: DavRequest): Reply | undefined {
-    const { method, url } = request
+    const { method, url, body } = request
     const [, , kind, login = '', collection = '', resource = ''] = url.pathname.split('/').map(decodeURIComponent)
     if (kind === 'file') return this.#file(user, url.pathname)
     const owner = this.#store.byLogin(login)
@@ -42,9 +44,24 @@ export class CalDav {
     if (method === 'PROPFIND') return listed(owner, open)
     const calendar = open.find((one) => pathName(owner, one) === collection)
     if (!calendar) return reply(404, '')
-    if (method === 'REPORT') return found(owner, calendar, request.body.toString())
+    if (method === 'PUT') return this.#put(owner, calendar, body.toString())
+    if (method === 'REPORT') return found(owner, calendar, body.toString())
     const event = owner.calendars.events.get(resource.replace(/\.ics$/, ''))
     return event && method === 'POST' ? this.#change(owner, event, request) : undefined
+  }
+
+  #put({ calendars }: Account, calendar: Calendar, file: string): Reply {
+    const [entry] = readIcalendar(file) ?? []
+    if (!entry) return reply(415, '')
+    const now = new Date(this.#store.clock.now()).toISOString().replace(/\.\d+/, '')
+    const written = { content: storedEvent(entry, now, false), isFile: true }
+    const known = calendars.events.all().find(({ content }) => content.uid === entry.uid)
+    if (!known) calendars.addEvent({ ...written, calendarIds: new Set([calendar.id]) })
+    else {
+      Object.assign(known, written)
+      calendars.events.changed(known.id)
+    }
+    return reply(known ? 204 : 201, '')
   }
 
   #change(owner: Account, event: CalendarEvent, { url, headers, body }: DavRequest): Reply {

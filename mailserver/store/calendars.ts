@@ -46,6 +46,8 @@ export interface CalendarEvent {
   isDraft: boolean
   /** The user organizes it, or nobody else does. */
   isOrigin: boolean
+  /** Still as it came over CalDAV. */
+  isFile?: boolean
   /** The JSCalendar object as the server keeps it. Never changed in place, only replaced. */
   content: JsonObject
 }

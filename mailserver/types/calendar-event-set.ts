@@ -67,8 +67,11 @@ class EventWriter {
     if (content.uid !== event.content.uid) throw invalidProperties('A uid cannot change.', 'uid')
     const changed = this.#stored(asSeries(event.content, content, standard))
     if (switches.dropsAlertOnlyExceptions) changed.content = withoutAlertOnlyExceptions(changed.content)
+    // The real server finds the uid of a reminder first then, and takes it for that of the event.
+    if (!standard && event.isFile && hasReminderUid(changed.content))
+      throw invalidProperties('A uid cannot change.', 'uid')
     this.#scheduling?.change(event, changed)
-    Object.assign(event, place, changed)
+    Object.assign(event, place, changed, { isFile: false })
     events.changed(id)
   }
 
@@ -133,6 +136,10 @@ class EventWriter {
     const alerts = content.showWithoutTime === true ? view.defaultAlertsWithoutTime : view.defaultAlertsWithTime
     return { alerts: Object.fromEntries(Object.values(alerts).map((alert, index) => [`k${index + 1}`, alert])) }
   }
+}
+
+function hasReminderUid({ alerts, recurrenceOverrides }: JsonObject): boolean {
+  return JSON.stringify([alerts, recurrenceOverrides]).includes('["uid",')
 }
 
 function withOwner(participants: JsonObject, calendarAddress: string): JsonObject {

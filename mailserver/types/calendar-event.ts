@@ -42,7 +42,10 @@ export const calendarEvent: DataType = {
         find: (id) => find(visible, id, context.standard),
         all: () => events.map((event) => ({ id: event.id, event })),
         defaults: defaultMembers(context),
-        value: (found, property) => propertyOf(found, property, context, reader, isNamed),
+        value(found, property) {
+          const value = propertyOf(found, property, context, reader, isNamed)
+          return isNamed ? value : withoutFileForm(value)
+        },
       })
       return { accountId: account.id, state: account.journal.state('CalendarEvent'), ...answer }
     },
@@ -158,6 +161,13 @@ function occurrenceMember(occurrence: Occurrence, property: string, standard: bo
     default:
       return members[property]
   }
+}
+
+/** How members stand in a file is told with those alone that are asked for by name. */
+function withoutFileForm(value: unknown): unknown {
+  if (!object(value)) return value
+  const members = Object.entries(value).filter(([name]) => name !== 'iCalendar')
+  return Object.fromEntries(members.map(([name, member]) => [name, withoutFileForm(member)]))
 }
 
 /** How an alert at a fixed time stands in iCalendar comes along when alerts are asked for by name. */

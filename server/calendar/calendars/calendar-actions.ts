@@ -1,11 +1,11 @@
-import { overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { mergeOverride, overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { object, text, trueKeys, whole } from '../../../shared/lib/json.ts'
 import { foundObject } from '../../jmap/answers.ts'
 import { CALENDARS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { fromAnswer, underWay } from '../../jmap/joint-reads.ts'
-import type { WriteWords, Written } from '../../jmap/object-write.ts'
+import { type Confirmed, updateObject, type WriteWords, type Written } from '../../jmap/object-write.ts'
 import { type ReadArea, readCall } from '../../jmap/read-call.ts'
 import { Failure } from '../../lib/failure.ts'
 import { calendarContentFingerprint, same } from '../events/event-changes.ts'
@@ -14,6 +14,7 @@ import { withoutAnswers } from '../guests/series-guests.ts'
 import { movedExceptions } from '../recurrence/moved-exceptions.ts'
 import { exceptionsAfter, onClockOf } from '../recurrence/series-exceptions.ts'
 import { chosenAlerts, noReminders } from '../reminders/calendar-alerts.ts'
+import { withoutReminderUids } from '../reminders/reminder-uids.ts'
 import { participantsOf } from './calendar-records.ts'
 import { CalendarsJmap } from './calendars.ts'
 
@@ -130,6 +131,29 @@ export class CalendarActions {
   /** What a write of a new event is about. The mail server itself refuses a second one with its uid. */
   created(options: JsonObject = {}): Written {
     return { type: 'CalendarEvent', using: [CALENDARS], accountId: this.calendars.accountId, options }
+  }
+
+  /**
+   * Changes an event or a task. Phones give each reminder a uid, which the main peer then takes for that of the entry: it
+   * refuses whatever is to be changed there. So the reminders lose theirs along with the change, which nobody sees.
+   */
+  async update(written: Written, id: string, patch: JsonObject, words: WriteWords): Promise<Confirmed> {
+    const { connection, call } = this.calendars
+    let isMistaken = false
+    const rejected = (error: JsonObject) => {
+      isMistaken = namesUid(error)
+      return words.rejected(error)
+    }
+    try {
+      return await updateObject(connection, written, id, patch, { ...words, rejected })
+    } catch (error) {
+      if (!isMistaken) throw error
+      const properties = ['alerts', 'recurrenceOverrides']
+      const named = foundObject(await call('CalendarEvent/get', { ids: [id], properties }), id)
+      const uids = withoutReminderUids(named ?? {})
+      if (Object.keys(uids).length === 0) throw error
+      return updateObject(connection, written, id, mergeOverride(uids, patch), words)
+    }
   }
 
   /** None in an account that somebody else shares. */
@@ -303,10 +327,10 @@ function isElsewhere(event: JsonObject): boolean {
 }
 
 /**
- * Whether a new event was refused because it is there: a first request for it has come in meanwhile, or the mail server
- * does not find it yet.
+ * Whether a write was refused for its uid. A new event is there then: a first request for it has come in meanwhile, or the
+ * mail server does not find it yet.
  */
-export function isThere({ properties }: JsonObject): boolean {
+export function namesUid({ properties }: JsonObject): boolean {
   return Array.isArray(properties) && properties.includes('uid')
 }
 
@@ -315,7 +339,7 @@ export const EVENT_WORDS: WriteWords = {
   changed: eventChanged,
   lost: eventUncertain,
   rejected(error) {
-    if (isThere(error)) return eventUncertain()
+    if (namesUid(error)) return eventUncertain()
     return new Failure(
       error.type === 'forbidden' ? 403 : 400,
       'EVENT_REJECTED',

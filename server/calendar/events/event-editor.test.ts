@@ -1,4 +1,5 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import { TestClient } from '../../../mailserver/client.ts'
 import { anna, ben } from '../../../mailserver/test-people.ts'
 import type { EventEditorView, EventSummary } from '../../../shared/calendar/calendar.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
@@ -49,6 +50,27 @@ describe.each(servers)('$name', (family) => {
     const date = scope === 'occurrence' ? { selectionId, recurrenceId } : {}
     return { kind: 'save', id, uid, revision, scope, ...date, ...sent, ...more }
   }
+
+  test('an event whose reminders have uids, as phones give them, is changed with the reminders of all its dates', async () => {
+    const reminder = ['BEGIN:VALARM', 'UID:5A3C', 'ACTION:DISPLAY', 'DESCRIPTION:Soon', 'TRIGGER:-PT15M', 'END:VALARM']
+    const entry = ['BEGIN:VEVENT', 'UID:phone', 'DTSTAMP:20320101T000000Z', 'SUMMARY:Swim', ...reminder]
+    const rows = [
+      ...['BEGIN:VCALENDAR', 'VERSION:2.0', 'PRODID:phone'],
+      ...[...entry, 'DTSTART:20320302T170000Z', 'DURATION:PT1H', 'RRULE:FREQ=WEEKLY;COUNT=3', 'END:VEVENT'],
+      ...[...entry, 'RECURRENCE-ID:20320309T170000Z', 'DTSTART:20320309T190000Z', 'DURATION:PT1H', 'END:VEVENT'],
+      'END:VCALENDAR',
+    ]
+    const phone = new TestClient(mail, anna.login, anna.password)
+    const path = `/dav/cal/${encodeURIComponent(anna.login)}/default/phone.ics`
+    expect(await phone.fetch(path, { method: 'PUT', body: rows.join('\r\n') })).toHaveProperty('status', 201)
+
+    const [listed] = await dates('2032-03-02', 1)
+    const view = await open(listed!, 'series')
+    await save(edited(view, { title: 'Swim far' }))
+    const alerts = { k1: { action: 'display', trigger: { offset: '-PT15M' } } }
+    const recurrenceOverrides = { '2032-03-09T17:00:00': { start: '2032-03-09T19:00:00', alerts } }
+    expect(stored(view.id)).toMatchObject({ title: 'Swim far', alerts, recurrenceOverrides })
+  })
 
   test('an event is created, changed and deleted; each request finds its result when it comes again', async () => {
     const create = draft(family, { reminder: { mode: 'before', minutes: 15 }, description: 'Far' })

@@ -3,7 +3,7 @@ import { overrideAt, overridesOf, withoutOccurrenceReminders } from '../../../sh
 import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { type Check, isAnything, oneOf, optional, record } from '../../../shared/lib/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { createObject, destroyObject, updateObject } from '../../jmap/object-write.ts'
+import { createObject, destroyObject } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
 import {
@@ -264,8 +264,7 @@ export class EventEditor {
   /** A first write, of which nobody is told, so that the one after it reaches all. */
   async #prepare({ id }: JsonObject, patch: JsonObject, snapshot: Snapshot): Promise<Snapshot> {
     const written = this.#actions.written(snapshot, { sendSchedulingMessages: false })
-    const { connection } = this.#actions.calendars
-    const { state } = await updateObject(connection, written, String(id), patch, EVENT_WORDS)
+    const { state } = await this.#actions.update(written, String(id), patch, EVENT_WORDS)
     return { ...snapshot, state: String(state) }
   }
 
@@ -326,13 +325,13 @@ export class EventEditor {
     { snapshot, options, reminded }: { snapshot: Snapshot; options: JsonObject; reminded?: JsonObject },
   ): Promise<EventActionResult> {
     const patch = options.sendSchedulingMessages ? reachingAll(base, change) : change
-    const { connection, legacy } = this.#actions.calendars
+    const { legacy } = this.#actions.calendars
     const id = String(base.id)
     const written = {
       ...this.#actions.written(snapshot, options),
       basis: { reread: () => this.#stillHolds(base, patch) },
     }
-    await updateObject(connection, written, id, patch, EVENT_WORDS)
+    await this.#actions.update(written, id, patch, EVENT_WORDS)
     const { saved, state } = await this.#readBack(id, uid)
     const expected = Object.fromEntries(
       COMPARED.map((name) => [name, name in patch ? patch[name] : (base[name] ?? null)]),

@@ -10,7 +10,7 @@ import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
 import { pointer } from '../../../shared/lib/json-pointer.ts'
 import { type Check, exactRecord, isAnything, oneOf } from '../../../shared/lib/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { updateObject, type WriteWords } from '../../jmap/object-write.ts'
+import type { WriteWords } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
 import { CalendarActions, memberIds, type Snapshot } from '../calendars/calendar-actions.ts'
@@ -117,7 +117,7 @@ export class CalendarInvitations {
       ...this.#actions.written(snapshot, { sendSchedulingMessages: true }),
       basis: { reread: () => this.#stillHolds(series, patch) },
     }
-    await updateObject(this.#actions.calendars.connection, written, id, patch, WORDS)
+    await this.#actions.update(written, id, patch, WORDS)
     await this.#verify(applyOverride(series, patch), current, action)
     return { id, notification: 'requested' }
   }

@@ -5,7 +5,7 @@ import type { JmapConnection } from '../../jmap/connection.ts'
 import { createObject, type WriteWords } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
-import { CalendarActions, eventChanged, isThere } from '../calendars/calendar-actions.ts'
+import { CalendarActions, eventChanged, namesUid } from '../calendars/calendar-actions.ts'
 import { eventSummary } from '../calendars/calendar-records.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
 import { asKept, withoutFileForm } from '../conversion/file-times.ts'
@@ -52,7 +52,7 @@ const WORDS: WriteWords = {
   changed: eventChanged,
   lost: unverified,
   rejected: (error) =>
-    isThere(error)
+    namesUid(error)
       ? unverified()
       : new Failure(
           422,

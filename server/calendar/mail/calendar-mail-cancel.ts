@@ -8,7 +8,7 @@ import { overrideAt, overridesOf } from '../../../shared/calendar/calendar-overr
 import { type JsonObject, whole } from '../../../shared/lib/json.ts'
 import { exactRecord, listOf, nullable, oneOf } from '../../../shared/lib/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { destroyObject, updateObject, type WriteWords } from '../../jmap/object-write.ts'
+import { destroyObject, type WriteWords } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
 import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
@@ -173,7 +173,7 @@ export class CalendarMailCancel {
     const { id, kind, stored, shown } = target
     const written = this.#actions.written({ state: before, list: [] }, { sendSchedulingMessages: false })
     const patch = kind === 'destroy' ? undefined : await this.#patch(target, before)
-    if (patch) await updateObject(calendars.connection, written, id, patch, WORDS)
+    if (patch) await this.#actions.update(written, id, patch, WORDS)
     else await destroyObject(calendars.connection, written, id, WORDS)
     const { list, state } = await this.#actions.snapshot(id).catch(() => {
       throw unverified()

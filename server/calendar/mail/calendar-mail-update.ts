@@ -7,7 +7,7 @@ import { applyOverride, overrideAt, overridesOf } from '../../../shared/calendar
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { exactRecord, listOf } from '../../../shared/lib/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { updateObject, type WriteWords } from '../../jmap/object-write.ts'
+import type { WriteWords } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
 import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
@@ -161,7 +161,7 @@ export class CalendarMailUpdate {
 
   /** Writes one change and makes sure that it is there. */
   async #write(target: Target, state: string): Promise<void> {
-    const { connection, legacy } = this.#actions.calendars
+    const { legacy } = this.#actions.calendars
     const { id, patch, recurrenceId } = target
     const written = this.#actions.written({ state, list: [] }, { sendSchedulingMessages: false })
     let isRefused = false
@@ -169,10 +169,10 @@ export class CalendarMailUpdate {
       isRefused = true
       return unverified()
     }
-    await updateObject(connection, written, id, patch, { ...WORDS, rejected }).catch((error) => {
+    await this.#actions.update(written, id, patch, { ...WORDS, rejected }).catch((error) => {
       if (!isRefused || !recurrenceId) throw error
       // Better a date that does not say which message it comes from than one that stays where it was.
-      return updateObject(connection, written, id, withoutTimeOfMessage(patch, recurrenceId), WORDS)
+      return this.#actions.update(written, id, withoutTimeOfMessage(patch, recurrenceId), WORDS)
     })
     const { list } = await this.#actions.snapshot(id).catch(() => {
       throw unverified()

@@ -10,7 +10,7 @@ import { pointer } from '../../../shared/lib/json-pointer.ts'
 import { type Check, exactRecord, isAnything, oneOf, optional } from '../../../shared/lib/record.ts'
 import { isUuid } from '../../../shared/lib/uuid.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { updateObject, type WriteWords } from '../../jmap/object-write.ts'
+import type { WriteWords } from '../../jmap/object-write.ts'
 import { type Operation, OperationJournal } from '../../jmap/operation-journal.ts'
 import { perSignIn } from '../../jmap/sign-in-memory.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -134,7 +134,7 @@ export class CalendarAlertActions {
 
   async #attempt(action: Action, operation: Operation<Plan>): Promise<AlertActionResult> {
     const { actions } = this.#detail
-    const { connection, legacy } = actions.calendars
+    const { legacy } = actions.calendars
     const inspected = await this.#inspect(action, action.timeZone || 'UTC')
     const { base, snapshot } = inspected
     const id = String(base.id)
@@ -149,7 +149,7 @@ export class CalendarAlertActions {
     const kept = await actions.withExceptions(base, {}, snapshot)
     const plan = alertChange(inspected, kept, action, legacy, operation.plan?.time)
     operation.plan = plan
-    await updateObject(connection, actions.written(snapshot, { sendSchedulingMessages: false }), id, plan.patch, WORDS)
+    await actions.update(actions.written(snapshot, { sendSchedulingMessages: false }), id, plan.patch, WORDS)
     const [saved] = (await actions.snapshot(id)).list
     if (!saved || saved.uid !== base.uid || !isDone(saved, plan)) throw unverified()
     return { id, kind, snoozeId: plan.snoozeId }

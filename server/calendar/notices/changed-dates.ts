@@ -2,7 +2,6 @@ import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { foundObjects, isIdList } from '../../jmap/answers.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { updateObject } from '../../jmap/object-write.ts'
 import { perSignIn } from '../../jmap/sign-in-memory.ts'
 import { CalendarActions, EVENT_WORDS } from '../calendars/calendar-actions.ts'
 import { isLocalTime, isZone, stamp } from '../local-time.ts'
@@ -75,7 +74,7 @@ async function remind(actions: CalendarActions, id: string, dates: string[]): Pr
     .map((date) => [date, { ...known[date], alerts }])
   const recurrenceOverrides = { ...known, ...Object.fromEntries(reminded) }
   const written = actions.written(snapshot, { sendSchedulingMessages: false })
-  await updateObject(actions.calendars.connection, written, id, { recurrenceOverrides }, EVENT_WORDS)
+  await actions.update(written, id, { recurrenceOverrides }, EVENT_WORDS)
 }
 
 /**

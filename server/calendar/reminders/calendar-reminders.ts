@@ -8,7 +8,7 @@ import { withoutOccurrenceReminders } from '../../../shared/calendar/calendar-ov
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { type Check, exactRecord, isAnything } from '../../../shared/lib/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { updateObject, type WriteWords } from '../../jmap/object-write.ts'
+import type { WriteWords } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
 import { CalendarActions, eventChanged, memberIds, type Snapshot } from '../calendars/calendar-actions.ts'
@@ -91,7 +91,7 @@ export class CalendarReminders {
 
   async saveReminders(action: unknown): Promise<EventActionResult> {
     if (!isAction(action)) throw invalid('Reload the event before changing reminders.')
-    const { legacy, connection } = this.#actions.calendars
+    const { legacy } = this.#actions.calendars
     const { id, selectionId, reminder, revision } = action
     if (legacy && reminder?.mode === 'default') throw noDefaults()
     const { useDefaultAlerts, ...own } = reminderFields(reminder)
@@ -112,7 +112,7 @@ export class CalendarReminders {
       ? await this.#exception(base, shown, fields, snapshot)
       : await this.#actions.withExceptions(base, fields, snapshot)
     const written = this.#actions.written(snapshot, { sendSchedulingMessages: false })
-    await updateObject(connection, written, id, patch, WORDS)
+    await this.#actions.update(written, id, patch, WORDS)
     await this.#verify(base, shown, { fields, patch, isDate })
     return { id }
   }

@@ -4,7 +4,7 @@ import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { type Check, isAnything, isBoolean, optional, record } from '../../../shared/lib/record.ts'
 import { isIdList } from '../../jmap/answers.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { updateObject, type WriteWords } from '../../jmap/object-write.ts'
+import type { WriteWords } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
 import { CalendarActions } from '../calendars/calendar-actions.ts'
@@ -143,7 +143,7 @@ export class CalendarTasks {
     // Before the revision: a repeated request finds what it has changed.
     if (view.progress === progress) return { id, unchanged: true }
     if (view.revision !== revision) throw changed()
-    const { connection, legacy } = this.#actions.calendars
+    const { legacy } = this.#actions.calendars
     const series = isSeries ? await this.#actions.onOneClock(stored, snapshot.state) : stored
     const date = isSeries && dateOfTask(series, view, legacy)
     if (date === undefined) throw changed()
@@ -154,7 +154,7 @@ export class CalendarTasks {
     const status = { progress, progressUpdated: utcNow() }
     const patch = date ? exceptionOfTask(series, date, status, legacy) : { progress, ...TAKES_NO_TIME }
     const written = this.#actions.written(snapshot, { sendSchedulingMessages: false })
-    await updateObject(connection, written, id, patch, WORDS)
+    await this.#actions.update(written, id, patch, WORDS)
 
     const [saved] = (await this.#actions.snapshot(id)).list
     // Somebody may have changed the rest of a single task meanwhile.

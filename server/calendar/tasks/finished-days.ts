@@ -1,6 +1,6 @@
 import { overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { createObject, updateObject, type WriteWords } from '../../jmap/object-write.ts'
+import { createObject, type WriteWords } from '../../jmap/object-write.ts'
 import type { CalendarActions, Snapshot } from '../calendars/calendar-actions.ts'
 import { asKept } from '../conversion/file-times.ts'
 import { storedCopies } from '../events/stored-copies.ts'
@@ -49,11 +49,10 @@ export async function setAsideFinishedDay(
   const day = asKept({ ...Object.fromEntries(members), uid, progress: 'completed', ...TAKES_NO_TIME })
   const options = { sendSchedulingMessages: false }
   const [kept] = copies.list
-  if (kept)
-    await updateObject(connection, actions.written(copies, options), String(kept.id), { progress: 'completed' }, words)
+  if (kept) await actions.update(actions.written(copies, options), String(kept.id), { progress: 'completed' }, words)
   else await createObject(connection, actions.created(options), day, words)
   const recurrenceOverrides = { ...overridesOf(series), [recurrenceId]: { excluded: true } }
-  await updateObject(connection, actions.written(snapshot, options), String(series.id), { recurrenceOverrides }, words)
+  await actions.update(actions.written(snapshot, options), String(series.id), { recurrenceOverrides }, words)
 }
 
 /** Whether a day has been done like that before; the calendar lists it under the series no more. */

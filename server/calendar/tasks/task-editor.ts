@@ -4,10 +4,10 @@ import type { JsonObject } from '../../../shared/lib/json.ts'
 import { type Check, isAnything, oneOf, optional, record } from '../../../shared/lib/record.ts'
 import { isIdList } from '../../jmap/answers.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { createObject, destroyObject, updateObject, type WriteWords } from '../../jmap/object-write.ts'
+import { createObject, destroyObject, type WriteWords } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
-import { CalendarActions, eventChanged, isThere, memberIds, type Snapshot } from '../calendars/calendar-actions.ts'
+import { CalendarActions, eventChanged, memberIds, namesUid, type Snapshot } from '../calendars/calendar-actions.ts'
 import { participantsOf, repeats } from '../calendars/calendar-records.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
 import { differences, eventFingerprint } from '../events/event-changes.ts'
@@ -71,7 +71,7 @@ const WORDS: WriteWords = {
   changed: eventChanged,
   lost: unverified,
   rejected: (error) =>
-    isThere(error)
+    namesUid(error)
       ? unverified()
       : new Failure(
           400,
@@ -187,7 +187,7 @@ export class TaskEditor {
     // The rule in the iCalendar form has to go, or the server would go on with it.
     const { recurrenceRule = null, recurrenceOverrides = null } = expected
     const update = iCalendar ? { ...whole, iCalendar, recurrenceRule, recurrenceOverrides } : whole
-    await updateObject(calendars.connection, this.#written(snapshot), id, update, WORDS)
+    await this.#actions.update(this.#written(snapshot), id, update, WORDS)
     return this.#verified(id, action.uid, expected)
   }
 

@@ -4,7 +4,7 @@ import type { TaskEditorView, TaskOccurrenceRef } from '../../../shared/calendar
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { type Check, oneOf, optional, record } from '../../../shared/lib/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { updateObject, type WriteWords } from '../../jmap/object-write.ts'
+import type { WriteWords } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
 import { CalendarActions, eventChanged, type Snapshot } from '../calendars/calendar-actions.ts'
@@ -194,10 +194,10 @@ export class TaskOccurrenceEditor {
     snapshot: Snapshot,
   ): Promise<EventActionResult> {
     const id = String(series.id)
-    const { connection, legacy } = this.#actions.calendars
+    const { legacy } = this.#actions.calendars
     const patch = exceptionOfTask(series, date, fields, legacy)
     const written = this.#actions.written(snapshot, { sendSchedulingMessages: false })
-    await updateObject(connection, written, id, patch, WORDS)
+    await this.#actions.update(written, id, patch, WORDS)
     const [saved] = (await this.#actions.snapshot(id)).list
     const expected = taskCanonical({ ...series, ...patch })
     if (!saved || Object.keys(differences(taskCanonical(saved), expected, legacy)).length > 0) throw unverified()

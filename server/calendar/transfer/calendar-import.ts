@@ -10,11 +10,11 @@ import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, object, text } from '../../../shared/lib/json.ts'
 import { isBoolean, nullable, oneOf, optional, record } from '../../../shared/lib/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { createObject, updateObject, type WriteWords } from '../../jmap/object-write.ts'
+import { createObject, type WriteWords } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { othersTurn } from '../../lib/others-turn.ts'
 import { isRevision } from '../../lib/revision.ts'
-import { CalendarActions, eventChanged, isThere } from '../calendars/calendar-actions.ts'
+import { CalendarActions, eventChanged, namesUid } from '../calendars/calendar-actions.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
 import { differences, eventFingerprint, same } from '../events/event-changes.ts'
 import { datesOf, storedCopies, withoutMembers } from '../events/stored-copies.ts'
@@ -61,7 +61,7 @@ const WORDS: WriteWords = {
   changed: eventChanged,
   lost,
   rejected: (error) =>
-    isThere(error) ? lost() : invalidImport('The server rejected this entry. Its import was not confirmed.'),
+    namesUid(error) ? lost() : invalidImport('The server rejected this entry. Its import was not confirmed.'),
   unnamed: uncertain,
 }
 
@@ -125,7 +125,7 @@ export class CalendarImport {
     const options = { sendSchedulingMessages: false }
     const { uid: _, ...patch } = desired
     const { id } = stored
-      ? await updateObject(connection, this.#actions.written(copies, options), String(stored.id), patch, WORDS)
+      ? await this.#actions.update(this.#actions.written(copies, options), String(stored.id), patch, WORDS)
       : await createObject(connection, this.#actions.created(options), withoutNulls(desired), WORDS)
     const { list } = await this.#actions.snapshot(id)
     const saved = list.find((each) => each.id === id)
