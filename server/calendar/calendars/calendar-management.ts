@@ -10,6 +10,7 @@ import { hasControls } from '../../../shared/lib/plain-text.ts'
 import { type Check, exactRecord, isAnything, isBoolean, optional, variants } from '../../../shared/lib/record.ts'
 import { CALENDARS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
+import { destroyEmptied } from '../../jmap/destroy-emptied.ts'
 import { stateWithout } from '../../jmap/guarded-write.ts'
 import {
   createObject,
@@ -103,8 +104,8 @@ export class CalendarManagement {
     if (target && (isDone || (action.kind === 'default' && target.isDefault))) return { id: target.id, unchanged: true }
     if (target && !(await this.#isAsShown(target, action, view.state))) throw changed()
     permit(action, view, { target, desired, patch })
-    if (action.kind === 'delete') await this.#checkEmpty(action.id)
-    return this.#verified(action, await this.#write(action, desired, patch), desired)
+    const id = action.kind === 'delete' ? await this.#delete(action, view) : await this.#write(action, desired, patch)
+    return this.#verified(action, id, desired)
   }
 
   /** Others may have changed their calendars meanwhile, but not this one. */
@@ -123,17 +124,42 @@ export class CalendarManagement {
       throw notEmpty('This calendar contains events or tasks. Move them to another calendar before deleting it.')
   }
 
-  async #write(action: CalendarChange, desired: CalendarSettings, patch: CalendarSettings): Promise<string> {
-    const { connection, accountId } = this.#calendars
-    const calendar: Written = { type: 'Calendar', using: [CALENDARS], accountId }
+  async #delete({ id, state }: { id: string; state: string }, { items }: CalendarManagerView): Promise<string> {
+    await this.#checkEmpty(id)
+    const { connection, call } = this.#calendars
+    const written: Written = {
+      ...this.#of('Calendar'),
+      state,
+      basis: { ids: [id] },
+      options: { onDestroyRemoveEvents: false },
+    }
+    const event: Written = { ...this.#of('CalendarEvent'), options: { sendSchedulingMessages: false } }
+    const home = items.find(({ isDefault }) => isDefault)?.id
+    await destroyEmptied(
+      id,
+      { call, type: 'CalendarEvent', member: 'calendarIds', home },
+      () => destroyObject(connection, written, id, WORDS),
+      (late, places) => updateObject(connection, event, late, places, WORDS),
+    )
+    return id
+  }
+
+  #of(type: string): Written {
+    return { type, using: [CALENDARS], accountId: this.#calendars.accountId }
+  }
+
+  async #write(
+    action: Exclude<CalendarChange, { kind: 'delete' }>,
+    desired: CalendarSettings,
+    patch: CalendarSettings,
+  ): Promise<string> {
+    const { connection } = this.#calendars
+    const calendar = this.#of('Calendar')
     if (action.kind === 'create') return (await createObject(connection, calendar, { ...desired }, WORDS)).id
     const { id, state } = action
     const written: Written = { ...calendar, state, basis: { ids: [id] } }
     if (action.kind === 'update') await updateObject(connection, written, id, { ...patch }, WORDS)
-    else if (action.kind === 'delete') {
-      const options = { onDestroyRemoveEvents: false }
-      await destroyObject(connection, { ...written, options }, id, WORDS)
-    } else await writeOptions(connection, { ...written, options: { onSuccessSetIsDefault: id } }, WORDS)
+    else await writeOptions(connection, { ...written, options: { onSuccessSetIsDefault: id } }, WORDS)
     return id
   }
 

@@ -8,11 +8,14 @@ import { variants } from '../../../shared/lib/record.ts'
 import { foundObjects, invalidAnswer, isIdList } from '../../jmap/answers.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
+import { destroyEmptied } from '../../jmap/destroy-emptied.ts'
 import { isId } from '../../jmap/ids.ts'
 import { createObject, destroyObject, updateObject, type WriteWords, writeOptions } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
+import { cardPatch } from '../cards/card-patch.ts'
 import { singleLine } from '../cards/card-rows.ts'
 import { ContactsJmap } from '../cards/contacts-jmap.ts'
+import { contactSnapshot } from '../cards/snapshot.ts'
 
 const LONGEST_NAME = 255
 
@@ -91,9 +94,21 @@ export class AddressBookActions {
     if (!isIdList(ids)) throw uncertain()
     if (ids.length > 0)
       throw notEmpty('This address book contains contacts. Move them to another book before deleting it.')
-    const options = { onDestroyRemoveContents: false }
-    await destroyObject(this.#contacts.connection, { ...this.#at(view), options }, id, words)
+    const written = { ...this.#at(view), options: { onDestroyRemoveContents: false } }
+    await destroyEmptied(
+      id,
+      { call: this.#contacts.call, type: 'ContactCard', member: 'addressBookIds', home: homeOf(view, id) },
+      () => destroyObject(this.#contacts.connection, written, id, words),
+      (card, places) => this.#move(card, places),
+    )
     return { id }
+  }
+
+  async #move(id: string, places: JsonObject): Promise<void> {
+    const { connection, accountId } = this.#contacts
+    const { state, list } = await contactSnapshot(this.#contacts, [id])
+    const cards = { type: 'ContactCard', using: [CONTACTS], accountId, state }
+    for (const card of list) await updateObject(connection, cards, id, cardPatch(card, places), words)
   }
 
   async #makeDefault({ id, myRights }: Book, view: AddressBookManagerView) {
@@ -134,6 +149,12 @@ function managedBook({ id, name, isDefault, myRights }: JsonObject): Book {
       mayDelete: mayDelete === true,
     },
   }
+}
+
+/** Where a contact goes whose address book has just been deleted. */
+function homeOf({ items }: AddressBookManagerView, deleted: string): string | undefined {
+  const writable = items.filter(({ id, myRights }) => id !== deleted && myRights.mayWrite)
+  return (writable.find(({ isDefault }) => isDefault) ?? writable[0])?.id
 }
 
 function checkName(name: string, { items }: AddressBookManagerView): void {

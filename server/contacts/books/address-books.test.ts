@@ -1,5 +1,6 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { startMailServer } from '../../../mailserver/server.ts'
+import type { ContactCard } from '../../../mailserver/store/contacts.ts'
 import type { ShareDetail } from '../../../shared/accounts/sharing.ts'
 import { serviceFor } from '../../jmap/testing.ts'
 import { person } from '../testing.ts'
@@ -57,6 +58,18 @@ describe('an address book', () => {
     expect(await books.manage(again)).toEqual({ id })
     expect(await books.manage(again)).toEqual({ id, unchanged: true })
     expect(await names()).not.toContain('Pond club')
+  })
+
+  test('leaves nothing behind that somebody was just writing into it', async () => {
+    const [id, other] = [await create('Leaving'), await create('Staying')]
+    const home = (await books.manager()).items[0]!.id
+    const late: ContactCard[] = []
+    mail.faults.meanwhile = (method) => {
+      if (method === 'ContactCard/changes' && late.length === 0)
+        late.push(contacts.addCard([id], person('Late')), contacts.addCard([id, other], person('Later')))
+    }
+    expect(await books.manage({ kind: 'delete', ...(await shown('Leaving')) })).toEqual({ id })
+    expect(late.map((card) => [...contacts.cards.get(card.id)!.addressBookIds])).toEqual([[home], [other]])
   })
 
   test('is renamed although another one was made since', async () => {

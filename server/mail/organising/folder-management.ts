@@ -4,6 +4,7 @@ import type { Mailbox } from '../../../shared/mail/mail.ts'
 import type { MailboxAction, MailboxActionResult } from '../../../shared/mail/organising.ts'
 import { MAIL } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
+import { destroyEmptied } from '../../jmap/destroy-emptied.ts'
 import { isId } from '../../jmap/ids.ts'
 import {
   type Confirmed,
@@ -99,7 +100,16 @@ function planned(action: MailboxAction, folders: Mailbox[]): Plan {
     checkDeletion(current, folders)
     return {
       changes: id,
-      write: ({ connection }, written) => destroyObject(connection, written, id, words, KEEPING_MAIL),
+      write: ({ connection, call }, written) => {
+        const home = folders.find(({ role }) => role === 'inbox')?.id
+        const { accountId, using } = written
+        return destroyEmptied(
+          id,
+          { call, type: 'Email', member: 'mailboxIds', home },
+          () => destroyObject(connection, written, id, words, KEEPING_MAIL),
+          (late, places) => updateObject(connection, { type: 'Email', accountId, using }, late, places, words),
+        )
+      },
     }
   }
   checkPlacement(action, folders, current)

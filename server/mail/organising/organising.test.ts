@@ -249,6 +249,16 @@ describe('folders', () => {
     expect(await manage(remove)).toEqual({ id, unchanged: true })
   })
 
+  test('leave no message behind that was just coming in', async () => {
+    const id = folder('Leaving')
+    const late = letter()
+    mail.faults.meanwhile = (method) => {
+      if (method === 'Email/changes') account().messages.update(late, new Set([id]), late.keywords)
+    }
+    expect(await manage({ kind: 'delete', ...shown('Leaving') })).toEqual({ id })
+    expect([...account().messages.get(late.id)!.mailboxIds]).toEqual([folder('Inbox')])
+  })
+
   test('become the archive of an account without one, be they there or not', async () => {
     const archive = { kind: 'create', name: 'Archive', parentId: null, role: 'archive' }
     const { id } = await manage({ ...archive, role: undefined })
