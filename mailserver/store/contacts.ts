@@ -80,11 +80,13 @@ export class Contacts {
   }
 
   cardsFor(user: Account): ContactCard[] {
-    return user.id === this.#ownerId ? this.cards.all() : this.cards.all().filter((card) => this.mayRead(card, user))
+    return this.cards.all().filter((card) => this.mayRead(card, user))
   }
 
   /** The real server takes a card for the address book that has the same id, and opens it with that. */
   mayRead(card: ContactCard, user: Account): boolean {
+    // Also what lies in an address book that is gone.
+    if (user.id === this.#ownerId) return true
     const books = [...card.addressBookIds, card.id].flatMap((id) => this.books.get(id) ?? [])
     return books.some((book) => this.may(book, user, 'mayRead'))
   }
