@@ -212,6 +212,17 @@ test('a draft that was changed elsewhere can go on as a copy', async () => {
   expect(composer.state).toMatchObject({ title: 'New draft copy', error: '', status: 'Saved to Drafts' })
 })
 
+test('whoever goes on with a message that another device has sent is told so', async () => {
+  const { composer, failures } = await openComposer()
+  composer.edit({ body: 'one' })
+  await pass(1200)
+  const changed = refused(409, 'DRAFT_CHANGED')
+  failures.push(changed, changed, changed)
+  composer.edit({ body: 'one two' })
+  await pass(10_000)
+  expect(composer.state).toMatchObject({ canCopy: true, error: expect.stringMatching(/^This message was sent/) })
+})
+
 test('a logo whose upload the server has forgotten is uploaded again for the next message', async () => {
   const uploadDraftFile = vi.fn(async ({ name, type, size }: File) => ({
     blobId: 'b',

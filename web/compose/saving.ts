@@ -29,6 +29,7 @@ const TURNED_AWAY = ['INVALID_CSRF', 'INVALID_ORIGIN', 'CONNECTION_CHANGED', 'DR
 
 const KEPT = 'Your edits are kept in this tab.'
 const SEND_OPEN = 'Check send status before editing or sending again.'
+const SENT_ELSEWHERE = 'This message was sent from another window or device. Your text is still in this tab.'
 
 export function newSave(): OpenWrite<DraftRequest, SavedDraft> {
   return new OpenWrite(({ status, code }, again) => {
@@ -99,8 +100,18 @@ export async function save(composer: Composer): Promise<void> {
     const answer = await repeatedly(composer, () => write.send(request, (sent) => composer.outcome(saveDraft(sent))))
     takeSaved(composer, request, answer)
   } catch (error) {
-    showFailure(composer, error)
+    showFailure(composer, await explained(composer, error))
   }
+}
+
+/** Says it when another window or device has sent the message: whoever does not know would send it again. */
+async function explained(composer: Composer, failure: unknown): Promise<unknown> {
+  const { id, draftId } = composer.state.record!.draft
+  const sendStatus = composer.source?.sendStatus
+  if (!(failure instanceof ApiError) || failure.code !== 'DRAFT_CHANGED' || !id || !sendStatus) return failure
+  const { status } = await composer.outcome(sendStatus({ id, draftId })).catch(() => ({ status: 'unknown' }))
+  if (status !== 'accepted' && status !== 'scheduled') return failure
+  return new ApiError(failure.status, failure.code, SENT_ELSEWHERE)
 }
 
 async function repeatedly<T>(composer: Composer, send: () => Promise<T>): Promise<T> {
