@@ -1,5 +1,6 @@
 import type { ShareAction, ShareDetail, SharePeople, ShareResult, ShareRights } from '../../shared/accounts/sharing.ts'
 import { object, text, trueKeys } from '../../shared/lib/json.ts'
+import { pointer } from '../../shared/lib/json-pointer.ts'
 import { exactRecord, nullable } from '../../shared/lib/record.ts'
 import { Failure } from '../lib/failure.ts'
 import { isRevision, revisionOf } from '../lib/revision.ts'
@@ -119,7 +120,7 @@ export class AccessLists {
     const access = new Map(shared.access)
     if (wanted) access.set(principal, wanted)
     else access.delete(principal)
-    await this.#write(shared, access)
+    await this.#write(shared, principal, wanted)
     if (this.#kind.strict && !isSameAccess((await this.#read(id)).access, access))
       throw new Failure(
         409,
@@ -165,13 +166,17 @@ export class AccessLists {
     }
   }
 
-  async #write({ id, state }: Shared, access: AccessList): Promise<void> {
+  /**
+   * Of two who write at once, mail servers can let both through. As each writes one person alone, nobody gets back what the
+   * other one has just taken away.
+   */
+  async #write({ id, state }: Shared, principal: string, rights: ShareRights | null): Promise<void> {
     const { type, using, code } = this.#kind
     await updateObject(
       this.#connection,
       { type, using, accountId: this.#accountId, state },
       id,
-      { shareWith: access.size > 0 ? Object.fromEntries(access) : null },
+      { [`shareWith/${pointer(principal)}`]: rights },
       {
         changed: () => this.#changed(),
         lost: () =>

@@ -64,6 +64,20 @@ test('a lost answer is settled by the same request', async () => {
   expect(readers('Trips')).toEqual([principal()])
 })
 
+test('nobody gets back what somebody else takes away in the same moment', async () => {
+  const { id, shareWith } = folder('Plans')
+  shareWith.set(principal(), allRights(MAILBOX_RIGHTS))
+  const detail = await sharing().detail(id)
+  mail.faults.meanwhile = (method) => method === 'Mailbox/set' && shareWith.delete(principal())
+  await sharing().save({
+    id,
+    revision: detail.revision,
+    principalId: principal(cleo),
+    rights: rights(detail, 'mayReadItems'),
+  })
+  expect(readers('Plans')).toEqual([principal(cleo)])
+})
+
 test('requests that are not sound change nothing', async () => {
   const { id } = folder('Private')
   const detail = await sharing().detail(id)
