@@ -2,7 +2,8 @@ import type { ServerEntry } from '../config-types.ts'
 import type { OutsideTransport } from '../http/outside-transport.ts'
 import type { Fetcher } from '../jmap/protocol.ts'
 import { AccountPool, type Connect } from './account-pool.ts'
-import { answerAsServer, basicCredentials } from './endpoint.ts'
+import { problem } from './api.ts'
+import { answerAsServer, basicCredentials, refusal } from './endpoint.ts'
 import { ImapMailbox } from './imap/imap-mailbox.ts'
 import { BRIDGE_SUFFIX, isBridged } from './providers/bridged-server.ts'
 import { profilesInMemory, type SenderProfiles } from './senders/sender-profiles.ts'
@@ -56,7 +57,7 @@ export function createBridge({ servers }: { servers: ServerEntry[] }, options: B
       const server = target && entries.get(target.origin)
       if (server) return answerAsServer(pool, server, target, init)
       // An entry that is gone is no reason to ask the network for a name that leads nowhere.
-      if (target?.hostname.endsWith(BRIDGE_SUFFIX)) return new Response(null, { status: 404 })
+      if (target?.hostname.endsWith(BRIDGE_SUFFIX)) return refusal(problem(404, 'notFound'))
       return fetcher(url, init)
     },
     register,

@@ -89,7 +89,8 @@ export async function answerAsServer(
   })
 }
 
-function refusal(error: unknown): Response {
+/** How a request is refused; a provider that cannot be reached gives no answer at all. */
+export function refusal(error: unknown): Response {
   if (error instanceof RequestError) return Response.json(error.problem, { status: error.status })
   const loss = lossOfProvider(error)
   // As any server that cannot be reached.

@@ -81,7 +81,7 @@ export function parseThreadId(id: unknown): ThreadPlace | undefined {
 }
 
 export function parseBlobId(id: unknown): BlobPlace | undefined {
-  const [token = ''] = stepsOf(id, 'u') ?? []
+  const token = stepsOf(id, 'u')?.join('.') ?? ''
   if (/^[\da-f]{32}$/.test(token)) return { kind: 'upload', token }
   const message = placeOf(stepsOf(id, 'm'))
   if (message) return { kind: 'message', ...message }
