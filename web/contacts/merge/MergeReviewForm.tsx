@@ -154,10 +154,11 @@ function Conflict({ run, conflict: { key, label, selected, options }, contacts, 
   )
 }
 
-/** Names and the rows of a vCard are told by how they read, unless that is the same for two of them. */
+/** Names and the rows of a vCard are told by how they read, unless two that differ read the same. */
 function shortValues(values: unknown[]): string[] {
   const texts = values.map((value) => rowsText(value) || nameText(value))
-  return texts.every(Boolean) && new Set(texts).size === texts.length ? texts : values.map(displayValue)
+  const full = values.map(displayValue)
+  return texts.every(Boolean) && new Set(texts).size === new Set(full).size ? texts : full
 }
 
 /** "x-spouse: Bo, x-shoe: 39" */
@@ -175,10 +176,10 @@ function nameText(value: unknown): string {
   return [text(name.full) && name.full, parts.length > 0 && `(${parts.join(', ')})`].filter(Boolean).join(' ')
 }
 
+/** Members in one order, as mail servers tell them in another each time. */
 function displayValue(value: unknown): string {
-  return typeof value === 'string'
-    ? value
-    : value === null
-      ? 'No value'
-      : (JSON.stringify(value, null, 2) ?? 'No value')
+  if (typeof value === 'string') return value
+  const ordered = (_: string, member: unknown) =>
+    object(member) ? Object.fromEntries(Object.entries(member).sort(([a], [b]) => (a < b ? -1 : 1))) : member
+  return value === null ? 'No value' : (JSON.stringify(value, ordered, 2) ?? 'No value')
 }
