@@ -260,11 +260,11 @@ describe.each(servers)('$name', (family) => {
     expect(stored(id)).toMatchObject({ title: 'Boat\nto the island', status: 'tentative' })
   })
 
-  test('a grid moves a single event, and nothing else of it', async () => {
+  test('a grid moves a single event, even without a name, and nothing else of it', async () => {
     const id = await put({ title: 'Single', start: '2032-10-01T10:00:00', description: 'Kept' })
     const view = await open((await dates('2032-10-01', 1))[0]!, 'series')
     const move = { start: '2032-10-01T12:00:00', end: '2032-10-01T13:30:00', timeOnly: true }
-    await save(edited(view, { ...move, title: 'Lost?', description: '' }))
+    await save(edited(view, { ...move, title: '', description: '' }))
     expect(stored(id)).toMatchObject({ title: 'Single', description: 'Kept', start: move.start, duration: 'PT1H30M' })
     await put({ title: 'Series', start: '2032-10-02T10:00:00', recurrenceRule: { frequency: 'daily', count: 2 } })
     const series = await open((await dates('2032-10-02', 1))[0]!, 'series')

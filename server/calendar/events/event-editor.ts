@@ -211,7 +211,9 @@ export class EventEditor {
 
   async #change(action: Change & JsonObject, base: JsonObject, snapshot: Snapshot): Promise<EventActionResult> {
     const { legacy } = this.#actions.calendars
-    const wanted = await this.#desired(action, base)
+    // Phones make events without a name, which are moved all the same.
+    const title = action.timeOnly ? 'Event' : action.title
+    const wanted = await this.#desired({ ...action, title }, base)
     if (action.timeOnly !== undefined) {
       const isPlain = !repeats(base) && participantsOf(base).length === 0
       if (action.timeOnly !== true || !isPlain) throw reviewRequired()
