@@ -1,5 +1,6 @@
 import type { MailMessage } from '../../api/message.ts'
 import { receivedText } from '../../api/received-time.ts'
+import { isDesktopShell } from '../../lib/desktop-shell.ts'
 
 /**
  * A newsletter is one table of one row. Without any space above the row, Chromium moves it to the next page as a whole
@@ -82,7 +83,7 @@ export function printMessage(message: MailMessage, html?: string): void {
   frame.addEventListener('load', () => {
     const { contentWindow: copy } = frame
     if (!copy) return
-    copy.addEventListener('afterprint', () => setTimeout(() => frame.remove(), STILL_READ))
+    copy.addEventListener('afterprint', () => setTimeout(() => frame.remove(), isDesktopShell() ? STILL_READ : 0))
     copy.focus()
     copy.print()
   })
