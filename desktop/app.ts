@@ -43,6 +43,7 @@ const PREFERENCES = 'desktop-preferences.json'
 const TOUCH_TIMEOUT = 5000
 /** A window that is lost again so soon would be lost again and again. */
 const SOON = 60_000
+const LONGEST_SHOWN = 500
 const SETUP = `${ORIGIN}/desktop/setup`
 
 /** The application around the page: its window, its place beside the clock, and its end. */
@@ -304,7 +305,8 @@ export class DesktopApp {
       const { button } = await this.#platform.ask({
         title: 'Open link',
         message: 'Open this link in your browser?',
-        detail: url,
+        // With a very long one the buttons would lie below the screen.
+        detail: url.length > LONGEST_SHOWN ? `${url.slice(0, LONGEST_SHOWN)}…` : url,
         buttons: ['Cancel', 'Open browser'],
         chosen: 1,
         escape: 0,
