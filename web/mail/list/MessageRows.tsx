@@ -1,9 +1,10 @@
-import { memo, type ReactNode, startTransition, useEffect, useMemo, useRef, useState } from 'react'
+import { memo, type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import type { Organize } from '../actions.ts'
 import { useTagsFor } from '../tags/use-tags.ts'
 import { useMail, useMailReader } from '../use-mail.ts'
+import { DrawingTurns } from './drawing-turns.ts'
 import { searchTermPattern } from './HighlightedText.tsx'
 import { MessageRow } from './MessageRow.tsx'
 import { type RowBlock, rowBlocks } from './row-blocks.ts'
@@ -11,9 +12,6 @@ import { recipientsReader } from './row-people.ts'
 
 /** Up to so many rows all lie in the document, where the browser's own search finds them. */
 const MOST_DRAWN = 1500
-/** So far from the visible part rows are drawn, in pixels. */
-const NEAR = 1000
-
 interface MessageRowsProps {
   rows: MailMessage[]
   selected: string | null
@@ -60,6 +58,7 @@ export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
   const blocks = cut.rows === rows ? cut.blocks : rowBlocks(rows, cut.blocks)
   if (cut.rows !== rows) setCut({ rows, blocks })
   const all = rows.length <= MOST_DRAWN
+  const [turns] = useState(() => new DrawingTurns())
   return (
     <div>
       {blocks.map(({ key, rows }, index) => (
@@ -68,7 +67,8 @@ export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
           rows={rows}
           dayBefore={blocks[index - 1]?.rows.at(-1)?.day}
           draw={draw}
-          whole={all || rows.some(({ id }) => id === selected)}
+          turns={all ? undefined : turns}
+          whole={rows.some(({ id }) => id === selected)}
         />
       ))}
     </div>
@@ -80,38 +80,32 @@ interface BlockProps {
   /** That of the row above. */
   dayBefore: string | undefined
   draw(row: MailMessage): ReactNode
+  /** Absent where all rows are drawn. */
+  turns: DrawingTurns | undefined
   /** Also while it is far away. */
   whole: boolean
 }
 
 /** Some rows. In a great list they are drawn while they are near the visible part; else their height stays. */
-function Block({ rows, dayBefore, draw, whole }: BlockProps) {
+function Block({ rows, dayBefore, draw, turns, whole }: BlockProps) {
   const element = useRef<HTMLDivElement>(null)
-  const [height, setHeight] = useState<number>()
+  /** How high it is while it is far away; nothing until that is known. */
+  const [place, setPlace] = useState<'near' | number>()
   const days = [...Map.groupBy(rows, ({ day }) => day)]
   // What comes or goes out of sight must not move the rows that somebody is about to click.
   const [guess] = useState(() => {
     const labels = days.filter(([day]) => day !== dayBefore)
     return { '--rows': rows.length, '--labels': labels.length }
   })
-  useEffect(() => {
-    const block = element.current
-    if (whole || !block) return
-    const near = (moments: IntersectionObserverEntry[]) => {
-      const { isIntersecting, boundingClientRect } = moments.at(-1)!
-      const drawn = isIntersecting || block.contains(document.activeElement)
-      // Several may come near at once; they are drawn row by row, between frames.
-      startTransition(() => setHeight((held) => (drawn ? undefined : (held ?? boundingClientRect.height))))
-    }
-    const root = block.closest(`.${CLASS.mailList}`)
-    const observer = new IntersectionObserver(near, { root, rootMargin: `${NEAR}px 0px` })
-    observer.observe(block)
-    return () => observer.disconnect()
-  }, [whole])
-  const far = !whole && height !== undefined
+  useEffect(() => turns?.watch(element.current!, setPlace), [turns])
+  const height = turns && !whole && place !== 'near' ? place : undefined
   return (
-    <div ref={element} className="message-block" style={{ ...guess, height: far ? height : undefined } as object}>
-      {!far &&
+    <div
+      ref={element}
+      className={turns && place === 'near' ? 'message-block near' : 'message-block'}
+      style={{ ...guess, height } as object}
+    >
+      {height === undefined &&
         days.map(([day, ofDay]) => (
           <div key={day} className="message-day">
             {day !== dayBefore && <div className={CLASS.dayLabel}>{day}</div>}

@@ -5,21 +5,21 @@ const rows = (from: number, to: number) => Array.from({ length: to - from }, (_,
 const shape = (blocks: RowBlock<{ id: string }>[]) => blocks.map(({ key, rows }) => `${key}:${rows.length}`)
 
 test('rows stay in their block while others come and go', () => {
-  const first = rowBlocks(rows(0, 60), [])
-  expect(shape(first)).toEqual(['0:25', '1:25', '2:10'])
-  const more = rowBlocks(rows(0, 85), first)
-  expect(shape(more)).toEqual(['0:25', '1:25', '2:25', '3:10'])
+  const first = rowBlocks(rows(0, 40), [])
+  expect(shape(first)).toEqual(['0:16', '1:16', '2:8'])
+  const more = rowBlocks(rows(0, 56), first)
+  expect(shape(more)).toEqual(['0:16', '1:16', '2:16', '3:8'])
 
-  const arrived = rowBlocks([{ id: 'new' }, ...rows(0, 30), { id: 'late' }, ...rows(30, 49), ...rows(50, 85)], more)
-  expect(shape(arrived)).toEqual(['0:26', '1:25', '2:25', '3:10'])
-  expect(arrived.flatMap(({ rows }) => rows)).toHaveLength(86)
-  expect(shape(rowBlocks(rows(25, 85), arrived))).toEqual(['1:24', '2:26', '3:10'])
+  const arrived = rowBlocks([{ id: 'new' }, ...rows(0, 20), { id: 'late' }, ...rows(20, 31), ...rows(32, 56)], more)
+  expect(shape(arrived)).toEqual(['0:17', '1:16', '2:16', '3:8'])
+  expect(arrived.flatMap(({ rows }) => rows)).toHaveLength(57)
+  expect(shape(rowBlocks(rows(16, 56), arrived))).toEqual(['1:15', '2:17', '3:8'])
 })
 
 test('a block that has grown for days is cut, and each key is there once', () => {
-  const grown = rowBlocks([...rows(500, 540), ...rows(0, 50)], rowBlocks(rows(0, 50), []))
-  expect(shape(grown)).toEqual(['0:50', '2:15', '1:25'])
+  const grown = rowBlocks([...rows(500, 526), ...rows(0, 32)], rowBlocks(rows(0, 32), []))
+  expect(shape(grown)).toEqual(['0:32', '2:10', '1:16'])
   // What lies in another order is drawn anew, and whole.
-  const turned = rowBlocks(rows(0, 50).reverse(), rowBlocks(rows(0, 50), []))
-  expect(shape(turned)).toEqual(['1:25', '0:25'])
+  const turned = rowBlocks(rows(0, 32).reverse(), rowBlocks(rows(0, 32), []))
+  expect(shape(turned)).toEqual(['1:16', '0:16'])
 })

@@ -4,7 +4,7 @@ export interface RowBlock<Row> {
   rows: Row[]
 }
 
-const SIZE = 25
+const SIZE = 16
 const MOST = 2 * SIZE
 
 /** Cuts a list into blocks. Each row stays in its block, whatever comes and goes above it. */
