@@ -51,6 +51,8 @@ export function Categories({ form: { values, change } }: SectionProps) {
             value={typed}
             onChange={(event) => setTyped(event.target.value)}
             onKeyDown={keyDown}
+            // Whoever saves at once means it, too.
+            onBlur={add}
           />
         </Field>
         <button type="button" disabled={!addable} onClick={add}>

@@ -56,6 +56,12 @@ test.each([
     'Ann Holm',
   ],
   ['keeps what it says of its own', named([part('surname', 'Fox')]), 'Foxy Fox (chess)', 'Foxy Holm (chess)'],
+  [
+    'finds names with a hyphen',
+    named([part('given', 'Anne-Marie'), part('surname', 'Fox')]),
+    'Anne-Marie Fox (chess)',
+    'Anne-Marie Holm (chess)',
+  ],
   ['stays as it was written', named([part('given', 'Ann'), part('surname', 'Fox')]), 'Mum', 'Mum'],
   ['has no spaces in Japanese', named([part('surname', '田中'), part('given', '由紀')], true), '田中由紀', 'Holm由紀'],
   ['begins with the parts', named([]), '', 'Holm'],
