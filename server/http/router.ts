@@ -1,7 +1,7 @@
 import type { RequestListener, ServerResponse } from 'node:http'
 import type { AppContext } from '../app-context.ts'
 import { Failure } from '../lib/failure.ts'
-import { onBehalfOf } from '../lib/turns.ts'
+import { onBehalfOf, ownRound } from '../lib/turns.ts'
 import type { SelectedConnection } from '../session-types.ts'
 import { connectionCookie, cookie, setCookie } from './cookies.ts'
 import { json, refusal } from './reply.ts'
@@ -67,7 +67,10 @@ async function runSignedIn(routes: Route[], exchange: Exchange, connection: Sele
   if (!route) throw notFound()
   const { session } = connection
   const signedIn = { ...exchange, connection, session, mailServer: mailServerOf(app, session) }
-  await onBehalfOf(session, () => run(route, signedIn))
+  await onBehalfOf(session, async () => {
+    await ownRound()
+    await run(route, signedIn)
+  })
 }
 
 function find<E extends Exchange>(table: Route<E>[], { request, path }: Exchange): Route<E> | undefined {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { inSharedTurn, inTurn, onBehalfOf } from './turns.ts'
+import { inSharedTurn, inTurn, onBehalfOf, ownRound } from './turns.ts'
 
 test('twenty pieces of work on a server that takes four: never five at once, all done, also after one fails', async () => {
   let running = 0
@@ -42,4 +42,18 @@ test('people whose names cost nothing leave a turn to the others', async () => {
   const many = Array.from({ length: 10 }, (_, index) => asked(`stranger ${index}`, true))
   await Promise.all([...many, asked('anna', false)])
   expect(done.indexOf('anna')).toBeLessThan(2)
+})
+
+test('many requests of one person hold nobody up for longer than one of them', async () => {
+  const order: string[] = []
+  const asks = (username: string) =>
+    onBehalfOf({ server: { sessionUrl: 'server' }, jmap: { username } }, async () => {
+      await ownRound()
+      order.push(username)
+    })
+  const much = Array.from({ length: 10 }, () => asks('anna'))
+  await new Promise(setImmediate)
+  await Promise.all([asks('ben'), ...much])
+  expect(order.indexOf('ben')).toBeLessThan(4)
+  expect(order).toHaveLength(11)
 })

@@ -1,4 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
+import { setImmediate as nextRound } from 'node:timers/promises'
 
 interface OfPerson {
   server: { sessionUrl: string; custom?: boolean }
@@ -60,4 +61,22 @@ export function inOwnTurn<T>(key: string, most: number, work: () => Promise<T>):
   if (!whose) return work()
   const together = () => inTurn(`${key} of outsiders`, 10 * most, work)
   return inTurn(`${key}\n${whose.key}`, most, whose.isOutsider ? together : work)
+}
+
+/** By whose requests they are, the round of the thread that the last of them has taken. */
+const rounds = new Map<string, Promise<void>>()
+
+/**
+ * Waits until the asker has a round of the thread: a hundred requests of one person in the same moment come one by one, each
+ * after all that others have asked meanwhile. All whose names cost nothing count as one person.
+ */
+export async function ownRound(): Promise<void> {
+  const whose = person.getStore()
+  if (!whose) return
+  const key = whose.isOutsider ? 'outsiders' : whose.key
+  const before = rounds.get(key)
+  const round = Promise.resolve(before).then(() => nextRound())
+  rounds.set(key, round)
+  void round.then(() => rounds.get(key) === round && rounds.delete(key))
+  await before
 }
