@@ -2,7 +2,7 @@ import { anniversaryInput } from '../../../shared/contacts/contact-dates.ts'
 import type { ContactPostalAddress, ContactStructure } from '../../../shared/contacts/contact-structures.ts'
 import type { ContactDetails } from '../../../shared/contacts/contacts.ts'
 import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
-import { entriesOf, textOf } from './card-rows.ts'
+import { categoriesOf, entriesOf, textOf } from './card-rows.ts'
 
 /** What the details and the editor show of a card. */
 export function contactDetails(card: JsonObject): ContactDetails {
@@ -17,7 +17,7 @@ export function contactDetails(card: JsonObject): ContactDetails {
       organizationId: textOf(organizationId),
     })),
     notes: entriesOf(card.notes).map(([id, { note }]) => ({ id, note: textOf(note) })),
-    categories: trueKeys(card.keywords).sort(),
+    categories: categoriesOf(card),
   }
 }
 

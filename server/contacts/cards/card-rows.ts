@@ -1,4 +1,4 @@
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
 import { plainLine } from '../../../shared/lib/plain-text.ts'
 import { Failure } from '../../lib/failure.ts'
 
@@ -32,6 +32,13 @@ export function entriesOf(map: unknown): [string, JsonObject][] {
     object(entry[1]),
   )
   return entries.sort(([a], [b]) => (a < b ? -1 : 1))
+}
+
+/** The categories that a card is in. Some programs write an empty one. */
+export function categoriesOf({ keywords }: JsonObject): string[] {
+  return trueKeys(keywords)
+    .filter((name) => name.trim() !== '')
+    .sort()
 }
 
 /** A map as a patch sets it: null takes an empty one out of the card. */

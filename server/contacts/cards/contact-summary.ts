@@ -1,7 +1,7 @@
 import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
 import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
 import { shortText } from '../../jmap/answers.ts'
-import { entriesOf } from './card-rows.ts'
+import { categoriesOf, entriesOf } from './card-rows.ts'
 import { entryLabel } from './entry-label.ts'
 
 export const SUMMARY_PROPERTIES = [
@@ -23,7 +23,7 @@ const LEAST_PREFERRED = 100
 
 /** What lists show of a card: little, however much the card holds. */
 export function contactSummary(card: JsonObject): ContactSummary {
-  const { id, uid, name, kind, keywords, addressBookIds, emails, phones, organizations } = card
+  const { id, uid, name, kind, addressBookIds, emails, phones, organizations } = card
   return {
     id: String(id),
     uid: typeof uid === 'string' ? uid : '',
@@ -31,7 +31,7 @@ export function contactSummary(card: JsonObject): ContactSummary {
     kind: shortText(kind) || 'individual',
     givenName: componentOf(name, 'given'),
     familyName: componentOf(name, 'surname'),
-    categories: trueKeys(keywords).sort(),
+    categories: categoriesOf(card),
     addressBookIds: trueKeys(addressBookIds),
     emails: entriesOf(emails)
       .slice(0, MOST_ENTRIES)

@@ -3,7 +3,7 @@ import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
 import { usableAddress } from '../../../shared/mail/mail-address.ts'
 import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
-import { type CardRow, entryOf, isRowList, mapOf, singleLine } from '../cards/card-rows.ts'
+import { type CardRow, entryOf, isRowList, mapOf, singleLine, textOf } from '../cards/card-rows.ts'
 import { plainLabel } from '../cards/entry-label.ts'
 import { desiredMedia } from '../people/contact-photos.ts'
 import { desiredContactDetails } from './desired-details.ts'
@@ -66,18 +66,23 @@ function desiredKind({ contactKind }: JsonObject, stored: JsonObject | undefined
 }
 
 function desiredEntries(rows: unknown, stored: unknown, { value: key, longest, hasLabel }: (typeof ROWS)[number]) {
-  const isSound = ({ [key]: value, label }: CardRow) =>
-    singleLine(value, longest) && value.trim() !== '' && (!hasLabel || singleLine(label, 100))
+  const isStored = ({ id, [key]: value }: CardRow) =>
+    object(stored) && Object.hasOwn(stored, id) && value === textOf(entryOf(stored, id)[key])
+  const isTyped = ({ [key]: value }: CardRow) => singleLine(value, longest) && value.trim() !== ''
+  const isLabelled = ({ id, label }: CardRow) =>
+    singleLine(label, 100) || (label !== '' && label === plainLabel(textOf(entryOf(stored, id).label)))
+  const isSound = (row: CardRow) => (isStored(row) || isTyped(row)) && (!hasLabel || isLabelled(row))
   if (!isRowList(rows) || !rows.every(isSound)) throw invalidContact('Check contact fields and remove empty entries.')
   return mapOf(
     rows.map((row) => {
       const { label: before, ...entry } = entryOf(stored, row.id)
-      const value = String(row[key]).trim()
-      // An address that is stored may be broken; one that is typed may not.
-      if (key === 'address' && row[key] !== entry[key] && !usableAddress(value))
-        throw invalidContact('Enter complete email addresses.')
       const label = hasLabel ? storedLabel(before, String(row.label).trim()) : before
-      return [row.id, { ...entry, [key]: value, ...(label ? { label } : {}) }]
+      const labelled = { ...entry, ...(label ? { label } : {}) }
+      // Of what is stored, something may be broken, too long or empty, as a company of which a phone knows only the department.
+      if (isStored(row)) return [row.id, labelled]
+      const value = String(row[key]).trim()
+      if (key === 'address' && !usableAddress(value)) throw invalidContact('Enter complete email addresses.')
+      return [row.id, { ...labelled, [key]: value }]
     }),
   )
 }

@@ -142,6 +142,17 @@ describe('an edit', () => {
     expect(content(view.id).addresses).toMatchObject({ k1: address })
   })
 
+  test('keeps what nobody could type: a department without its company, a long label, and goes on beside an empty category', async () => {
+    const organizations = { k1: { units: [{ name: 'Sales' }] } }
+    const phones = { k1: { number: '1', label: 'x'.repeat(101) } }
+    const view = await opened(person('Una Blank', { organizations, phones, keywords: { '': true } }))
+    expect(view).toMatchObject({ organizations: [{ id: 'k1', name: '' }], categories: [] })
+    await save(view, { notes: [{ id: 'n', note: 'x' }] })
+    expect(content(view.id)).toMatchObject({ organizations, phones })
+    const now = await actions.editor(view.id)
+    await expect(save(now, { organizations: [{ id: 'new', name: '' }] })).rejects.toMatchObject({ status: 400 })
+  })
+
   test('shows the label of a phone in plain words, and leaves it as it is', async () => {
     const phones = { k1: { number: '1', label: '_$!<Mobile>!$_' }, k2: { number: '2', features: { fax: true } } }
     const view = await opened(person('Una Apple', { phones }))

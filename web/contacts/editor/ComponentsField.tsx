@@ -2,6 +2,7 @@ import type { ContactComponent, ContactStructure } from '../../../shared/contact
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { blankComponent, MOST_ROWS } from './contact-form.ts'
+import { PartInput } from './PartInput.tsx'
 
 interface ComponentsFieldProps {
   /** "Name", or "Address 2". */
@@ -45,12 +46,10 @@ export function ComponentsField({ label, structure, kinds, usual, onChange }: Co
               </select>
             </Field>
             <Field label="Value">
-              <input
-                type="text"
+              <PartInput
                 aria-label={`${label} field ${index + 1} value`}
-                maxLength={2000}
                 value={value}
-                onChange={(event) => change(key, { value: event.target.value })}
+                onChange={(value) => change(key, { value })}
               />
             </Field>
           </div>

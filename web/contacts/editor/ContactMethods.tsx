@@ -1,11 +1,11 @@
 import { type ComponentProps, useId } from 'react'
 import { EditableRows, numbered } from '../../ui/EditableRows.tsx'
 import { Field } from '../../ui/Field.tsx'
-import { blankEmail, blankOrganization, blankPhone, blankTitle, MOST_ROWS } from './contact-form.ts'
+import { blankEmail, blankOrganization, blankPhone, blankTitle, isNameless, MOST_ROWS } from './contact-form.ts'
 import type { SectionProps } from './section.ts'
 
 /** How to reach somebody, and where they work. */
-export function ContactMethods({ form: { values, change } }: SectionProps) {
+export function ContactMethods({ form: { values, shown, change } }: SectionProps) {
   const emailTypes = useId()
   const phoneTypes = useId()
   const { emails, phones, organizations, titles, uses } = values
@@ -79,11 +79,11 @@ export function ContactMethods({ form: { values, change } }: SectionProps) {
         thing="organization"
         onChange={(rows) => change({ organizations: rows })}
       >
-        {(_, { text }, number) => (
+        {(company, { text }, number) => (
           <Field label={numbered('Company', number)}>
             <input
               type="text"
-              required
+              required={!isNameless(company, shown)}
               aria-label={`Contact organization ${number}`}
               maxLength={1000}
               {...text('name')}

@@ -9,6 +9,7 @@ import { CheckField, Field } from '../../ui/Field.tsx'
 import { ComponentsField } from './ComponentsField.tsx'
 import { blankAddress, MOST_ROWS } from './contact-form.ts'
 import { addressText, addressTexts, followingText, isOwnText, type WrittenText } from './following-text.ts'
+import { PartInput } from './PartInput.tsx'
 import type { SectionProps } from './section.ts'
 
 export function PostalAddresses({ form: { values, shown, change } }: SectionProps) {
@@ -74,11 +75,9 @@ function PostalAddress({ address, stored, number, onChange }: PostalAddressProps
               key={component.key}
               label={addressKinds.find(({ kind }) => kind === component.kind)?.label ?? component.kind}
             >
-              <input
-                type="text"
-                maxLength={2000}
+              <PartInput
                 value={component.value}
-                onChange={({ target: { value } }) =>
+                onChange={(value) =>
                   changeParts({ components: components.map((one) => (one === component ? { ...one, value } : one)) })
                 }
               />

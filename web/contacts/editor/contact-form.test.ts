@@ -40,6 +40,17 @@ test('rows that nobody filled in are not sent, and names lose separators that se
   expect(action).not.toHaveProperty('photos')
 })
 
+test('entries without a text are left out, but for a company of which only the department is known', () => {
+  const form = formOf({
+    ...newContact([], '', 'individual'),
+    organizations: [{ id: 'o', name: '' }],
+    notes: [{ id: 'n', note: '' }],
+  })
+  expect(form.notes).toEqual([])
+  const organizations = [...form.organizations, { id: 'new', name: ' ' }]
+  expect(saveAction({ uid: 'u' }, { ...form, organizations }, form)).toMatchObject({ organizations: [{ id: 'o' }] })
+})
+
 test.each([
   ['follows the parts', named([part('given', 'Ann'), part('surname', 'Fox')]), 'Ann Fox', 'Ann Holm'],
   [

@@ -71,12 +71,14 @@ export function newContact(books: AddressBookItem[], shownBook: string, kind: 'i
   }
 }
 
-/** The fields of a card, with a place to type the first address and number. */
+/** The fields of a card, without entries that say nothing, and with a place to type the first address and number. */
 export function formOf(card: ContactEditorView | ContactForm): ContactForm {
   const { id: _id, uid: _uid, revision: _revision, ...fields } = { id: '', uid: '', revision: '', ...card }
+  const titles = fields.titles.filter(({ name }) => filled(name))
+  const notes = fields.notes.filter(({ note }) => filled(note))
   const emails = fields.emails.length ? fields.emails : [blankEmail()]
   const phones = fields.phones.length ? fields.phones : [blankPhone()]
-  return { ...fields, emails, phones }
+  return { ...fields, titles, notes, emails, phones }
 }
 
 /** What is sent: rows that nobody filled in are left out. */
@@ -85,7 +87,6 @@ export function saveAction(
   { photos: _photos, uses: _uses, ...form }: ContactForm,
   shown: ContactForm,
 ): ContactAction {
-  const filled = (text: string) => text.trim() !== ''
   return {
     kind: 'save',
     ...card,
@@ -93,7 +94,7 @@ export function saveAction(
     structuredName: cleanParts(form.structuredName, shown.structuredName),
     emails: form.emails.filter(({ address }) => filled(address)),
     phones: form.phones.filter(({ number }) => filled(number)),
-    organizations: form.organizations.filter(({ name }) => filled(name)),
+    organizations: form.organizations.filter((company) => filled(company.name) || isNameless(company, shown)),
     titles: form.titles.filter(({ name }) => filled(name)),
     notes: form.notes.filter(({ note }) => filled(note)),
     anniversaries: form.anniversaries.filter(
@@ -111,6 +112,15 @@ export function saveAction(
           filled(full) || components.length > 0 || countryCode || coordinates || timeZone,
       ),
   }
+}
+
+function filled(text: string): boolean {
+  return text.trim() !== ''
+}
+
+/** Whether a company came without a name, as phones store it that know only the department. */
+export function isNameless({ id, name }: ContactForm['organizations'][number], shown: ContactForm): boolean {
+  return name === '' && shown.organizations.some((company) => company.id === id && company.name === '')
 }
 
 /** What was edited without parts that are empty, and separators that then separate nothing. */

@@ -52,7 +52,7 @@ function withParts(text: string, before: ContactComponent[], after: ContactCompo
   const waiting = before.filter(({ kind, value }) => kind !== 'separator' && value.trim() !== '')
   if (waiting.length === 0) return text
   const values = waiting.map(({ value }) => value).sort((a, b) => b.length - a.length)
-  const words = values.map((value) => value.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')).join('|')
+  const words = values.map(RegExp.escape).join('|')
   const changed = text.replace(new RegExp(`(?<![\\p{L}\\p{N}])(?:${words})(?![\\p{L}\\p{N}])`, 'gu'), (found) => {
     const index = waiting.findIndex(({ value }) => value === found)
     const [part] = index < 0 ? [] : waiting.splice(index, 1)
