@@ -1,3 +1,4 @@
+import { TestClient } from '../../mailserver/client.ts'
 import { type MailServer, startMailServer } from '../../mailserver/server.ts'
 import { anna, ben } from '../../mailserver/test-people.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
@@ -15,6 +16,8 @@ export interface Family {
   /** Writes an event as another client would, and gives its id. */
   put: (event: JsonObject, user?: TestUser) => Promise<string>
   change: (id: string, patch: JsonObject) => Promise<void>
+  /** Writes an entry as phones do, over CalDAV. */
+  putFile: (lines: string[]) => Promise<void>
 }
 
 /** The main peer with all that it loses, and a server that keeps to the standard. */
@@ -54,6 +57,11 @@ async function family(metadata: boolean): Promise<Family> {
     },
     async change(id, patch) {
       await set({ update: { [id]: patch } })
+    },
+    async putFile(lines) {
+      const body = ['BEGIN:VCALENDAR', 'VERSION:2.0', 'PRODID:phone', ...lines, 'END:VCALENDAR'].join('\r\n')
+      const path = `/dav/cal/${encodeURIComponent(anna.login)}/default/entry.ics`
+      await new TestClient(mail, anna.login, anna.password).fetch(path, { method: 'PUT', body })
     },
   }
 }

@@ -1,4 +1,4 @@
-import { mergeOverride, overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { applyOverride, mergeOverride, overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { object, text, trueKeys, whole } from '../../../shared/lib/json.ts'
 import { foundObject } from '../../jmap/answers.ts'
@@ -152,7 +152,8 @@ export class CalendarActions {
       const named = foundObject(await call('CalendarEvent/get', { ids: [id], properties }), id)
       const uids = withoutReminderUids(named ?? {})
       if (Object.keys(uids).length === 0) throw error
-      return updateObject(connection, written, id, mergeOverride(uids, patch), words)
+      const change = applyOverride(patch, withoutReminderUids(patch))
+      return updateObject(connection, written, id, mergeOverride(uids, change), words)
     }
   }
 

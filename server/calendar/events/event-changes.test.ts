@@ -116,7 +116,11 @@ describe('reminders', () => {
     ],
     ['an hour before', { alerts: { a: alert('-PT1H') } }, { mode: 'before', minutes: 60, label: '1 hour before' }],
     ['with a sound', { alerts: { a: { trigger: { offset: '-PT10M' } } } }, { mode: 'before', minutes: 10 }],
-    ['of the calendar', { useDefaultAlerts: true, alerts: { a: 1, b: 2 } }, { mode: 'default', count: 2 }],
+    [
+      'of the calendar',
+      { useDefaultAlerts: true, alerts: { a: alert('PT0S'), b: alert('-PT1H') } },
+      { mode: 'default', count: 2 },
+    ],
     [
       'a day before',
       { alerts: { a: alert('-P1D') } },

@@ -1,5 +1,4 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
-import { TestClient } from '../../../mailserver/client.ts'
 import { anna, ben } from '../../../mailserver/test-people.ts'
 import type { EventEditorView, EventSummary } from '../../../shared/calendar/calendar.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
@@ -29,7 +28,7 @@ function draft({ mail, accountId }: Family, more: JsonObject = {}): JsonObject {
 }
 
 describe.each(servers)('$name', (family) => {
-  const { mail, connection, accountId, put, change } = family
+  const { mail, connection, accountId, put, putFile, change } = family
   const editor = () => new EventEditor(connection, accountId)
   const save = (action: JsonObject) => editor().save(action)
   const stored = (id: string) => mail.account(anna.login).calendars.events.get(id)?.content
@@ -53,17 +52,11 @@ describe.each(servers)('$name', (family) => {
 
   test('an event whose reminders have uids, as phones give them, is changed with the reminders of all its dates', async () => {
     const reminder = ['BEGIN:VALARM', 'UID:5A3C', 'ACTION:DISPLAY', 'DESCRIPTION:Soon', 'TRIGGER:-PT15M', 'END:VALARM']
-    const entry = ['BEGIN:VEVENT', 'UID:phone', 'DTSTAMP:20320101T000000Z', 'SUMMARY:Swim', ...reminder]
-    const rows = [
-      ...['BEGIN:VCALENDAR', 'VERSION:2.0', 'PRODID:phone'],
-      ...[...entry, 'DTSTART:20320302T170000Z', 'DURATION:PT1H', 'RRULE:FREQ=WEEKLY;COUNT=3', 'END:VEVENT'],
-      ...[...entry, 'RECURRENCE-ID:20320309T170000Z', 'DTSTART:20320309T190000Z', 'DURATION:PT1H', 'END:VEVENT'],
-      'END:VCALENDAR',
-    ]
-    const phone = new TestClient(mail, anna.login, anna.password)
-    const path = `/dav/cal/${encodeURIComponent(anna.login)}/default/phone.ics`
-    expect(await phone.fetch(path, { method: 'PUT', body: rows.join('\r\n') })).toHaveProperty('status', 201)
-
+    const entry = ['BEGIN:VEVENT', 'UID:phone', 'SUMMARY:Swim', 'DURATION:PT1H', ...reminder]
+    await putFile([
+      ...[...entry, 'DTSTART:20320302T170000Z', 'RRULE:FREQ=WEEKLY;COUNT=3', 'END:VEVENT'],
+      ...[...entry, 'RECURRENCE-ID:20320309T170000Z', 'DTSTART:20320309T190000Z', 'END:VEVENT'],
+    ])
     const [listed] = await dates('2032-03-02', 1)
     const view = await open(listed!, 'series')
     await save(edited(view, { title: 'Swim far' }))

@@ -63,7 +63,7 @@ test.each<[string, JsonObject, JsonObject, string | undefined]>([
   expect(instant).toBe(expected && Date.parse(expected))
 })
 
-describe.each(servers)('$name', ({ mail, connection, accountId, put, change }) => {
+describe.each(servers)('$name', ({ mail, connection, accountId, put, putFile, change }) => {
   const detail = new CalendarNoticeDetail(connection, accountId)
   const actions = new CalendarAlertActions(connection, accountId)
   const stored = (id: string) => mail.account(anna.login).calendars.events.get(id)!.content
@@ -105,6 +105,27 @@ describe.each(servers)('$name', ({ mail, connection, accountId, put, change }) =
     })
     expect(await detail.resolve(notice, 'notify', zone)).toEqual({ item: null })
     expect(await detail.resolve(notice, 'open', zone)).toMatchObject({ item: { id } })
+  })
+
+  test('the reminder of a phone is put off, and is still told as the same', async () => {
+    const start = Temporal.Now.instant().add({ minutes: 3 }).toString({ smallestUnit: 'second' }).replace(/[-:]/g, '')
+    const reminder = ['BEGIN:VALARM', 'UID:5A3C', 'ACTION:DISPLAY', 'TRIGGER:-PT5M', 'END:VALARM']
+    await putFile([
+      'BEGIN:VEVENT',
+      'UID:phone',
+      'SUMMARY:Swim',
+      `DTSTART:${start}`,
+      'DURATION:PT1H',
+      ...reminder,
+      'END:VEVENT',
+    ])
+    const { id } = mail
+      .account(anna.login)
+      .calendars.events.all()
+      .find(({ content }) => content.uid === 'phone')!
+    await actions.save(await act(noticeOf(id, null, 'k1'), { kind: 'snooze', minutes: 5 }))
+    expect(Object.keys(stored(id).alerts as JsonObject)).toHaveLength(2)
+    expect(reminderSummary(stored(id))).toMatchObject({ mode: 'before', minutes: 5 })
   })
 
   test('a guest who answers keeps no organizer from dismissing a reminder, and the answer stays', async () => {

@@ -71,9 +71,9 @@ function hasDays({ years, months, weeks, days }: Temporal.Duration): boolean {
   return Boolean(years || months || weeks || days)
 }
 
-/** What to say of an item's reminders. */
+/** What to say of an item's reminders. One that was put off is still the same. */
 export function reminderSummary({ alerts, useDefaultAlerts }: JsonObject): ReminderSummary {
-  const all = Object.values(object(alerts) ? alerts : {}).filter((alert) => !(object(alert) && isNone(alert)))
+  const all = Object.values(chosenAlerts(alerts)).filter((alert) => !(object(alert) && isNone(alert)))
   const count = all.length
   if (useDefaultAlerts) return { mode: 'default', count, label: 'Calendar defaults' }
   if (count === 0) return { mode: 'none', count, label: 'No reminder' }
