@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ContactComponent } from '../../../shared/contacts/contact-structures.ts'
-import type { AddressBookItem } from '../../../shared/contacts/contacts.ts'
-import { blankDate, formOf, newContact, saveAction, withNamePart } from './contact-form.ts'
+import type { AddressBookItem, ContactFields } from '../../../shared/contacts/contacts.ts'
+import { blankAddress, blankDate, formOf, newContact, saveAction, withNamePart } from './contact-form.ts'
 import { addressTexts, followingText, isOwnText } from './following-text.ts'
 
 const part = (kind: string, value: string): ContactComponent => ({ key: kind + value, sourceIndex: 0, kind, value })
@@ -49,6 +49,26 @@ test('entries without a text are left out, but for a company of which only the d
   expect(form.notes).toEqual([])
   const organizations = [...form.organizations, { id: 'new', name: ' ' }]
   expect(saveAction({ uid: 'u' }, { ...form, organizations }, form)).toMatchObject({ organizations: [{ id: 'o' }] })
+})
+
+test.each([
+  ['Ann Mary Fox', ['Ann Mary', 'Fox']],
+  ['Mum', ['Mum']],
+  ['Fox, Ann', ['Fox, Ann']],
+  ['Ann Fox (chess)', ['Ann Fox (chess)']],
+])('phones get a name and an address that were typed as a whole: %s', (name, parts) => {
+  const form = formOf(newContact([], '', 'individual'))
+  const addresses = [{ ...blankAddress(), full: '5 Lake St.\nAustin' }]
+  const { structuredName, addresses: sent } = saveAction(
+    { uid: 'u' },
+    { ...form, name, addresses },
+    form,
+  ) as ContactFields
+  expect(textsOf(structuredName!.components)).toEqual(parts)
+  expect(sent?.[0]).toMatchObject({ full: '5 Lake St.\nAustin', components: [{ value: '5 Lake St.\nAustin' }] })
+  const stored = { ...form, name, addresses }
+  const kept = saveAction({ id: 'a', revision: 'r' }, { ...stored, categories: ['x'] }, stored) as ContactFields
+  expect([kept.structuredName?.components, kept.addresses?.[0]?.components]).toEqual([[], []])
 })
 
 test.each([

@@ -24,6 +24,8 @@ export interface ContactForm extends ContactEditorFields {
 export type EditedCard = { id: string; revision: string } | { id?: undefined; uid: string }
 
 export const MOST_ROWS = 50
+/** The characters that a part surely takes. */
+const LONGEST_PART = 500
 
 const emptyStructure = (): ContactStructure => ({ components: [], ordered: false, separator: ' ' })
 export const blankEmail = () => ({ id: randomUuid(), address: '', label: '' })
@@ -91,7 +93,7 @@ export function saveAction(
     kind: 'save',
     ...card,
     ...form,
-    structuredName: cleanParts(form.structuredName, shown.structuredName),
+    structuredName: withTypedName(form, card.id === undefined || form.name !== shown.name, shown),
     emails: form.emails.filter(({ address }) => filled(address)),
     phones: form.phones.filter(({ number }) => filled(number)),
     organizations: form.organizations.filter((company) => filled(company.name) || isNameless(company, shown)),
@@ -101,12 +103,10 @@ export function saveAction(
       ({ dateType, year, month, day }) => dateType !== 'partial' || year || month || day,
     ),
     addresses: form.addresses
-      .map((address) =>
-        cleanParts(
-          address,
-          shown.addresses.find(({ id }) => id === address.id),
-        ),
-      )
+      .map((address) => {
+        const before = shown.addresses.find(({ id }) => id === address.id)
+        return withTypedText(cleanParts(address, before), address.full !== before?.full)
+      })
       .filter(
         ({ full, components, countryCode, coordinates, timeZone }) =>
           filled(full) || components.length > 0 || countryCode || coordinates || timeZone,
@@ -132,6 +132,27 @@ function cleanParts<Structure extends ContactStructure>(edited: Structure, shown
       kind !== 'separator' || (index > 0 && index < parts.length - 1 && parts[index - 1]?.kind !== 'separator'),
   )
   return { ...edited, components }
+}
+
+/** Phones and other programs know a name by its parts alone, so one that was typed as a whole gets them. */
+function withTypedName(
+  { name, contactKind, structuredName }: Pick<ContactForm, 'name' | 'contactKind' | 'structuredName'>,
+  isTyped: boolean,
+  shown: ContactForm,
+): ContactStructure {
+  const structure = cleanParts(structuredName, shown.structuredName)
+  if (!isTyped || contactKind !== 'individual' || structure.components.length > 0) return structure
+  // Where it says more than a name, nobody could tell what is what.
+  const [, given = name.trim(), surname] = /^([\p{L}\p{M}.'’ -]+) ([\p{L}\p{M}'’-]+)$/u.exec(name.trim()) ?? []
+  const parts = [{ ...blankComponent('given'), value: given }]
+  return { ...structure, components: surname ? [...parts, { ...blankComponent('surname'), value: surname }] : parts }
+}
+
+/** The same for an address: they would show an empty one. */
+function withTypedText(address: ContactPostalAddress, isTyped: boolean): ContactPostalAddress {
+  const { full, components } = address
+  if (!isTyped || components.length > 0 || !filled(full) || full.length > LONGEST_PART) return address
+  return { ...address, components: [{ ...blankComponent('name'), value: full.trim() }] }
 }
 
 /** The text of one part of a name, which several components can make up. */
