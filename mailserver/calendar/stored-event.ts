@@ -56,7 +56,7 @@ export function storedEvent(given: JsonObject, now: string, standard: boolean): 
   const unknown = Object.keys(given).find((name) => !known.includes(name))
   if (unknown !== undefined) throw invalidProperties('This property cannot be kept.', unknown)
   if (Buffer.byteLength(JSON.stringify(given)) > LARGEST) throw invalidProperties('The event is too large.')
-  const event = standard ? storedMembers(given) : withKeptTimes(inFileZone(storedMembers(given)))
+  const event = standard ? storedMembers(given) : withKeptTimes(inFileZone(withoutDoublePlaces(storedMembers(given))))
   const overrides = Object.entries(overridesOf(event)).map(([date, patch]) => [
     date,
     standard ? patch : storedOverride(event, patch, now),
@@ -89,6 +89,32 @@ function inFileZone(event: JsonObject): JsonObject {
   const name = object(parameters) ? parameters.tzid : undefined
   const isKnown = name === undefined || isZone(name) || findIana(String(name)).length > 0
   return timeZone === undefined || isKnown ? event : rest
+}
+
+/** The name of a place is lost where its file form has a point on the map, which is told again after each write. */
+function withoutDoublePlaces(event: JsonObject): JsonObject {
+  const { locations, iCalendar } = event
+  const converted = object(iCalendar) && object(iCalendar.convertedProperties) ? iCalendar.convertedProperties : {}
+  if (!object(locations)) return event
+  const kept = Object.entries(locations as Record<string, JsonObject>).map(([id, place]) => {
+    const { name: _, ...rest } = place
+    return [id, pointOf(id) in converted ? rest : place]
+  })
+  return { ...event, locations: Object.fromEntries(kept) }
+}
+
+const pointOf = (id: string) => `locations/${id}/coordinates`
+
+/** With the form of its places on the map. */
+function withPoints(event: JsonObject): JsonObject {
+  const places = Object.entries(object(event.locations) ? event.locations : {})
+  const points = places.flatMap(([id, place]) =>
+    object(place) && place.coordinates !== undefined ? [[pointOf(id), { name: 'geo' }]] : [],
+  )
+  if (points.length === 0) return event
+  const form = object(event.iCalendar) ? event.iCalendar : { name: 'vevent' }
+  const convertedProperties = { ...(form.convertedProperties as JsonObject), ...Object.fromEntries(points) }
+  return { ...event, iCalendar: { ...form, convertedProperties } }
 }
 
 /**
@@ -177,7 +203,7 @@ function withoutTypes(value: unknown): unknown {
  */
 export function shownEvent(content: JsonObject, standard: boolean): JsonObject {
   if (standard) return content
-  const shown = shownEvents.get(content) ?? withoutLosses(content)
+  const shown = shownEvents.get(content) ?? withPoints(withoutLosses(content))
   shownEvents.set(content, shown)
   return shown
 }

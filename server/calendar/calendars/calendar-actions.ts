@@ -14,9 +14,9 @@ import { withoutAnswers } from '../guests/series-guests.ts'
 import { movedExceptions } from '../recurrence/moved-exceptions.ts'
 import { exceptionsAfter, onClockOf } from '../recurrence/series-exceptions.ts'
 import { chosenAlerts, noReminders } from '../reminders/calendar-alerts.ts'
-import { withoutReminderUids } from '../reminders/reminder-uids.ts'
 import { participantsOf } from './calendar-records.ts'
 import { CalendarsJmap } from './calendars.ts'
+import { FILE_FORMS, hasPointOnMap, withoutReminderUids, withPlaceNames } from './file-forms.ts'
 
 /** Of readings that meet somebody else's change of the very same. */
 const MOST_TRIES = 5
@@ -29,6 +29,11 @@ const LONGEST_SPAN = 350
 export interface Snapshot {
   state: string
   list: JsonObject[]
+}
+
+interface WrittenEntry extends Written {
+  /** Places may stand on the map: the main peer loses their names unless it is told how. */
+  hasPoints: boolean
 }
 
 /** What the calendar lists under an id, and the event or series behind it. */
@@ -124,8 +129,9 @@ export class CalendarActions {
   }
 
   /** What a write of events is about; `options` are further arguments of the call. */
-  written({ state }: Snapshot, options: JsonObject = {}): Written {
-    return { ...this.created(options), state }
+  written({ state, list }: Snapshot, options: JsonObject = {}): WrittenEntry {
+    const hasPoints = this.calendars.legacy && (list.length === 0 || list.some(hasPointOnMap))
+    return { ...this.created(options), state, hasPoints }
   }
 
   /** What a write of a new event is about. The mail server itself refuses a second one with its uid. */
@@ -134,26 +140,26 @@ export class CalendarActions {
   }
 
   /**
-   * Changes an event or a task. Phones give each reminder a uid, which the main peer then takes for that of the entry: it
-   * refuses whatever is to be changed there. So the reminders lose theirs along with the change, which nobody sees.
+   * Changes an event or a task. The main peer takes the uid that a phone gave to a reminder for that of the entry, and
+   * refuses whatever is to be changed there: then the reminders lose theirs along with the change, which nobody sees.
    */
-  async update(written: Written, id: string, patch: JsonObject, words: WriteWords): Promise<Confirmed> {
+  async update(written: WrittenEntry, id: string, patch: JsonObject, words: WriteWords): Promise<Confirmed> {
     const { connection, call } = this.calendars
+    const read = async () =>
+      foundObject(await call('CalendarEvent/get', { ids: [id], properties: FILE_FORMS }), id) ?? {}
+    const places = written.hasPoints ? withPlaceNames(await read()) : {}
     let isMistaken = false
     const rejected = (error: JsonObject) => {
       isMistaken = namesUid(error)
       return words.rejected(error)
     }
     try {
-      return await updateObject(connection, written, id, patch, { ...words, rejected })
+      return await updateObject(connection, written, id, mergeOverride(places, patch), { ...words, rejected })
     } catch (error) {
-      if (!isMistaken) throw error
-      const properties = ['alerts', 'recurrenceOverrides']
-      const named = foundObject(await call('CalendarEvent/get', { ids: [id], properties }), id)
-      const uids = withoutReminderUids(named ?? {})
+      const uids = isMistaken ? withoutReminderUids(await read()) : {}
       if (Object.keys(uids).length === 0) throw error
       const change = applyOverride(patch, withoutReminderUids(patch))
-      return updateObject(connection, written, id, mergeOverride(uids, change), words)
+      return updateObject(connection, written, id, mergeOverride({ ...places, ...uids }, change), words)
     }
   }
 

@@ -141,6 +141,14 @@ describe.each(servers)('$name', (family) => {
     expect(stored(id)).toMatchObject({ title: 'Feast', recurrenceOverrides: expect.anything() })
   })
 
+  test('a place on the map keeps its name, whatever is changed', async () => {
+    const museum = { '@type': 'Location', name: 'Museum', coordinates: 'geo:52.5,13.4' }
+    const id = await put({ title: 'Art', start: '2032-07-20T10:00:00', locations: { m: museum } })
+    const [listed] = await dates('2032-07-20', 1)
+    await save(edited(await open(listed!, 'series'), { title: 'Old art' }))
+    expect(stored(id)).toMatchObject({ title: 'Old art', locations: { m: museum } })
+  })
+
   test('the second of two editors is refused, and nothing is sent', async () => {
     await put({ title: 'Shared', start: '2032-07-01T10:00:00' })
     const [listed] = await dates('2032-07-01', 1)
