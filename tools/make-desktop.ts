@@ -203,7 +203,7 @@ Architecture: ${architecture()}
 Maintainer: Corvane Works
 Installed-Size: ${size}
 Depends: ${DEPENDS.join(', ')}
-Recommends: geoclue-2.0, gnome-keyring | kwalletmanager, pkexec | policykit-1
+Recommends: geoclue-2.0, gnome-keyring | kwalletmanager, libcups2 | libcups2t64, pkexec | policykit-1
 Section: mail
 Priority: optional
 Description: Mail, calendar and contacts for people who read and write their own mail

@@ -51,9 +51,12 @@ test('the page asks where the mail is, and shows why a choice was refused until 
   await expect.element(page.getByLabelText('Mail server address')).toHaveValue('https://mail.test/jmap')
 })
 
-test('an address can be typed as in the example', async () => {
+test('an address can be typed as in the example, and an email address is told apart', async () => {
   const asked = answering([200, settings], [400, {}])
   await render(<SetupPage />)
+  await page.getByLabelText('Mail server address').fill('mira@example.com')
+  await page.getByRole('button', { name: 'Continue to sign in' }).click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('not your email address')
   await page.getByLabelText('Mail server address').fill('mail.example.com')
   await page.getByRole('button', { name: 'Continue to sign in' }).click()
   await vi.waitFor(() => expect(asked.mock.lastCall![1]!.body).toBe('{"address":"https://mail.example.com"}'))

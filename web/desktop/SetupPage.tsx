@@ -25,6 +25,7 @@ const OWN = 'own'
 const MORE = 'more'
 const LOADING = 'Loading saved connection...'
 const NOT_LOADED = 'Settings could not load. Try again.'
+const NO_SERVER = 'Enter the address of your mail server, not your email address.'
 
 const DETAILS: Record<string, string> = { other: 'Any IMAP and SMTP host', bridge: 'Through Proton Bridge' }
 const NOTES: Record<string, string> = {
@@ -80,6 +81,7 @@ function SetupForm({ settings }: { settings: DesktopSettings | null }) {
 
   const submit = async () => {
     if (busy) return
+    if (kind === OWN && isMailAddress(address)) return setError(NO_SERVER)
     setBusy(true)
     setError('')
     const wanted = kind === OWN ? { address: fullAddress(address) } : { provider: chosen }
@@ -231,6 +233,11 @@ function storageOf({ rememberAvailable }: DesktopSettings): string {
 /** Nobody types what every address begins with. */
 function fullAddress(typed: string): string {
   return typed.includes('://') ? typed : `https://${typed.trim()}`
+}
+
+/** As a server's, it would be one with a user name in it. */
+function isMailAddress(typed: string): boolean {
+  return /^[^/@]+@[^/@]+$/.test(typed.trim())
 }
 
 /** Several entries of one provider differ in parentheses only. */
