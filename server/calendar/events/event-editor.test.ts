@@ -142,11 +142,14 @@ describe.each(servers)('$name', (family) => {
   })
 
   test('a place on the map keeps its name, whatever is changed', async () => {
-    const museum = { '@type': 'Location', name: 'Museum', coordinates: 'geo:52.5,13.4' }
-    const id = await put({ title: 'Art', start: '2032-07-20T10:00:00', locations: { m: museum } })
+    const point = { '@type': 'Location', coordinates: 'geo:52.4,13.1' }
+    const museum = { '@type': 'Location', name: 'Museum\nBodestr. 1', coordinates: 'geo:52.5,13.4' }
+    const id = await put({ title: 'Art', start: '2032-07-20T10:00:00', locations: { m: museum, p: point } })
     const [listed] = await dates('2032-07-20', 1)
-    await save(edited(await open(listed!, 'series'), { title: 'Old art' }))
-    expect(stored(id)).toMatchObject({ title: 'Old art', locations: { m: museum } })
+    const view = await open(listed!, 'series')
+    expect(view.fields.locations).toEqual([{ id: 'm', name: 'Museum, Bodestr. 1', description: '' }])
+    await save(edited(view, { title: 'Old art' }))
+    expect(stored(id)).toMatchObject({ title: 'Old art', locations: { m: museum, p: point } })
   })
 
   test('the second of two editors is refused, and nothing is sent', async () => {

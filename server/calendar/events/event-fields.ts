@@ -21,6 +21,9 @@ const textOr = (value: unknown, usual: string) => (typeof value === 'string' && 
 /** Other programs write titles of more than one line. */
 export const shownTitle = ({ title }: JsonObject) => textOr(title, '').replace(/\s*[\r\n]+\s*/g, ' ')
 
+/** Phones write a place and its address in lines of their own. */
+const shownPlace = ({ name }: JsonObject) => textOr(name, '').replace(/\s*[\r\n]+\s*/g, ', ')
+
 /** An event, or one date of a series, as the editor shows it. */
 export function editable(event: JsonObject): EventEditorFields {
   return {
@@ -34,7 +37,9 @@ export function editable(event: JsonObject): EventEditorFields {
     description: textOr(event.description, ''),
     descriptionContentType: textOr(event.descriptionContentType, 'text/plain'),
     locations: Object.entries(object(event.locations) ? event.locations : {}).flatMap(([id, place]) =>
-      object(place) ? [{ id, name: textOr(place.name, ''), description: textOr(place.description, '') }] : [],
+      object(place) && shownPlace(place)
+        ? [{ id, name: shownPlace(place), description: textOr(place.description, '') }]
+        : [],
     ),
     privacy: textOr(event.privacy, 'public'),
     freeBusyStatus: textOr(event.freeBusyStatus, 'busy'),
@@ -178,16 +183,21 @@ function descriptionMembers({ description }: JsonObject): JsonObject {
 function locationMembers({ locations }: JsonObject, stored: JsonObject): JsonObject {
   if (locations === undefined) return {}
   if (!isPlaceList(locations)) throw invalid('Check locations and remove empty entries.')
-  if (locations.length === 0) return { locations: null }
   const before = new Map(object(stored.locations) ? Object.entries(stored.locations) : [])
+  // A mere point on the map is not shown in the editor.
+  const others = [...before].filter(([, place]) => !object(place) || !shownPlace(place))
+  if (locations.length + others.length === 0) return { locations: null }
   const places = locations.map(({ id, name, description }) => {
     const found = before.get(id)
     const place: JsonObject = object(found) ? found : { '@type': 'Location' }
     // Without this an event whose place nobody described would change with every save.
     const isDescribed = description !== '' || 'description' in place
-    return [id, { ...place, name: name.trim(), ...(isDescribed && { description }) }]
+    return [
+      id,
+      { ...place, name: name === shownPlace(place) ? place.name : name.trim(), ...(isDescribed && { description }) },
+    ]
   })
-  return { locations: Object.fromEntries(places) }
+  return { locations: Object.fromEntries([...others, ...places]) }
 }
 
 export const FREQUENCIES = ['daily', 'weekly', 'monthly', 'yearly']
