@@ -38,8 +38,8 @@ export function changeSender(composer: Composer, id: string): void {
     !follows('bcc') && 'Your edited Bcc recipients were kept. Review them for this sender.',
     !follows('replyTo') && 'Your custom Reply-To was kept. Review it for this sender.',
   ]
-  const { error } = composer.state
-  const solved = error.startsWith('Finish the sender') && !record.save.request
+  const { error, saveFailed } = composer.state
+  const solved = saveFailed === 'unfit' || (error.startsWith('Finish the sender') && !record.save.request)
   composer.keep(
     {
       ...record,

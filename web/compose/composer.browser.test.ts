@@ -212,6 +212,17 @@ test('a draft that was changed elsewhere can go on as a copy', async () => {
   expect(composer.state).toMatchObject({ title: 'New draft copy', error: '', status: 'Saved to Drafts' })
 })
 
+test('a text that was too long is saved again once it has changed', async () => {
+  const { composer, saves, failures } = await openComposer()
+  failures.push(refused(400, 'INVALID_DRAFT'))
+  composer.edit({ body: 'too long' })
+  await pass(5000)
+  expect([composer.state.error, saves.length]).toEqual(['INVALID_DRAFT', 1])
+  composer.edit({ body: 'long' })
+  await pass(5000)
+  expect([composer.state.error, saves.at(-1)?.body]).toEqual(['', 'long'])
+})
+
 test('whoever goes on with a message that another device has sent is told so', async () => {
   const { composer, failures } = await openComposer()
   composer.edit({ body: 'one' })

@@ -20,8 +20,11 @@ export interface ComposerState {
   notice: string
   status: string
   error: string
-  /** The error is one of saving: nothing is saved by itself until it is solved, or has had time to pass. */
-  saveFailed: 'refused' | 'passing' | null
+  /**
+   * The error is one of saving: nothing is saved by itself until it is solved, or has had time to pass. What was written
+   * is "unfit" until it changes.
+   */
+  saveFailed: 'refused' | 'unfit' | 'passing' | null
   /** The draft was changed elsewhere; this text can go on as a draft of its own. */
   canCopy: boolean
   record: InTabDraft | null
@@ -97,8 +100,8 @@ const CLOSED: ComposerState = {
   timeZone: '',
 }
 
-/** Failures that say what a field lacks; they go when the field changes. */
-const UNFINISHED = { sender: 'Finish the sender', recipient: 'Finish each recipient' }
+/** Goes when that field changes. */
+const UNFINISHED_SENDER = 'Finish the sender'
 
 /** The one message that is being written. The dialog draws it; what happens to it stands in the modules beside this one. */
 export class Composer extends Store<ComposerState> {
@@ -198,8 +201,8 @@ export class Composer extends Store<ComposerState> {
     if (!record || isLocked(this.state)) return
     const solved =
       !saveFailed ||
-      ('fromEmail' in patch && error.startsWith(UNFINISHED.sender)) ||
-      error.startsWith(UNFINISHED.recipient) ||
+      saveFailed === 'unfit' ||
+      ('fromEmail' in patch && error.startsWith(UNFINISHED_SENDER)) ||
       (!record.save.request && changesFiles(record.draft, patch))
     this.changeDraft(patch, { prompt: null, status: 'Unsaved changes', error: solved ? '' : error })
   }

@@ -152,7 +152,7 @@ function showFailure(composer: Composer, error: unknown): void {
     canCopy: OVERTAKEN.includes(code),
     status: KEPT,
     error: messageOf(error, 'The draft could not save. Your text is kept in this tab.'),
-    saveFailed: passes ? 'passing' : 'refused',
+    saveFailed: passes ? 'passing' : status === 400 || status === 413 ? 'unfit' : 'refused',
   })
 }
 
