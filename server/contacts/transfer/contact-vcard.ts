@@ -149,16 +149,22 @@ class CardWriter {
     const told = isExpertise && typeof level === 'string' ? (EXPERTISE[level] ?? level) : textOf(level)
     // A name on a service stands where its address would.
     const isText = rule.isUri && !isUri(value)
+    const isNumberUri = member === 'phones' && isUri(value)
     const parameters = {
       level: told || undefined,
-      value: isText ? 'text' : undefined,
+      value: isText ? 'text' : isNumberUri ? 'uri' : undefined,
       'x-service-type': service || undefined,
     }
     const isTold = !rule.kinds || typeof kind !== 'string' || Object.hasOwn(rule.kinds, kind)
-    this.#add([member, id], isMessenger ? 'impp' : byKind, rule.isUri && !isText ? escapedUri(value) : escaped(value), {
-      parameters,
-      rest: isTold ? others : { ...others, kind },
-    })
+    this.#add(
+      [member, id],
+      isMessenger ? 'impp' : byKind,
+      (rule.isUri && !isText) || isNumberUri ? escapedUri(value) : escaped(value),
+      {
+        parameters,
+        rest: isTold ? others : { ...others, kind },
+      },
+    )
   }
 
   #addOrganization(id: string, { name, units, sortAs, ...rest }: JsonObject): void {

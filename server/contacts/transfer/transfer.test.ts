@@ -296,7 +296,7 @@ describe('an export', () => {
     const text = contactVCard({
       uid: 'phone',
       addresses: { k1: address, k2: { ...address, label: 'Cabin' } },
-      phones: { k1: { number: '1', label: 'Boat' } },
+      phones: { k1: { number: '1', label: 'Boat' }, k2: { number: 'tel:+1-2;ext=3' } },
       onlineServices: { k1: { uri: 'skype:una' } },
       vCard: {
         properties: [
@@ -315,7 +315,8 @@ describe('an export', () => {
       expect.arrayContaining([
         ...[expect.stringMatching(/^item1\.adr:/), 'item1.x-abadr:de'],
         ...[expect.stringMatching(/^item2\.adr:/), 'item2.x-abadr:us', 'item2.x-ablabel:cabin'],
-        ...['item3.tel:1', 'item3.x-ablabel:boat', 'impp;x-service-type=skype:skype:una'],
+        ...['item3.tel:1', 'item3.x-ablabel:boat', 'tel;value=uri:tel:+1-2;ext=3'],
+        ...['impp;x-service-type=skype:skype:una'],
       ]),
     )
   })
