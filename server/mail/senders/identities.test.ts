@@ -55,6 +55,15 @@ test('a sender changes in what is given, and only from what was shown', async ()
   const shown = { name: 'Anna B.', textSignature: 'Bye\nAnna', htmlSignature: '', bcc: first.bcc }
   await actions().save({ ...shown, id, htmlSignature: '<b>Anna</b>', bcc: null, expected: shown })
   expect(identities()[0]).toMatchObject({ htmlSignature: '<b>Anna</b>', bcc: null })
+
+  const long = {
+    ...shown,
+    id,
+    textSignature: 'x'.repeat(3000),
+    bcc: null,
+    expected: { ...shown, htmlSignature: '<b>Anna</b>', bcc: null },
+  }
+  await expect(actions().save(long)).rejects.toThrow(/^The mail server does not take this signature/)
 })
 
 test.each([

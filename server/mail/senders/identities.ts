@@ -89,7 +89,7 @@ export class IdentityActions {
       changed: () => changed('Sender settings changed while saving. Refresh and try again.'),
       lost: () => uncertain('Saving could not be confirmed. Refresh sender settings before retrying.'),
       unclear: () => uncertain('Saving could not be confirmed. Refresh sender settings.'),
-      rejected: () => rejected('The mail server does not permit this sender change. Your text is kept here.'),
+      rejected: ({ properties }) => rejected(`${refusedChange(properties)} Your text is kept here.`),
     })
     return { id }
   }
@@ -105,6 +105,15 @@ export class IdentityActions {
   #written(state: string): Written {
     return { type: 'Identity', using: [MAIL, SUBMISSION], accountId: this.#mail.account.id, state }
   }
+}
+
+/** Many mail servers keep short signatures only, which leaves no room for an image, and name nothing but the field. */
+function refusedChange(properties: unknown): string {
+  const isSignature =
+    Array.isArray(properties) && properties.some((name) => /^(text|html)Signature$/.test(String(name)))
+  return isSignature
+    ? 'The mail server does not take this signature, which is probably too long for it. Shorten it, or leave out images and formatting.'
+    : 'The mail server does not permit this sender change.'
 }
 
 const isName = (value: unknown): value is string => plainLine(value, LONGEST_NAME)
