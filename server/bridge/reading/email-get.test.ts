@@ -52,7 +52,8 @@ async function accountWith(...letters: string[]) {
     const uid = test.mailbox.deliver('INBOX', source, ['\\Seen', '$Label1'], new Date('2026-03-01T10:00:00Z'))
     return emailId({ path: 'INBOX', uidValidity: 1000, uid })
   })
-  const get = async (args: JsonObject) => (await test.run('Email/get', { ids, ...args })) as { list: JsonObject[] }
+  const get = async (args: JsonObject) =>
+    (await test.run('Email/get', { ids, ...args })) as { list: JsonObject[]; notFound: string[] }
   return { ...test, ids, get }
 }
 
@@ -131,6 +132,14 @@ test.each([
   })
   const [, plan] = list[0]!.attachments as { blobId: string }[]
   expect(String(await readBlob(newRequest(), plan!.blobId, 100))).toBe('<a b="1"/>')
+})
+
+test('a message that somebody takes away while it is read is gone, not empty', async () => {
+  const { get, mailbox } = await accountWith(LETTER)
+  const fetch = mailbox.fetch.bind(mailbox)
+  mailbox.fetch = async (path, uids, request) => (request.parts ? [] : fetch(path, uids, request))
+  const { list, notFound } = await get({ properties: ['bodyValues'], fetchTextBodyValues: true })
+  expect([list, notFound]).toEqual([[], [expect.any(String)]])
 })
 
 test('an upload is kept for two hours, and read as a message', async () => {

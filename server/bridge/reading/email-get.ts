@@ -5,6 +5,7 @@ import { fromBodyStructure, tellsContent } from '../../mime/body-structure.ts'
 import { parseHeaders } from '../../mime/headers.ts'
 import { type MimeNode, parseMessage } from '../../mime/parse.ts'
 import type { Account } from '../account.ts'
+import { BridgeError } from '../bridge-error.ts'
 import type { Call } from '../call.ts'
 import { emailId, messageBlobId, nativeThreadId, partBlobId, threadId } from '../ids.ts'
 import type { FetchedMessage, FetchRequest } from '../imap/mailbox-connection.ts'
@@ -34,7 +35,7 @@ export async function getEmails(args: JsonObject, call: Call): Promise<JsonObjec
   // Somebody has taken a message away since the folders were read, and it may be in another one by now.
   if (list.length < found.length) call.account.folders.outdated()
   const objects = await describe(list, question, call)
-  const known = new Set<unknown>(list.map(({ id }) => id))
+  const known = new Set<unknown>(objects.map(({ id }) => id))
   return { state: listing.mailState, list: objects, notFound: [...places.keys()].filter((id) => !known.has(id)) }
 }
 
@@ -72,8 +73,10 @@ function structureOf({ bodyStructure }: FetchedMessage, { hasBody }: Question): 
 async function describe(list: FoundMessage[], question: Question, call: Call): Promise<JsonObject[]> {
   const { properties, hasBody } = question
   const described: (FoundMessage & Body)[] = []
-  for (const message of list)
-    described.push({ ...message, ...(hasBody ? await readBody(message, question, call) : { contents: new Map() }) })
+  for (const message of list) {
+    const body = hasBody ? await readBody(message, question, call).catch(unlessGone) : { contents: new Map() }
+    if (body) described.push({ ...message, ...body })
+  }
   const previews = properties.includes('preview') ? await readPreviews(call, described) : new Map<string, string>()
   return described.map(({ id, place, row, structure, contents }) => {
     const message = {
@@ -86,6 +89,11 @@ async function describe(list: FoundMessage[], question: Question, call: Call): P
     }
     return { id, ...emailObject(message, question) }
   })
+}
+
+/** A message that somebody takes away at this moment is gone, and not one without text. */
+function unlessGone(error: unknown): undefined {
+  if (!(error instanceof BridgeError && error.kind === 'missing')) throw error
 }
 
 interface Body {

@@ -3,6 +3,7 @@ import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { decodeTransfer } from '../../mime/charset.ts'
 import { type MimeNode, type ParsedNode, partBytes, partsOf } from '../../mime/parse.ts'
 import type { Account } from '../account.ts'
+import { BridgeError } from '../bridge-error.ts'
 import type { Call } from '../call.ts'
 import { emailId, type Place } from '../ids.ts'
 
@@ -92,7 +93,8 @@ async function readPieces({ mailbox }: Call, { path, uid }: Place, pieces: Piece
   for (const portion of batches(pieces, PORTION)) {
     const parts = portion.map(({ node, start, maxLength }) => ({ key: node.partId!, start, maxLength }))
     const [message] = await mailbox.fetch(path, [uid], { parts })
-    for (const piece of portion) contents.set(piece, message?.parts?.get(piece.node.partId!) ?? Buffer.alloc(0))
+    if (!message) throw new BridgeError('missing')
+    for (const piece of portion) contents.set(piece, message.parts?.get(piece.node.partId!) ?? Buffer.alloc(0))
   }
   return contents
 }
