@@ -2,6 +2,7 @@ import { afterActions } from './after-actions.ts'
 import { busyGrid } from './busy-grid.ts'
 import { calendarWeek } from './calendar-week.ts'
 import { contacts } from './contacts.ts'
+import { farMailbox } from './far-mailbox.ts'
 import { files } from './files.ts'
 import { findingContacts } from './finding-contacts.ts'
 import { folderPage } from './folder-page.ts'
@@ -20,6 +21,7 @@ export interface Measurement {
 const measurements: (() => Promise<Measurement[]>)[] = [
   folderPage,
   imapPage,
+  farMailbox,
   mailRequests,
   afterActions,
   contacts,

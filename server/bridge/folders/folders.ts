@@ -44,6 +44,7 @@ export class Folders {
   readonly #now: () => number
   readonly #earlier = new ShortMemory<Listing>({ most: MOST_REMEMBERED, weigh: ({ folders }) => folders.size })
   #last?: Listing
+  #latest?: Listing
   #reading?: Promise<Listing>
   #writes = 0
   #marks = 0
@@ -63,6 +64,11 @@ export class Folders {
   /** As they stood some seconds ago at most, and after all that was written here. */
   async recent(): Promise<Listing> {
     return this.#last && this.#now() - this.#last.at < FRESH ? this.#last : this.current()
+  }
+
+  /** As they stood when they were listed last, however long ago. */
+  get latest(): Listing | undefined {
+    return this.#latest
   }
 
   current(): Promise<Listing> {
@@ -131,6 +137,7 @@ export class Folders {
     try {
       const listing = this.#listing(await this.#mailbox.list())
       this.#earlier.set(listing.mailState, listing)
+      this.#latest = listing
       // What was written meanwhile may be missing from it.
       if (writes === this.#writes) this.#last = listing
       return listing

@@ -8,6 +8,8 @@ interface Expected {
   bytes?: number
   /** Bytes that may come beside that: of several answers, the most for one of them. */
   aside: number
+  /** Whether no other answer may bring more beside what was asked for. */
+  isStrict?: boolean
   /** The largest literal and the longest response, where those are known. */
   literal?: number
   response?: number
@@ -26,7 +28,7 @@ export class Allowance {
   readonly #client: ImapFlow & Reader
   #questions = 0
   #since = 0
-  #most: Required<Expected> = { bytes: 0, aside: 0, literal: 0, response: 0 }
+  #most = { bytes: 0, aside: 0, strictly: Number.POSITIVE_INFINITY, literal: 0, response: 0 }
   #numbers = 0
 
   constructor(client: ImapFlow & Reader) {
@@ -48,16 +50,17 @@ export class Allowance {
     return this.#numbers < 0
   }
 
-  async within<T>({ bytes = 0, aside, literal, response }: Expected, ask: () => Promise<T>): Promise<T> {
+  async within<T>({ bytes = 0, aside, isStrict, literal, response }: Expected, ask: () => Promise<T>): Promise<T> {
     const { streamer } = this.#client
     if (this.#questions++ === 0) {
       this.#since = this.#client.stats().received
-      this.#most = { bytes: 0, aside: 0, literal: 0, response: 0 }
+      this.#most = { bytes: 0, aside: 0, strictly: Number.POSITIVE_INFINITY, literal: 0, response: 0 }
       this.#numbers = MOST_NUMBERS
     }
     const most = this.#most
     most.bytes += bytes
     most.aside = Math.max(most.aside, aside)
+    if (isStrict) most.strictly = Math.min(most.strictly, aside)
     if (literal) streamer.maxLiteralSize = most.literal = Math.max(most.literal, literal)
     if (response) streamer.maxResponseSize = most.response = Math.max(most.response, response)
     const watch = setInterval(() => this.#look(), 100)
@@ -70,7 +73,7 @@ export class Allowance {
   }
 
   #look(): void {
-    const { bytes, aside } = this.#most
-    if (this.#client.stats().received - this.#since > bytes + aside) this.#client.close()
+    const { bytes, aside, strictly } = this.#most
+    if (this.#client.stats().received - this.#since > bytes + Math.min(aside, strictly)) this.#client.close()
   }
 }

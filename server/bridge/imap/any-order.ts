@@ -37,7 +37,7 @@ export class AnyOrder {
   /** Asks all of them, and gives the UIDVALIDITY of each folder that could be opened. */
   async send(client: ImapFlow & Wire): Promise<Set<number>> {
     const open = new Map(this.#questions.map((each) => [`F${++asked}`, each]))
-    const answered = new Set<string>()
+    const [sent, answered] = [new Set<string>(), new Set<string>()]
     const uidValidities = new Set<number>()
     const hand = async (name: string, response: ImapResponse, kind: string) => {
       answered.add(name)
@@ -47,14 +47,20 @@ export class AnyOrder {
     const lines = [...open].flatMap(([tag, { path, command, attributes }]) => {
       const question = { tag, command, attributes: command === 'UID FETCH' ? withField(attributes, tag) : attributes }
       const line = isNameable(path) && inOnePiece(client, question)
-      return line ? [inOnePiece(client, examine(path))!, line] : []
+      if (!line) return []
+      sent.add(tag)
+      return [inOnePiece(client, examine(path))!, line]
     })
     // Nobody can delete the Inbox while it is open.
     lines.push(inOnePiece(client, examine('INBOX'))!)
 
     const ended = Promise.withResolvers<void>()
     let left = lines.length
-    const countDown = () => void (--left === 0 && ended.resolve())
+    let areAllDone = true
+    const countDown = ({ response }: { response: string }) => {
+      areAllDone &&= response === 'OK'
+      if (--left === 0) ended.resolve()
+    }
     const lost = () => ended.reject(new BridgeError('unavailable'))
     const { untaggedHandlers } = client
     client.untaggedHandlers = {
@@ -70,7 +76,10 @@ export class AnyOrder {
     } finally {
       client.untaggedHandlers = untaggedHandlers
       client.off('response', countDown).off('close', lost)
-      for (const [name, { settle }] of open) settle(answered.has(name))
+      // Messages of which nothing is told are gone, unless one of the commands has failed.
+      const areRead = left <= 0 && areAllDone
+      for (const [name, { command, settle }] of open)
+        settle(command === 'UID FETCH' ? areRead && sent.has(name) : answered.has(name))
     }
     return uidValidities
   }

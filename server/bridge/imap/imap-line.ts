@@ -75,8 +75,15 @@ export class ImapLine {
 
   async run<T>(work: Work<T>, unit: Unit = {}): Promise<T> {
     if (!unit.joins) return this.#inTurn(work, unit)
-    const reads = this.#reads && isAlike(this.#reads.unit, unit) ? this.#reads : this.#newReads(unit)
-    const place = reads.works.push(work) - 1
+    const { asker, ...others } = unit
+    // Only where the line ends with its asker does it matter whom else it serves.
+    const joined = unit.endsWithAsker ? unit : others
+    const reads = this.#reads && isAlike(this.#reads.unit, joined) ? this.#reads : this.#newReads(joined)
+    const begun: Work<T> = async (session) => {
+      if (asker?.aborted) throw new BridgeError('busy')
+      return work(session)
+    }
+    const place = reads.works.push(begun) - 1
     const outcome = (await reads.outcomes)[place]!
     if (outcome.status === 'rejected') throw classify(outcome.reason)
     return outcome.value as T

@@ -32,8 +32,6 @@ interface Lines {
   open: () => ImapLine
   /** Until when there are enough of them. */
   enoughUntil: number
-  /** The one on which all is read that is asked for at this moment. */
-  joined?: ImapLine
 }
 
 /** A mailbox at an IMAP server. */
@@ -41,6 +39,8 @@ export class ImapMailbox implements MailboxConnection {
   readonly #lines: Lines
   readonly #asker: AbortSignal | undefined
   readonly #isAside: boolean
+  /** The line apart on which all is read that is asked for at this moment. */
+  #joined?: ImapLine
 
   private constructor(lines: Lines, asker?: AbortSignal, isAside = false) {
     this.#lines = lines
@@ -71,7 +71,7 @@ export class ImapMailbox implements MailboxConnection {
   }
 
   list() {
-    return this.#quick((session) => session.list(), READING)
+    return this.#quick((session) => session.list(), JOINED)
   }
 
   select(path: string) {
@@ -120,8 +120,9 @@ export class ImapMailbox implements MailboxConnection {
     return this.#quick((session) => session.renameFolder(path, newPath))
   }
 
-  deleteFolder(path: string) {
-    return this.#quick((session) => session.deleteFolder(path))
+  async deleteFolder(path: string, options?: { isSubscribed: boolean }) {
+    const { ended } = await this.#quick((session) => session.deleteFolder(path, options))
+    return ended
   }
 
   quota() {
@@ -162,10 +163,9 @@ export class ImapMailbox implements MailboxConnection {
   }
 
   #joinedLine(): ImapLine {
-    const lines = this.#lines
-    if (!lines.joined) setImmediate(() => (lines.joined = undefined))
-    lines.joined ??= this.#freeLine()
-    return lines.joined
+    if (!this.#joined) setImmediate(() => (this.#joined = undefined))
+    this.#joined ??= this.#freeLine()
+    return this.#joined
   }
 
   #freeLine(): ImapLine {

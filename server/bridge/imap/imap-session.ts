@@ -13,7 +13,7 @@ import { underWay } from '../../jmap/joint-reads.ts'
 import { BridgeError } from '../bridge-error.ts'
 import { Allowance } from './allowance.ts'
 import { AnyOrder } from './any-order.ts'
-import { isRefusal } from './classify.ts'
+import { classify, isRefusal } from './classify.ts'
 import { expandRange, inAscendingOrder } from './expand-range.ts'
 import { Flights } from './flights.ts'
 import { isSelectable, listWithCounters } from './folder-counters.ts'
@@ -116,6 +116,7 @@ export class ImapSession {
   }
 
   async list(): Promise<FolderList> {
+    if (this.#inAnyOrder) throw new LeftOpen()
     const client = this.#client
     const highestModseq = this.#counts('CONDSTORE')
     const counters = { messages: true, unseen: true, uidNext: true, uidValidity: true, highestModseq }
@@ -126,7 +127,7 @@ export class ImapSession {
         return listWithCounters(client, this.#flights, counters)
       })
     const folders: FolderEntry[] = []
-    for (const folder of await this.#allowance.within({ aside: LONGEST_LIST }, read))
+    for (const folder of await this.#allowance.within({ aside: LONGEST_LIST, isStrict: true }, read))
       folders.push({ ...folderEntry(folder), status: await this.#status(folder) })
     this.#legacy.listed.clear()
     for (const { path, status } of folders) if (status?.uidValidity) this.#legacy.listed.set(path, status.uidValidity)
@@ -135,15 +136,7 @@ export class ImapSession {
 
   /** Opens the folder anew, so that all it tells is of this moment. */
   async select(path: string): Promise<FolderSelection> {
-    const { uidValidity, uidNext, exists, permanentFlags, highestModseq, readOnly } = await this.#enter(path)
-    return {
-      uidValidity: Number(uidValidity),
-      uidNext,
-      exists,
-      permanentFlags,
-      highestModseq: highestModseq?.toString(),
-      readOnly: readOnly === true,
-    }
+    return selection(await this.#enter(path))
   }
 
   /** Reads several things in one go, each of them with one method. */
@@ -158,9 +151,7 @@ export class ImapSession {
   }
 
   async #readInAnyOrder(works: readonly Work<unknown>[]): Promise<(PromiseSettledResult<unknown> | undefined)[]> {
-    const { state, states } = this.#client
-    // Such a server looks whether a folder is open before it has opened it.
-    if (state !== states.SELECTED) await this.#enter('INBOX')
+    if (!this.#hasOpened) await this.#enter('INBOX')
     const questions = new AnyOrder()
     const sent = Promise.withResolvers<Set<number>>()
     this.#opened = undefined
@@ -210,24 +201,12 @@ export class ImapSession {
   }
 
   async move(path: string, uids: readonly number[], destination: string): Promise<Moved> {
-    const { capabilities } = this.#client
-    const isTold = capabilities.has('MOVE') && capabilities.has('UIDPLUS')
-    // Messages that this connection has not seen yet stay behind. Mostly there are none, and the server tells.
-    const wasOpen = isTold && this.#opened?.path === path
-    await (wasOpen ? this.#open(path) : this.#openNow(path))
     try {
-      const moved = await this.#move(path, uids, destination)
-      const left = moved.uids ? moved.gone : uids
-      const late = wasOpen && left.length > 0 ? await this.#askNow(path, () => this.#among(left)) : []
-      if (late.length === 0) return moved
-      const more = await this.#move(path, late, destination)
-      const places = new Map([...(moved.uids ?? []), ...(more.uids ?? [])])
-      return { ...moved, ...more, uids: places, gone: [...without(moved.gone, late), ...more.gone] }
+      return await this.#move(path, uids, destination)
     } catch (error) {
       if (!isRefusal(error)) throw error
       // Some servers refuse them all when another program has taken one away.
-      await this.#command('NOOP')
-      const left = await this.#among(uids)
+      const left = await this.#askNow(path, () => this.#among(uids))
       if (left.length === uids.length) throw error
       const gone = without(uids, left)
       if (left.length === 0) return { gone }
@@ -238,13 +217,18 @@ export class ImapSession {
 
   async #move(path: string, uids: readonly number[], destination: string): Promise<Moved> {
     if (this.#client.capabilities.has('MOVE')) {
+      // Messages that this connection has not seen yet would stay behind, and some servers double those that have gone.
+      await this.#openNow(path)
       const moved = await this.#copy('UID MOVE', uids, destination)
       return { ...moved, gone: moved.uids ? without(uids, [...moved.uids.keys()]) : [] }
     }
     // What is not copied now must not be deleted later.
-    const there = await this.#among(uids)
+    const [next, there] = await this.#inOneGo(
+      () => this.#nextUid(destination),
+      () => this.#askNow(path, () => this.#among(uids)),
+    )
     if (there.length === 0) return { gone: [...uids] }
-    const half = { path, uids: there, destination, next: await this.#nextUid(destination) }
+    const half = { path, uids: there, destination, next }
     this.#legacy.halfMoved.add(half)
     try {
       const { done, ...moved } = await this.#copyAndDelete(half)
@@ -263,10 +247,13 @@ export class ImapSession {
   }
 
   async #copyAndDelete({ path, uids, destination }: HalfMove) {
-    const copies = await this.#copy('UID COPY', uids, destination)
+    const [copies, marked] = await this.#inOneGo(
+      () => this.#copy('UID COPY', uids, destination),
+      () => this.#marked(path),
+    )
     const done = copies.uids ? [...copies.uids.keys()] : uids
     try {
-      await this.#remove(path, done)
+      await this.#remove(path, done, marked)
     } catch (error) {
       // Two are worse than one in the old place.
       if (isRefusal(error) && copies.uids) await this.expunge(destination, [...copies.uids.values()])
@@ -293,8 +280,7 @@ export class ImapSession {
   }
 
   async expunge(path: string, uids: readonly number[]): Promise<void> {
-    await this.#open(path)
-    await this.#remove(path, uids)
+    await this.#remove(path, uids, await this.#marked(path))
   }
 
   async append(path: string, { source, flags, receivedAt }: NewMessage): Promise<Appended> {
@@ -330,10 +316,17 @@ export class ImapSession {
     }
   }
 
-  async deleteFolder(path: string): Promise<void> {
+  /** One that only we know is deleted while others go on: `ended` tells of that. */
+  async deleteFolder(path: string, { isSubscribed } = { isSubscribed: true }): Promise<{ ended: Promise<void> }> {
     await this.#leave(path)
+    if (!isSubscribed) {
+      const deleted = this.#command('DELETE', [atom(encodePath(this.#client, path))])
+      const failed = (error: unknown) => Promise.reject(classify(error))
+      return { ended: underWay(deleted.then(() => {}, failed)) }
+    }
     await this.#client.mailboxDelete(path)
     await this.#client.mailboxUnsubscribe(path)
+    return { ended: Promise.resolve() }
   }
 
   async quota(): Promise<{ used: number; limit: number } | undefined> {
@@ -356,9 +349,9 @@ export class ImapSession {
     const status = statusOf(folder.status)
     if (status) return status
     try {
-      const { exists: messages, ...selection } = await this.select(folder.path)
-      const unseen = await this.#find({ flag: '\\Seen', set: false })
-      return { ...selection, messages, unseen: unseen.length }
+      const unseen = await this.#askNow(folder.path, () => this.#find({ flag: '\\Seen', set: false }))
+      const { exists: messages, ...counters } = await this.select(folder.path)
+      return { ...counters, messages, unseen: unseen.length }
     } catch (error) {
       if (!isRefusal(error)) throw error
       this.#closed.add(folder.path)
@@ -378,6 +371,11 @@ export class ImapSession {
     return opened.mailbox
   }
 
+  /** Whether any folder is open. Who answers in any order looks for that before the next one is opened. */
+  get #hasOpened(): boolean {
+    return this.#client.state === this.#client.states.SELECTED
+  }
+
   async #open(path: string): Promise<void> {
     if (this.#opened?.path !== path) return this.#openNow(path)
     this.#proveSame(path, await this.#opened.mailbox)
@@ -394,7 +392,7 @@ export class ImapSession {
    */
   async #askNow<T>(path: string, question: () => Promise<T>): Promise<T> {
     if (this.#inAnyOrder) return this.#askAside(path, question, this.#inAnyOrder)
-    if (!this.#opened && !this.#manners.isOrderly) await this.#enter(path)
+    if (!this.#manners.isOrderly && !this.#hasOpened) await this.#enter(path)
     return this.#flights.together(() => this.#ask(path, this.#enter(path), question))
   }
 
@@ -403,6 +401,16 @@ export class ImapSession {
     const listed = this.#legacy.listed.get(path)
     if (listed && !(await sent).has(listed)) throw new LeftOpen()
     return answer
+  }
+
+  /**
+   * One thing after the other, and where the server keeps to that, nobody waits in between. The second one only reads, and
+   * begins with opening a folder: that waits for whatever came before.
+   */
+  async #inOneGo<A, B>(first: () => Promise<A>, second: () => Promise<B>): Promise<[A, B]> {
+    if (!this.#manners.isOrderly) return [await first(), await second()]
+    const [one, other] = this.#flights.together(() => [underWay(first()), underWay(second())] as const)
+    return [await one, await other]
   }
 
   async #ask<T>(path: string, mailbox: Promise<MailboxObject>, question: () => Promise<T>): Promise<T> {
@@ -469,20 +477,25 @@ export class ImapSession {
     }) as ImapFlow
   }
 
+  /** The messages that are marked as deleted by now. */
+  async #marked(path: string): Promise<Set<number>> {
+    return new Set(await this.#askNow(path, () => this.#find(DELETED)))
+  }
+
   /**
    * Deletes these messages alone. Without UIDPLUS a server can only delete all that are marked, so the marks of others
    * are taken off meanwhile. If it refuses, no mark stays that was not there before.
    */
-  async #remove(path: string, uids: readonly number[]): Promise<void> {
+  async #remove(path: string, uids: readonly number[], marked: ReadonlySet<number>): Promise<void> {
     const isExact = this.#client.capabilities.has('UIDPLUS')
-    const marked = new Set(await this.#askNow(path, () => this.#find(DELETED)))
-    const others = isExact ? [] : [...marked.difference(new Set(uids))]
+    const others = isExact ? [] : without([...marked], uids)
     const unmarked = uids.filter((uid) => !marked.has(uid))
     try {
       if (others.length > 0) {
         this.#legacy.takenMarks.set(path, others)
         await this.#flag('-', others, [DELETED.flag])
       }
+      // Sent in one go with the marks, it deletes nothing at some servers.
       await this.#flag('+', uids, [DELETED.flag])
       if (isExact) await this.#command('UID EXPUNGE', [sequence(uids)])
       else await this.#command('EXPUNGE')
@@ -602,6 +615,17 @@ function isLeftOpen(outcome: PromiseSettledResult<unknown>): boolean {
 /** Passes over what cannot be done; what a lost line has prevented is for the next one. */
 function unlessLost(error: unknown): void {
   if (!isRefusal(error) && !(error instanceof BridgeError)) throw error
+}
+
+function selection({ uidValidity, uidNext, exists, ...mailbox }: MailboxObject): FolderSelection {
+  return {
+    uidValidity: Number(uidValidity),
+    uidNext,
+    exists,
+    permanentFlags: mailbox.permanentFlags,
+    highestModseq: mailbox.highestModseq?.toString(),
+    readOnly: mailbox.readOnly === true,
+  }
 }
 
 function folderEntry(folder: ListResponse): FolderEntry {

@@ -33,7 +33,7 @@ export interface MailboxConnection {
   /** Gives the path that the folder has got. Most programs show only what is subscribed. */
   createFolder: (path: string, options?: { isSubscribed: boolean }) => Promise<string>
   renameFolder: (path: string, newPath: string) => Promise<void>
-  deleteFolder: (path: string) => Promise<void>
+  deleteFolder: (path: string, options?: { isSubscribed: boolean }) => Promise<void>
   /** In bytes; nothing where the server sets no limit. */
   quota: () => Promise<{ used: number; limit: number } | undefined>
   close: () => void

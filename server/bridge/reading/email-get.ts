@@ -13,7 +13,7 @@ import { keywordsFromFlags } from '../keywords.ts'
 import { marksOf } from '../message-memory.ts'
 import { LARGEST_MESSAGE, readBlob } from './blobs.ts'
 import { emailObject, type Question, questionOf, valueLimit, valueParts } from './email-object.ts'
-import { type LocatedMessage, locate, readRows } from './message-rows.ts'
+import { type LocatedMessage, locate, readAhead } from './message-rows.ts'
 import { contentsOf, type PartContent, readContents } from './part-contents.ts'
 import { readPreviews } from './previews.ts'
 
@@ -24,10 +24,11 @@ export async function getEmails(args: JsonObject, call: Call): Promise<JsonObjec
   if (!Array.isArray(ids) || ids.length > MOST_IDS)
     throw new MethodError('requestTooLarge', `At most ${MOST_IDS} messages are read at once.`)
   const question = questionOf(args)
+  const read = readAhead(call, ids, requestFor(question, call.account))
   const listing = await call.account.folders.recent()
   const places = new Map(ids.flatMap((id) => [[id, locate(call, listing, id)] as const]))
   const found = [...places.values()].filter((place) => place !== undefined)
-  const rows = await readRows(call, found, requestFor(question, call.account))
+  const rows = await read(found)
   const list = [...places].flatMap(([id, place]) => {
     const row = place && rows.get(emailId(place))
     return row ? { id: id as string, place, row, structure: structureOf(row, question) } : []

@@ -23,6 +23,8 @@ const MOST_KEPT = 1_000_000
 const MOST_FOUND = 2_000_000
 /** So many that two searches at a time are enough for all who have named their own mail server. */
 const VERY_MANY = 200_000
+/** So few messages that a server reads all their texts in a moment. */
+const FEW_MESSAGES = 5000
 const DAY = 86_400_000
 
 /** Milliseconds after which somebody who begins anew gets a new list: servers may sort wrongly what has just come in. */
@@ -124,7 +126,7 @@ async function search(
   { filter, folders, isAscending, collapses }: Search,
 ): Promise<MessageList> {
   const found: Matches[] = []
-  await inFolders(mailbox, folders, async (mailbox, { path, status }, index) => {
+  const searchIn = async (mailbox: MailboxConnection, { path, status }: ListedFolder, index: number) => {
     const uidValidity = status!.uidValidity ?? (await mailbox.select(path)).uidValidity
     const field: Field = {
       path,
@@ -143,7 +145,10 @@ async function search(
     // The first of each folder have to be compared anyway, and now it is open.
     found[index] = isAlone ? matches : await begun(matches, mailbox)
     if (found.reduce((sum, { found }) => sum + found, 0) > MOST_FOUND) throw new BridgeError('limit')
-  })
+  }
+  const messages = folders.reduce((sum, { status }) => sum + status!.messages, 0)
+  const readsTexts = !filter.terms.every((term) => 'flag' in term)
+  await inFolders(mailbox, folders, searchIn, readsTexts && folders.length > 1 && messages > FEW_MESSAGES)
   return new MessageList(found, isAscending)
 }
 

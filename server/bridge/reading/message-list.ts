@@ -1,5 +1,6 @@
 import type { Place } from '../ids.ts'
 import type { MailboxConnection } from '../imap/mailbox-connection.ts'
+import { inFolders } from './in-folders.ts'
 
 export interface Match {
   place: Place
@@ -56,11 +57,11 @@ export class MessageList {
 
   async #readTo(mailbox: MailboxConnection, end: number): Promise<void> {
     while (this.#places.length < end && !this.#isWhole) {
-      for (const source of this.#sources) {
-        if (source.ready.length > 0 || source.isDone) continue
+      const empty = this.#sources.filter(({ ready, isDone }) => ready.length === 0 && !isDone)
+      await inFolders(mailbox, empty, async (mailbox, source) => {
         source.ready = (await source.matches.next(mailbox)).reverse()
         source.isDone = source.ready.length === 0
-      }
+      })
       this.#take(end)
     }
   }

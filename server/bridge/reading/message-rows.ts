@@ -10,6 +10,9 @@ export interface LocatedMessage extends Place {
   folder: ListedFolder
 }
 
+/** Messages that can be read twice without anybody having to wait for that. */
+const FEW = 10
+
 /** What each request has read so far: calls that come together mostly ask about the same messages. */
 const known = new WeakMap<Call, Map<string, FetchedMessage>>()
 
@@ -23,6 +26,25 @@ export function relocate({ account }: Call, listing: Listing, place: Place): Loc
   const folder = account.folders.under(listing, place.path)
   if (!folder?.status || (folder.status.uidValidity ?? place.uidValidity) !== place.uidValidity) return undefined
   return { ...place, path: folder.path, folder }
+}
+
+/**
+ * Reads messages where they lay when the folders were listed last, while that may be done again: mostly they still lie
+ * there. Gives what then reads the others.
+ */
+export function readAhead(
+  call: Call,
+  ids: readonly unknown[],
+  request: FetchRequest,
+): (places: readonly Place[]) => Promise<Map<string, FetchedMessage>> {
+  const { latest } = call.account.folders
+  const places = latest && ids.length <= FEW ? ids.flatMap((id) => locate(call, latest, id) ?? []) : []
+  const early = readRows(call, places, request).catch(() => new Map<string, FetchedMessage>())
+  return async (places) => {
+    const rows = await early
+    const others = places.filter((place) => !rows.has(emailId(place)))
+    return others.length > 0 ? new Map([...rows, ...(await readRows(call, others, request))]) : rows
+  }
 }
 
 /** Reads messages and gives those that exist by their ids. */

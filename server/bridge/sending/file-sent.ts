@@ -6,7 +6,7 @@ import { BridgeError } from '../bridge-error.ts'
 import type { Call } from '../call.ts'
 import type { ListedFolder } from '../folders/folders.ts'
 import { emailId, type Place, parseEmailId } from '../ids.ts'
-import type { FolderStatus, MailboxConnection } from '../imap/mailbox-connection.ts'
+import type { MailboxConnection } from '../imap/mailbox-connection.ts'
 import { noteMove, placeNow } from '../message-memory.ts'
 import { locate, readRows } from '../reading/message-rows.ts'
 import { lossOfProvider } from '../set-outcomes.ts'
@@ -39,6 +39,7 @@ async function file(call: Call, id: string, patch: JsonObject, source: Buffer): 
   const listing = await account.folders.recent()
   const sent = listing.folders.values().find(({ role, status }) => role === 'sent' && status)
   const place = locate(call, listing, id)
+  // The draft comes last, so that its folder is open then.
   const [copy, rows] = await Promise.all([
     sent && place?.path !== sent.path ? sentCopy(call, sent, source) : undefined,
     readRows(call, place ? [place] : [], { flags: true }),
@@ -92,18 +93,14 @@ async function copiesOf(
   messageId: string | undefined,
 ): Promise<Place[]> {
   if (messageId === undefined) return []
-  const { uidValidity, uidNext } = await coordinatesOf(mailbox, path, status)
-  const first = Math.max(uidNext - NEWEST, 1)
+  const isTold = status?.uidValidity !== undefined && status.uidNext !== undefined
+  // Where nothing has to be awaited before, this is read along with what else is asked at the moment.
+  const { uidValidity = 0, uidNext, ...counted } = isTold ? status : await mailbox.select(path)
+  const next = uidNext ?? ('exists' in counted ? counted.exists : 1)
+  const first = Math.max(next - NEWEST, 1)
   const rows = await mailbox.fetch(path, `${first}:*`, { headers: ['Message-ID'] })
   const copies = rows.filter(({ headers }) => headers && messageIdOf(headers) === messageId)
   return copies.map(({ uid }) => ({ path, uid, uidValidity }))
-}
-
-async function coordinatesOf(mailbox: MailboxConnection, path: string, listed: FolderStatus | undefined) {
-  const { uidValidity, uidNext } = listed ?? {}
-  if (uidValidity !== undefined && uidNext !== undefined) return { uidValidity, uidNext }
-  const now = await mailbox.select(path)
-  return { uidValidity: now.uidValidity, uidNext: now.uidNext ?? now.exists }
 }
 
 /** What became of the draft; anything but that it is done or was gone already is thrown. */

@@ -8,7 +8,7 @@ import type { Listing } from '../folders/folders.ts'
 import { emailId } from '../ids.ts'
 import type { FetchedMessage } from '../imap/mailbox-connection.ts'
 import { LARGEST_MESSAGE, readBlob } from '../reading/blobs.ts'
-import { type LocatedMessage, locate, readRows } from '../reading/message-rows.ts'
+import { type LocatedMessage, locate, readAhead } from '../reading/message-rows.ts'
 import { atProvider, outcomes, stateAfter } from '../set-outcomes.ts'
 import { buildMessage } from './build-message.ts'
 import { alike, carryOut, isReservation, moveMessages, plannedUpdate, type Update } from './message-updates.ts'
@@ -20,9 +20,11 @@ export const writingMethods: Record<string, Method> = { 'Email/set': setEmails, 
 export async function setEmails(args: JsonObject, call: Call): Promise<JsonObject> {
   const update = object(args.update) ? args.update : {}
   if (Object.values(update).some(isReservation)) call.account.submit?.prepare?.()
+  const destroy = Array.isArray(args.destroy) ? args.destroy.map(String) : []
+  const read = readAhead(call, [...Object.keys(update), ...destroy], { flags: true })
   const listing = await unchanged(args, call)
   const isConditional = text(args.ifInState)
-  const messages = await find(Object.keys(update), call, listing)
+  const messages = await find(Object.keys(update), call, listing, read)
   // Whoever names a state has seen the messages there: one that is gone was moved or deleted by somebody else since.
   if (isConditional && (messages.failed.length > 0 || messages.found.some(hasChangedSince))) throw overtaken(call)
   const create = object(args.create) ? args.create : {}
@@ -30,8 +32,7 @@ export async function setEmails(args: JsonObject, call: Call): Promise<JsonObjec
   const updated = await updateEmails(messages, { update, isConditional }, call, listing)
   // Of two computers that reserve one draft at the same moment, one has to lose.
   if (isConditional && updated.overtaken > 0 && updated.done.length + created.done.size === 0) throw overtaken(call)
-  const destroy = Array.isArray(args.destroy) ? args.destroy.map(String) : []
-  const destroyed = await destroyEmails(destroy, isConditional, call, listing)
+  const destroyed = await destroyEmails(await find(destroy, call, listing, read), isConditional, call, listing)
   const newState = await stateAfter(call, ({ mailState }) => mailState)
   const reserved = updated.done.filter((id) => isReservation(update[id]))
   if (!call.isAwaited()) await giveBack(reserved, call)
@@ -126,13 +127,9 @@ interface Found {
   failed: [string, JsonObject][]
 }
 
-async function find(ids: string[], call: Call, listing: Listing): Promise<Found> {
+async function find(ids: string[], call: Call, listing: Listing, read: ReturnType<typeof readAhead>): Promise<Found> {
   const places = new Map(ids.map((id) => [id, locate(call, listing, id)]))
-  const rows = await readRows(
-    call,
-    [...places.values()].filter((place) => place !== undefined),
-    { flags: true },
-  )
+  const rows = await read([...places.values()].filter((place) => place !== undefined))
   const found = [...places].flatMap(([id, place]) => {
     const row = place && rows.get(emailId(place))
     return row ? { id, place, row } : []
@@ -187,8 +184,12 @@ async function updateEmails(
   return { done, failed, overtaken }
 }
 
-async function destroyEmails(ids: string[], isConditional: boolean, call: Call, listing: Listing): Promise<Results> {
-  const { found, failed } = await find(ids, call, listing)
+async function destroyEmails(
+  { found, failed }: Found,
+  isConditional: boolean,
+  call: Call,
+  listing: Listing,
+): Promise<Results> {
   if (isConditional && found.some(hasChangedSince)) throw overtaken(call)
   const groups = Map.groupBy(found, ({ place }) => place.path)
   const written = await outcomes([...groups.keys()], call, (path) =>

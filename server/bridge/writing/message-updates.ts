@@ -2,13 +2,14 @@ import { object, trueKeys } from '../../../shared/lib/json.ts'
 import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
 import { invalidProperties, SetError } from '../../jmap-host/errors.ts'
 import { pointerPatched } from '../../jmap-host/pointer-patch.ts'
+import type { Account } from '../account.ts'
 import type { Call } from '../call.ts'
 import { rights } from '../folders/folder-roles.ts'
 import type { ListedFolder, Listing } from '../folders/folders.ts'
 import { emailId, type Place } from '../ids.ts'
 import type { FetchedMessage } from '../imap/mailbox-connection.ts'
 import { flagFromKeyword, keywordsFromFlags } from '../keywords.ts'
-import { mark, marksOf, noteMove } from '../message-memory.ts'
+import { mark, marksOf, noteMove, sourceOf } from '../message-memory.ts'
 import { fetchByUid, type LocatedMessage } from '../reading/message-rows.ts'
 import { atProvider } from '../set-outcomes.ts'
 import { keptIn } from './keywords-in-folder.ts'
@@ -115,6 +116,22 @@ function isMarked({ account }: Call, place: Place, marks: ReadonlySet<string>): 
   return marks.isSubsetOf(marksOf(account, place))
 }
 
+/** By UID. A letter that was just saved here need not be asked for. */
+async function messageIdsOf(account: Account, places: Place[]): Promise<Map<number, string | undefined>> {
+  const kept = await Promise.all(places.map((place) => sourceOf(account, place)))
+  const others = await fetchByUid(
+    account.mailbox,
+    places.filter((_, index) => !kept[index]),
+    { headers: ['Message-ID'] },
+  )
+  return new Map(
+    places.map(({ uid }, index) => {
+      const header = kept[index] ?? others.get(uid)?.headers
+      return [uid, header && messageIdOf(header)]
+    }),
+  )
+}
+
 /** Moves messages of one folder, and notes where they lie then; `gone` are those that somebody else has taken away. */
 export async function moveMessages(
   call: Call,
@@ -126,16 +143,15 @@ export async function moveMessages(
   const uids = places.map(({ uid }) => uid)
   // Other servers do not tell where the messages have got to.
   const isTold = account.mailbox.capabilities.has('UIDPLUS')
-  const headers = isTold ? undefined : await fetchByUid(account.mailbox, places, { headers: ['Message-ID'] })
+  const messageIds = isTold ? undefined : await messageIdsOf(account, places)
   const first = isTold ? undefined : (target.status?.uidNext ?? (await account.mailbox.select(target.path)).uidNext)
   const moved = await atProvider(call, (mailbox) => mailbox.move(path, uids, target.path), refused)
   const uidValidity =
     moved.uidValidity ?? target.status?.uidValidity ?? (await account.mailbox.select(target.path)).uidValidity
   const now: Place[] = []
   for (const place of places.filter(({ uid }) => !moved.gone.includes(uid))) {
-    const header = headers?.get(place.uid)?.headers
-    const uid =
-      moved.uids?.get(place.uid) ?? (header && (await copyIn(account.mailbox, target.path, messageIdOf(header), first)))
+    const messageId = messageIds?.get(place.uid)
+    const uid = moved.uids?.get(place.uid) ?? (await copyIn(account.mailbox, target.path, messageId, first))
     if (uid === undefined) continue
     const to = { path: target.path, uidValidity, uid }
     noteMove(account, place, to)

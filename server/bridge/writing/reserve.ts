@@ -15,6 +15,8 @@ const TIME_TO_MARK = 15_000
 /** Milliseconds in which somebody who has marked a draft mostly has sent it. */
 const TIME_TO_SEND = 5000
 const MOST_TRIES = 3
+/** Other programs show only what is subscribed. */
+const UNSEEN = { isSubscribed: false }
 
 /**
  * Marks drafts as being sent at a server that compares nothing: it would set the mark for everybody who asks at the same
@@ -40,7 +42,8 @@ export async function reserve(
       lost = uids.filter((uid) => left.includes(uid) || !open.includes(uid))
     }
   } finally {
-    if (claimed !== undefined) await giveUp(mailbox, claim)
+    // Nobody has to wait for that.
+    if (claimed !== undefined) void giveUp(mailbox, claim)
   }
   // Whoever has lost wants to know next whether it was sent.
   for (let waited = 0; lost.length > 0 && waited < TIME_TO_SEND; waited += PAUSE) {
@@ -54,7 +57,7 @@ export async function reserve(
 async function giveUp(mailbox: MailboxConnection, claim: string): Promise<void> {
   for (let tries = 0; tries < MOST_TRIES; tries++) {
     try {
-      return await mailbox.deleteFolder(claim)
+      return await mailbox.deleteFolder(claim, UNSEEN)
     } catch (error) {
       if (lossOfProvider(error) !== 'unavailable') return
     }
@@ -88,7 +91,7 @@ async function claimedAt({ account }: Call, path: string): Promise<number | unde
   for (let waited = 0; ; waited += PAUSE) {
     const start = performance.now()
     try {
-      await mailbox.createFolder(path, { isSubscribed: false })
+      await mailbox.createFolder(path, UNSEEN)
       return start
     } catch (error) {
       const kind = error instanceof BridgeError ? error.kind : 'auth'
