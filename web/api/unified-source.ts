@@ -28,6 +28,10 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
   const routed = router(accounts)
   const message = routed(({ message }) => message, '')
   const conversation = routed(({ conversation }) => conversation, 'Conversation history is unavailable.')
+  const load = async (signal?: AbortSignal) => {
+    await accounts.reload(signal)
+    if (accounts.all.every(({ error }) => error !== undefined)) throw new Error(NO_MAILBOX)
+  }
 
   return {
     mode: 'live',
@@ -60,13 +64,12 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
       return [...answers.map((answer, index) => (failed[index] ? 'unavailable' : answer)), pages.gaps].join('|')
     },
     async mailboxes(signal) {
-      await accounts.reload(signal)
-      if (accounts.all.every(({ error }) => error !== undefined)) throw new Error(NO_MAILBOX)
+      await load(signal)
       return accounts.folders()
     },
     async writingOptions(signal) {
       // Shares the load of the folders that are asked for at the same time.
-      await accounts.reload(signal)
+      await load(signal)
       const mailActionsEnabled = accounts.all.some(({ options }) => options.mailActionsEnabled)
       const { options = NO_OPTIONS } = accounts.byKey(defaultKey) ?? {}
       return { ...options, identityEditingEnabled: false, identityCreationEnabled: false, mailActionsEnabled }

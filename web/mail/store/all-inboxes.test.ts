@@ -40,6 +40,18 @@ test('an account that was away comes back by itself, at the start and later', as
   expect(store.read().rows.map(({ id }) => id)).toEqual(before)
 })
 
+test('after a start without a connection the mail comes by itself, and can be answered', async () => {
+  const { source, work, home } = twoAccounts()
+  const away = () => Promise.reject(new ApiError(503, 'CONNECTION_FAILED', 'No way.'))
+  for (const server of [work, home]) Object.assign(server.before, { mailState: away, mailboxes: away, page: away })
+  const { store, clock, account } = await openMailbox(source)
+  expect([store.read().rows, store.read().error]).toEqual([[], expect.stringContaining('None')])
+  for (const server of [work, home]) server.before = {}
+  await clock.pass(30_000)
+  expect(new Set(store.read().rows.map(({ origin }) => origin?.name))).toEqual(new Set(['Home', 'Work']))
+  expect(account.state.writingOptions?.draftsEnabled).toBe(true)
+})
+
 test('the mail of an account that failed for one request is soon back, although nothing changed', async () => {
   const { source, work, home } = twoAccounts()
   const { store, clock } = await openMailbox(source)
