@@ -123,7 +123,7 @@ test('what the editor offers is asked once for all, and not believed for longer 
   answer = () => new Response('', { status: 404 })
   await expect(discovery.get()).rejects.toMatchObject({
     ...{ status: 503, code: 'OFFICE_EDITOR_UNAVAILABLE' },
-    report: `Documents cannot be opened: the editor answers with status 404 at ${discoveryUrl}.`,
+    report: `Documents cannot be opened: the editor answers with status 404. It was asked at ${discoveryUrl}.`,
   })
   answer = () => new Response('x'.repeat(1_048_577))
   await expect(discovery.get()).rejects.toMatchObject({ status: 502, code: 'OFFICE_DISCOVERY_INVALID' })

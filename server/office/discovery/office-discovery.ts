@@ -1,5 +1,5 @@
 import { type Fetcher, readBody } from '../../jmap/protocol.ts'
-import type { Failure } from '../../lib/failure.ts'
+import { Failure } from '../../lib/failure.ts'
 import type { OfficeHostSettings } from '../../office-settings.ts'
 import { discoveryInvalid, editorUnavailable, OFFICE_DISCOVERY_BYTES } from './discovery-failures.ts'
 import { type OfficeAction, type OfficeActionName, parseOfficeDiscovery } from './parse-discovery.ts'
@@ -33,9 +33,14 @@ export class OfficeDiscovery {
   }
 
   async #ask(): Promise<OfficeAction[]> {
-    const actions = parseOfficeDiscovery(await this.#read(), this.#settings)
-    this.#known = { actions, expires: this.#now() + LIFETIME }
-    return actions
+    try {
+      const actions = parseOfficeDiscovery(await this.#read(), this.#settings)
+      this.#known = { actions, expires: this.#now() + LIFETIME }
+      return actions
+    } catch (error) {
+      if (error instanceof Failure && error.report) error.report += ` It was asked at ${this.#settings.discoveryUrl}.`
+      throw error
+    }
   }
 
   async #read(): Promise<string> {
@@ -44,10 +49,10 @@ export class OfficeDiscovery {
       const response = await this.#fetcher(discoveryUrl, {
         headers: { accept: 'application/xml, text/xml', 'accept-encoding': 'identity' },
         credentials: 'omit',
-        redirect: 'error',
+        redirect: 'manual',
         signal: AbortSignal.timeout(TIMEOUT),
       })
-      if (!response.ok) throw editorUnavailable(`answers with status ${response.status} at ${discoveryUrl}`)
+      if (!response.ok) throw editorUnavailable(`answers with status ${response.status}`)
       return new TextDecoder('utf-8', { fatal: true }).decode(await readBody(response, OFFICE_DISCOVERY_BYTES))
     } catch (error) {
       const { code } = error as Partial<Failure>
