@@ -19,6 +19,7 @@ export const CAPABILITY = 'x-tavro-desktop'
 
 /** How long what is still being written may hold up the end. */
 const LAST_REQUESTS = 10_000
+const LOOK_AGAIN = 50
 
 export interface DesktopRuntimeOptions {
   /** The profile. */
@@ -96,9 +97,11 @@ export async function startDesktop(options: DesktopRuntimeOptions): Promise<Desk
     async close() {
       application.close()
       const closed = new Promise((resolve) => server.close(resolve))
-      server.closeIdleConnections()
+      // The window keeps its connections for seconds after their last answer.
+      const idle = setInterval(() => server.closeIdleConnections(), LOOK_AGAIN)
       const late = setTimeout(() => server.closeAllConnections(), LAST_REQUESTS)
       await closed
+      clearInterval(idle)
       clearTimeout(late)
     },
   }

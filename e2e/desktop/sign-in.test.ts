@@ -114,6 +114,21 @@ test('a sign-in through the browser belongs to the window that began it, and out
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 2 * HOUR })
   await start()
   expect(await window.get('api/session', { refresh: '1' })).toMatchObject({ status: 200, body: { username: LOGIN } })
+
+  // The connection of a stream of reminders can outlast the stream by seconds.
+  const calendar = (await window.get('api/session')).body.primaryCalendarAccountId
+  const headers = {
+    'x-tavro-desktop': runtime.capability,
+    cookie: [...window.cookies].map((one) => one.join('=')).join('; '),
+  }
+  const reminders = await fetch(`http://127.0.0.1:${runtime.port}/api/calendar-alerts?accountId=${calendar}`, {
+    headers,
+  })
+  expect(reminders.status).toBe(200)
+  const begun = performance.now()
+  await Promise.all([reminders.text(), runtime.close()])
+  expect(performance.now() - begun).toBeLessThan(1500)
+  await start()
 })
 
 test.each<[string, () => Promise<unknown>, string]>([
