@@ -9,7 +9,7 @@ import os
 import sys
 
 import shiboken6
-from PySide6.QtCore import QEvent, QEventLoop, QSize, QSocketNotifier, QTimer, QUrl, Qt
+from PySide6.QtCore import QEvent, QEventLoop, QSettings, QSize, QSocketNotifier, QTimer, QUrl, Qt
 from PySide6.QtGui import QAction, QColor, QDesktopServices, QIcon, QKeySequence, QPalette
 from PySide6.QtWebEngineCore import (
     QWebEngineFileSystemAccessRequest,
@@ -46,9 +46,9 @@ AFTER_CRASH = 1000
 
 ROLES = {
     "reload": ("Reload", "Ctrl+R", lambda window: window.reload()),
-    "resetZoom": ("Actual Size", "Ctrl+0", lambda window: window.view.setZoomFactor(1)),
-    "zoomIn": ("Zoom In", "Ctrl++; Ctrl+=", lambda window: window.zoom(1.1)),
-    "zoomOut": ("Zoom Out", "Ctrl+-", lambda window: window.zoom(1 / 1.1)),
+    "resetZoom": ("Actual Size", "Ctrl+0", lambda window: window.zoom_to(1)),
+    "zoomIn": ("Zoom In", "Ctrl++; Ctrl+=", lambda window: window.zoom_to(window.view.zoomFactor() * 1.1)),
+    "zoomOut": ("Zoom Out", "Ctrl+-", lambda window: window.zoom_to(window.view.zoomFactor() / 1.1)),
     "fullScreen": ("Toggle Full Screen", "F11", lambda window: window.toggle_full_screen()),
 }
 
@@ -178,6 +178,9 @@ class Window(QMainWindow):
 
         self.view = QWebEngineView(self)
         self.view.setPage(self.page)
+        # Who needs larger letters needs them every day.
+        self.kept = QSettings(os.path.join(options["storage"], "view.ini"), QSettings.Format.IniFormat)
+        self.view.setZoomFactor(self.kept.value("zoom", 1.0, type=float))
         self.setCentralWidget(self.view)
         self.printing = Printing(self, self.view)
         self.frame = None if options["framed"] else Frame(self)
@@ -233,8 +236,9 @@ class Window(QMainWindow):
         else:
             self.downloads.save(download)
 
-    def zoom(self, factor):
-        self.view.setZoomFactor(self.view.zoomFactor() * factor)
+    def zoom_to(self, factor):
+        self.view.setZoomFactor(factor)
+        self.kept.setValue("zoom", self.view.zoomFactor())
 
     def full_screen_requested(self, request):
         request.accept()
