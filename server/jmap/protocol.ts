@@ -1,6 +1,7 @@
 import { object, whole } from '../../shared/lib/json.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { Failure } from '../lib/failure.ts'
+import { ownRound } from '../lib/turns.ts'
 
 /** Most conversation members read for one page of a folder. */
 export const THREAD_MEMBER_LIMIT = 500
@@ -8,6 +9,7 @@ export const REQUEST_TIMEOUT = 15_000
 export const USER_AGENT = 'TavroMail/0.2'
 
 const DEFAULT_LIMIT = 10_485_760
+const LARGE_ANSWER = 262_144
 export const REDIRECTS = new Set([301, 302, 303, 307, 308])
 const MOST_REDIRECTS = 4
 const LONGEST_PROBLEM = 32_768
@@ -119,6 +121,8 @@ export async function fetchJson(
   limits: ByteLimits = {},
 ): Promise<unknown> {
   const bytes = await fetchBytes(server, url, options, fetcher, limits)
+  // To read it takes a while, and so does what is made of it.
+  if (bytes.length > LARGE_ANSWER) await ownRound()
   try {
     return JSON.parse(bytes.toString('utf8'))
   } catch {
