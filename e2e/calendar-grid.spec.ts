@@ -18,7 +18,7 @@ const event = (title: string, more: JsonObject = {}): JsonObject => {
   return { '@type': 'Event', uid: title, title, ...times, ...more }
 }
 
-/** Somebody with one event, and a calendar with a few hundred others each week. */
+/** Somebody with two events, and a calendar with a few hundred others each week. */
 const test = base.extend({
   samples: [
     async ({ backend }, use) => {
@@ -27,7 +27,7 @@ const test = base.extend({
         return event(`Visit ${index}`, { start: first, duration: 'PT30M', recurrenceRule: { frequency: 'daily' } })
       })
       const calendars = [
-        { name: 'Own', events: [event('Plan')] },
+        { name: 'Own', events: [event('Plan'), event('Walk', { start: inBerlin(start.add({ hours: 4 })) })] },
         { name: 'Visits', events: many, isVisible: false },
       ]
       const server = await startBackend(backend, [{ login, password: 'tavro', displayName: 'Ann', calendars }])
@@ -90,18 +90,18 @@ test('an event stands where it was moved to before it is read again, and is move
   tavro,
 }) => {
   const grid = await openGrid(page, tavro.url, 'Week')
-  const plan = grid.getByRole('button', { name: 'Plan' })
-  const before = await plan.getAttribute('aria-label')
+  const walk = grid.getByRole('button', { name: 'Walk' })
+  const before = await walk.getAttribute('aria-label')
   const reads = Promise.withResolvers<void>()
   await page.route('**/api/calendar-events?*', async (call) => {
     await reads.promise
     await call.continue()
   })
-  await plan.press('Alt+ArrowDown')
-  await expect(plan).not.toHaveAccessibleName(before!)
+  await walk.press('Alt+ArrowDown')
+  await expect(walk).not.toHaveAccessibleName(before!)
   await expect(page.getByRole('dialog')).toHaveCount(0)
-  await plan.press('Alt+ArrowUp')
-  await expect(plan).toHaveAccessibleName(before!)
+  await walk.press('Alt+ArrowUp')
+  await expect(walk).toHaveAccessibleName(before!)
   await expect(page.getByRole('dialog')).toHaveCount(0)
   reads.resolve()
 })
