@@ -62,7 +62,8 @@ function expanded(content: JsonObject, standard: boolean): Occurrence[] {
 
 function seriesDates(content: JsonObject, series: Occurrence, standard: boolean): Occurrence[] {
   const overrides = overridesOf(content)
-  const dates = startsOf(content.recurrenceRule, series.start, standard)
+  const rule = standard ? content.recurrenceRule : endedInUtc(content.recurrenceRule, series.zone)
+  const dates = startsOf(rule, series.start, standard)
   const regular = dates
     .filter((date) => !Object.hasOwn(overrides, date))
     .filter((date) => standard || !isSkipped(date, series.zone))
@@ -76,6 +77,13 @@ function seriesDates(content: JsonObject, series: Occurrence, standard: boolean)
     return (patch.sequence ?? 0) === (content.sequence ?? 0) ? [exception] : [exception, regularDate(series, date)]
   })
   return [...regular, ...changed]
+}
+
+/** The real server compares the end of a rule in UTC with dates on their own clock. */
+function endedInUtc(rule: unknown, zone: string | undefined): unknown {
+  if (!object(rule) || typeof rule.until !== 'string' || !zone) return rule
+  const until = Temporal.PlainDateTime.from(rule.until).toZonedDateTime(zone).withTimeZone('UTC').toPlainDateTime()
+  return { ...rule, until: until.toString({ smallestUnit: 'second' }) }
 }
 
 /** A rule that nobody can follow, or that never fits, such as each 30 February, leaves the first date at most. */

@@ -11,6 +11,7 @@ import { Failure } from '../../lib/failure.ts'
 import { calendarContentFingerprint, same } from '../events/event-changes.ts'
 import { address, participantAddress } from '../guests/guest-address.ts'
 import { withoutAnswers } from '../guests/series-guests.ts'
+import { listedRule } from '../recurrence/listed-end.ts'
 import { movedExceptions } from '../recurrence/moved-exceptions.ts'
 import { exceptionsAfter, onClockOf } from '../recurrence/series-exceptions.ts'
 import { chosenAlerts, noReminders } from '../reminders/calendar-alerts.ts'
@@ -235,8 +236,9 @@ export class CalendarActions {
    * A change of a series, with what it means for its exceptions: they go along with their dates, the guests are the same
    * on every date, and where exceptions stand alone, what they have in common with the series stays in common.
    */
-  async withExceptions(series: JsonObject, patch: JsonObject, { state }: Snapshot): Promise<JsonObject> {
+  async withExceptions(series: JsonObject, change: JsonObject, { state }: Snapshot): Promise<JsonObject> {
     const { legacy } = this.calendars
+    const patch = legacy ? { ...change, ...listedEnd(series, change) } : change
     if (!series.recurrenceOverrides || 'recurrenceOverrides' in patch) return patch
     const kept = exceptionsAfter(await this.onOneClock(series, state), patch, legacy)
     const recurrenceOverrides = movedExceptions(series, { ...series, ...patch }, kept)
@@ -312,6 +314,14 @@ export class CalendarActions {
 function hasOwnClock(date: JsonObject, { start }: JsonObject, zone: string): boolean {
   if (date['@type'] !== 'Task') return Boolean(date.timeZone) && date.timeZone !== zone
   return date.taskRecurrenceUnverified === false && Boolean(start) && start !== date.start
+}
+
+/** What a change of a series means for its end, see `listedRule`. */
+function listedEnd(series: JsonObject, change: JsonObject): JsonObject {
+  const after = { ...series, ...change }
+  const isMoved = ['start', 'timeZone', 'recurrenceRule'].some((name) => name in change)
+  const recurrenceRule = listedRule(after)
+  return isMoved && !same(recurrenceRule, after.recurrenceRule) ? { recurrenceRule } : {}
 }
 
 /** The spans in which days lie, each within what a mail server lists at once. */

@@ -4,6 +4,7 @@ import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, object, text, trueKeys } from '../../../shared/lib/json.ts'
 import { canonicalJson } from '../../lib/revision.ts'
 import { zoneId } from '../local-time.ts'
+import { listedRule } from '../recurrence/listed-end.ts'
 import { dateOfSeries } from '../recurrence/series-dates.ts'
 import { normalizeAlerts } from '../reminders/calendar-alerts.ts'
 
@@ -54,8 +55,9 @@ function normalized(event: JsonObject, name: string, standsAlone: boolean): unkn
       return normalizeAlerts(value)
     case 'recurrenceOverrides':
       return exceptions(event, standsAlone)
-    case 'locations':
     case 'recurrenceRule':
+      return value ? withoutServerMetadata(standsAlone ? listedRule(event) : value) : null
+    case 'locations':
       return value ? withoutServerMetadata(value) : null
     case 'participants':
       return object(value) ? withoutUsualRoles(value) : (value ?? null)

@@ -255,6 +255,14 @@ describe.each(servers)('$name', (family) => {
     expect(details.map(({ description }) => description)).toEqual(['Slides', 'Slides', 'Slides'])
   })
 
+  test('a series that ends with its last start keeps all its dates when it moves', async () => {
+    const recurrenceRule = { frequency: 'daily', until: '2032-12-08T10:00:00' }
+    await put({ title: 'Course', start: '2032-12-06T10:00:00', recurrenceRule })
+    const view = await open((await dates('2032-12-06'))[0]!, 'series')
+    await save(edited(view, { start: '2032-12-06T15:00:00', end: '2032-12-06T16:00:00' }))
+    expect((await dates('2032-12-06')).map(({ start }) => start.slice(8, 13))).toEqual(['06T15', '07T15', '08T15'])
+  })
+
   test('a title of two lines, as other programs write it, keeps no other change from being saved', async () => {
     const id = await put({ title: 'Boat\nto the island', start: '2032-10-04T10:00:00' })
     const view = await open((await dates('2032-10-04', 1))[0]!, 'series')

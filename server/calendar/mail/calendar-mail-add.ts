@@ -13,6 +13,7 @@ import { differences, same } from '../events/event-changes.ts'
 import { datesOf, storedCopies, withoutMembers } from '../events/stored-copies.ts'
 import { isLocalTime, localTime, placed } from '../local-time.ts'
 import { isTooFrequent, TOO_FREQUENT } from '../recurrence/frequent-dates.ts'
+import { listedRule } from '../recurrence/listed-end.ts'
 import { holdsBlob } from '../transfer/embedded-files.ts'
 import { calendarAddress, organizerOf } from './calendar-address.ts'
 import { isSelection, isWholeEvent, selectedEntry } from './mailed-entries.ts'
@@ -126,6 +127,7 @@ function newEvent(entry: JsonObject, calendarId: string, legacy: boolean): JsonO
   })
   return {
     ...Object.fromEntries(taken),
+    ...(legacy && members.recurrenceRule ? { recurrenceRule: listedRule(members) } : {}),
     ...(recurrenceOverrides ? { recurrenceOverrides: Object.fromEntries(dates) } : {}),
     calendarIds: { [calendarId]: true },
     ...(!legacy && { useDefaultAlerts: false }),

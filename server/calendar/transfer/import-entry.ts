@@ -6,6 +6,7 @@ import { asKept } from '../conversion/file-times.ts'
 import { same } from '../events/event-changes.ts'
 import { isLocalTime, isZone } from '../local-time.ts'
 import { isTooFrequent, TOO_FREQUENT } from '../recurrence/frequent-dates.ts'
+import { listedRule } from '../recurrence/listed-end.ts'
 import { dateOfSeries } from '../recurrence/series-dates.ts'
 import { wholeException } from '../recurrence/series-exceptions.ts'
 import { isShownAlert } from '../reminders/calendar-alerts.ts'
@@ -105,7 +106,7 @@ function stored(source: JsonObject, { reminders, legacy }: ImportOptions): JsonO
   }
   checkRules(entry)
   checkTimes(entry)
-  return entry
+  return legacy && entry.recurrenceRule ? { ...entry, recurrenceRule: listedRule(entry) } : entry
 }
 
 const ORGANIZER = 'The organizer addresses cannot be represented unambiguously.'

@@ -39,6 +39,14 @@ async function stored({ connection, accountId }: Family, uid: string): Promise<J
   return (await storedCopies(actions, uid, 1, () => new Error('More than one') as never)).list[0]
 }
 
+/** The days in March on which the calendar shows an entry. */
+async function daysOf({ connection, accountId }: Family, uid: string): Promise<string[]> {
+  const calendars = new CalendarsJmap(connection, accountId)
+  const filter = { uid, after: '2031-03-01T00:00:00', before: '2031-04-01T00:00:00' }
+  const { ids } = await calendars.call('CalendarEvent/query', { filter, expandRecurrences: true })
+  return (await calendars.readEvents(ids)).list.map(({ start }) => String(start).slice(8, 10)).sort()
+}
+
 test('a series comes back from its own file, is found when it is imported again, and replaces only what was reviewed', async () => {
   for (const family of both) {
     const series = event(
@@ -167,13 +175,13 @@ test('all calendars of a file come in, each at the times of its own zones, witho
       start: '2031-03-03T09:00:00',
       duration: 'PT1H',
       timeZone: 'Europe/Berlin',
-      recurrenceRule: { until: '2031-03-08T09:00:00' },
       recurrenceOverrides: {
         '2031-03-04T09:00:00': { excluded: true },
         '2031-03-05T09:00:00': { excluded: true },
         '2031-03-06T09:00:00': { start: '2031-03-06T14:00:00', title: 'Late' },
       },
     })
+    expect(await daysOf(family, 'series')).toEqual(['03', '06', '07', '08'])
     const athens = (await stored(family, 'athens'))!
     expect(Temporal.PlainDateTime.from(String(athens.start)).toZonedDateTime(String(athens.timeZone)).offset).toBe(
       '+02:00',
