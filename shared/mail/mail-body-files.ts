@@ -1,4 +1,5 @@
 import { object, text } from '../lib/json.ts'
+import { readOneWay } from '../lib/plain-text.ts'
 import type { MailFilePart, MailFileSource } from './mail.ts'
 
 export function isPartId(value: unknown): value is string {
@@ -12,7 +13,7 @@ export function isBodyMedia(part: unknown): boolean {
 
 /** What a file is called; one without a name by what it is. */
 export function fileName({ name, type }: MailFilePart): string {
-  return name?.trim() ? name : (NAMES[type?.toLowerCase() ?? ''] ?? 'Attachment')
+  return name?.trim() ? readOneWay(name) : (NAMES[type?.toLowerCase() ?? ''] ?? 'Attachment')
 }
 const NAMES: Record<string, string> = {
   'message/delivery-status': 'Delivery report',

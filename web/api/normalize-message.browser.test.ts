@@ -52,8 +52,9 @@ test('an image belongs to the HTML that shows it, and is a file otherwise', () =
   expect(rich).toMatchObject({ body: ['Plain'], files: [], inlineImages: [{ cid: 'photo', partId: '3' }] })
   const beside = record({ textBody: [text], htmlBody: [html], attachments: [photo] })
   expect(beside).toMatchObject({ inlineImages: [], files: [{ partId: '3' }] })
-  const plain = record({ textBody: [text], htmlBody: [], attachments: [photo] })
-  expect(plain).toMatchObject({ html: undefined, inlineImages: [], files: [{ name: 'a"b.png', size: '2 KB' }] })
+  const disguised = { ...photo, name: 'a\u202egpj.png' }
+  const plain = record({ textBody: [text], htmlBody: [], attachments: [disguised] })
+  expect(plain).toMatchObject({ html: undefined, inlineImages: [], files: [{ name: 'a_gpj.png', size: '2 KB' }] })
 })
 
 test('media of the body are shown in place when small, and always listed as files', () => {

@@ -11,7 +11,7 @@ test('reads a message, names its attachments and leaves the message inside it cl
     'From: Bo Lind <bo@example.org>\nTo: Friends: ann@example.org, cy@example.org;\nMIME-Version: 1.0\nContent-Type: multipart/mixed; boundary=b\n\n' +
     part('Content-Type: text/plain', 'Hello') +
     part(
-      'Content-Type: image/png\nContent-Disposition: attachment; filename=a.png\nContent-ID: <a@x>\nContent-Transfer-Encoding: base64',
+      'Content-Type: image/png\nContent-Disposition: attachment; filename="a\u202egpj.png"\nContent-ID: <a@x>\nContent-Transfer-Encoding: base64',
       'AAEC',
     ) +
     part('Content-Type: application/x-thing\nContent-Disposition: attachment', 'x') +
@@ -24,7 +24,7 @@ test('reads a message, names its attachments and leaves the message inside it cl
     to: 'Friends: ann@example.org, cy@example.org',
     html: '',
     attachments: [
-      { name: 'a.png', type: 'image/png', content: 'AAEC', cid: 'a@x' },
+      { name: 'a_gpj.png', type: 'image/png', content: 'AAEC', cid: 'a@x' },
       { name: 'Attachment 2', cid: '' },
       { name: 'Attachment 3', type: 'message/rfc822' },
     ],

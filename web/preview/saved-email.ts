@@ -1,4 +1,5 @@
 import PostalMime, { type Address } from 'postal-mime'
+import { readOneWay } from '../../shared/lib/plain-text.ts'
 
 export interface SavedEmailRecord {
   subject: string
@@ -44,7 +45,7 @@ export async function parseSavedEmail(bytes: ArrayBuffer): Promise<SavedEmailRec
     html: email.html ?? '',
     text: email.text ?? '',
     attachments: email.attachments.map((part, index) => ({
-      name: part.filename || `Attachment ${index + 1}`,
+      name: readOneWay(part.filename || `Attachment ${index + 1}`),
       type: part.mimeType,
       content: String(part.content),
       cid: (part.contentId ?? '').replace(/^<|>$/g, ''),

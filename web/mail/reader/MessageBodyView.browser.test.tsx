@@ -5,6 +5,7 @@ import type { MailFolder } from '../../api/source.ts'
 import { HOSTILE } from '../../safe-html/test-hostile-message.ts'
 import { testWorkspace } from '../../workspace/test-workspace.ts'
 import { testMessage, withMail } from '../test-mail.ts'
+import { setSenderImageTrust } from './image-trust-lists.ts'
 import { MessageBodyView } from './MessageBodyView.tsx'
 
 beforeEach(() => localStorage.clear())
@@ -74,6 +75,15 @@ test('pictures inside a letter are there at once, 8 at a time; in junk only from
   await screen.getByRole('button', { name: 'Hide embedded images' }).click()
   await screen.getByRole('button', { name: 'Show embedded images' }).click()
   await expect.element(screen.getByRole('button', { name: 'Hide embedded images' })).toHaveFocus()
+})
+
+test('who forges a sender that is always shown gets no images', async () => {
+  setSenderImageTrust('account', 'bo@example.org', true)
+  const html = '<p>Look:</p><img src="https://a.invalid/a.png">'
+  const message = testMessage({ html, authentication: { verdict: 'failed', server: 'mail.example.org', checks: [] } })
+  const screen = await render(withMail({}, <MessageBodyView message={message} />))
+  await expect.element(screen.getByRole('button', { name: 'Show images' })).toBeVisible()
+  expect(await requestsOf(await frameOf(screen.container))).toEqual([])
 })
 
 test('plain text between pictures keeps its columns', async () => {

@@ -42,7 +42,9 @@ export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
   const plain = useReadingPreference(readPreferPlainText, scope) || !message.html
 
   const trust = useImageTrust(scope, trustSource)
-  const trusted = trust.permission(message.email) !== null
+  // Whoever forges a trusted sender would learn that the letter was opened.
+  const forged = message.authentication?.verdict === 'failed'
+  const trusted = !forged && trust.permission(message.email) !== null
   const isJunk = useMail(({ mailboxes }) => mailboxes.some(({ id, role }) => role === 'junk' && message.mailboxIds[id]))
   // What a letter brings along tells nobody that it was opened; only junk had better stay unseen.
   const embedded = useInlineImages(message, fetchImage, (trusted || !isJunk) && !plain)
@@ -99,7 +101,7 @@ export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
           <button type="button" onClick={() => setRemoteChoice(!remoteImages)}>
             {remoteImages ? 'Hide images' : 'Show images'}
           </button>
-          {message.email && (
+          {message.email && !forged && (
             <button type="button" disabled={trust.busy || !settled} onClick={alwaysShow}>
               Always show from this sender
             </button>
