@@ -40,7 +40,11 @@ export function MoveLabelDialog({ mode, bulk = false, onClose }: MoveLabelDialog
   const inside = candidates.filter(({ id }) => memberships.includes(id))
   const removable = inside.filter((box) => box.myRights.mayRemoveItems && box.role !== 'drafts')
 
-  const [from, setFrom] = useState(() => (bulk ? mail.folder : sourceFolderOf(mail, inside)))
+  // What a search finds lies anywhere, and can go to the folder that was viewed before.
+  const [from, setFrom] = useState(() => {
+    if (bulk) return mail.searching ? '' : mail.folder
+    return sourceFolderOf(mail, inside)
+  })
   const [target, setTarget] = useState('')
   const [newLabel, setNewLabel] = useState<string | null>(null)
   const created = useRef({ name: '', id: '' })

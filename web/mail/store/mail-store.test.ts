@@ -234,7 +234,9 @@ test('undo puts archived messages back in their places', async () => {
     server.before.membership = () => {}
     throw new Error('Folders or labels changed in another session. Refresh before trying again.')
   }
-  await mail().bulkAction('archive')
+  const archived = mail().bulkAction('archive')
+  mail().clearChecked()
+  await archived
   expect(ids()).toEqual(['m1', 'm2', 'm4', 'm6'])
   expect(mail().checked).toEqual(['m2'])
   expect(notices.state.undo?.text).toBe('2 of 3 messages processed.')

@@ -184,7 +184,8 @@ function commandsOf(core: StoreCore) {
 
     toggleChecked: (id, through) => bulk.toggleChecked(core, id, through),
     selectLoaded: () => bulk.selectLoaded(core),
-    clearChecked: () => core.set({ checked: [] }),
+    // What a running change cannot do stays checked for another try.
+    clearChecked: () => core.busy || core.set({ checked: [] }),
     bulkAction: (kind) => bulk.bulkAction(core, kind),
     canBulk: (kind) => bulk.canBulk(core, kind),
     bulkOrganize: (kind, targetId) => bulk.bulkOrganize(core, kind, targetId),
