@@ -33,8 +33,8 @@ export interface Snapshot {
 }
 
 interface WrittenEntry extends Written {
-  /** Places may stand on the map: the main peer loses their names unless it is told how. */
-  hasPoints: boolean
+  /** As they were read before. */
+  entries: JsonObject[]
 }
 
 /** What the calendar lists under an id, and the event or series behind it. */
@@ -131,8 +131,7 @@ export class CalendarActions {
 
   /** What a write of events is about; `options` are further arguments of the call. */
   written({ state, list }: Snapshot, options: JsonObject = {}): WrittenEntry {
-    const hasPoints = this.calendars.legacy && (list.length === 0 || list.some(hasPointOnMap))
-    return { ...this.created(options), state, hasPoints }
+    return { ...this.created(options), state, entries: list }
   }
 
   /** What a write of a new event is about. The mail server itself refuses a second one with its uid. */
@@ -141,14 +140,17 @@ export class CalendarActions {
   }
 
   /**
-   * Changes an event or a task. The main peer takes the uid that a phone gave to a reminder for that of the entry, and
-   * refuses whatever is to be changed there: then the reminders lose theirs along with the change, which nobody sees.
+   * Changes an event or a task, and along with that, on the main peer, what it would lose or has misunderstood: the names
+   * of places on the map, and where a series ends. It also takes the uid that a phone gave to a reminder for that of the
+   * entry, and refuses whatever is to be changed there: then the reminders lose theirs, which nobody sees.
    */
-  async update(written: WrittenEntry, id: string, patch: JsonObject, words: WriteWords): Promise<Confirmed> {
-    const { connection, call } = this.calendars
+  async update(written: WrittenEntry, id: string, change: JsonObject, words: WriteWords): Promise<Confirmed> {
+    const { connection, call, legacy } = this.calendars
     const read = async () =>
       foundObject(await call('CalendarEvent/get', { ids: [id], properties: FILE_FORMS }), id) ?? {}
-    const places = written.hasPoints ? withPlaceNames(await read()) : {}
+    const entry = written.entries.find((each) => each.id === id)
+    const patch = legacy && entry ? { ...change, ...listedEnd(entry, change) } : change
+    const places = legacy && (!entry || hasPointOnMap(entry)) ? withPlaceNames(await read()) : {}
     let isMistaken = false
     const rejected = (error: JsonObject) => {
       isMistaken = namesUid(error)
@@ -236,9 +238,8 @@ export class CalendarActions {
    * A change of a series, with what it means for its exceptions: they go along with their dates, the guests are the same
    * on every date, and where exceptions stand alone, what they have in common with the series stays in common.
    */
-  async withExceptions(series: JsonObject, change: JsonObject, { state }: Snapshot): Promise<JsonObject> {
+  async withExceptions(series: JsonObject, patch: JsonObject, { state }: Snapshot): Promise<JsonObject> {
     const { legacy } = this.calendars
-    const patch = legacy ? { ...change, ...listedEnd(series, change) } : change
     if (!series.recurrenceOverrides || 'recurrenceOverrides' in patch) return patch
     const kept = exceptionsAfter(await this.onOneClock(series, state), patch, legacy)
     const recurrenceOverrides = movedExceptions(series, { ...series, ...patch }, kept)
@@ -316,12 +317,11 @@ function hasOwnClock(date: JsonObject, { start }: JsonObject, zone: string): boo
   return date.taskRecurrenceUnverified === false && Boolean(start) && start !== date.start
 }
 
-/** What a change of a series means for its end, see `listedRule`. */
+/** The rule of a series after a change, unless all its dates are listed as it is. */
 function listedEnd(series: JsonObject, change: JsonObject): JsonObject {
   const after = { ...series, ...change }
-  const isMoved = ['start', 'timeZone', 'recurrenceRule'].some((name) => name in change)
   const recurrenceRule = listedRule(after)
-  return isMoved && !same(recurrenceRule, after.recurrenceRule) ? { recurrenceRule } : {}
+  return same(recurrenceRule, after.recurrenceRule) ? {} : { recurrenceRule }
 }
 
 /** The spans in which days lie, each within what a mail server lists at once. */

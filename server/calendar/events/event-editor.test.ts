@@ -255,12 +255,15 @@ describe.each(servers)('$name', (family) => {
     expect(details.map(({ description }) => description)).toEqual(['Slides', 'Slides', 'Slides'])
   })
 
-  test('a series that ends with its last start keeps all its dates when it moves', async () => {
+  test('a series that ends with its last start has all its dates once it was changed, and when it has moved', async () => {
     const recurrenceRule = { frequency: 'daily', until: '2032-12-08T10:00:00' }
     await put({ title: 'Course', start: '2032-12-06T10:00:00', recurrenceRule })
-    const view = await open((await dates('2032-12-06'))[0]!, 'series')
-    await save(edited(view, { start: '2032-12-06T15:00:00', end: '2032-12-06T16:00:00' }))
-    expect((await dates('2032-12-06')).map(({ start }) => start.slice(8, 13))).toEqual(['06T15', '07T15', '08T15'])
+    const first = async (scope: string) => open((await dates('2032-12-06'))[0]!, scope)
+    const listed = async () => (await dates('2032-12-06')).map(({ start }) => start.slice(8, 13))
+    await save(edited(await first('occurrence'), { start: '2032-12-06T09:00:00', end: '2032-12-06T11:00:00' }))
+    expect(await listed()).toEqual(['06T09', '07T10', '08T10'])
+    await save(edited(await first('series'), { start: '2032-12-06T15:00:00', end: '2032-12-06T16:00:00' }))
+    expect(await listed()).toEqual(['06T09', '07T15', '08T15'])
   })
 
   test('a title of two lines, as other programs write it, keeps no other change from being saved', async () => {
