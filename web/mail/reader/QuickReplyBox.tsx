@@ -112,12 +112,12 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
   )
 }
 
-/** Whom an answer goes to: under one's own letter those whom it was for. */
+/** Whom an answer goes to: the sender, unless the letter names others; under one's own letter those whom it was for. */
 function useAnswered({ from, email, addresses }: MailMessage): string {
-  const own = useWritingOptions()?.identities.map((identity) => identity.email.toLowerCase()) ?? []
-  const [first, ...others] = own.includes(email.toLowerCase())
-    ? addresses.to.filter((to) => !own.includes(to.toLowerCase()))
-    : []
-  if (first) return others.length > 0 ? `${first} and ${others.length} more` : first
-  return from || email || 'sender'
+  const own = new Set(useWritingOptions()?.identities.map((identity) => identity.email.toLowerCase()))
+  const others = (list: string[]) => list.filter((address) => !own.has(address.toLowerCase()))
+  const writers = others(addresses.replyTo.length > 0 ? addresses.replyTo : [email])
+  const [first, ...more] = writers.length > 0 ? writers : others(addresses.to)
+  if (first && more.length > 0) return `${first} and ${more.length} more`
+  return first && first.toLowerCase() !== email.toLowerCase() ? first : from || email || 'sender'
 }
