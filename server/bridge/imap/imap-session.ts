@@ -10,6 +10,7 @@ import type {
 import fetchMessages from 'imapflow/lib/commands/fetch.js'
 import { countRange, encodePath, packMessageRange } from 'imapflow/lib/tools.js'
 import { underWay } from '../../jmap/joint-reads.ts'
+import { ownRound } from '../../lib/turns.ts'
 import { BridgeError } from '../bridge-error.ts'
 import { Allowance } from './allowance.ts'
 import { AnyOrder } from './any-order.ts'
@@ -38,6 +39,8 @@ import { codeValues, type Untagged, type Wire } from './wire.ts'
 /** Bytes of an honest answer: the folders of a mailbox, and the numbers of its messages. */
 const LONGEST_LIST = 4_194_304
 const LONGEST_NUMBERS = 8_000_000
+/** So many messages that others come in between before they are dealt with. */
+const MANY_NUMBERS = 50_000
 /** Bytes beside what was asked for: the headers of a message, and what the server tells of others. */
 const LARGEST_HEADER = 8_388_608
 const ASIDE = 4 * LARGEST_HEADER
@@ -580,7 +583,10 @@ export class ImapSession {
         const all = attributes.findIndex((attribute) => attribute?.value === 'ALL')
         const range = all < 0 ? '' : String(attributes[all + 1]?.value)
         // Some bytes can name more messages than fit into the memory.
-        if (allowance.allows(countRange(range))) found.push(expandRange(range))
+        const count = countRange(range)
+        if (!allowance.allows(count)) return
+        if (count > MANY_NUMBERS) await ownRound()
+        found.push(expandRange(range))
       },
     }
     const sendsRanges = this.#client.capabilities.has(`E${command}`)
@@ -589,6 +595,8 @@ export class ImapSession {
       this.#command(`UID ${command}`, [...wanted, ...attributes], untagged),
     )
     if (allowance.isExceeded) throw new BridgeError('limit')
+    // What is made of so many takes a while, too.
+    if (found.reduce((sum, { length }) => sum + length, 0) > MANY_NUMBERS) await ownRound()
     return found.length === 1 ? found[0]! : found.flat()
   }
 

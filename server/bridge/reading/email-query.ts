@@ -21,7 +21,7 @@ const MOST_RESULTS = 1000
 const MOST_KEPT = 1_000_000
 /** More than any mailbox has, but anybody's server could name as many. */
 const MOST_FOUND = 2_000_000
-/** So many that two searches at a time are enough for all who have named their own mail server. */
+/** So many that one search after the other is enough for all who have named their own mail server. */
 const VERY_MANY = 200_000
 /** So few messages that a server reads all their texts in a moment. */
 const FEW_MESSAGES = 5000
@@ -81,7 +81,7 @@ export async function queryEmails(args: JsonObject, call: Call): Promise<JsonObj
     }
   }
   const messages = folders.reduce((sum, { status }) => sum + status!.messages, 0)
-  return account.server.custom && messages > VERY_MANY ? inTurn('great folders of outsiders', 2, read) : read()
+  return account.server.custom && messages > VERY_MANY ? inTurn('great folders of outsiders', 1, read) : read()
 }
 
 function isOldestFirst(sort: unknown): boolean {
