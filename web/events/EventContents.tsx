@@ -2,6 +2,7 @@ import type { ReactNode } from 'react'
 import type { EventDetail } from '../../shared/calendar/calendar.ts'
 import { emailOf } from '../lib/calendar-address.ts'
 import { descriptionAsText } from '../safe-html/description-text.ts'
+import { linkifyText } from '../safe-html/linkify-text.tsx'
 import { ANSWER_WORDS } from './answer-words.ts'
 
 interface EventContentsProps {
@@ -12,11 +13,11 @@ interface EventContentsProps {
 
 /** What somebody wrote about an event, where it is and who comes. */
 export function EventContents({ detail, children }: EventContentsProps) {
-  const { locations, participants } = detail
+  const { description, descriptionContentType, locations, participants } = detail
   return (
     <>
       <p className="event-description">
-        {descriptionAsText(detail.description, detail.descriptionContentType) || 'No description.'}
+        {linkifyText({ text: descriptionAsText(description, descriptionContentType) || 'No description.' })}
       </p>
       {detail.descriptionTruncated && <small>This description was shortened for display.</small>}
       {locations.length > 0 && (
@@ -25,7 +26,7 @@ export function EventContents({ detail, children }: EventContentsProps) {
           {locations.map(({ name, description }, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: they only change all together
             <p key={index} className="event-description">
-              {[name, description].filter(Boolean).join('\n')}
+              {linkifyText({ text: [name, description].filter(Boolean).join('\n') })}
             </p>
           ))}
           {detail.locationsTruncated && <small>Additional locations are not shown.</small>}
@@ -51,7 +52,7 @@ function Participant({ name, address, status, organizer }: EventDetail['particip
   const email = emailOf(address)
   return (
     <li>
-      <strong>{name || email}</strong> {name && email}
+      <strong>{name || email}</strong> {name && name !== email && email}
       <small>{[organizer && 'Organizer', ANSWER_WORDS[status] ?? status].filter(Boolean).join(' · ')}</small>
     </li>
   )

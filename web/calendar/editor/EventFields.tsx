@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import type { EventEditorView } from '../../../shared/calendar/calendar.ts'
+import { isFormatted } from '../../safe-html/description-text.ts'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import type { FormState } from '../../ui/use-form.ts'
 import { CalendarChoice } from '../entry/CalendarChoice.tsx'
@@ -95,7 +96,7 @@ export function EventFields({ form, view, source, account, calendars, zone, chil
           <Field label="Description">
             <textarea aria-label="Event description" rows={5} maxLength={50_000} {...form.text('description')} />
           </Field>
-          {view?.fields.descriptionContentType === 'text/html' && (
+          {view && isFormatted(view.fields.description, view.fields.descriptionContentType) && (
             <p className="note">
               Existing formatting is preserved unless you edit the description. Edited descriptions are saved as plain
               text.

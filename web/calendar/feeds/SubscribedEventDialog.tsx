@@ -1,5 +1,7 @@
 import { FactList, timeText } from '../../events/EventFacts.tsx'
 import { eventTiming } from '../../lib/event-timing.ts'
+import { descriptionAsText } from '../../safe-html/description-text.ts'
+import { linkifyText } from '../../safe-html/linkify-text.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import type { SubscribedEvent } from '../added-calendars.ts'
@@ -31,7 +33,11 @@ export function SubscribedEventDialog({ event, zone, onClose }: SubscribedEventD
       <p>{subscription.name} · Read-only</p>
       <FactList facts={factsOf(event, zone)} />
       {subscription.stale && <StatusLine>The last refresh failed. This is the last saved version.</StatusLine>}
-      {subscription.description && <p className="event-description">{subscription.description}</p>}
+      {subscription.description && (
+        <p className="event-description">
+          {linkifyText({ text: descriptionAsText(subscription.description, 'text/plain') })}
+        </p>
+      )}
       <p className="note">Changes come from the calendar's publisher.</p>
     </Dialog>
   )

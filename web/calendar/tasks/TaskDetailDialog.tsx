@@ -8,6 +8,7 @@ import { calendarNames, FactList, startText } from '../../events/EventFacts.tsx'
 import { ReminderAlertPanel } from '../../events/ReminderAlertPanel.tsx'
 import { eventTiming } from '../../lib/event-timing.ts'
 import { descriptionAsText } from '../../safe-html/description-text.ts'
+import { linkifyText } from '../../safe-html/linkify-text.tsx'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
@@ -167,7 +168,9 @@ function Notes({ detail }: { detail: TaskView }) {
   const { description, descriptionContentType, descriptionTruncated, recurring, canComplete, completionReason } = detail
   return (
     <>
-      <p className="event-description">{descriptionAsText(description, descriptionContentType) || 'No description.'}</p>
+      <p className="event-description">
+        {linkifyText({ text: descriptionAsText(description, descriptionContentType) || 'No description.' })}
+      </p>
       {descriptionTruncated && <small>Description shortened for display.</small>}
       {recurring && (
         <p className="note">

@@ -1,5 +1,6 @@
 import type { CalendarItem } from '../../../shared/calendar/calendar.ts'
 import type { TaskEditorView } from '../../../shared/calendar/tasks.ts'
+import { isFormatted } from '../../safe-html/description-text.ts'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import type { FormState } from '../../ui/use-form.ts'
 import { CalendarChoice } from '../entry/CalendarChoice.tsx'
@@ -168,13 +169,13 @@ function TimeField({ form: { values, change }, shown, side, label }: TimeFieldPr
 }
 
 function Words({ form, view }: Pick<TaskFieldsProps, 'form' | 'view'>) {
-  const { descriptionContentType, descriptionTruncated = false } = view?.fields ?? {}
+  const { description = '', descriptionContentType = '', descriptionTruncated = false } = view?.fields ?? {}
   return (
     <>
       <Field label="Notes">
         <textarea aria-label="Task notes" rows={5} maxLength={50_000} {...form.text('description')} />
       </Field>
-      {(descriptionContentType === 'text/html' || descriptionTruncated) && (
+      {(isFormatted(description, descriptionContentType) || descriptionTruncated) && (
         <p className="note">
           Original formatting is preserved unless you edit these notes.
           {descriptionTruncated && ' This preview is shortened; editing replaces the full notes.'}
