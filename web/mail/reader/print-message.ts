@@ -4,7 +4,7 @@ import { isDesktopShell } from '../../lib/desktop-shell.ts'
 
 /**
  * A newsletter is one table of one row. Without any space above the row, Chromium moves it to the next page as a whole
- * and leaves the first one empty below the header.
+ * and leaves the first one empty below the header. Wide letters are made smaller, so that a single pixel is none.
  */
 const PRINT_STYLESHEET = `
 @page { margin: 16mm }
@@ -16,7 +16,7 @@ html, body {
   color-scheme: light !important;
 }
 body { width: auto !important; padding: 0; font-family: system-ui, -apple-system, "Segoe UI", Roboto, sans-serif }
-table { border-collapse: separate !important; border-spacing: 0 1px !important }
+table { border-collapse: separate !important; border-spacing: 0 2px !important }
 blockquote { color: #4a5560 !important }
 a { color: #0b4a9e !important }
 .tavro-print-header { margin: 0 0 16px; padding: 0 0 12px; border-bottom: 1px solid #c8ccd0; font-size: 13px; line-height: 1.5 }
