@@ -85,6 +85,13 @@ test.each<[string, JsonObject]>([
   expect(found).toMatchObject(standardEntry(entry))
 })
 
+test('a room among the guests is one for other programs', () => {
+  const hall = { calendarAddress: 'mailto:hall@tavro.test', kind: 'location', participationStatus: 'accepted' }
+  const file = calendarFile([{ ...event, participants: { hall } }], 'ics')
+  expect(lines(file).join()).toContain(';CUTYPE=ROOM;')
+  expect(readBack(file)).toMatchObject([{ participants: { hall: { kind: 'location' } } }])
+})
+
 test('other programs find the changed dates of a series, and added ones only where the rule has none', () => {
   const recurrenceOverrides = { '2031-03-10T09:00:00': { title: 'Changed' }, '2031-03-12T09:00:00': { title: 'Added' } }
   const file = lines(calendarFile([{ ...event, recurrenceRule: { frequency: 'weekly' }, recurrenceOverrides }], 'ics'))

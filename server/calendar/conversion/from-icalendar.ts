@@ -234,7 +234,7 @@ function readParticipant(entry: JsonObject, { parameters, value }: Property, rol
     sendTo,
     ...(CN && { name: CN[0] }),
     ...(EMAIL && { email: EMAIL[0] }),
-    ...(CUTYPE && { kind: CUTYPE[0]!.toLowerCase() }),
+    ...(CUTYPE && { kind: CUTYPE[0]!.toLowerCase().replace(/^room$/, 'location') }),
     ...(PARTSTAT && { participationStatus: PARTSTAT[0]!.toLowerCase() }),
     ...(RSVP && { expectReply: RSVP[0]!.toUpperCase() === 'TRUE' }),
     ...(Object.keys(allRoles).length > 0 && { roles: allRoles }),

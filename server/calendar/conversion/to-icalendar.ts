@@ -228,7 +228,7 @@ function about(key: string, { name, email, kind }: JsonObject): Property['parame
     JSID: [key],
     ...(text(name) && { CN: [name] }),
     ...(text(email) && { EMAIL: [email] }),
-    ...(text(kind) && { CUTYPE: [kind.toUpperCase()] }),
+    ...(text(kind) && { CUTYPE: [kind === 'location' ? 'ROOM' : kind.toUpperCase()] }),
   }
 }
 
