@@ -7,6 +7,7 @@ import { type Composer, isLocked, type QueuedFile } from './composer.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
 import { doFileWork, isSaveOpen, setFiles, showWork } from './file-work.ts'
 import { placeImage } from './inline-images.ts'
+import { save } from './saving.ts'
 
 /** Chosen as attachments, chosen for the formatted body, or pasted into it. */
 type FileKind = 'ordinary' | 'image' | 'paste'
@@ -32,6 +33,8 @@ export async function addFiles(composer: Composer, chosen: File[], kind: FileKin
 /** Uploads what waits, one file after another. After a failure the rest waits for the user. */
 export async function uploadQueue(composer: Composer): Promise<void> {
   await composer.endOfSave()
+  // Its answer was lost: asked again, the server mostly knows.
+  if (isSaveOpen(composer)) await save(composer)
   const { queue, work } = composer.state.files
   if (!takesFiles(composer) || work) return
   if (isSaveOpen(composer)) return setFiles(composer, { error: 'Finish saving the draft, then retry this upload.' })

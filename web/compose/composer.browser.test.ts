@@ -269,6 +269,18 @@ test('an upload that the mail server puts off goes on by itself, once a save tha
   expect(composer.state.files).toMatchObject({ queue: [], error: '' })
 })
 
+test('a file that was chosen during a save whose answer was lost waits for nobody', async () => {
+  const upload = { blobId: 'b', uploadId: 'u', name: 'plan.txt', type: 'text/plain', size: 3 }
+  const { composer, failures } = await openComposer({}, { uploadDraftFile: async () => upload })
+  failures.push(refused(409, 'SAVE_UNCERTAIN'))
+  composer.edit({ body: 'one' })
+  await pass(1050)
+  addFiles(composer, [new File(['abc'], 'plan.txt', { type: 'text/plain' })])
+  await pass(1000)
+  expect(composer.state.files).toMatchObject({ queue: [], error: '' })
+  expect(composer.state.record?.draft.attachments).toMatchObject([{ name: 'plan.txt' }])
+})
+
 test('an answer that comes after the sign-out touches nothing, and no text stays', async () => {
   const { composer } = await openComposer()
   composer.edit({ body: 'secret' })
