@@ -8,7 +8,7 @@ import { fromAnswer, underWay } from '../../jmap/joint-reads.ts'
 import { type Confirmed, updateObject, type WriteWords, type Written } from '../../jmap/object-write.ts'
 import { type ReadArea, readCall } from '../../jmap/read-call.ts'
 import { Failure } from '../../lib/failure.ts'
-import { calendarContentFingerprint, same } from '../events/event-changes.ts'
+import { calendarContentFingerprint, same, takesWholeDays } from '../events/event-changes.ts'
 import { address, participantAddress } from '../guests/guest-address.ts'
 import { withoutAnswers } from '../guests/series-guests.ts'
 import { listedRule } from '../recurrence/listed-end.ts'
@@ -141,7 +141,7 @@ export class CalendarActions {
 
   /**
    * Changes an event or a task, and along with that, on the main peer, what it would lose or has misunderstood: the names
-   * of places on the map, and where a series ends. It also takes the uid that a phone gave to a reminder for that of the
+   * of places on the map, where a series ends, and that an event takes whole days. It also takes the uid that a phone gave to a reminder for that of the
    * entry, and refuses whatever is to be changed there: then the reminders lose theirs, which nobody sees.
    */
   async update(written: WrittenEntry, id: string, change: JsonObject, words: WriteWords): Promise<Confirmed> {
@@ -149,7 +149,7 @@ export class CalendarActions {
     const read = async () =>
       foundObject(await call('CalendarEvent/get', { ids: [id], properties: FILE_FORMS }), id) ?? {}
     const entry = written.entries.find((each) => each.id === id)
-    const patch = legacy && entry ? { ...change, ...listedEnd(entry, change) } : change
+    const patch = legacy && entry ? { ...change, ...misunderstood(entry, change) } : change
     const places = legacy && (!entry || hasPointOnMap(entry)) ? withPlaceNames(await read()) : {}
     let isMistaken = false
     const rejected = (error: JsonObject) => {
@@ -317,11 +317,14 @@ function hasOwnClock(date: JsonObject, { start }: JsonObject, zone: string): boo
   return date.taskRecurrenceUnverified === false && Boolean(start) && start !== date.start
 }
 
-/** The rule of a series after a change, unless all its dates are listed as it is. */
-function listedEnd(series: JsonObject, change: JsonObject): JsonObject {
-  const after = { ...series, ...change }
+/** What the main peer would take for something else after a change: a rule (`listedRule`), and whole days in a zone. */
+function misunderstood(entry: JsonObject, change: JsonObject): JsonObject {
+  const after = { ...entry, ...change }
   const recurrenceRule = listedRule(after)
-  return same(recurrenceRule, after.recurrenceRule) ? {} : { recurrenceRule }
+  return {
+    ...(!same(recurrenceRule, after.recurrenceRule) && { recurrenceRule }),
+    ...(takesWholeDays(after) && Boolean(after.timeZone) && { timeZone: null }),
+  }
 }
 
 /** The spans in which days lie, each within what a mail server lists at once. */

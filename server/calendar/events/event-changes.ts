@@ -62,12 +62,17 @@ function normalized(event: JsonObject, name: string, standsAlone: boolean): unkn
     case 'participants':
       return object(value) ? withoutUsualRoles(value) : (value ?? null)
     case 'timeZone':
-      return text(value) ? (zoneId(value) ?? value) : null
+      return text(value) && !takesWholeDays(event) ? (zoneId(value) ?? value) : null
     case 'duration':
       return seconds(value, event.start)
     default:
       return value ?? null
   }
+}
+
+/** Some programs give such an event a zone, which says nothing there. That of a task tells when its day ends. */
+export function takesWholeDays({ '@type': type, showWithoutTime }: JsonObject): boolean {
+  return showWithoutTime === true && type !== 'Task'
 }
 
 function withoutServerMetadata(value: unknown): unknown {

@@ -266,6 +266,15 @@ describe.each(servers)('$name', (family) => {
     expect(await listed()).toEqual(['06T09', '07T15', '08T15'])
   })
 
+  test('whole days to which another program gave a zone stay whole days', async () => {
+    const id = await put({ title: 'Fair', start: '2032-10-11T00:00:00', duration: 'P2D', showWithoutTime: true })
+    const view = await open((await dates('2032-10-11', 1))[0]!, 'series')
+    expect(await save(edited(view, {}))).toEqual({ id, unchanged: true })
+    await save(edited(view, { title: 'Great fair' }))
+    expect(stored(id)).toMatchObject({ title: 'Great fair', duration: 'P2D', showWithoutTime: true })
+    expect((await dates('2032-10-11', 1))[0]).toMatchObject({ title: 'Great fair', showWithoutTime: true })
+  })
+
   test('a title of two lines, as other programs write it, keeps no other change from being saved', async () => {
     const id = await put({ title: 'Boat\nto the island', start: '2032-10-04T10:00:00' })
     const view = await open((await dates('2032-10-04', 1))[0]!, 'series')
