@@ -5,6 +5,7 @@ import { MAIL } from '../jmap/capabilities.ts'
 import { basicAuthorization } from '../jmap/protocol.ts'
 import { onBehalfOf } from '../lib/turns.ts'
 import { type Bridge, createBridge } from './bridge.ts'
+import { messageBlobId } from './ids.ts'
 import { TestMailbox } from './imap/test-mailbox.ts'
 import { bridgedServer } from './providers/bridged-server.ts'
 
@@ -249,4 +250,13 @@ test('a file that is too large is refused, and nothing else is said to be wrong'
   const upload = (length: number) => ask(`/upload/${accountId}/`, { method: 'POST', body: Buffer.alloc(length) })
   expect((await upload(27_262_976)).status).toBe(201)
   expect((await upload(27_262_977)).status).toBe(413)
+})
+
+test('a file whose folder is taken away at this moment is gone like any other', async () => {
+  const { ask, mailbox } = bridgeTo()
+  const uid = mailbox.deliver('INBOX', 'Subject: Old\r\n\r\n')
+  const letter = () => ask(`/download/${accountId}/${messageBlobId({ path: 'INBOX', uidValidity: 1000, uid })}/old.eml`)
+  expect((await letter()).status).toBe(200)
+  mailbox.faults.push({ method: 'fetch', kind: 'missing' })
+  expect((await letter()).status).toBe(404)
 })

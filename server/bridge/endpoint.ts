@@ -96,7 +96,10 @@ export function refusal(error: unknown): Response {
   // As any server that cannot be reached.
   if (loss === 'unavailable') throw new Error('Mail provider unreachable')
   if (loss) return refusal(loss === 'auth' ? problem(401, 'unauthorized') : problem(429, 'limit'))
-  if (error instanceof BridgeError && error.kind === 'limit') return refusal(problem(413, 'limit'))
+  const { kind } = error instanceof BridgeError ? error : {}
+  if (kind === 'limit') return refusal(problem(413, 'limit'))
+  // Somebody has taken the message or its folder away just now.
+  if (kind === 'missing') return refusal(problem(404, 'notFound'))
   if (error instanceof Failure) return refusal(problem(error.status, 'limit'))
   reportFault(error)
   return refusal(problem(500, 'serverFail'))
