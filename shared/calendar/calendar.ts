@@ -111,6 +111,8 @@ export interface EventDetail extends EventSummary {
   descriptionContentType: string
   descriptionTruncated: boolean
   locations: { name: string; description: string }[]
+  /** Where it takes place online, and its own page. */
+  webPages: { name: string; url: string }[]
   participants: { name: string; address: string; status: string; organizer: boolean }[]
   participantsTruncated: boolean
   locationsTruncated: boolean

@@ -13,7 +13,7 @@ interface EventContentsProps {
 
 /** What somebody wrote about an event, where it is and who comes. */
 export function EventContents({ detail, children }: EventContentsProps) {
-  const { description, descriptionContentType, locations, participants } = detail
+  const { description, descriptionContentType, locations, webPages, participants } = detail
   return (
     <>
       <p className="event-description">
@@ -30,6 +30,16 @@ export function EventContents({ detail, children }: EventContentsProps) {
             </p>
           ))}
           {detail.locationsTruncated && <small>Additional locations are not shown.</small>}
+        </section>
+      )}
+      {webPages.length > 0 && (
+        <section>
+          <h3>Online</h3>
+          {webPages.map(({ name, url }) => (
+            <p key={url} className="event-description">
+              {linkifyText({ text: [name, url].filter(Boolean).join('\n') })}
+            </p>
+          ))}
         </section>
       )}
       {children}

@@ -7,6 +7,7 @@ import { reminderSummary } from '../reminders/calendar-alerts.ts'
 
 const COLOR = /^(#[0-9a-f]{3}|#[0-9a-f]{6}|[a-z]{1,30})$/i
 const LONGEST_DESCRIPTION = 50_000
+const LONGEST_ADDRESS = 4_096
 const MOST_LOCATIONS = 50
 const MOST_PARTICIPANTS = 100
 
@@ -102,6 +103,7 @@ export function eventDetail(event: JsonObject, server: ServerEntry): EventDetail
     descriptionContentType: shortText(event.descriptionContentType, 100) || 'text/plain',
     descriptionTruncated: typeof description === 'string' && description.length > LONGEST_DESCRIPTION,
     locations: placesOf(event),
+    webPages: webPagesOf(event),
     participants: participants.slice(0, MOST_PARTICIPANTS).map((one) => ({
       name: shortText(one.name),
       address: shortText(addressOf(one)),
@@ -122,6 +124,16 @@ function placesOf({ locations }: JsonObject): { name: string; description: strin
   return objects(locations)
     .slice(0, MOST_LOCATIONS)
     .map(({ name, description }) => ({ name: shortText(name), description: shortText(description, 5000) }))
+}
+
+/** Phones keep the address of an event apart from its files, and that of a video call apart from its place. */
+function webPagesOf({ links, virtualLocations }: JsonObject): EventDetail['webPages'] {
+  const own = objects(links).filter(({ rel }) => rel === 'describedby')
+  return [...objects(virtualLocations), ...own]
+    .map(({ name, title, uri, href }) => ({ name: shortText(name ?? title), url: String(uri ?? href) }))
+    .filter(({ url }) => /^https?:/i.test(url) && url.length <= LONGEST_ADDRESS && URL.canParse(url))
+    .slice(0, MOST_LOCATIONS)
+    .filter(({ url }, index, all) => all.findIndex((page) => page.url === url) === index)
 }
 
 const objects = (map: unknown) => (object(map) ? Object.values(map).filter(object) : [])

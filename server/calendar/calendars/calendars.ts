@@ -85,6 +85,7 @@ const EVENT_PROPERTIES = [
   'description',
   'descriptionContentType',
   'locations',
+  'virtualLocations',
   'participants',
   'freeBusyStatus',
   'alerts',
@@ -92,7 +93,7 @@ const EVENT_PROPERTIES = [
 ]
 
 /** What only the details of an event show; in a long list it would weigh more than all the rest. */
-const DETAILS = ['links', 'description', 'descriptionContentType', 'alerts']
+const DETAILS = ['links', 'virtualLocations', 'description', 'descriptionContentType', 'alerts']
 
 interface ReadOptions {
   listed?: 'with guests' | 'without guests'

@@ -62,6 +62,33 @@ describe.each(servers)('$name', ({ mail, connection, put }) => {
     }
   })
 
+  test('tells the web pages of an event once each, also for a date that has moved', async () => {
+    await put({
+      title: 'Call',
+      start: '2032-06-02T10:00:00',
+      virtualLocations: {
+        v: { '@type': 'VirtualLocation', name: 'Join', uri: 'https://video.example/a' },
+        w: { '@type': 'VirtualLocation', uri: 'tel:+49-30-123' },
+      },
+      links: {
+        a: { '@type': 'Link', href: 'https://video.example/a', rel: 'describedby' },
+        b: { '@type': 'Link', href: 'https://agenda.example/', rel: 'describedby' },
+        c: { '@type': 'Link', href: 'https://files.example/plan.pdf', rel: 'enclosure' },
+      },
+      recurrenceRule: { frequency: 'daily', count: 2 },
+      recurrenceOverrides: { '2032-06-03T10:00:00': { start: '2032-06-03T15:00:00' } },
+    })
+    const found = await all('2032-06-02T00:00:00', '2032-06-05T00:00:00')
+    expect(found).toHaveLength(2)
+    for (const { id } of found) {
+      const { webPages } = await calendars().event(id)
+      expect(webPages.map(({ name, url }) => `${name} ${url}`)).toEqual([
+        'Join https://video.example/a',
+        ' https://agenda.example/',
+      ])
+    }
+  })
+
   test('lists a date in the hour that comes twice at its time', async () => {
     await put({ title: 'Night', start: '2032-10-30T02:30:00', recurrenceRule: { frequency: 'daily', count: 3 } })
     const found = await all('2032-10-30T00:00:00', '2032-11-02T00:00:00')
