@@ -2,8 +2,9 @@ import { INLINE_IMAGE_LIMIT, RASTER_TYPES } from '../../shared/lib/image-bytes.t
 import { whole } from '../../shared/lib/json.ts'
 import type { BodyValue, MailFilePart, MessageRecord } from '../../shared/mail/mail.ts'
 import { bodyImageCid, eachPartOnce, isBodyMedia } from '../../shared/mail/mail-body-files.ts'
+import { bearableText } from '../safe-html/bearable-text.ts'
 import { htmlSanitizer, parseHtml } from '../safe-html/html-sanitizer.ts'
-import { bearableText, htmlToPlainText } from '../safe-html/message-text.ts'
+import { htmlToPlainText } from '../safe-html/message-text.ts'
 
 interface MessageBody {
   body: string[]

@@ -9,9 +9,10 @@ import type {
 } from '../../shared/mail/mail.ts'
 import { bodyImageCid, bodyMediaParts, fileName, isPartId, messageFiles } from '../../shared/mail/mail-body-files.ts'
 import { wholeKilobytes } from '../lib/format-bytes.ts'
+import { bearableLine, bearableText } from '../safe-html/bearable-text.ts'
 import { contentIdOf } from '../safe-html/content-id.ts'
 import { parseHtml } from '../safe-html/html-sanitizer.ts'
-import { bearableLine, bearableText, previewTextOf } from '../safe-html/message-text.ts'
+import { previewTextOf } from '../safe-html/message-text.ts'
 import type { ForwardAttachment, MailMessage, MessageFile, RowConversation } from './message.ts'
 import { buildMessageBody, isInlineImage } from './message-body.ts'
 import { foldersOf, stateOf } from './message-state.ts'
@@ -36,7 +37,7 @@ export function normalizeMessage(email: Email, mailboxes: readonly MailFolder[])
     threadId: email.threadId,
     receivedAt: email.receivedAt,
     from: bearableLine(sender?.name || sender?.email || 'Unknown sender'),
-    email: sender?.email ?? '',
+    email: addressOf(sender),
     subject: bearableLine(email.subject || '(No subject)'),
     preview: bearableText(previewTextOf(email.preview ?? '')),
     addresses: {
@@ -45,9 +46,10 @@ export function normalizeMessage(email: Email, mailboxes: readonly MailFolder[])
       cc: bareAddresses(email.cc),
       replyTo: bareAddresses(email.replyTo),
     },
-    recipients: (email.to ?? []).map(({ name, email: address }) =>
-      name ? `${bearableLine(name)} <${address}>` : address,
-    ),
+    recipients: (email.to ?? []).map((recipient) => {
+      const address = addressOf(recipient)
+      return recipient.name ? `${bearableLine(recipient.name)} <${address}>` : address
+    }),
     messageIds: email.messageId ?? [],
     references: email.references ?? [],
     inReplyTo: email.inReplyTo ?? [],
@@ -85,7 +87,11 @@ export function rowConversation(email: ConversationContents, mailboxes: readonly
 }
 
 function bareAddresses(addresses: MailAddress[] | null | undefined): string[] {
-  return (addresses ?? []).map(({ email }) => email)
+  return (addresses ?? []).map(addressOf)
+}
+
+function addressOf(person?: MailAddress): string {
+  return bearableText(person?.email ?? '')
 }
 
 function isInlineCandidate(part: MailFilePart): boolean {

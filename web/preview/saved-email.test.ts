@@ -43,6 +43,12 @@ test.each([
   await expect(parseSavedEmail(bytes(source))).rejects.toThrow(reason)
 })
 
+test('headers that would keep the browser busy are made harmless', async () => {
+  const heavy = `a${'\u0301'.repeat(5_000)}`
+  const { subject, to } = await parseSavedEmail(bytes(`To: ${heavy}@example.org\nSubject: ${heavy}\n\nHi`))
+  expect([subject.length, to.length < 100]).toEqual([21, true])
+})
+
 test('refuses a file of more than 32 MiB unread', async () => {
   await expect(parseSavedEmail(new ArrayBuffer(33_554_433))).rejects.toThrow('Message exceeds preview limit')
 })

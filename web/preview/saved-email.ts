@@ -1,5 +1,6 @@
 import PostalMime, { type Address } from 'postal-mime'
 import { readOneWay } from '../../shared/lib/plain-text.ts'
+import { bearableLine, bearableText } from '../safe-html/bearable-text.ts'
 
 export interface SavedEmailRecord {
   subject: string
@@ -37,15 +38,15 @@ export async function parseSavedEmail(bytes: ArrayBuffer): Promise<SavedEmailRec
   if (!email.headers.some(({ key }) => MESSAGE_HEADERS.includes(key.toLowerCase())))
     throw new Error('No message headers')
   return {
-    subject: email.subject || '(No subject)',
-    from: addressText(email.from),
-    to: addressTexts(email.to),
-    cc: addressTexts(email.cc),
-    date: email.date ?? '',
+    subject: bearableLine(email.subject || '(No subject)'),
+    from: bearableLine(addressText(email.from)),
+    to: bearableText(addressTexts(email.to)),
+    cc: bearableText(addressTexts(email.cc)),
+    date: bearableLine(email.date ?? ''),
     html: email.html ?? '',
     text: email.text ?? '',
     attachments: email.attachments.map((part, index) => ({
-      name: readOneWay(part.filename || `Attachment ${index + 1}`),
+      name: bearableLine(readOneWay(part.filename || `Attachment ${index + 1}`)),
       type: part.mimeType,
       content: String(part.content),
       cid: (part.contentId ?? '').replace(/^<|>$/g, ''),

@@ -1,8 +1,8 @@
+import { bearableText } from './bearable-text.ts'
 import { contentIdOf } from './content-id.ts'
 import { parseHtml, sanitizeToFragment } from './html-sanitizer.ts'
 import { parseMailtoUrl } from './mailto.ts'
 import { isInvisible, keepAttribute, sanitizeMessageStyles } from './message-styles.ts'
-import { bearableText } from './message-text.ts'
 import { baseStyles, colorTheme, FILE_PREVIEW_STYLES } from './message-theme.ts'
 import { webAddress } from './web-address.ts'
 

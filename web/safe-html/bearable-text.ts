@@ -1,0 +1,17 @@
+const LONGEST_LINE = 1000
+
+/**
+ * What would keep a browser busy is made harmless. A letter under thousands of accents takes minutes, and no script puts
+ * more than a few on one. Where words stand without spaces, each is looked up to find the end of a line: a long row of
+ * them gets invisible breaks.
+ */
+export function bearableText(text: string): string {
+  return text
+    .replace(/(\p{M}{20})\p{M}+/gu, '$1')
+    .replace(/[\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]{1000,1040}?(?!\p{M})/gu, '$&\u200b')
+}
+
+/** A name or a subject: nobody reads more of it. */
+export function bearableLine(text: string): string {
+  return bearableText(text.slice(0, LONGEST_LINE).toWellFormed())
+}
