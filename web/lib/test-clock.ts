@@ -4,6 +4,7 @@ import type { Surroundings } from './surroundings.ts'
 export class TestClock {
   #now = 0
   #timers = new Set<{ at: number; run: () => void }>()
+  readonly #awaiting = new Set<() => void>()
 
   after(milliseconds: number, run: () => void): () => void {
     const timer = { at: this.#now + milliseconds, run }
@@ -23,6 +24,17 @@ export class TestClock {
     }
     this.#now = end
   }
+
+  onReturn = (run: () => void): (() => void) => {
+    this.#awaiting.add(run)
+    return () => this.#awaiting.delete(run)
+  }
+
+  /** The user or the network comes back. */
+  async comeBack(): Promise<void> {
+    for (const run of [...this.#awaiting]) run()
+    await settled()
+  }
 }
 
 /** Lets all answers arrive. */
@@ -31,5 +43,5 @@ export function settled(): Promise<void> {
 }
 
 export function testSurroundings(clock: TestClock): Surroundings {
-  return { clock, visible: () => true, onReturn: () => () => {}, holdWork: () => () => {}, narrow: () => false }
+  return { clock, visible: () => true, onReturn: clock.onReturn, holdWork: () => () => {}, narrow: () => false }
 }

@@ -5,7 +5,7 @@ import { messageOf } from '../../lib/message-of.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
-import { useSource } from '../../workspace/use-workspace.ts'
+import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
 import type { MailController } from '../store/record.ts'
 import { threadMembersOf } from '../threads.ts'
 import { useMail } from '../use-mail.ts'
@@ -112,6 +112,10 @@ function useConversation(id: string) {
   useEffect(() => {
     reload()
   }, [reload])
+  // A computer that wakes up is often there before its network.
+  const { surroundings } = useWorkspace()
+  const isMissing = error !== '' && !page
+  useEffect(() => (isMissing ? surroundings.onReturn(reload) : undefined), [isMissing, surroundings, reload])
 
   const loadOlder = () => {
     if (busy || page?.nextPosition == null) return

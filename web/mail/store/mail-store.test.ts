@@ -104,6 +104,20 @@ test('a start without a connection shows why, and the mail as soon as there is o
   expect(ids()).toEqual(['m1', 'm2', 'm3'])
 })
 
+test('a message that could not be read is read when the network comes back', async () => {
+  const server = new TestServer(3)
+  const { clock, mail } = await openMailbox(server)
+  server.before.message = () => {
+    throw new Error('Offline.')
+  }
+  mail().select('m2')
+  await settled()
+  expect(mail().detailError).toBe('Offline.')
+  server.before = {}
+  await clock.comeBack()
+  expect(mail()).toMatchObject({ detailError: '', message: { id: 'm2' } })
+})
+
 test('mail that the server lists only a moment after it told of a change is not missed', async () => {
   const server = new TestServer(3)
   const { clock, ids } = await openMailbox(server)

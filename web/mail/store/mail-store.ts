@@ -165,7 +165,7 @@ function commandsOf(core: StoreCore) {
     deselect: () => reading.deselect(core),
     closeReader: () => reading.closeReader(core),
     navigate: (step: 1 | -1, focused?: string) => reading.navigate(core, step, focused),
-    retryDetail: () => core.set({ detailReloads: core.state.detailReloads + 1 }),
+    retryDetail: () => reading.readAgain(core),
     expandMessage: () => reading.expandMessage(core),
     cancelBodyLoad: () => reading.cancelBodyLoad(core),
     setReaderExpanded: (expanded: boolean) => reading.setReaderExpanded(core, expanded),

@@ -22,6 +22,10 @@ export function keepOpened(core: StoreCore): void {
       }
     },
   )
+  core.effect(
+    () => [core.state.detailError !== ''],
+    () => (core.state.detailError ? core.page.onReturn(() => readAgain(core)) : undefined),
+  )
   followRow(core)
   core.effect(
     () => [core.state.selected === null || !core.isShown],
@@ -30,6 +34,10 @@ export function keepOpened(core: StoreCore): void {
       return undefined
     },
   )
+}
+
+export function readAgain(core: StoreCore): void {
+  core.set({ detailReloads: core.state.detailReloads + 1 })
 }
 
 /** Shows a message that another workspace names, whether the list has it or not. */
