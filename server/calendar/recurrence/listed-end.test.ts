@@ -18,13 +18,15 @@ test('ends a series so that its last date counts also where the end is taken for
 })
 
 test('ends a series in the west before the next date would count', () => {
-  expect(ended('2031-04-14T23:59:59', '2031-03-03T07:00:00', 'America/Los_Angeles')).toBe('2031-04-14T07:00:00')
-  expect(ended('2031-04-14T06:00:00', '2031-03-03T07:00:00', 'America/Los_Angeles')).toBe('2031-04-13T07:00:00')
+  const morning = '2031-03-03T06:00:00'
+  expect(ended('2031-04-14T23:59:59', morning, 'America/Los_Angeles')).toBe('2031-04-14T06:00:00')
+  expect(ended('2031-04-14T05:00:00', morning, 'America/Los_Angeles')).toBe('2031-04-13T06:00:00')
 })
 
-test('leaves ends that no clock moves, and rules of hours', () => {
+test('leaves ends that come out right, and rules of hours', () => {
   const start = '2031-03-03T18:00:00'
   expect(ended('2031-04-14T18:00:00', start, null)).toBe('2031-04-14T18:00:00')
+  expect(ended('2031-04-14T23:59:59', start, 'Europe/Berlin')).toBe('2031-04-14T23:59:59')
   expect(ended('2031-03-03T21:00:00', start, 'Europe/Berlin', { frequency: 'hourly' })).toBe('2031-03-03T21:00:00')
   expect(listedRule({ recurrenceRule: { frequency: 'daily', count: 3 }, start })).toEqual({
     frequency: 'daily',

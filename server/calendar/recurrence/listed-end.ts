@@ -12,8 +12,15 @@ export function listedRule({ recurrenceRule: rule, start, timeZone, showWithoutT
   const isOfDays = OF_DAYS.includes(String(rule.frequency)) && !rule.byHour && !rule.byMinute && !rule.bySecond
   if (!isOfDays || showWithoutTime === true || !isZone(timeZone) || rule.until < start) return rule
   const end = Temporal.PlainDateTime.from(rule.until)
-  const sameDay = end.withPlainTime(Temporal.PlainDateTime.from(start))
-  const last = Temporal.PlainDateTime.compare(sameDay, end) > 0 ? sameDay.subtract({ days: 1 }) : sameDay
+  const time = Temporal.PlainTime.from(start)
+  const last = lastStart(end, time)
+  if (last.equals(lastStart(end.toZonedDateTime(timeZone).withTimeZone('UTC').toPlainDateTime(), time))) return rule
   const compared = last.toZonedDateTime('UTC').withTimeZone(timeZone).toPlainDateTime()
   return { ...rule, until: stamp(Temporal.PlainDateTime.compare(compared, last) > 0 ? compared : last) }
+}
+
+/** The last time before an end, or at it, at which something of each day can start. */
+function lastStart(end: Temporal.PlainDateTime, time: Temporal.PlainTime): Temporal.PlainDateTime {
+  const sameDay = end.withPlainTime(time)
+  return Temporal.PlainDateTime.compare(sameDay, end) > 0 ? sameDay.subtract({ days: 1 }) : sameDay
 }
