@@ -1,40 +1,55 @@
 import { createHash } from 'node:crypto'
 import type { Readable } from 'node:stream'
+import { setImmediate as turn } from 'node:timers/promises'
+
+const [LF, CR] = [0x0a, 0x0d]
+/** Bytes that are looked through before others have their turn. */
+const PORTION = 1_048_576
 
 /** A message with the line ends of mail. The files of many programs end their lines with LF alone. */
-export function withMailLineEnds(source: Buffer): Buffer {
-  const text = source.toString('latin1')
-  const mail = text.replace(/(?<!\r)\n/g, '\r\n')
-  return mail.length === text.length ? source : Buffer.from(mail, 'latin1')
+export async function withMailLineEnds(source: Buffer): Promise<Buffer> {
+  const pieces: Buffer[] = []
+  for (let at = 0; at < source.length; at += PORTION) {
+    if (at > 0) await turn()
+    pieces.push(mailLines(source.subarray(at, at + PORTION), source[at - 1]))
+  }
+  return Buffer.concat(pieces)
 }
 
 /** Works out what a file will be with the line ends of mail, while it passes by as it is. */
 export class MailForm {
   #size = 0
   readonly #hash = createHash('sha256')
-  /** A CR whose LF may be still to come. */
-  #rest = Buffer.alloc(0)
+  #last: number | undefined
 
   async *watch(content: Readable): AsyncGenerator<Buffer> {
     // Whoever sends it may have to hear why it was refused half way.
     for await (const chunk of content.iterator({ destroyOnReturn: false })) {
-      const bytes = Buffer.concat([this.#rest, chunk])
-      const end = bytes.at(-1) === 0x0d ? bytes.length - 1 : bytes.length
-      this.#add(bytes.subarray(0, end))
-      this.#rest = bytes.subarray(end)
+      const mail = mailLines(chunk, this.#last)
+      this.#size += mail.length
+      this.#hash.update(mail)
+      this.#last = chunk.at(-1) ?? this.#last
       yield chunk
     }
   }
 
   /** Once all of it has passed by. */
   end(): { size: number; sha256: string } {
-    this.#add(this.#rest)
     return { size: this.#size, sha256: this.#hash.digest('hex') }
   }
+}
 
-  #add(bytes: Buffer): void {
-    const mail = withMailLineEnds(bytes)
-    this.#size += mail.length
-    this.#hash.update(mail)
+/** `before` is the byte that came before these. */
+function mailLines(bytes: Buffer, before: number | undefined): Buffer {
+  const isBare = (at: number) => bytes[at] === LF && (at > 0 ? bytes[at - 1] : before) !== CR
+  let missing = 0
+  for (let at = 0; at < bytes.length; at++) if (isBare(at)) missing++
+  if (missing === 0) return bytes
+  const mail = Buffer.allocUnsafe(bytes.length + missing)
+  let length = 0
+  for (let at = 0; at < bytes.length; at++) {
+    if (isBare(at)) mail[length++] = CR
+    mail[length++] = bytes[at]!
   }
+  return mail
 }

@@ -65,7 +65,7 @@ async function importEmails(args: JsonObject, call: Call): Promise<JsonObject> {
     const email = emails[key]
     const source = object(email) ? await readBlob(call, email.blobId, LARGEST_MESSAGE) : undefined
     if (!source) throw new SetError('blobNotFound', 'There is no such message.')
-    return storeMessage(call, listing, withMailLineEnds(source), email as JsonObject)
+    return storeMessage(call, listing, await withMailLineEnds(source), email as JsonObject)
   })
   return {
     oldState: listing.mailState,
