@@ -101,6 +101,8 @@ export interface RefusedRecipient {
 export interface SendStatus {
   /** "unknown": an attempt was made and nobody can tell its outcome yet, so nothing may be sent. */
   status: 'accepted' | 'scheduled' | 'canceled' | 'unknown' | 'not-started'
+  /** Nothing of an attempt with an unknown outcome can still be on its way. */
+  isOver?: true
   submissionId?: string
   sendAt?: string
   warning?: string

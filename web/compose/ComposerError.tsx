@@ -16,7 +16,7 @@ export function ComposerError() {
   return (
     <div role="alert" className="alert composer-error">
       <p>{error}</p>
-      {canCopy && !pending && (
+      {canCopy && (
         <p>
           <button type="button" disabled={busy || filesWait} onClick={() => saveAsCopy(composer)}>
             Save my edits as a new draft

@@ -234,6 +234,23 @@ test('whoever goes on with a message that another device has sent is told so', a
   expect(composer.state).toMatchObject({ canCopy: true, error: expect.stringMatching(/^This message was sent/) })
 })
 
+test('a message whose sending was never confirmed can go on as a copy, but only once nothing can be on its way', async () => {
+  const sendDraft = vi.fn<Sending>().mockRejectedValueOnce(refused(503, 'CONNECTION_FAILED'))
+  const sendStatus = vi.fn<Sending>().mockResolvedValue({ status: 'unknown' })
+  const { composer, saves } = await openComposer({}, { sendDraft, sendStatus })
+  composer.edit({ to: 'jonas@tavro.test', subject: 'Pond', body: 'one' })
+  send(composer)
+  await pass(2000)
+  await send(composer)
+  expect(composer.state.canCopy).toBe(false)
+  sendStatus.mockResolvedValue({ status: 'unknown', isOver: true })
+  await send(composer)
+  saveAsCopy(composer)
+  await pass(200)
+  expect(saves.at(-1)?.draftId).not.toBe(saves[0]?.draftId)
+  expect(composer.state.record?.draft).toMatchObject({ body: 'one', submissionPending: undefined })
+})
+
 test('a logo whose upload the server has forgotten is uploaded again for the next message', async () => {
   const uploadDraftFile = vi.fn(async ({ name, type, size }: File) => ({
     blobId: 'b',

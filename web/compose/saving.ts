@@ -160,7 +160,6 @@ function showFailure(composer: Composer, error: unknown): void {
 export async function saveAsCopy(composer: Composer): Promise<void> {
   const { record, canCopy, busy, sending, files } = composer.state
   if (!record || !canCopy || busy || sending || files.work || record.pendingFileNames.length) return
-  if (record.draft.submissionPending) return
   const { id: _, requiresNewRevision: _new, submissionPending: _pending, ...text } = record.draft
   const draft = { ...text, draftId: crypto.randomUUID() }
   composer.keep(

@@ -190,8 +190,11 @@ function settle(composer: Composer, outcome: SendStatus): void {
     const error = 'The server has no send attempt for this draft. Review it, then press Send when ready.'
     composer.changeDraft({ submissionPending: false }, { sending: false, status: 'No send attempt found.', error })
   } else if (outcome.status === 'unknown') {
-    const error = 'Sending is still unconfirmed. Check status again later. This client will not send another copy.'
-    composer.set({ sending: false, status: 'Send status is still unconfirmed.', error })
+    const error = outcome.isOver
+      ? 'Sending was never confirmed, and this message is not among your sent mail. To send it, go on with a new draft.'
+      : 'Sending is still unconfirmed. Check status again later. This client will not send another copy.'
+    const canCopy = outcome.isOver === true
+    composer.set({ sending: false, status: 'Send status is still unconfirmed.', canCopy, error })
   } else if (record && !isSaved(record)) {
     const error =
       'The previously saved version was submitted. Your unsaved edits are still here. Copy them before closing this editor.'

@@ -6,11 +6,10 @@ import { SEND_PENDING, validTagKeyword } from '../../../shared/mail/mail-tags.ts
 import type { KeywordAction, MembershipAction } from '../../../shared/mail/organising.ts'
 import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
+import { isAttemptOver } from '../sending/send-status.ts'
 
 const MOST_MAILBOXES = 1000
 const FLAGS = ['$seen', '$flagged']
-/** After so long nothing of an attempt to send can still be on its way. */
-const ATTEMPT_TIME = 86_400_000
 
 /** Where a message is kept and how it is marked. */
 export interface StoredMessage {
@@ -124,9 +123,7 @@ function checkDraftMove(message: DatedMessage, added: string[], removed: string[
   const isPutBack = allHave('drafts', added, folders) && allHave('trash', removed, folders)
   if (!isThrownAway && !isPutBack)
     throw new Failure(403, 'DRAFT_ACTION', 'Keep drafts in Drafts while they are being edited.')
-  // Whoever sends an older revision saves it anew before: its attempt is never older than the revision by much.
-  const isRecent = !(message.receivedAt < Date.now() - ATTEMPT_TIME)
-  if (isThrownAway && message.keywords[SEND_PENDING] && isRecent)
+  if (isThrownAway && message.keywords[SEND_PENDING] && !isAttemptOver(message.receivedAt, Date.now()))
     throw new Failure(
       409,
       'SEND_UNCERTAIN',

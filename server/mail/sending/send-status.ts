@@ -12,6 +12,8 @@ const STATES = ['pending', 'final', 'canceled']
 const REFUSED_TIME = 'forbiddenMailFrom'
 const MENDING_SERVERS =
   'Try again later. If it stays so, sign in to this mailbox again and check the name of its outgoing server.'
+/** After so long nothing of an attempt to send can still be on its way. */
+const ATTEMPT_TIME = 3 * 3_600_000
 const ADDRESS = /[^\s<>"'`,;:()[\]]+@[^\s<>"'`,;:()[\]]+/g
 
 /** A submission that the mail server took and could give to nobody. It sends no notice of that. */
@@ -22,10 +24,19 @@ export interface Undeliverable {
 }
 
 /** How a revision without a submission stands. */
-export function unsubmittedStatus(email: JsonObject): SendStatus {
+export function unsubmittedStatus(email: JsonObject, now: number): SendStatus {
   const keywords = trueKeys(email.keywords)
   if (keywords.includes(SEND_CANCELED)) return { status: 'canceled' }
-  return { status: keywords.includes(SEND_PENDING) ? 'unknown' : 'not-started' }
+  if (!keywords.includes(SEND_PENDING)) return { status: 'not-started' }
+  return { status: 'unknown', ...(isAttemptOver(Date.parse(String(email.receivedAt)), now) && { isOver: true }) }
+}
+
+/**
+ * Whether an attempt to send a revision must have ended. Whoever sends an older one saves it anew before: the attempt is
+ * never younger than the revision by much.
+ */
+export function isAttemptOver(savedAt: number, now: number): boolean {
+  return savedAt < now - ATTEMPT_TIME
 }
 
 /** How a submission stands that the mail server reports for a revision. */

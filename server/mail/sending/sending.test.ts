@@ -95,6 +95,8 @@ describe('sending', () => {
     const sentBefore = copies(draft)
     await send(draft).catch(() => undefined)
     expect([sentBefore, copies(draft)]).toEqual({ accepted: [1, 1], unknown: [0, 0], 'not-started': [0, 1] }[then])
+    const later = await sendStatus(service, accountId, draft.id, draft.draftId, mail.clock.now() + 4 * 3_600_000)
+    expect(later.isOver).toBe(then === 'unknown' || undefined)
   })
 
   /** Sends while something happens around the request that contains a text, the first time. */

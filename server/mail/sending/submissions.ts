@@ -17,7 +17,16 @@ const DRAFT_ID = /^[0-9a-f-]{36}$/i
 const SENDING_DISABLED = [403, 'SENDING_DISABLED', 'Sending is not enabled for this connection.'] as const
 /** Messages among the sent ones that are looked at one by one. */
 const NEWEST = 50
-const STATE_PROPERTIES = ['id', 'keywords', 'mailboxIds', 'from', draftIdHeader, deliveryHeader, receiptHeader]
+const STATE_PROPERTIES = [
+  'id',
+  'keywords',
+  'mailboxIds',
+  'receivedAt',
+  'from',
+  draftIdHeader,
+  deliveryHeader,
+  receiptHeader,
+]
 const STATUS_PROPERTIES = ['id', 'emailId', 'undoStatus', 'deliveryStatus', 'sendAt', 'envelope']
 
 const area: ReadArea = {
@@ -69,7 +78,7 @@ export class Submissions {
     if (email instanceof Error) return this.#sentElsewhere(draftId, email)
     const { ids } = await query
     if (!Array.isArray(ids)) throw sendUncertain()
-    if (ids.length === 0) return (await this.#filedAsSent(email)) ?? unsubmittedStatus(email)
+    if (ids.length === 0) return (await this.#filedAsSent(email)) ?? unsubmittedStatus(email, now)
     const { list } = await submissions
     const all = Array.isArray(list) ? list.filter(object).filter(({ emailId }) => emailId === id) : []
     const standings = all.map((submission) => submittedStatus(email, submission, now))
