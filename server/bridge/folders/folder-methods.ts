@@ -79,20 +79,31 @@ const COMPARISONS: Record<string, (a: FolderObject, b: FolderObject) => number> 
 
 async function queryFolders(args: JsonObject, { account }: Call): Promise<JsonObject> {
   const listing = await account.folders.recent()
-  const passes = folderFilter(args.filter)
-  const order = folderOrder(args.sort)
-  const found = Array.from(listing.folders.values(), (folder) => folderObject(folder, listing))
-    .filter(passes)
-    .sort(order)
+  const found = idsFound(listing, args)
   const position = whole(args.position) ? args.position : 0
   const limit = whole(args.limit, 0, MOST_RESULTS) ? args.limit : MOST_RESULTS
   return {
     queryState: listing.folderState,
     canCalculateChanges: false,
     position,
-    ids: found.slice(position, position + limit).map(({ id }) => id),
+    ids: found.slice(position, position + limit),
     ...(args.calculateTotal === true && { total: found.length }),
   }
+}
+
+/** What was found last in each list: great ones are read page by page. */
+const lastFound = new WeakMap<Listing, { question: string; ids: string[] }>()
+
+function idsFound(listing: Listing, { filter, sort }: JsonObject): string[] {
+  const question = JSON.stringify([filter, sort])
+  const last = lastFound.get(listing)
+  if (last?.question === question) return last.ids
+  const passes = folderFilter(filter)
+  const order = folderOrder(sort)
+  const found = Array.from(listing.folders.values(), (folder) => folderObject(folder, listing)).filter(passes)
+  const ids = found.sort(order).map(({ id }) => id)
+  lastFound.set(listing, { question, ids })
+  return ids
 }
 
 function folderFilter(filter: unknown): (folder: FolderObject) => boolean {

@@ -42,13 +42,9 @@ export function assignRoles(folders: readonly Named[]): Map<string, Role> {
     const role = statedRole(folder)
     if (role && role !== 'inbox') claim(folder, role)
   }
-  for (const [role, names] of USUAL_NAMES) {
-    for (const name of names)
-      claim(
-        folders.find((folder) => isCalled(folder, name)),
-        role,
-      )
-  }
+  const called = new Map<string, Named>()
+  for (const folder of folders) for (const name of namesOf(folder)) if (!called.has(name)) called.set(name, folder)
+  for (const [role, names] of USUAL_NAMES) for (const name of names) claim(called.get(name), role)
   return roles
 }
 
@@ -61,10 +57,11 @@ function statedRole({ specialUse, flags }: Named): Role | undefined {
 }
 
 /** Some servers keep every folder inside the Inbox. */
-function isCalled({ path, delimiter }: Named, name: string): boolean {
+function namesOf({ path, delimiter }: Named): string[] {
   // Some programs write an accent as a character of its own.
   const lower = path.normalize().toLowerCase()
-  return lower === name || lower === `inbox${delimiter}${name}`
+  const inbox = `inbox${delimiter}`
+  return lower.startsWith(inbox) ? [lower, lower.slice(inbox.length)] : [lower]
 }
 
 export function sortOrder(role: Role | null): number {
