@@ -62,7 +62,7 @@ export function MeetingCard({ item, version, onOpen, onUpdated, onAnswered }: Me
         <Fact icon="clock-3">
           <MeetingTime event={event} />
         </Fact>
-        {locations.length > 0 && <Fact icon="map-pin">{locations.join(' · ')}</Fact>}
+        {locations.length > 0 && <Fact icon="map-pin">{linkifyText({ text: locations.join(' · ') })}</Fact>}
         {organizer && (
           <Fact icon="circle-user">
             Organizer <strong>{emailOf(organizer)}</strong>
