@@ -4,6 +4,8 @@ interface Watched {
   surroundings: Surroundings
   /** A text that changes whenever something of what is shown may have changed. */
   state(signal: AbortSignal): Promise<string>
+  /** Told each time that the server has answered. */
+  answered?(): void
   /** Brings it up to date. False when that has to be done again. */
   look(signal: AbortSignal): Promise<boolean>
   /** Whether something was changed here since this was asked last, which explains why the state is another one. */
@@ -21,7 +23,10 @@ const LOST_AFTER = 3
  * Asks now and then, and when the user or the network comes back, whether something changed on the server, and only then
  * for what is shown. `check` asks at once.
  */
-export function lookAgain({ surroundings, state, look, isOwn, lost }: Watched): { check(): void; end(): void } {
+export function lookAgain({ surroundings, state, answered, look, isOwn, lost }: Watched): {
+  check(): void
+  end(): void
+} {
   const ended = new AbortController()
   let known: string | undefined
   let last: string | undefined
@@ -36,6 +41,7 @@ export function lookAgain({ surroundings, state, look, isOwn, lost }: Watched): 
     cancelNext()
     try {
       const now = await state(ended.signal)
+      answered?.()
       if (failures >= LOST_AFTER) lost?.(null)
       failures = 0
       // Some servers tell of something new a moment before their lists have it, so what others change is looked at twice.

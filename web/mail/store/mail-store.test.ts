@@ -104,6 +104,22 @@ test('a start without a connection shows why, and the mail as soon as there is o
   expect(ids()).toEqual(['m1', 'm2', 'm3'])
 })
 
+test('a folder that could not be listed is listed as soon as the mail server answers', async () => {
+  const server = new TestServer(3)
+  const { clock, mail, ids } = await openMailbox(server)
+  server.change((messages) => messages.map((one) => ({ ...one, mailboxIds: { archive: true } })))
+  const fail = () => {
+    throw new Error('Offline.')
+  }
+  server.before = { page: fail, mailState: fail }
+  mail().changeFolder('archive')
+  await clock.pass(20_000)
+  expect(mail()).toMatchObject({ error: 'Offline.', loading: false })
+  server.before = {}
+  await clock.pass(10_000)
+  expect([mail().error, mail().selected, ids()]).toEqual(['', 'm1', ['m1', 'm2', 'm3']])
+})
+
 test('a message that could not be read is read when the network comes back', async () => {
   const server = new TestServer(3)
   const { clock, mail } = await openMailbox(server)

@@ -12,6 +12,11 @@ export function pollMailState(core: StoreCore): void {
       const { check, end } = lookAgain({
         surroundings: core.page,
         state,
+        answered() {
+          // What could not load while nobody answered comes by itself once somebody does.
+          const { error, position } = core.list.state
+          if (error && !position) core.list.keepUp()
+        },
         look: (signal) => refreshList(core, signal),
         isOwn: () => {
           const { changedHere } = core
