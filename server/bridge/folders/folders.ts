@@ -1,5 +1,6 @@
 import { hash } from 'node:crypto'
 import { ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { ownRound } from '../../lib/turns.ts'
 import { isNameablePath, mailboxId, mailboxPath } from '../ids.ts'
 import type { FolderEntry, FolderList, FolderStatus, MailboxConnection } from '../imap/mailbox-connection.ts'
 import { assignRoles, isInbox, type Role } from './folder-roles.ts'
@@ -9,6 +10,8 @@ const FRESH = 3000
 const MOST_RENAMES = 100
 /** What the names of folders begin with that are there for a moment only, and that nobody is to see. */
 export const CLAIM = 'tavro-sending-'
+/** So many that others come in between before they are dealt with. */
+const MANY = 1000
 /** Folders in all the lists of before together. */
 const MOST_REMEMBERED = 20_000
 
@@ -135,7 +138,9 @@ export class Folders {
 
   async #read(writes: number): Promise<Listing> {
     try {
-      const listing = this.#listing(await this.#mailbox.list())
+      const list = await this.#mailbox.list()
+      if (list.folders.length > MANY) await ownRound()
+      const listing = this.#listing(list)
       this.#earlier.set(listing.mailState, listing)
       this.#latest = listing
       // What was written meanwhile may be missing from it.
