@@ -145,6 +145,23 @@ describe.each(imapServers)('mail at $name', ({ start, isThere }) => {
     await other.close()
   }, 60_000)
 
+  test('a search in many folders takes few ways to the server', async () => {
+    const many = Array.from({ length: 40 }, (_, index) => `Folder ${index}`)
+    const messages = many.map((path, index) => ({
+      mailboxes: [path],
+      receivedAt: new Date(Date.UTC(2026, 0, 1, index)),
+      source: Buffer.from(`Subject: ${path}\r\n\r\n`),
+    }))
+    const cleo = { login: 'cleo@tavro.test', displayName: 'Cleo', password: 'any' }
+    await provider.addAccount({ ...cleo, mailboxes: many.map((path) => ({ path })), messages })
+    const { primaryAccountId } = await client.signIn(cleo.login, cleo.password)
+    line.asked = 0
+    const { body } = await client.get<MessagePage>('api/messages', { accountId: primaryAccountId!, query: 'folder' })
+    expect(subjects(body)).toEqual(many.toReversed())
+    expect(line.asked).toBeLessThan(40)
+    await client.signIn(login, 'any')
+  }, 60_000)
+
   test('a backup holds every message of every folder', async () => {
     const many = Array.from({ length: 130 }, (_, index) => `Folder ${index}`)
     const messages = many.flatMap((path, index) =>
@@ -164,12 +181,13 @@ describe.each(imapServers)('mail at $name', ({ start, isThere }) => {
   }, 60_000)
 })
 
-/** Leads to a port of this machine and counts what comes back. */
+/** Leads to a port of this machine and counts what is sent there, and the bytes that come back. */
 async function countingLine(target: number) {
   const [port] = (await freePorts(1)) as [number]
-  const line = { port, bytes: 0, close: () => void server.close() }
+  const line = { port, asked: 0, bytes: 0, close: () => void server.close() }
   const server = createServer((socket) => {
     const upstream = connect(target, '127.0.0.1')
+    socket.on('data', () => line.asked++)
     upstream.on('data', ({ length }) => {
       line.bytes += length
     })

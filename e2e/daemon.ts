@@ -5,6 +5,9 @@ import { openSync, readFileSync, rmSync } from 'node:fs'
 import { type AddressInfo, connect, createServer, type Server } from 'node:net'
 import { setTimeout as wait } from 'node:timers/promises'
 
+/** Milliseconds that a mail server gets to end. */
+const PATIENCE = 10_000
+
 interface Daemon {
   name: string
   command: [program: string, ...arguments_: string[]]
@@ -27,7 +30,10 @@ export async function startDaemon({ name, command, folder, ports }: Daemon): Pro
     process.off('exit', end)
     if (daemon.exitCode === null && daemon.signalCode === null) {
       daemon.kill()
+      // Cyrus now and then never ends when somebody comes in at that moment.
+      const force = setTimeout(() => process.kill(-daemon.pid!, 'SIGKILL'), PATIENCE)
       await once(daemon, 'exit')
+      clearTimeout(force)
     }
     rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
   }

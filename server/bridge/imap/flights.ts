@@ -22,7 +22,7 @@ export class Flights {
     }
   }
 
-  /** The commands that `ask` begins before it waits for anything leave at once, in one piece: some servers wait for more. */
+  /** The commands that `ask` begins before it waits for anything leave at once, and arrive together. */
   together<T>(ask: () => T): T {
     const { requestQueue, writeSocket } = this.#client
     const before = requestQueue.length

@@ -40,15 +40,12 @@ export async function listWithCounters(client: Client, flights: Flights, wanted:
   )
   const open = isCounted ? [] : listed.filter(isSelectable).map(({ path }) => path)
   await flights.together(() => countersOf(open.filter((path) => !known.includes(path))))
-  const isNone = listed.every(
-    ({ subscribed = false, specialUse }) => subscribed === wasNone || specialUse === '\\Inbox',
-  )
+  const others = listed.filter(({ specialUse }) => specialUse !== '\\Inbox')
+  const isNone = others.every((folder) => (folder.subscribed ?? false) === wasNone)
   client.skipLsub = isTold && isNone
-  return listed.map((folder) => ({
-    ...folder,
-    subscribed: subscribed ? subscribed.has(folder.path) : folder.subscribed && !isNone,
-    status: folder.status ?? counters.get(folder.path),
-  }))
+  for (const folder of others)
+    folder.subscribed = subscribed ? subscribed.has(folder.path) : !isNone && folder.subscribed
+  return listed.map((folder) => ({ ...folder, status: folder.status ?? counters.get(folder.path) }))
 }
 
 function knownPaths({ folders }: Listed): string[] {

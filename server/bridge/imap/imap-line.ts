@@ -16,6 +16,8 @@ const TRIAL = 4000
 const IDLE_LOGOUT = 120_000
 const LOGOUT_TIMEOUT = 3000
 const MOST_WAITING = 48
+/** Things that are read together: whoever asks for more waits like everybody else. */
+const MOST_TOGETHER = 200
 
 export interface Unit {
   /** Milliseconds, connecting included. */
@@ -78,7 +80,7 @@ export class ImapLine {
     const { asker, ...others } = unit
     // Only where the line ends with its asker does it matter whom else it serves.
     const joined = unit.endsWithAsker ? unit : others
-    const reads = this.#reads && isAlike(this.#reads.unit, joined) ? this.#reads : this.#newReads(joined)
+    const reads = this.#reads && mayJoin(this.#reads, joined) ? this.#reads : this.#newReads(joined)
     const begun: Work<T> = async (session) => {
       if (asker?.aborted) throw new BridgeError('busy')
       return work(session)
@@ -236,7 +238,7 @@ export class ImapLine {
   }
 }
 
-function isAlike(one: Unit, other: Unit): boolean {
+function mayJoin({ unit, works }: Reads, other: Unit): boolean {
   const names = ['timeout', 'silence', 'asker', 'onlyReads', 'endsWithAsker'] as const
-  return names.every((name) => one[name] === other[name])
+  return works.length < MOST_TOGETHER && names.every((name) => unit[name] === other[name])
 }
