@@ -68,7 +68,9 @@ describe.each(realServers)('moving mail from one account at $name to another', (
     const mailboxId = folders.find(({ role }) => role === 'inbox')!.id
     const source = 'From: ada@tavro.test\nSubject: From a mailbox file\n\nHello\r\nagain\n'
     for (const phase of ['imported', 'present']) {
-      const { uploadId } = (await importer.upload('old.eml', source)).body
+      const { uploadId, size } = (await importer.upload('old.eml', source)).body
+      // The page wants all of its file confirmed.
+      expect(size).toBe(source.length)
       const { item } = (await importer.review({ uploadId, mailboxId, seen: true, useMessageDate: false })).body
       expect((await importer.execute(item)).body).toMatchObject({ phase })
     }

@@ -21,10 +21,9 @@ const SUMMARY = ['subject', 'from', 'to', 'sentAt', 'hasAttachment']
 export interface UploadedMessage extends ImportUpload {
   accountId: string
   blobId: string
-  /** The SHA-256 of the file. */
   sha256: string
-  /** The same of the message that comes of it. */
-  fingerprint: string
+  /** What comes of the file. */
+  message: { size: number; sha256: string }
   uploadedAt: number
 }
 
@@ -90,11 +89,11 @@ export async function uploadMessage(
   const summary = {
     uploadId: randomUUID(),
     name: shortened(attachmentName(name)),
-    size: message.size,
+    size,
     ...(await read(own, blobId)),
   }
   signal.throwIfAborted()
-  const uploaded = { ...summary, accountId, blobId, sha256, fingerprint: message.sha256, uploadedAt: now() }
+  const uploaded = { ...summary, accountId, blobId, sha256, message, uploadedAt: now() }
   files.set(summary.uploadId, uploaded, uploaded.uploadedAt)
   return summary
 }

@@ -65,7 +65,7 @@ export class MailImport {
     const changed = () => new Failure(409, 'IMPORT_CHANGED', 'This review changed. Check its current status.')
     if (item.revision !== revision) throw changed()
     const file = this.#upload(uploadId, 'Upload the source file again to refresh this review.')
-    if (file.fingerprint !== item.plan.fingerprint || file.size !== item.plan.size)
+    if (file.message.sha256 !== item.plan.fingerprint || file.message.size !== item.plan.size)
       throw new Failure(
         409,
         'IMPORT_SOURCE_CHANGED',
@@ -245,7 +245,8 @@ const words: GuardWords = {
 
 /** What the user wants done with a file, in the form of a plan. */
 function planned(file: UploadedMessage, { restore, mailboxId, seen, useMessageDate }: JsonObject): JsonObject {
-  const { fingerprint, size, name, sentAt } = file
+  const { name, sentAt } = file
+  const { size, sha256: fingerprint } = file.message
   if (restore === undefined) {
     if (!isId(mailboxId) || typeof seen !== 'boolean' || typeof useMessageDate !== 'boolean')
       throw new Failure(400, 'INVALID_IMPORT', 'Choose a destination and read status.')
