@@ -65,7 +65,11 @@ export class AnyOrder {
     const { untaggedHandlers } = client
     client.untaggedHandlers = {
       ...untaggedHandlers,
-      OK: async (response) => void uidValidities.add(Number(codeValues(response, 'UIDVALIDITY')?.[0])),
+      async OK(response) {
+        const [uidValidity] = codeValues(response, 'UIDVALIDITY') ?? []
+        // One for each folder, however many a server tells.
+        if (uidValidity && uidValidities.size < lines.length) uidValidities.add(Number(uidValidity))
+      },
       ESEARCH: (response) => hand(tagOf(response), response, 'ESEARCH'),
       FETCH: (response) => hand(...withoutField(response), 'FETCH'),
     }
