@@ -3,6 +3,7 @@ import type { Action } from '../ui/action.ts'
 import type { ContextMenuAction } from '../ui/context-menu.ts'
 import type { IconName } from '../ui/Icon.tsx'
 import type { HandOvers } from '../workspace/hand-overs.ts'
+import { liesInRole } from './mailboxes.ts'
 import type { BulkKind, MailController, RoleMove } from './store/record.ts'
 
 export type OrganizeMode = 'move' | 'label'
@@ -116,7 +117,7 @@ export function messageActions(mail: MailController, organize: Organize, row?: M
       }
       if (isRoleMove(id)) {
         const allowed = mail.canRoleMove(id, message)
-        const isThere = mail.mailboxes.some(({ id: box, role }) => role === id && message.mailboxIds[box])
+        const isThere = liesInRole(id, message, mail.mailboxes)
         const blocked = isThere ? 'This message is there already.' : whyNotChanged(mail, message)
         return { allowed, blocked: allowed ? undefined : blocked, run: () => void mail.moveToRole(id, row?.id) }
       }

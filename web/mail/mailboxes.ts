@@ -1,3 +1,4 @@
+import type { MailMessage } from '../api/message.ts'
 import type { MailFolder } from '../api/source.ts'
 import { visibleRows } from './tree-rows.ts'
 
@@ -35,6 +36,15 @@ export function flattenMailboxTree(mailboxes: readonly MailFolder[]): MailboxRow
     }
   }
   return [...rows.values()]
+}
+
+/** Whether a message lies in the folder for trash, junk, and so on. */
+export function liesInRole(
+  role: string,
+  { mailboxIds }: Pick<MailMessage, 'mailboxIds'>,
+  mailboxes: readonly MailFolder[],
+): boolean {
+  return mailboxes.some((box) => box.role === role && mailboxIds[box.id] === true)
 }
 
 /** The folder and everything below it. */

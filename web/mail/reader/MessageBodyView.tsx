@@ -14,6 +14,7 @@ import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import { useTask } from '../../ui/use-task.ts'
 import { accountSource } from '../../workspace/account.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
+import { liesInRole } from '../mailboxes.ts'
 import { readPreferPlainText, useReadingPreference } from '../reading-preferences.ts'
 import { useMail } from '../use-mail.ts'
 import { focusReader } from '../workspace-focus.ts'
@@ -45,7 +46,7 @@ export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
   // Whoever forges a trusted sender would learn that the letter was opened.
   const forged = message.authentication?.verdict === 'failed'
   const trusted = !forged && trust.permission(message.email) !== null
-  const isJunk = useMail(({ mailboxes }) => mailboxes.some(({ id, role }) => role === 'junk' && message.mailboxIds[id]))
+  const isJunk = useMail(({ mailboxes }) => liesInRole('junk', message, mailboxes))
   // What a letter brings along tells nobody that it was opened; only junk had better stay unseen.
   const embedded = useInlineImages(message, fetchImage, (trusted || !isJunk) && !plain)
   const [remoteChoice, setRemoteChoice] = useState<boolean>()

@@ -4,6 +4,7 @@ import { CLASS } from '../../ui/class-names.ts'
 import { lazyPart } from '../../ui/LazyPart.tsx'
 import { shownScope } from '../../workspace/account.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
+import { liesInRole } from '../mailboxes.ts'
 import { useMail } from '../use-mail.ts'
 import { MessageBodyView } from './MessageBodyView.tsx'
 import { type HeaderState, MessageHeader } from './MessageHeader.tsx'
@@ -52,7 +53,7 @@ function Letter({ message, toolsSlot }: { message: MailMessage; toolsSlot: HTMLE
 /** What has been thrown away is neither edited nor sent before it is put back. */
 function DraftAction({ message }: { message: MailMessage }) {
   const { canRoleMove, moveToRole, replyEnabled, editDraft, mailboxes } = useMail()
-  const isThrownAway = mailboxes.some(({ id, role }) => role === 'trash' && message.mailboxIds[id])
+  const isThrownAway = liesInRole('trash', message, mailboxes)
   const offered = isThrownAway ? canRoleMove('drafts', message) : message.editableDraft && replyEnabled
   return (
     offered && (

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import type { MessageFile } from '../../api/message.ts'
+import type { MailFolder } from '../../api/source.ts'
 import { testWorkspace } from '../../workspace/test-workspace.ts'
 import { testMessage, withMail } from '../test-mail.ts'
 import { ReaderAttachments } from './ReaderAttachments.tsx'
@@ -31,6 +32,19 @@ test('opens the first small picture by itself, and offers what each file allows'
   expect(previews.map((button) => button.ariaLabel)).toEqual(['Preview large.png', 'Preview small.gif'])
   await screen.getByRole('button', { name: 'Show files inside' }).click()
   await expect.element(screen.getByText('2 KB')).toBeVisible()
+})
+
+test('what junk brings along is shown only to who asks for it', async () => {
+  const previewAttachment = vi.fn(async () => ({ name: '', blob: new Blob([GIF]) }))
+  const message = testMessage({ files: [file('small.gif', 'image/gif', GIF.length)], mailboxIds: { spam: true } })
+  const mail = { message, mailboxes: [{ id: 'spam', role: 'junk' } as MailFolder] }
+  const workspace = testWorkspace({ attachment: previewAttachment })
+  const screen = await render(withMail(mail, <ReaderAttachments />, workspace))
+  const preview = screen.getByRole('button', { name: 'Preview small.gif' })
+  await expect.element(preview).toBeVisible()
+  expect(previewAttachment).not.toHaveBeenCalled()
+  await preview.click()
+  await expect.element(screen.getByAltText('Preview of small.gif')).toBeVisible()
 })
 
 test('one download is prepared at a time, and can be cancelled', async () => {

@@ -9,6 +9,7 @@ import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import { type TaskInPage, useTask } from '../../ui/use-task.ts'
 import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
+import { liesInRole } from '../mailboxes.ts'
 import { useMail } from '../use-mail.ts'
 import { AttachmentPreviewDialog } from './AttachmentPreviewDialog.tsx'
 import { attachmentFormat, attachmentPreviewFile, isTnefAttachment } from './attachment-files.ts'
@@ -32,7 +33,8 @@ function Attachments({ message }: { message: MailMessage }) {
   const own = !isTnefTarget(transfer.target)
   const [canceled, setCanceled] = useState(false)
   const { files } = message
-  const [shown, setShown] = useState(() => files.find(isShownAtOnce)?.partId)
+  const isJunk = useMail(({ mailboxes }) => liesInRole('junk', message, mailboxes))
+  const [shown, setShown] = useState(() => (isJunk ? undefined : files.find(isShownAtOnce)?.partId))
   const [dialog, setDialog] = useState<MessageFile>()
   const section = useRef<HTMLElement>(null)
   useKeptFocus(section, busy, () => () => null)
