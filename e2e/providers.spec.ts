@@ -76,6 +76,23 @@ test.describe('with a mail provider of one’s own', () => {
     await expect(servers(page)).toContainText('cannot be connected here')
   })
 
+  test('a late find does not lead away from the server that was chosen meanwhile', async ({ page }) => {
+    const late = Promise.withResolvers<void>()
+    await page.route('**/api/provider-discover', async (route) => {
+      const response = await route.fetch()
+      await late.promise
+      await route.fulfill({ response }).catch(() => {})
+    })
+    await choose(page, 'ada@gmail.com')
+    await page.getByRole('button', { name: 'Find my mail settings' }).click()
+    await page.getByLabel('Mail server').selectOption('Proton Mail (Bridge)')
+    late.resolve()
+    await page.evaluate(() => new Promise((drawn) => setTimeout(drawn, 300)))
+    await expect(page.getByLabel('Mail server')).toHaveValue('bridge')
+    await page.getByLabel('Mail server').selectOption('Other mail provider')
+    await expect(page.getByRole('button', { name: 'Find my mail settings' })).toBeEnabled()
+  })
+
   test('mail that has moved away from a bridge is found elsewhere', async ({ page }) => {
     const side = (port: number) => ({ host: '127.0.0.1', port, security: 'starttls' })
     const bridge = { network: 'loopback', imap: side(1143), smtp: side(1025), certificate: provider.certificate }

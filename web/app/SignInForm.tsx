@@ -110,6 +110,7 @@ function ServerForm({ connections, config }: ServerFormProps) {
     setPassword('')
   }
   const chooseServer = (id: string) => {
+    other.leave()
     setChosen(id)
     setUnbridged(id === OTHER.id ? emailDomain(username) : '')
     connections.clearSignInError()

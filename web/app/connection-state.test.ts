@@ -1,6 +1,15 @@
 import { expect, test } from 'vitest'
 import type { PublicSession } from '../../shared/accounts/session.ts'
-import { connectionList, initialState, isExpired, leftAll, listed, noticed, opened } from './connection-state.ts'
+import {
+  connectionList,
+  initialState,
+  isExpired,
+  leftAll,
+  listed,
+  noticed,
+  opened,
+  signedOut,
+} from './connection-state.ts'
 
 const session = (connectionId: string, username: string, connectionVersion = `${connectionId}-1`) =>
   ({ connectionId, connectionVersion, serverId: 'home', username, primaryAccountId: 'a' }) as PublicSession
@@ -29,6 +38,7 @@ test('unsaved work waits for its mailbox and account, until somebody signs in or
   expect(opened(ended, again)).toMatchObject({ active: again, accountId: 'shared', waiting: null })
   expect(opened(ended, jonas)).toMatchObject({ accountId: 'a', waiting: null })
   expect(leftAll(ended).waiting).toBeNull()
+  expect(signedOut(ended, mira).waiting).toBeNull()
   expect(noticed(inShared, expiryOf(mira)).waiting).toBeNull()
 })
 

@@ -194,7 +194,8 @@ export function signInToJoin(state: ConnectionState, items: PublicSession[]): Pu
 
 export function signedOut(state: ConnectionState, session: PublicSession): ConnectionState {
   const sessions = state.sessions.filter(({ connectionId }) => connectionId !== session.connectionId)
-  return { ...withSessions(state, sessions), active: null, accountId: '', allInboxes: false, form: EMPTY_FORM }
+  const left = { active: null, accountId: '', waiting: null, allInboxes: false, form: EMPTY_FORM }
+  return { ...withSessions(state, sessions), ...left }
 }
 
 /** Hides all mail at once; what the server has not confirmed yet stays to be repeated. */

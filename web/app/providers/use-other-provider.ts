@@ -101,6 +101,11 @@ export function useOtherProvider(email: string, { privateHosts, onPreset, onBrid
       change({ servers: NO_SERVERS, typed: false })
       find()
     },
+    /** Another way to the mail was chosen: what is found now must not lead away from that. */
+    leave() {
+      lookup.current.abort()
+      if (form.phase.name === 'searching') change({ phase: { name: 'ask' } })
+    },
     enterByHand() {
       lookup.current.abort()
       change({ phase: { name: 'review', origin: 'manual', label: domain }, guide: 'other' })
