@@ -29,7 +29,7 @@ export function useSectionSummaries({ scope, style, account, undoSeconds }: Show
     notifications: 'Alerts and sounds',
     rules: [source.automaticReplies && 'Automatic reply', source.rules && 'mail rules'].filter(Boolean).join(', '),
     folders: 'Folders and message tags',
-    transfer: 'Message files and backups',
+    transfer: 'Bring mail in or back it up',
     desktop: 'Tray, updates, mail server',
   }
 }

@@ -28,15 +28,6 @@ export function WritingSettings({ undoSend, onOpen }: WritingSettingsProps) {
     <>
       {editable && <SenderList onOpen={onOpen} />}
       <SignatureUseSettings key={scope} scope={scope} />
-      {hasTemplates && (
-        <SettingsBlock title="Templates" scope="server">
-          <SettingsRow label="Mail templates" note="Reusable messages you start from">
-            <button type="button" disabled={busy} onClick={() => onOpen('templates')}>
-              Manage templates
-            </button>
-          </SettingsRow>
-        </SettingsBlock>
-      )}
       <SettingsBlock title="Sending" scope="device">
         <SettingsSelectRow
           label="Undo send"
@@ -46,6 +37,15 @@ export function WritingSettings({ undoSend, onOpen }: WritingSettingsProps) {
           onChange={(value) => setRefused(!undoSend.choose(Number(value)))}
         />
       </SettingsBlock>
+      {hasTemplates && (
+        <SettingsBlock title="Templates" scope="server">
+          <SettingsRow label="Mail templates" note="Reusable messages you start from">
+            <button type="button" disabled={busy} onClick={() => onOpen('templates')}>
+              Manage templates
+            </button>
+          </SettingsRow>
+        </SettingsBlock>
+      )}
       {refused && <Alert className="settings-error">This browser could not save the undo send setting.</Alert>}
     </>
   )

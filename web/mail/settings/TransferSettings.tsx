@@ -13,21 +13,25 @@ export function TransferSettings({ onImport, onExport }: TransferSettingsProps) 
   const sources = accountSources(useSource())
   const busy = useBusy()
   return (
-    <SettingsBlock title="Import & export">
+    <>
       {sources.some(({ mailImport }) => mailImport) && (
-        <SettingsRow label="Import mail" note="From .eml or .mbox files, or a Tavro backup">
-          <button type="button" disabled={busy} onClick={onImport}>
-            Import mail
-          </button>
-        </SettingsRow>
+        <SettingsBlock title="Import" scope="server">
+          <SettingsRow label="Import mail" note="From .eml or .mbox files, or a Tavro backup">
+            <button type="button" disabled={busy} onClick={onImport}>
+              Import mail
+            </button>
+          </SettingsRow>
+        </SettingsBlock>
       )}
       {sources.some(({ exportScope }) => exportScope) && (
-        <SettingsRow label="Export mail" note="Save a folder or the whole account as a backup file">
-          <button type="button" disabled={busy} onClick={onExport}>
-            Export mail
-          </button>
-        </SettingsRow>
+        <SettingsBlock title="Export" scope="device">
+          <SettingsRow label="Export mail" note="Save a folder or the whole account as a backup file">
+            <button type="button" disabled={busy} onClick={onExport}>
+              Export mail
+            </button>
+          </SettingsRow>
+        </SettingsBlock>
       )}
-    </SettingsBlock>
+    </>
   )
 }
