@@ -66,7 +66,9 @@ export class Folders {
 
   /** As they stood some seconds ago at most, and after all that was written here. */
   async recent(): Promise<Listing> {
-    return this.#last && this.#now() - this.#last.at < FRESH ? this.#last : this.current()
+    const listing = this.#last && this.#now() - this.#last.at < FRESH ? this.#last : await this.current()
+    if (listing.folders.size > MANY) await ownRound()
+    return listing
   }
 
   /** As they stood when they were listed last, however long ago. */
