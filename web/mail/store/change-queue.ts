@@ -174,6 +174,8 @@ async function send(core: StoreCore, sent: SentChange[]): Promise<void> {
     }
   }
   core.list.together(() => core.together(finishAll))
+  // Somebody else was there first, or it was done and only the answer was lost: the list tells which.
+  if ([...answers.values()].some((answer) => answer instanceof Error)) core.checkMail()
 }
 
 /** A mail server that takes no more requests for now has changed nothing, and is asked again later. */

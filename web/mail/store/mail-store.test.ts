@@ -277,6 +277,21 @@ test('undo puts archived messages back in their places', async () => {
   expect(notices.state).toMatchObject({ notice: 'Undone.', undo: null })
 })
 
+test('a message that somebody else has moved first leaves the list with the word of it', async () => {
+  const server = new TestServer(3)
+  const { mail, ids, notices } = await openMailbox(server)
+  server.before.membership = () => {
+    server.change((messages) =>
+      messages.map((one) => (one.id === 'm2' ? { ...one, mailboxIds: { trash: true } } : one)),
+    )
+    throw new Error('Folders or labels changed in another session. Refresh before trying again.')
+  }
+  await mail().moveToRole('archive', 'm2')
+  await settled()
+  expect(notices.state.failure).toMatch(/^Folders or labels changed/)
+  expect(ids()).toEqual(['m1', 'm3'])
+})
+
 test('the first message that is archived makes the archive, and shift ticks the rows between', async () => {
   const server = new TestServer(6)
   server.folders = server.folders.filter(({ role }) => role !== 'archive')
