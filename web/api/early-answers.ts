@@ -7,6 +7,8 @@ const KEY = 'tavro:first-requests'
 const ROUTES = ['mail-state', 'mailboxes', 'messages']
 /** Older answers are no longer how things are. */
 const FRESH_FOR = 10_000
+/** A connection that has silently died answers never. */
+const LONGEST_WAIT = 25_000
 
 const answers = new Map<string, Promise<Response | undefined>>()
 const asked = new Map<string, string>()
@@ -21,7 +23,11 @@ export function askEarly(): boolean {
     .filter(isString)
     .filter((path) => ROUTES.includes(routeOf(path)))
   for (const path of seen.length > 0 ? seen : ['config']) {
-    const request = fetch(besidePage(`api/${path}`), { credentials: 'same-origin', cache: 'no-store' })
+    const request = fetch(besidePage(`api/${path}`), {
+      credentials: 'same-origin',
+      cache: 'no-store',
+      signal: AbortSignal.timeout(LONGEST_WAIT),
+    })
     answers.set(
       path,
       request.then(

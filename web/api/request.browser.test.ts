@@ -53,6 +53,20 @@ test('what is no answer of the local API gets words of our own', async () => {
   expect(notices).toEqual(['c1 undefined unavailable'])
 })
 
+test('an answer that breaks off is none, so that nobody takes a write for refused', async () => {
+  const broken = () =>
+    new ReadableStream({
+      start(answer) {
+        answer.enqueue(new TextEncoder().encode('{"id":'))
+        answer.error(new TypeError('network error'))
+      },
+    })
+  const headers = { 'content-type': 'application/json' }
+  vi.spyOn(window, 'fetch').mockImplementation(async () => new Response(broken(), { headers }))
+  const failed = connectionApi('c1', 'v2').api('mailboxes?accountId=a')
+  await expect(failed).rejects.toMatchObject({ status: 503, code: 'CONNECTION_FAILED' })
+})
+
 test('a request that its caller cancels is no failure of the connection', async () => {
   const cancel = new AbortController()
   const running = apiGetJson('mailboxes?connectionId=c1', { signal: cancel.signal })

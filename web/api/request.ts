@@ -55,9 +55,7 @@ async function apiRequest(path: string, options: ApiRequest = {}): Promise<Respo
       signal: signals.length ? AbortSignal.any(signals) : undefined,
     })
   } catch (error) {
-    if (signal?.aborted) throw error
-    reportConnectionHealth(path, 'unavailable')
-    throw new ApiError(503, 'CONNECTION_FAILED', timeout?.aborted ? TIMED_OUT : NO_CONNECTION)
+    throw withoutAnswer(path, error, signal)
   }
   hearPageVersion(reply.headers.get('x-tavro-page'))
   hearServerStart(reply.headers.get('x-tavro-start'))
@@ -86,7 +84,12 @@ export async function apiGetJson<Route extends keyof Answers>(
   // The page is served alone when it gets itself back in place of an answer.
   if (!isJson(reply))
     throw new ApiError(503, 'NOT_CONFIGURED', 'Account connections are not configured on this preview.')
-  return (await reply.json()) as Answers[Route]
+  try {
+    return (await reply.json()) as Answers[Route]
+  } catch (error) {
+    // It broke off in the middle, which tells no more of a write than none at all.
+    throw withoutAnswer(path, error, options?.signal)
+  }
 }
 
 export function apiPostJson<Route extends keyof Requests>(
@@ -151,6 +154,14 @@ export function tellExpired(detail: Pick<HealthNotice, 'connectionId' | 'connect
 
 const TIMED_OUT = 'The connection timed out. Try again.'
 const NO_CONNECTION = 'Tavro could not connect. Check your connection and try again.'
+
+/** What the caller is told when there is no whole answer; who cancelled the call gets that back. */
+function withoutAnswer(path: string, error: unknown, signal?: AbortSignal): unknown {
+  if (signal?.aborted) return error
+  reportConnectionHealth(path, 'unavailable')
+  const isLate = error instanceof DOMException && error.name === 'TimeoutError'
+  return new ApiError(503, 'CONNECTION_FAILED', isLate ? TIMED_OUT : NO_CONNECTION)
+}
 
 function apiUrl(path: string): string {
   return besidePage(`api/${path}`).href
