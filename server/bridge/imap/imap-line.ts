@@ -75,6 +75,10 @@ export class ImapLine {
     return this.#closed
   }
 
+  get isInLargeFolder(): boolean {
+    return this.#session?.isInLargeFolder === true
+  }
+
   async run<T>(work: Work<T>, unit: Unit = {}): Promise<T> {
     if (!unit.joins) return this.#inTurn(work, unit)
     const { asker, ...others } = unit

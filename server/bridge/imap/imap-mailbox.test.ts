@@ -103,6 +103,15 @@ test('ranges are read in their order, unless they name more messages than there 
   await expect(hostile.mailbox.search('INBOX', all)).rejects.toMatchObject({ kind: 'limit' })
 })
 
+test('a large folder is opened once, and looked at again from then on', async () => {
+  const { mailbox, commands } = await mailboxAt({ SELECT: ['* 90000 EXISTS', '* OK [UIDVALIDITY 7] x'] })
+  await mailbox.search('INBOX', all)
+  await mailbox.search('INBOX', all)
+  await mailbox.list()
+  const asked = commands.filter((command) => /^(SELECT|NOOP|UID SEARCH|LIST "" "\*")/.test(command))
+  expect(asked).toEqual(['SELECT INBOX', 'UID SEARCH ALL', 'NOOP', 'UID SEARCH ALL', 'NOOP', 'LIST "" "*"'])
+})
+
 test('a server that answers many questions in any order is understood all the same', async () => {
   const server = createServer((socket) => {
     let [folder, isEager] = ['', false]

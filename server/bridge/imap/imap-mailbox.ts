@@ -71,7 +71,7 @@ export class ImapMailbox implements MailboxConnection {
   }
 
   list() {
-    return this.#quick((session) => session.list(), JOINED)
+    return this.#quick((session) => session.list(), this.#lines.quick.isInLargeFolder ? READING : JOINED)
   }
 
   select(path: string) {

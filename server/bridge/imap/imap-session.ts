@@ -45,6 +45,8 @@ const MANY_NUMBERS = 50_000
 const LARGEST_HEADER = 8_388_608
 const ASIDE = 4 * LARGEST_HEADER
 const USUAL_HEADER = 65_536
+/** Messages in a folder that some servers take long to open. */
+const MANY = 5000
 const DELETED = { flag: '\\Deleted', set: true }
 
 export type Work<T> = (session: ImapSession) => Promise<T>
@@ -84,6 +86,14 @@ export class Legacy {
   readonly listed = new Map<string, number>()
 }
 
+/** The folder that is open once all has arrived that was sent. */
+interface Opened {
+  path: string
+  mailbox: Promise<MailboxObject>
+  /** Some servers take long to open it anew. */
+  isLarge: boolean
+}
+
 interface Aside {
   questions: AnyOrder
   /** The UIDVALIDITY of each folder that could be opened. */
@@ -100,8 +110,9 @@ class LeftOpen extends Error {}
 export class ImapSession {
   readonly #client: ImapFlow & Executor
   readonly #flights: Flights
-  /** The folder that is open once all has arrived that was sent. */
-  #opened: { path: string; mailbox: Promise<MailboxObject> } | undefined
+  #opened: Opened | undefined
+  /** Whether several questions are on their way at once. */
+  #isShared = false
   readonly #allowance: Allowance
   readonly #legacy: Legacy
   /** Folders that are listed but cannot be opened. */
@@ -121,12 +132,15 @@ export class ImapSession {
   async list(): Promise<FolderList> {
     if (this.#inAnyOrder) throw new LeftOpen()
     const client = this.#client
+    const opened = this.#opened
+    // Of the open folder, servers tell the counters that it had when they last looked.
+    const isLookedAt = this.isInLargeFolder && !this.#isShared
+    if (isLookedAt) await this.#command('NOOP')
     const highestModseq = this.#counts('CONDSTORE')
     const counters = { messages: true, unseen: true, uidNext: true, uidValidity: true, highestModseq }
     const read = () =>
       this.#flights.together(() => {
-        // Of the open folder, servers tell the counters that it had when they last looked.
-        if (this.#opened) underWay(this.#enter(this.#opened.path))
+        if (opened && !isLookedAt) underWay(this.#enter(opened.path))
         return listWithCounters(client, this.#flights, counters)
       })
     const folders: FolderEntry[] = []
@@ -142,10 +156,14 @@ export class ImapSession {
     return selection(await this.#enter(path))
   }
 
+  get isInLargeFolder(): boolean {
+    return this.#opened?.isLarge === true
+  }
+
   /** Reads several things in one go, each of them with one method. */
   async readTogether(works: readonly Work<unknown>[]): Promise<PromiseSettledResult<unknown>[]> {
     if (this.#manners.isOrderly)
-      return this.#flights.together(() => Promise.allSettled(works.map((work) => work(this))))
+      return this.#sharing(works.length > 1, () => Promise.allSettled(works.map((work) => work(this))))
     const outcomes = works.length > 1 ? await this.#readInAnyOrder(works) : []
     // What was left open is asked again, alone.
     for (const [index, work] of works.entries())
@@ -366,11 +384,16 @@ export class ImapSession {
     const { folders } = this.#client
     // Else the library would ask for the folder's attributes first, at each new folder of each connection.
     if (!folders.has(path)) folders.set(path, {})
-    const opened = { path, mailbox: this.#client.mailboxOpen(path, options) }
+    const opened: Opened = { path, mailbox: this.#client.mailboxOpen(path, options), isLarge: false }
     this.#opened = opened
-    opened.mailbox.catch(() => {
-      if (this.#opened === opened) this.#opened = undefined
-    })
+    opened.mailbox.then(
+      ({ exists }) => {
+        opened.isLarge = exists > MANY
+      },
+      () => {
+        if (this.#opened === opened) this.#opened = undefined
+      },
+    )
     return opened.mailbox
   }
 
@@ -386,15 +409,29 @@ export class ImapSession {
 
   /** The same, with all that has come in until now. */
   async #openNow(path: string): Promise<void> {
-    this.#proveSame(path, await this.#enter(path))
+    if (!this.#isToLookAt(path)) return this.#proveSame(path, await this.#enter(path))
+    await this.#command('NOOP')
+    return this.#open(path)
   }
 
   /**
-   * Opens a folder and asks at once, which is one wait instead of two. It is opened also when it is open already: asked
-   * for news along with something else, servers look for that last.
+   * A large folder that is open already is only looked at again. That is done alone: told to look along with something
+   * else, servers do it last.
+   */
+  #isToLookAt(path: string): boolean {
+    return this.#opened?.path === path && this.#opened.isLarge && !this.#isShared
+  }
+
+  /**
+   * Opens a folder and asks at once, which is one wait instead of two. That is done also when it is open already, unless
+   * it is large: so there is nothing that the server has not seen yet.
    */
   async #askNow<T>(path: string, question: () => Promise<T>): Promise<T> {
     if (this.#inAnyOrder) return this.#askAside(path, question, this.#inAnyOrder)
+    if (this.#isToLookAt(path)) {
+      await this.#command('NOOP')
+      return this.#ask(path, this.#opened!.mailbox, question)
+    }
     if (!this.#manners.isOrderly && !this.#hasOpened) await this.#enter(path)
     return this.#flights.together(() => this.#ask(path, this.#enter(path), question))
   }
@@ -412,8 +449,20 @@ export class ImapSession {
    */
   async #inOneGo<A, B>(first: () => Promise<A>, second: () => Promise<B>): Promise<[A, B]> {
     if (!this.#manners.isOrderly) return [await first(), await second()]
-    const [one, other] = this.#flights.together(() => [underWay(first()), underWay(second())] as const)
-    return [await one, await other]
+    return this.#sharing(true, async () => {
+      const [one, other] = [underWay(first()), underWay(second())]
+      return [await one, await other]
+    })
+  }
+
+  /** Sends at once what `ask` begins; `isShared` when that is more than one question. */
+  async #sharing<T>(isShared: boolean, ask: () => Promise<T>): Promise<T> {
+    this.#isShared = isShared
+    try {
+      return await this.#flights.together(ask)
+    } finally {
+      this.#isShared = false
+    }
   }
 
   async #ask<T>(path: string, mailbox: Promise<MailboxObject>, question: () => Promise<T>): Promise<T> {
