@@ -7,6 +7,8 @@ import { ReadOnlyJmap } from './read-only-jmap.ts'
 /** Milliseconds for which a busy mail server may lag behind with its sorted lists. */
 const LAG = 300_000
 const MOST_NEWEST = 10
+/** What came earlier need not be sorted for it. More than an hour apart no two clocks should be. */
+const RECENT = 3_600_000
 const UNAVAILABLE = 'Mail updates are temporarily unavailable.'
 
 interface Watch {
@@ -29,7 +31,8 @@ export async function mailState(connection: JmapConnection, accountId: unknown, 
   const before = seen.get(mail.account.id) ?? { states: '', changed: 0, newest: [] }
   const none = { ids: [], properties: ['id'] }
   const mayLag = connection.server.kind !== 'imap' && now - before.changed < LAG
-  const newest = { sort: [{ property: 'receivedAt', isAscending: false }], limit: MOST_NEWEST }
+  const after = new Date(before.changed - RECENT).toISOString().replace(/\.\d+/, '')
+  const newest = { filter: { after }, sort: [{ property: 'receivedAt', isAscending: false }], limit: MOST_NEWEST }
   const answers = await Promise.all([
     mail.call('Email/get', none),
     mail.call('Mailbox/get', none),
