@@ -7,7 +7,7 @@ const LONGEST_WELCOME = 65_536
 /** Bytes that are looked through at once, and milliseconds after which others get their turn. */
 const PORTION = 4096
 const TURN = 5
-/** Milliseconds from which on a turn was so long that everybody else has the next ones for as long. */
+/** Milliseconds from which on a turn was so long that everybody else has the next ones for twice as long. */
 const LONG_TURN = 100
 
 /** Reads for some lines in turns, and lets everybody else in between. */
@@ -18,7 +18,7 @@ class Share {
   run(read: () => Promise<void>): Promise<void> {
     const begun = this.#last.then(async () => {
       if (this.#spent >= TURN) {
-        await (this.#spent >= LONG_TURN ? sleep(this.#spent) : setImmediate())
+        await (this.#spent >= LONG_TURN ? sleep(2 * this.#spent) : setImmediate())
         this.#spent = 0
       }
       const start = performance.now()
