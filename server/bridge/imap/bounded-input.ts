@@ -7,18 +7,23 @@ const LONGEST_WELCOME = 65_536
 /** Bytes that are looked through at once, and milliseconds after which others get their turn. */
 const PORTION = 4096
 const TURN = 5
-/** Milliseconds from which on a turn was so long that everybody else has the next ones for twice as long. */
+/** Milliseconds after which outsiders leave everybody else twice the time that they have taken. */
 const LONG_TURN = 100
 
 /** Reads for some lines in turns, and lets everybody else in between. */
 class Share {
+  readonly #longTurn: number
   #spent = 0
   #last: Promise<unknown> = Promise.resolve()
+
+  constructor(longTurn = Number.POSITIVE_INFINITY) {
+    this.#longTurn = longTurn
+  }
 
   run(read: () => Promise<void>): Promise<void> {
     const begun = this.#last.then(async () => {
       if (this.#spent >= TURN) {
-        await (this.#spent >= LONG_TURN ? sleep(2 * this.#spent) : setImmediate())
+        await (this.#spent >= this.#longTurn ? sleep(2 * this.#spent) : setImmediate())
         this.#spent = 0
       }
       const start = performance.now()
@@ -34,7 +39,7 @@ class Share {
 }
 
 /** Whoever names the own mail server can be as many people as they like: all of them have one share. */
-const ofOutsiders = new Share()
+const ofOutsiders = new Share(LONG_TURN)
 
 /**
  * Anybody may name a server, and it may talk without end, in answers so short that reading them leaves no time for
