@@ -91,11 +91,13 @@ const cleo: SeedAccount = {
 
 let mail: MailServer
 let tavro: Tavro
+let later = 0
 const unsubscribed: string[] = []
 
 beforeAll(async () => {
   mail = await startMailServer({ accounts: [ada, ben, cleo], rateLimits: false })
   tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], {
+    now: () => Date.now() + later,
     unsubscribeTransport: {
       lookup: async (name) => {
         unsubscribed.push(name)
@@ -356,20 +358,24 @@ test('new mail is told once, to whom it is new', async () => {
 test('the state of an account tells of new folders, and of mail that a busy server lists late', async () => {
   const { read } = await signIn(ben)
   const state = async () => (await read<{ state: string }>('api/mail-state')).state
+  /** Each change is told once: a list would load again for nothing. */
   const steady = async () => {
-    await state()
-    return state()
+    const told = await state()
+    expect(await state()).toBe(told)
+    return told
   }
   const before = await steady()
-  expect(await state()).toBe(before)
   mail.account(ben.login).mailboxAt('Made elsewhere')
-  expect(await state()).not.toBe(before)
+  const made = await steady()
+  expect(made).not.toBe(before)
+  later = 600_000
+  mail.account(ben.login).mailboxAt('Made after a pause')
+  expect(await steady()).not.toBe(made)
 
   mail.faults.switches.indexLag = 3_600_000
   onTestFinished(() => mail.faults.clear())
   mail.deliver(ben.login, letter('Late'))
   const told = await steady()
-  expect(await state()).toBe(told)
   mail.faults.switches.indexLag = 0
   expect(await state()).not.toBe(told)
 })

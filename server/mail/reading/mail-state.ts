@@ -14,6 +14,8 @@ const UNAVAILABLE = 'Mail updates are temporarily unavailable.'
 interface Watch {
   states: string
   changed: number
+  /** From when on the newest mail is looked at: the same time as long as changes follow one another. */
+  since: number
   newest: string[]
 }
 
@@ -28,24 +30,26 @@ const watches = perSignIn(() => new Map<string, Watch>())
 export async function mailState(connection: JmapConnection, accountId: unknown, now: number) {
   const mail = new ReadOnlyJmap(connection, accountId)
   const seen = watches(connection.session)
-  const before = seen.get(mail.account.id) ?? { states: '', changed: 0, newest: [] }
+  const before = seen.get(mail.account.id) ?? { states: '', changed: now, since: now - RECENT, newest: [] }
   const none = { ids: [], properties: ['id'] }
-  const mayLag = connection.server.kind !== 'imap' && now - before.changed < LAG
-  const after = new Date(before.changed - RECENT).toISOString().replace(/\.\d+/, '')
-  const newest = { filter: { after }, sort: [{ property: 'receivedAt', isAscending: false }], limit: MOST_NEWEST }
-  const answers = await Promise.all([
+  const sorts = connection.server.kind !== 'imap'
+  const newestSince = async (since: number) => {
+    const after = new Date(since).toISOString().replace(/\.\d+/, '')
+    const sort = [{ property: 'receivedAt', isAscending: false }]
+    return foundIds(await mail.call('Email/query', { filter: { after }, sort, limit: MOST_NEWEST }), UNAVAILABLE)
+  }
+  const mayLag = sorts && now - before.changed < LAG
+  const [emails, folders, list = before.newest] = await Promise.all([
     mail.call('Email/get', none),
     mail.call('Mailbox/get', none),
-    mayLag ? mail.call('Email/query', newest) : undefined,
+    mayLag ? newestSince(before.since) : undefined,
   ])
-  const [emails, folders, list] = answers
   if (!isState(emails.state) || !isState(folders.state)) throw invalidAnswer(UNAVAILABLE)
   const states = JSON.stringify([emails.state, folders.state])
-  const watch = {
-    states,
-    changed: states === before.states ? before.changed : now,
-    newest: list ? foundIds(list, UNAVAILABLE) : before.newest,
-  }
-  seen.set(mail.account.id, watch)
-  return { state: JSON.stringify([states, watch.newest]), folders: folders.state }
+  const isNew = states !== before.states
+  const since = isNew && !mayLag ? now - RECENT : before.since
+  // The first change after a pause: what counts from now on counts already, or the next answer would seem a change.
+  const newest = isNew && sorts && !mayLag ? await newestSince(since) : list
+  seen.set(mail.account.id, { states, changed: isNew ? now : before.changed, since, newest })
+  return { state: JSON.stringify([states, newest]), folders: folders.state }
 }
