@@ -89,6 +89,8 @@ export class StoreCore extends Store<MailState> {
   selections = 0
   /** Only the folder list that was asked for last is taken. */
   folderReads = 0
+  /** What stood beside the selected row when the list had that last. */
+  neighbours?: { of: string; before?: string; after?: string }
   /** Messages were changed here since the list was compared with the server's. */
   changedHere = false
   /** The running load of the longer body. */

@@ -120,6 +120,24 @@ test('a folder that could not be listed is listed as soon as the mail server ans
   expect([mail().error, mail().selected, ids()]).toEqual(['', 'm1', ['m1', 'm2', 'm3']])
 })
 
+test('whoever goes from letter to letter keeps the place when others take the open one out of the list', async () => {
+  const server = new TestServer(6)
+  const { clock, mail, ids } = await openMailbox(server)
+  mail().select('m3')
+  server.change((messages) =>
+    messages.map((one) => (one.id === 'm3' ? { ...one, mailboxIds: { archive: true } } : one)),
+  )
+  await clock.pass(20_000)
+  expect(ids()).not.toContain('m3')
+  mail().navigate(1)
+  expect(mail().selected).toBe('m4')
+  server.arrive(2000, 't4')
+  await clock.pass(20_000)
+  expect(ids()[0]).toBe('m2000')
+  mail().navigate(-1)
+  expect(mail().selected).toBe('m2')
+})
+
 test('a message that could not be read is read when the network comes back', async () => {
   const server = new TestServer(3)
   const { clock, mail } = await openMailbox(server)

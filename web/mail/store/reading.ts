@@ -28,6 +28,16 @@ export function keepOpened(core: StoreCore): void {
   )
   followRow(core)
   core.effect(
+    () => [core.rows, core.state.selected],
+    () => {
+      const { rows, state } = core
+      const place = rows.findIndex(({ id }) => id === state.selected)
+      const row = rows[place]
+      if (row) core.neighbours = { of: row.id, before: rows[place - 1]?.id, after: rows[place + 1]?.id }
+      return undefined
+    },
+  )
+  core.effect(
     () => [core.state.selected === null || !core.isShown],
     () => {
       if (core.state.selected === null || !core.isShown) core.set({ readerExpanded: false })
@@ -112,12 +122,14 @@ export function closeReader(core: StoreCore): void {
 }
 
 export function navigate(core: StoreCore, step: 1 | -1, focused?: string): void {
-  const { rows } = core
+  const { rows, neighbours } = core
   const { selected } = core.state
   const place = rows.findIndex(({ id }) => id === (selected ?? focused))
+  // Others took the open message out of the list, or an answer took its conversation to another place there.
+  const beside = place < 0 && neighbours?.of === selected ? neighbours[step === 1 ? 'after' : 'before'] : undefined
   // Where the open message has gone, the next one has taken its place and the focus.
   const isNext = selected === null && place >= 0 && step === 1
-  const row = rows[isNext ? place : place + step]
+  const row = rows.find(({ id }) => id === beside) ?? rows[isNext ? place : place + step]
   if (row) select(core, row.id)
 }
 
