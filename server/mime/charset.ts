@@ -46,7 +46,10 @@ function decodeBase64(text: string): Buffer {
   const clean = text.replace(/[^A-Za-z0-9+/=]+/g, '')
   // Whoever joins encoded texts leaves an end in the middle.
   if (!/=[^=]/.test(clean)) return Buffer.from(clean, 'base64')
-  return Buffer.concat(clean.split(/=+/).map((piece) => Buffer.from(piece, 'base64')))
+  const decoded = Buffer.allocUnsafe(Math.ceil((clean.length * 3) / 4))
+  let length = 0
+  for (const [piece] of clean.matchAll(/[^=]+/g)) length += decoded.write(piece, length, 'base64')
+  return decoded.subarray(0, length)
 }
 
 const [TAB, LF, CR, SPACE, EQUALS] = Buffer.from('\t\n\r =') as unknown as [number, number, number, number, number]

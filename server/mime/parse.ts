@@ -7,6 +7,8 @@ import { unfold } from './structured.ts'
 export const MAX_DEPTH = 20
 /** Multiparts count too. */
 export const MAX_PARTS = 1_000
+/** The standard allows 70 characters. */
+const LONGEST_BOUNDARY = 1_000
 
 /** A part of a message, or the message itself. */
 export interface MimeNode {
@@ -197,14 +199,16 @@ interface Delimiter {
   isLast: boolean
 }
 
+/** The line before is part of what is looked for: in a long row of dashes, a boundary of dashes begins at each of them. */
 function* delimiters(source: Uint8Array, start: number, end: number, boundary: string): Generator<Delimiter> {
-  const mark = Buffer.from(`--${boundary}`, 'latin1')
+  if (boundary.length > LONGEST_BOUNDARY) return
+  const mark = Buffer.from(`\n--${boundary}`, 'latin1')
   const body = Buffer.from(source.buffer, source.byteOffset, end)
-  for (let at = body.indexOf(mark, start); at >= 0; at = body.indexOf(mark, at + 1)) {
-    if (at > start && body[at - 1] !== 0x0a) continue
-    const line = lineEnd(body, at, end)
-    const rest = body.toString('latin1', at + mark.length, line)
-    if (/^(--)?[ \t]*\r?\n?$/.test(rest)) yield { start: at, end: line, isLast: rest.startsWith('--') }
+  // A body follows the line break that ends its headers.
+  for (let before = body.indexOf(mark, start - 1); before >= 0; before = body.indexOf(mark, before + 1)) {
+    const line = lineEnd(body, before + 1, end)
+    const rest = body.toString('latin1', before + mark.length, line)
+    if (/^(--)?[ \t]*\r?\n?$/.test(rest)) yield { start: before + 1, end: line, isLast: rest.startsWith('--') }
   }
 }
 

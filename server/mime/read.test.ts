@@ -203,6 +203,13 @@ test('a message nests 20 levels and has 1,000 parts at most', () => {
   expect(() => fromBodyStructure(deep)).toThrow(refusal)
 })
 
+test('a body of dashes holds nobody up, whose boundary begins at each of them', () => {
+  const head = `Content-Type: multipart/mixed; boundary="${'-'.repeat(1000)}"\n\n`
+  const begun = performance.now()
+  expect(parseMessage(Buffer.concat([Buffer.from(head), Buffer.alloc(20_000_000, '-')])).size).toBe(20_000_000)
+  expect(performance.now() - begun).toBeLessThan(2000)
+})
+
 test('what a list shows of a letter is its words alone', () => {
   const html =
     '<head><title>x</title></head><STYLE>p{}</style><!-- a > b --><p>Tom&nbsp;&amp; J&#xe9;r&ocirc;me &#0;</p>\r\n<script>x'

@@ -1,24 +1,50 @@
 import { object } from '../../../shared/lib/json.ts'
 import type { BodyValue } from '../../../shared/mail/mail.ts'
+import { inThread } from '../../lib/in-thread.ts'
 import { decodeText } from '../../mime/charset.ts'
 import { parseMessage, partBytes, partsOf } from '../../mime/parse.ts'
 import { boundedValue } from '../../mime/preview.ts'
 import type { StoredMessage } from './message-record.ts'
 
+const MODULE = new URL(import.meta.url)
+const LIMITS = { line: 'original messages', memory: 256 }
+/** As much is read faster than a thread starts. */
+const SMALL = 100_000
+
 interface OriginalPart {
-  bytes: Buffer
+  bytes: Uint8Array
   charset: string | null
 }
 
 /**
- * A part as it is in the message itself. Some mail servers give up on one whose encoding is not clean, such as one with
- * a bare "=" in it: they call its text empty, and its file gone.
+ * Parts as they are in the message itself, by their ids. Some mail servers give up on one whose encoding is not clean,
+ * such as one with a bare "=" in it: they call its text empty, and its file gone. A stranger can write a message that
+ * takes seconds to read, in which others are served; of one that takes too much there are no parts.
  */
-export function originalPart(source: Uint8Array, structure: unknown, partId: string): OriginalPart | undefined {
+export async function originalParts(
+  source: Uint8Array,
+  structure: unknown,
+  partIds: string[],
+): Promise<Map<string, OriginalPart>> {
+  try {
+    if (source.length <= SMALL) return partsWithin(source, structure, partIds)
+    return await inThread<typeof partsWithin>(MODULE, 'partsWithin', [source, structure, partIds], LIMITS)
+  } catch {
+    return new Map()
+  }
+}
+
+export function partsWithin(source: Uint8Array, structure: unknown, partIds: string[]): Map<string, OriginalPart> {
   const leaves = partsOf(parseMessage(source)).filter(({ subParts }) => !subParts)
   const ids = leafIds(structure)
-  const part = ids.length === leaves.length ? leaves[ids.indexOf(partId)] : undefined
-  return part && { bytes: partBytes(source, part), charset: part.charset }
+  if (ids.length !== leaves.length) return new Map()
+  const wanted = new Set(partIds)
+  return new Map(
+    leaves.flatMap((part, index) => {
+      const id = ids[index]!
+      return wanted.has(id) ? [[id, { bytes: partBytes(source, part), charset: part.charset }]] : []
+    }),
+  )
 }
 
 /** The message with the texts that the mail server could not decode. */
@@ -33,11 +59,10 @@ export async function withLostText(
   if (lost.length === 0) return message
 
   const { bytes: source } = await readOriginal()
-  const found = [...new Set(lost)].flatMap((partId): [string, BodyValue][] => {
-    const part = originalPart(source, message.bodyStructure, partId)
-    if (!part) return []
-    const { text, problem } = decodeText(part.bytes, part.charset)
-    return [[partId, { ...boundedValue(text, longest), isEncodingProblem: problem }]]
+  const parts = await originalParts(source, message.bodyStructure, lost)
+  const found = Array.from(parts, ([partId, { bytes, charset }]): [string, BodyValue] => {
+    const { text, problem } = decodeText(bytes, charset)
+    return [partId, { ...boundedValue(text, longest), isEncodingProblem: problem }]
   })
   return { ...message, bodyValues: { ...values, ...Object.fromEntries(found) } }
 }

@@ -42,7 +42,7 @@ import { Failure } from '../../lib/failure.ts'
 import { embeddedImage } from './embedded-image.ts'
 import { LONGEST_LIST, LONGEST_PAGE, type MessageListOptions, messageQuery } from './message-query.ts'
 import { MESSAGE_PROPERTIES, type StoredMessage, SUMMARY_PROPERTIES } from './message-record.ts'
-import { originalPart, withLostText } from './original-parts.ts'
+import { originalParts, withLostText } from './original-parts.ts'
 import { quotaItems } from './quota-items.ts'
 import { readWords } from './read-words.ts'
 import {
@@ -344,9 +344,10 @@ export class ReadOnlyJmap {
       })
     } catch (error) {
       if (!file || !(error instanceof Failure && error.upstreamStatus === 404)) throw error
-      const part = originalPart((await this.originalMessage(id)).bytes, email.bodyStructure, partId)
+      const { bytes: source } = await this.originalMessage(id)
+      const part = (await originalParts(source, email.bodyStructure, [partId])).get(partId)
       if (!part) throw error
-      return { name: file.name, bytes: part.bytes }
+      return { name: file.name, bytes: Buffer.from(part.bytes) }
     }
   }
 
