@@ -88,6 +88,8 @@ test('what was being typed when the sign-in ended waits unseen, and only for the
     await expect(page.getByLabel('Email or username')).toHaveValue('mira@tavro.test')
     await expect(page.getByRole('button', { name: 'New Contact' })).toBeHidden()
     await expect(name).toBeHidden()
+    await page.keyboard.type('and more')
+    await expect(page.getByRole('textbox', { name: 'Password' })).toHaveValue('')
   }
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
   await page.getByRole('button', { name: 'New Contact' }).click()

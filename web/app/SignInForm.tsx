@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react'
+import { type FormEvent, type Ref, useState } from 'react'
 import type { PublicConfig, PublicServer } from '../../shared/accounts/session.ts'
 import { isSecurePage } from '../lib/page-address.ts'
 import { CheckField, Field } from '../ui/Field.tsx'
@@ -73,7 +73,7 @@ const OTHER: PublicServer = {
 const BRIDGE: PublicServer = { ...OTHER, id: 'bridge', label: 'Proton Mail (Bridge)' }
 
 function ServerForm({ connections, config }: ServerFormProps) {
-  const { busy, form, browserSignIn } = useConnections(connections)
+  const { busy, form, browserSignIn, waiting } = useConnections(connections)
   const [chosen, setChosen] = useState(form.serverId)
   /** The domain whose bridge was left by hand for another way to its mail. */
   const [unbridged, setUnbridged] = useState('')
@@ -98,6 +98,8 @@ function ServerForm({ connections, config }: ServerFormProps) {
 
   const provider = server === OTHER ? other.settings : server === BRIDGE ? bridge.settings : undefined
   const ready = server !== OTHER || other.reviewing
+  // The sign-in ended while somebody was writing: the next words are none of a password.
+  const ref = waiting ? undefined : takeFocus
   const signIn = async (event: FormEvent) => {
     event.preventDefault()
     if (!ready) return other.find()
@@ -127,11 +129,11 @@ function ServerForm({ connections, config }: ServerFormProps) {
       {server.appPassword && server !== OTHER && server !== BRIDGE && (
         <AppPasswordGuide provider={server.guide} label={server.label} />
       )}
-      {server.password && <Username server={server} value={username} onChange={setUsername} />}
+      {server.password && <Username ref={ref} server={server} value={username} onChange={setUsername} />}
       {server === BRIDGE && <BridgeSettingsForm bridge={bridge} busy={busy} />}
       {server === OTHER && <ProviderSettingsForm provider={other} busy={busy} privateHosts={privateHosts} />}
       {server === OTHER && ready && <AppPasswordGuide provider={other.guide} label="your mail provider" />}
-      {server.password && ready && <Password server={server} value={password} onChange={setPassword} />}
+      {server.password && ready && <Password ref={ref} server={server} value={password} onChange={setPassword} />}
       {config.persistentSignIn && ready && (
         <CheckField
           label="Keep me signed in for 30 days"
@@ -229,16 +231,17 @@ function ServerChoice({ servers, server, desktop, onChange }: ServerChoiceProps)
 }
 
 interface CredentialProps {
+  ref?: Ref<HTMLInputElement>
   server: PublicServer
   value: string
   onChange(value: string): void
 }
 
-function Username({ server, value, onChange }: CredentialProps) {
+function Username({ ref, server, value, onChange }: CredentialProps) {
   return (
     <Field label={server.appPassword ? 'Email address' : 'Email or username'}>
       <input
-        ref={takeFocus}
+        ref={ref}
         type={server === OTHER || server === BRIDGE ? 'email' : 'text'}
         name="username"
         autoComplete="username"
@@ -253,12 +256,12 @@ function Username({ server, value, onChange }: CredentialProps) {
   )
 }
 
-function Password({ server, value, onChange }: CredentialProps) {
+function Password({ ref, server, value, onChange }: CredentialProps) {
   const label = server === BRIDGE ? 'Bridge password' : server.appPassword ? 'App password' : 'Password'
   return (
     <Field label={label}>
       <input
-        ref={takeFocus}
+        ref={ref}
         type="password"
         name="password"
         autoComplete="current-password"
