@@ -16,3 +16,9 @@ test.each([
 ])('a download called %j is stored as %j', (given, stored) => {
   expect(attachmentName(given)).toBe(stored)
 })
+
+test('a name of megabytes takes no time', () => {
+  const begun = performance.now()
+  expect(attachmentName(`${'"'.repeat(20_000_000)}.txt`)).toBe(`${'_'.repeat(176)}.txt`)
+  expect(performance.now() - begun).toBeLessThan(500)
+})

@@ -1,13 +1,15 @@
 import { readOneWay } from '../../shared/lib/plain-text.ts'
 
 const LONGEST_NAME = 180
+/** Strangers write names of any length; what a file is called stands at the end. */
+const MOST_READ = 10_000
 // Control characters, and what Windows forbids in names.
 const UNSAFE = /[\p{Cc}<>:"|?*]/gu
 const DEVICE_NAME = /^(con|prn|aux|nul|(com|lpt)\d)(\..*)?$/is
 
 /** A name under which any system can store a download. */
 export function attachmentName(value?: unknown): string {
-  const name = readOneWay(String(value || 'Attachment'))
+  const name = readOneWay(String(value || 'Attachment').slice(-MOST_READ))
     .toWellFormed()
     .replace(/^.*[/\\]/s, '')
     .replace(UNSAFE, '_')

@@ -42,13 +42,27 @@ export function decodeTransfer(bytes: Uint8Array, encoding: string | null | unde
   return Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length)
 }
 
+const BASE64 = new Map(
+  Array.from('ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/', (digit, value) => [digit, value]),
+)
+
 function decodeBase64(text: string): Buffer {
-  const clean = text.replace(/[^A-Za-z0-9+/=]+/g, '')
+  if (!/[^A-Za-z0-9+/=\r\n\t ]|=[\r\n\t ]*[A-Za-z0-9+/]/.test(text)) return Buffer.from(text, 'base64')
   // Whoever joins encoded texts leaves an end in the middle.
-  if (!/=[^=]/.test(clean)) return Buffer.from(clean, 'base64')
-  const decoded = Buffer.allocUnsafe(Math.ceil((clean.length * 3) / 4))
+  const decoded = Buffer.allocUnsafe(Math.ceil((text.length * 3) / 4))
   let length = 0
-  for (const [piece] of clean.matchAll(/[^=]+/g)) length += decoded.write(piece, length, 'base64')
+  let bits = 0
+  let left = 0
+  for (const character of text) {
+    const value = BASE64.get(character)
+    if (character === '=') left = 0
+    if (value === undefined) continue
+    bits = ((bits << 6) | value) & 0xffff
+    left += 6
+    if (left < 8) continue
+    left -= 8
+    decoded[length++] = bits >> left
+  }
   return decoded.subarray(0, length)
 }
 

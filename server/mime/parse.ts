@@ -9,6 +9,7 @@ export const MAX_DEPTH = 20
 export const MAX_PARTS = 1_000
 /** The standard allows 70 characters. */
 const LONGEST_BOUNDARY = 1_000
+const MOST_HEADERS = 2_097_152
 
 /** A part of a message, or the message itself. */
 export interface MimeNode {
@@ -66,7 +67,7 @@ export function partCounter(): (place: Place) => void {
 }
 
 export function parseMessage(source: Uint8Array): ParsedNode {
-  return parseRange({ source, admit: partCounter() }, 0, source.length, ROOT)
+  return parseRange({ source, admit: partCounter(), headersLeft: MOST_HEADERS }, 0, source.length, ROOT)
 }
 
 /** A part's content, with its transfer encoding undone. */
@@ -109,13 +110,16 @@ function lineEnd(source: Uint8Array, from: number, end: number): number {
 interface Reading {
   source: Uint8Array
   admit: (place: Place) => void
+  /** Bytes of headers that are still read: megabytes of them, which take long, are written by nobody with good will. */
+  headersLeft: number
 }
 
 function parseRange(reading: Reading, start: number, end: number, place: Place): ParsedNode {
   const { source, admit } = reading
   admit(place)
   const { headerEnd, bodyStart } = endOfHeaders(source, start, end)
-  const headers = parseHeaders(source.subarray(start, headerEnd))
+  const headers = parseHeaders(source.subarray(start, Math.min(headerEnd, start + reading.headersLeft)))
+  reading.headersLeft = Math.max(0, reading.headersLeft - (headerEnd - start))
   const part = { ...describe(headers, place.within), headers, bodyStart, bodyEnd: end }
   if (part.type.startsWith('multipart/')) {
     const boundary = part.params.get('boundary')

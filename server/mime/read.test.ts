@@ -3,7 +3,7 @@ import { parseAddresses } from './addresses.ts'
 import { bodyLists, hasAttachment } from './body-lists.ts'
 import { bodyPart } from './body-part.ts'
 import { type BodyStructure, fromBodyStructure } from './body-structure.ts'
-import { decodeQuotedPrintable, decodeText, decodeWords } from './charset.ts'
+import { decodeQuotedPrintable, decodeText, decodeTransfer, decodeWords } from './charset.ts'
 import { headerProperty } from './header-properties.ts'
 import { asDate, parseHeaders } from './headers.ts'
 import { parseParameters } from './parameters.ts'
@@ -201,6 +201,11 @@ test('a message nests 20 levels and has 1,000 parts at most', () => {
     { type: 'text/plain' },
   )
   expect(() => fromBodyStructure(deep)).toThrow(refusal)
+})
+
+test('texts that were encoded apart and joined are read to the end', () => {
+  const joined = ['Tom', ' & ', 'Jérôme'].map((text) => Buffer.from(text).toString('base64')).join('\r\n')
+  expect(decodeTransfer(Buffer.from(`${joined}==\r\nIQ==\r\n`), 'base64').toString()).toBe('Tom & Jérôme!')
 })
 
 test('a body of dashes holds nobody up, whose boundary begins at each of them', () => {
