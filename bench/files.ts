@@ -14,11 +14,8 @@ import type { Measurement } from './run.ts'
 const MANY = 200
 const MOVES = 21
 const TRANSFERS = 64
-/**
- * What Tavro may take up beside what it needs when nobody does anything. Whatever passes through, the runtime lets about
- * 100 MB of used buffers lie before it clears them away; a file that was held whole would come on top.
- */
-const MEMORY = 150_000
+/** What Tavro may take up beside what it needs when nobody does anything. */
+const MEMORY = 100_000
 
 /** Moving many files, and what three gigabytes in each direction take up. */
 export async function files(): Promise<Measurement[]> {
@@ -84,8 +81,9 @@ async function transferMuch(mail: GreatMailServer) {
   const servers = [testServer(`${mail.url}/jmap/session`)]
   writeFileSync(config, JSON.stringify({ publicUrl: url, development: true, servers }))
   const env = { ...process.env, TAVRO_CONFIG: config, TAVRO_STATIC: folder, PORT: String(port) }
-  const server = fork(join(import.meta.dirname, '../server/main.ts'), { env, silent: true })
-  await once(server.stdout!, 'data')
+  const starter = fork(join(import.meta.dirname, '../tools/run.mjs'), ['server/main.ts'], { env, silent: true })
+  await once(starter.stdout!, 'data')
+  const server = Number.parseInt(readFileSync(`/proc/${starter.pid}/task/${starter.pid}/children`, 'utf8'), 10)
 
   const client = new Client(url)
   const accountId = (await client.signIn(user.login, user.password)).primaryFileAccountId!
@@ -105,7 +103,7 @@ async function transferMuch(mail: GreatMailServer) {
     if (status !== 200) throw new Error(JSON.stringify(body))
     mail.forgetUploads()
   }
-  const idle = memoryOf(server.pid!)
+  const idle = memoryOf(server)
   const measured = []
   for (const [name, transfer] of [
     ['3 GiB down', download],
@@ -113,14 +111,14 @@ async function transferMuch(mail: GreatMailServer) {
   ] as const) {
     let most = 0
     const looking = setInterval(() => {
-      most = Math.max(most, memoryOf(server.pid!))
+      most = Math.max(most, memoryOf(server))
     }, 20)
     for (let index = 0; index < TRANSFERS; index++) await transfer(index)
     clearInterval(looking)
-    measured.push({ name: `memory of Tavro during ${name}, over 150 MB more than idle`, kilobytes: most - idle })
+    measured.push({ name: `memory of Tavro during ${name}, over 100 MB more than idle`, kilobytes: most - idle })
   }
-  server.kill()
-  await once(server, 'exit')
+  starter.kill()
+  await once(starter, 'exit')
   rmSync(folder, { recursive: true })
   return measured
 }

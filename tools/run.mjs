@@ -5,6 +5,11 @@ import { existsSync, readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 
 const OLDEST_NODE = 20
+/**
+ * What passes through the server is cleared away with its young objects. With room for 16 MB of them, as usual, 100 MB of
+ * buffers lie around that nobody needs any more.
+ */
+const SERVER_OPTIONS = ['--max-semi-space-size=4']
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 const node = `${root}node_modules/.bin/node`
@@ -21,7 +26,8 @@ if (!isInstalled()) {
 // This Node.js needs a library that a minimal Debian does not have.
 if (spawnSync(node, ['--version']).status !== 0) install('sh', 'tools/apt-install.sh', 'libatomic1')
 
-const child = spawn(node, [script, ...args], {
+const options = script === 'server/main.ts' ? SERVER_OPTIONS : []
+const child = spawn(node, [...options, script, ...args], {
   cwd: root,
   stdio: 'inherit',
   env: { ...process.env, PATH: `${root}node_modules/.bin:${process.env.PATH}` },
