@@ -1,4 +1,5 @@
-import { inOnePiece, MOST_AT_ONCE, type Wire } from './wire.ts'
+import type { Manners } from './manners.ts'
+import { inOnePiece, type Wire } from './wire.ts'
 
 /**
  * Lets several commands be on their way at once. The library sends one after the other's answer, and each way there and
@@ -7,12 +8,16 @@ import { inOnePiece, MOST_AT_ONCE, type Wire } from './wire.ts'
  */
 export class Flights {
   readonly #client: Wire
+  readonly #manners: Manners
   /** The tags of commands that need not wait, and of those that have left before their turn. */
   readonly #hurried = new Set<string>()
   readonly #ahead = new Set<string>()
+  /** The most commands that were on their way at once. */
+  most = 1
 
-  constructor(client: Wire) {
+  constructor(client: Wire, manners: Manners) {
     this.#client = client
+    this.#manners = manners
     const send = client.send.bind(client)
     client.send = async (command) => {
       this.#hurried.delete(command.tag)
@@ -20,6 +25,11 @@ export class Flights {
       else if (client.currentRequest) client.currentRequest.sent = true
       this.#sendOn()
     }
+  }
+
+  /** Whether commands come along with others. */
+  get isHurried(): boolean {
+    return this.#manners.most > 1
   }
 
   /** The commands that `ask` begins before it waits for anything leave at once, and arrive together. */
@@ -43,12 +53,13 @@ export class Flights {
     const lines: Buffer[] = []
     for (const command of requestQueue) {
       if (this.#ahead.has(command.tag)) continue
-      const mayLeave = this.#hurried.has(command.tag) && this.#ahead.size < MOST_AT_ONCE
+      const mayLeave = this.#hurried.has(command.tag) && this.#ahead.size + 1 < this.#manners.most
       const line = mayLeave && inOnePiece(this.#client, command)
       if (!line) break
       this.#ahead.add(command.tag)
       lines.push(line, Buffer.from('\r\n'))
     }
+    this.most = Math.max(this.most, this.#ahead.size + 1)
     // The line break of the last one is the library's.
     if (lines.length > 0) this.#client.write(Buffer.concat(lines.slice(0, -1)))
   }

@@ -1,7 +1,6 @@
 import type { ImapFlow, ImapResponse, ListResponse, StatusObject, StatusQuery } from 'imapflow'
 import { parseStatusList } from 'imapflow/lib/commands/status-fields.js'
 import { buildStatusQueryAttributes, decodePath, normalizePath } from 'imapflow/lib/tools.js'
-import { isRefusal } from './classify.ts'
 import type { Flights } from './flights.ts'
 import { folderName, isNameable, type Wire } from './wire.ts'
 
@@ -33,7 +32,7 @@ export async function listWithCounters(client: Client, flights: Flights, wanted:
       () =>
         [
           client.list(isCounted ? { statusQuery: wanted } : {}),
-          isTold ? undefined : subscribedPaths(client),
+          isTold ? undefined : subscribedPaths(client, flights),
           countersOf(known),
         ] as const,
     ),
@@ -74,21 +73,23 @@ async function readCounters(
   await ended(client.exec('STATUS', [folderName(client, path), items], { untagged: { STATUS: note } }))
 }
 
-async function subscribedPaths(client: Client): Promise<Set<string>> {
+async function subscribedPaths(client: Client, { isHurried }: Flights): Promise<Set<string>> {
   const paths = new Set<string>()
   const note = async ({ attributes = [] }: ImapResponse) => {
     paths.add(normalizePath(client, decodePath(client, String(attributes[2]?.value ?? ''))))
   }
   const all = { type: 'STRING', value: '*' }
-  await ended(client.exec('LSUB', [{ type: 'STRING', value: '' }, all], { untagged: { LSUB: note } }))
+  const command = client.exec('LSUB', [{ type: 'STRING', value: '' }, all], { untagged: { LSUB: note } })
+  // Every server knows this one, unless it is confused by all that came with it.
+  await ended(command, isHurried ? ['NO'] : undefined)
   return paths
 }
 
-async function ended(command: Promise<{ next: () => void }>): Promise<void> {
+async function ended(command: Promise<{ next: () => void }>, passedOver = ['NO', 'BAD']): Promise<void> {
   try {
     const { next } = await command
     next()
   } catch (error) {
-    if (!isRefusal(error)) throw error
+    if (!passedOver.includes((error as { responseStatus?: string }).responseStatus ?? '')) throw error
   }
 }

@@ -4,7 +4,8 @@ import { unlessAborted } from '../../../shared/lib/unless-aborted.ts'
 import { BridgeError } from '../bridge-error.ts'
 import { Silence } from '../sockets/silence.ts'
 import { classify } from './classify.ts'
-import { ImapSession, Legacy, type Manners, type Work } from './imap-session.ts'
+import { ImapSession, Legacy, type Work } from './imap-session.ts'
+import type { Manners } from './manners.ts'
 
 const OPERATION_TIMEOUT = 45_000
 const SIGN_IN_TIMEOUT = 20_000
@@ -32,6 +33,8 @@ export interface Unit {
   endsWithAsker?: boolean
   /** Reading that is done along with what is asked at the same moment, so that all of it takes one way there and back. */
   joins?: boolean
+  /** How much of it is done: while that grows, another line is worth it, as some servers end each after a while. */
+  progress?: () => number
 }
 
 /** What is read together, until that begins. */
@@ -97,17 +100,19 @@ export class ImapLine {
 
   #newReads(unit: Unit): Reads {
     const works: Work<unknown>[] = []
+    const done = new Map<Work<unknown>, PromiseSettledResult<unknown>>()
     const readAll = async (session: ImapSession) => {
       // Those who ask at the same moment may be some steps apart.
       await setImmediate()
       if (this.#reads === reads) this.#reads = undefined
-      const outcomes = await session.readTogether(works)
-      const failures = outcomes.flatMap((outcome) => (outcome.status === 'rejected' ? [outcome.reason] : []))
-      const lost = failures.find((reason) => classify(reason).kind === 'unavailable')
-      if (lost) throw lost
-      return outcomes
+      const open = works.filter((work) => !done.has(work))
+      const outcomes = await session.readTogether(open)
+      const lost = outcomes.find(isLost)
+      for (const [index, outcome] of outcomes.entries()) if (!isLost(outcome)) done.set(open[index]!, outcome)
+      if (lost) throw lost.reason
+      return works.map((work) => done.get(work)!)
     }
-    const reads = { unit, works, outcomes: this.#inTurn(readAll, unit) }
+    const reads = { unit, works, outcomes: this.#inTurn(readAll, { ...unit, progress: () => done.size }) }
     this.#reads = reads
     return reads
   }
@@ -132,16 +137,19 @@ export class ImapLine {
     void this.#logOut()
   }
 
-  async #performSurely<T>(work: Work<T>, unit: Unit): Promise<T> {
+  async #performSurely<T>(work: Work<T>, unit: Unit, isAgain = false): Promise<T> {
+    const { onlyReads, asker, progress = () => 0 } = unit
     const wasOpen = this.#session !== undefined
-    const { isOrderly } = this.#manners
+    const done = progress()
+    const { isOrderly, most } = this.#manners
     try {
       return await this.#perform(work, unit)
     } catch (error) {
-      const mayWork = wasOpen || this.#manners.isOrderly !== isOrderly
-      const isLost = mayWork && !this.#closed && classify(error).kind === 'unavailable'
-      if (!unit.onlyReads || !isLost || unit.asker?.aborted) throw error
-      return this.#perform(work, unit)
+      const hasLearned = this.#manners.isOrderly !== isOrderly || this.#manners.most !== most
+      const mayWork = progress() > done || (!isAgain && (wasOpen || hasLearned))
+      const isLost = !this.#closed && classify(error).kind === 'unavailable'
+      if (!onlyReads || !mayWork || !isLost || asker?.aborted) throw error
+      return this.#performSurely(work, unit, true)
     }
   }
 
@@ -154,7 +162,13 @@ export class ImapLine {
     const ends = [AbortSignal.timeout(timeout), silent.signal]
     const end = AbortSignal.any(asker && endsWithAsker ? [...ends, asker] : ends)
     try {
-      return await unlessAborted(end, this.#connected(end).then(work))
+      const result = await unlessAborted(end, this.#connected(end).then(work))
+      this.#manners.answered(this.#session?.takeMostAtOnce() ?? 1)
+      return result
+    } catch (error) {
+      const atOnce = this.#session?.takeMostAtOnce() ?? 1
+      if (atOnce > 1 && !asker?.aborted && classify(error).kind === 'unavailable') this.#manners.lost(atOnce)
+      throw error
     } finally {
       silent.end()
       this.#used = Date.now()
@@ -240,6 +254,10 @@ export class ImapLine {
     await unlessAborted(AbortSignal.timeout(LOGOUT_TIMEOUT), client.logout()).catch(() => {})
     client.close()
   }
+}
+
+function isLost(outcome: PromiseSettledResult<unknown>): outcome is PromiseRejectedResult {
+  return outcome.status === 'rejected' && classify(outcome.reason).kind === 'unavailable'
 }
 
 function mayJoin({ unit, works }: Reads, other: Unit): boolean {

@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { type AddressInfo, createServer } from 'node:net'
+import { type AddressInfo, createServer, type Server, type Socket } from 'node:net'
 import { createInterface } from 'node:readline'
 import { expect, onTestFinished, test } from 'vitest'
 import { ImapMailbox } from './imap-mailbox.ts'
@@ -26,6 +26,12 @@ async function mailboxAt(script: Record<string, string[]>, capabilities = 'IMAP4
       socket.write([...untagged, `${tag} ${last}`, ''].join('\r\n'))
     }
   })
+  const mailbox = await mailboxOf(server)
+  await mailbox.verify()
+  return { mailbox, commands }
+}
+
+async function mailboxOf(server: Server): Promise<ImapMailbox> {
   server.listen(0, '127.0.0.1')
   await once(server, 'listening')
   const { port } = server.address() as AddressInfo
@@ -34,8 +40,7 @@ async function mailboxAt(script: Record<string, string[]>, capabilities = 'IMAP4
     mailbox.close()
     server.close()
   })
-  await mailbox.verify()
-  return { mailbox, commands }
+  return mailbox
 }
 
 const all = { and: [] }
@@ -60,14 +65,7 @@ test.each([
           else socket.write(`${tag} OK Done\r\n`)
         })
     })
-    server.listen(0, '127.0.0.1')
-    await once(server, 'listening')
-    const { port } = server.address() as AddressInfo
-    const mailbox = ImapMailbox.at({ host: '127.0.0.1', port, security: 'none' }, { user: 'ada', pass: 'x' })
-    onTestFinished(() => {
-      mailbox.close()
-      server.close()
-    })
+    const mailbox = await mailboxOf(server)
     let turns = 0
     const others = setInterval(() => turns++, 10)
     const start = Date.now()
@@ -140,20 +138,45 @@ test('a server that answers many questions in any order is understood all the sa
         else say([done])
       })
   })
-  server.listen(0, '127.0.0.1')
-  await once(server, 'listening')
-  const { port } = server.address() as AddressInfo
-  const mailbox = ImapMailbox.at({ host: '127.0.0.1', port, security: 'none' }, { user: 'ada', pass: 'x' })
-  onTestFinished(() => {
-    mailbox.close()
-    server.close()
-  })
+  const mailbox = await mailboxOf(server)
   const folders = ['INBOX', 'Mine', 'INBOX', 'Yours']
   for (let times = 0; times < 3; times++) {
     expect(await Promise.all(folders.map((path) => mailbox.search(path, all)))).toEqual([[1], [2], [1], [2]])
     const read = await Promise.all(folders.map((path) => mailbox.fetch(path, [1], { size: true })))
     expect(read.flat().map(({ size }) => size)).toEqual([5, 4, 5, 5])
   }
+})
+
+test.each<[string, (command: { socket: Socket; tag: string; isAlone: boolean; count: number }) => unknown]>([
+  ['ends the line when it is asked more than one thing', ({ socket, isAlone }) => isAlone || socket.destroy()],
+  [
+    'does not understand what it is asked meanwhile',
+    ({ socket, tag, isAlone }) => isAlone || socket.write(`${tag} BAD Invalid state\r\n`),
+  ],
+  ['ends each line after ten commands', ({ socket, count }) => count <= 10 || socket.destroy()],
+])('a server that %s is asked in another way', async (_, isTaken) => {
+  const server = createServer((socket) => {
+    let [folder, count] = ['', 0]
+    let last = Promise.resolve()
+    socket.on('error', () => {}).write('* OK [CAPABILITY IMAP4rev1] Hello\r\n')
+    socket.on('data', (data) => {
+      for (const [index, line] of String(data).trimEnd().split('\r\n').entries()) {
+        const [tag = '', command = '', name = ''] = line.replaceAll('"', '').split(' ')
+        last = last.then(() => {
+          if (isTaken({ socket, tag, isAlone: index === 0, count: ++count }) !== true) return
+          if (command === 'SELECT') folder = name
+          const answer = command === 'UID' ? `* SEARCH ${folder.length}\r\n` : ''
+          socket.write(`${answer}${tag} OK Done\r\n`)
+        })
+      }
+    })
+  })
+  const mailbox = await mailboxOf(server)
+  const folders = Array.from({ length: 9 }, (_, index) => 'F'.repeat(index + 1))
+  for (let times = 0; times < 2; times++)
+    expect(await Promise.all(folders.map((path) => mailbox.search(path, all)))).toEqual(
+      folders.map(({ length }) => [length]),
+    )
 })
 
 test('some bytes that name millions of messages hold up nobody', async () => {

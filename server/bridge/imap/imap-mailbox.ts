@@ -5,6 +5,7 @@ import { BridgeError } from '../bridge-error.ts'
 import { ImapLine, LONGEST_SILENCE, type Unit } from './imap-line.ts'
 import type { ImapSession } from './imap-session.ts'
 import type { FetchRequest, FlagChange, MailboxConnection, NewMessage, Uids } from './mailbox-connection.ts'
+import { Manners } from './manners.ts'
 import type { SearchNode } from './search-node.ts'
 import { type Credentials, signInToImap } from './sign-in.ts'
 
@@ -49,7 +50,7 @@ export class ImapMailbox implements MailboxConnection {
   }
 
   static at(endpoint: MailEndpoint, credentials: Credentials, lookup?: OutsideTransport['lookup']): ImapMailbox {
-    const manners = { isOrderly: true }
+    const manners = new Manners()
     const open = () => new ImapLine((end) => signInToImap(endpoint, credentials, end, lookup), manners)
     return new ImapMailbox({ quick: open(), apart: [], open, enoughUntil: 0 })
   }

@@ -32,6 +32,7 @@ import type {
   Piece,
   Uids,
 } from './mailbox-connection.ts'
+import { type Manners, MOST_AT_ONCE } from './manners.ts'
 import { type SearchNode, searchKeys } from './search-node.ts'
 import { LARGEST_LITERAL } from './sign-in.ts'
 import { codeValues, type Untagged, type Wire } from './wire.ts'
@@ -50,12 +51,6 @@ const MANY = 5000
 const DELETED = { flag: '\\Deleted', set: true }
 
 export type Work<T> = (session: ImapSession) => Promise<T>
-
-/** What was learned of a server, on any of the lines to it. */
-export interface Manners {
-  /** Whether it answers one command after the other, as long as it has not done otherwise. */
-  isOrderly: boolean
-}
 
 /**
  * The library answers many refused commands with `false` and keeps the server's reason to itself, so those commands are
@@ -123,10 +118,17 @@ export class ImapSession {
 
   constructor(client: ImapFlow, legacy: Legacy, manners: Manners) {
     this.#client = client as ImapFlow & Executor
-    this.#flights = new Flights(this.#client)
+    this.#flights = new Flights(this.#client, manners)
     this.#allowance = new Allowance(this.#client)
     this.#legacy = legacy
     this.#manners = manners
+  }
+
+  /** The most commands that were on their way at once since somebody last asked. */
+  takeMostAtOnce(): number {
+    const { most } = this.#flights
+    this.#flights.most = 1
+    return most
   }
 
   async list(): Promise<FolderList> {
@@ -162,16 +164,30 @@ export class ImapSession {
 
   /** Reads several things in one go, each of them with one method. */
   async readTogether(works: readonly Work<unknown>[]): Promise<PromiseSettledResult<unknown>[]> {
-    if (this.#manners.isOrderly)
-      return this.#sharing(works.length > 1, () => Promise.allSettled(works.map((work) => work(this))))
-    const outcomes = works.length > 1 ? await this.#readInAnyOrder(works) : []
+    const outcomes = this.#manners.isOrderly ? await this.#readInOrder(works) : await this.#readInAnyOrder(works)
     // What was left open is asked again, alone.
     for (const [index, work] of works.entries())
       if (!outcomes[index] || isLeftOpen(outcomes[index])) [outcomes[index]] = await Promise.allSettled([work(this)])
     return outcomes as PromiseSettledResult<unknown>[]
   }
 
+  async #readInOrder(works: readonly Work<unknown>[]): Promise<PromiseSettledResult<unknown>[]> {
+    const manners = this.#manners
+    const outcomes = await this.#sharing(works.length > 1, () => Promise.allSettled(works.map((work) => work(this))))
+    // Some servers understand only what comes alone.
+    const { most } = manners
+    for (const [index, outcome] of outcomes.entries()) {
+      if (most === 1 || !isMisunderstood(outcome)) continue
+      manners.most = 1
+      const [alone] = await Promise.allSettled([works[index]!(this)])
+      outcomes[index] = alone
+      if (isMisunderstood(alone)) manners.most = most
+    }
+    return outcomes
+  }
+
   async #readInAnyOrder(works: readonly Work<unknown>[]): Promise<(PromiseSettledResult<unknown> | undefined)[]> {
+    if (works.length === 1 || this.#manners.most < MOST_AT_ONCE) return []
     if (!this.#hasOpened) await this.#enter('INBOX')
     const questions = new AnyOrder()
     const sent = Promise.withResolvers<Set<number>>()
@@ -179,6 +195,7 @@ export class ImapSession {
     this.#inAnyOrder = { questions, sent: underWay(sent.promise) }
     const outcomes = Promise.allSettled(works.map((work) => work(this)))
     this.#inAnyOrder = undefined
+    this.#flights.most = 2 * works.length
     await questions.send(this.#client).then(sent.resolve, sent.reject)
     return outcomes
   }
@@ -474,7 +491,10 @@ export class ImapSession {
   /** Another program may have deleted a folder and made a new one: there the same UIDs are other messages. */
   #proveSame(path: string, { uidValidity }: MailboxObject): void {
     const [now, listed] = [Number(uidValidity), this.#legacy.listed.get(path)]
-    if (now && listed && now !== listed) throw new BridgeError('missing')
+    if (!now || !listed || now === listed) return
+    // Opened anew, it may be the one that was listed.
+    this.#opened = undefined
+    throw new BridgeError('missing')
   }
 
   /** Closing a folder deletes what any program has marked for it, unless it was opened only to be read. */
@@ -667,6 +687,10 @@ export class ImapSession {
 
 function isLeftOpen(outcome: PromiseSettledResult<unknown>): boolean {
   return outcome.status === 'rejected' && outcome.reason instanceof LeftOpen
+}
+
+function isMisunderstood(outcome: PromiseSettledResult<unknown>): boolean {
+  return outcome.status === 'rejected' && (outcome.reason as { responseStatus?: string }).responseStatus === 'BAD'
 }
 
 /** Passes over what cannot be done; what a lost line has prevented is for the next one. */

@@ -3,9 +3,6 @@ import type { ImapAttribute, ImapFlow, ImapResponse } from 'imapflow'
 import compile from 'imapflow/lib/handler/imap-compiler.js'
 import { encodePath, getStatusCode } from 'imapflow/lib/tools.js'
 
-/** Commands that are sent before an answer is read; some servers stop listening where it is many more. */
-export const MOST_AT_ONCE = 100
-
 /** Reads answers, by their kind. */
 export type Untagged = Record<string, (response: ImapResponse) => Promise<void>>
 

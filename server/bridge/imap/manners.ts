@@ -1,0 +1,22 @@
+/** More commands are never on their way; some servers stop listening where it is many more. */
+export const MOST_AT_ONCE = 100
+
+/** What was learned of a server, on any of the lines to it. */
+export class Manners {
+  /** Whether it answers one command after the other, as long as it has not done otherwise. */
+  isOrderly = true
+  /** How many commands it takes at once: some drop all but the first, or end the line. */
+  most = MOST_AT_ONCE
+  #proven = 1
+
+  /** So many commands were on their way at once, and all went well. */
+  answered(atOnce: number): void {
+    this.#proven = Math.max(this.#proven, atOnce)
+  }
+
+  /** So many were when the line was lost. Where as many were answered before, it takes a second time to blame that. */
+  lost(atOnce: number): void {
+    if (atOnce > this.#proven) this.most = this.#proven
+    else this.#proven = 1
+  }
+}
