@@ -6,7 +6,6 @@ import { ViewErrorBoundary } from './app/ViewErrorBoundary.tsx'
 import { isDesktopShell } from './lib/desktop-shell.ts'
 import { ensureNotificationWorker } from './lib/notification-target.ts'
 import { addressParameter, isSecurePage } from './lib/page-address.ts'
-import { installDesktopWindowFrame } from './shell/window-frame.ts'
 import { enableBackdropClose } from './ui/backdrop-close.ts'
 import { lazyPart } from './ui/LazyPart.tsx'
 import { enablePressFocus } from './ui/press-focus.ts'
@@ -24,7 +23,8 @@ const root = document.getElementById('root')!
 const isTooOld = root.hasChildNodes()
 
 enableBackdropClose()
-if (isDesktopShell()) installDesktopWindowFrame()
+if (isDesktopShell())
+  import('./shell/window-frame.ts').then(({ installDesktopWindowFrame }) => installDesktopWindowFrame())
 enablePressFocus()
 takeSectionFromUrl()
 const [Review] = Object.entries(REVIEWS).flatMap(([name, screen]) => (addressParameter(name) === null ? [] : [screen]))
