@@ -9,10 +9,13 @@ export interface HeaderField {
 }
 
 const MOST_FIELDS = 2_001
+/** Bytes of them that are read. Megabytes, which take long, are written by nobody with good will. */
+export const MOST_HEADERS = 1_048_576
 
 /** The fields of a header block, in order. What is no field is left out, with the lines that continue it. */
 export function parseHeaders(block: Uint8Array | string): HeaderField[] {
-  const text = typeof block === 'string' ? block : utf8OrLatin1(block)
+  const read = block.slice(0, MOST_HEADERS)
+  const text = typeof read === 'string' ? read : utf8OrLatin1(read)
   const fields: HeaderField[] = []
   let open: HeaderField | undefined
   for (const line of text.split(/\r?\n/)) {

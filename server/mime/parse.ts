@@ -1,5 +1,5 @@
 import { decodeTransfer, lineBreak } from './charset.ts'
-import { type HeaderField, last, parseHeaders } from './headers.ts'
+import { type HeaderField, last, MOST_HEADERS, parseHeaders } from './headers.ts'
 import { parseParameters } from './parameters.ts'
 import { unfold } from './structured.ts'
 
@@ -9,7 +9,6 @@ export const MAX_DEPTH = 20
 export const MAX_PARTS = 1_000
 /** The standard allows 70 characters. */
 const LONGEST_BOUNDARY = 1_000
-const MOST_HEADERS = 2_097_152
 
 /** A part of a message, or the message itself. */
 export interface MimeNode {
@@ -110,7 +109,7 @@ function lineEnd(source: Uint8Array, from: number, end: number): number {
 interface Reading {
   source: Uint8Array
   admit: (place: Place) => void
-  /** Bytes of headers that are still read: megabytes of them, which take long, are written by nobody with good will. */
+  /** Bytes of headers that are still read, of all parts together. */
   headersLeft: number
 }
 
