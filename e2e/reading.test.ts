@@ -351,7 +351,9 @@ test('new mail is told once, to whom it is new', async () => {
   const news = await read<MailNotificationBatch>('api/mail-notifications', { state: start.state })
   expect(news).toMatchObject({ reset: false, hasMore: false, items: [{ sender: 'Ada', subject: 'Lunch?' }] })
   expect(await read('api/mail-notifications', { state: news.state })).toMatchObject({ items: [] })
-  expect(await read('api/mail-notifications', { state: 'szz' })).toMatchObject({ status: 200, reset: true })
+  // The second is none that this mail server could have given.
+  for (const state of ['szz', '17'])
+    expect(await read('api/mail-notifications', { state })).toMatchObject({ status: 200, reset: true })
   expect(await read('api/push/latest')).toMatchObject({ count: 2, item: { subject: 'Lunch?' } })
 })
 

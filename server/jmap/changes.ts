@@ -26,7 +26,9 @@ export async function changesSince(
   invalid: () => Failure,
 ): Promise<Changes | undefined> {
   const answer = await call(`${type}/changes`, { sinceState: since, maxChanges: most }).catch((error: unknown) => {
-    if (error instanceof Failure && error.code === 'CHANGES_EXPIRED') return undefined
+    // After an update some mail servers cannot even read their own states of before, and turn the request away.
+    const isForgotten = error instanceof Failure && (error.code === 'CHANGES_EXPIRED' || error.upstreamStatus === 400)
+    if (isForgotten) return undefined
     throw error
   })
   if (answer && !isChanges(answer, since)) throw invalid()
