@@ -146,7 +146,7 @@ export class ImapLine {
       return await this.#perform(work, unit)
     } catch (error) {
       const hasLearned = this.#manners.isOrderly !== isOrderly || this.#manners.most !== most
-      const mayWork = progress() > done || (!isAgain && (wasOpen || hasLearned))
+      const mayWork = progress() > done || hasLearned || (wasOpen && !isAgain)
       const isLost = !this.#closed && classify(error).kind === 'unavailable'
       if (!onlyReads || !mayWork || !isLost || asker?.aborted) throw error
       return this.#performSurely(work, unit, true)
@@ -158,6 +158,7 @@ export class ImapLine {
     asker?.throwIfAborted()
     if (this.#closed) throw new BridgeError('unavailable')
     clearTimeout(this.#idle)
+    const { isOrderly } = this.#manners
     const silent = new Silence(silence, () => (this.#isTried ? undefined : this.#client?.stats().received))
     const ends = [AbortSignal.timeout(timeout), silent.signal]
     const end = AbortSignal.any(asker && endsWithAsker ? [...ends, asker] : ends)
@@ -167,7 +168,8 @@ export class ImapLine {
       return result
     } catch (error) {
       const atOnce = this.#session?.takeMostAtOnce() ?? 1
-      if (atOnce > 1 && !asker?.aborted && classify(error).kind === 'unavailable') this.#manners.lost(atOnce)
+      const isExplained = asker?.aborted || this.#manners.isOrderly !== isOrderly
+      if (atOnce > 1 && !isExplained && classify(error).kind === 'unavailable') this.#manners.lost(atOnce)
       throw error
     } finally {
       silent.end()

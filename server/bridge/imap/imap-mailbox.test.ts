@@ -111,7 +111,12 @@ test('a large folder is opened once, and looked at again from then on', async ()
 })
 
 test('a server that answers many questions in any order is understood all the same', async () => {
+  /** The most lines that came together. */
+  let most = 0
   const server = createServer((socket) => {
+    socket.on('data', (data) => {
+      most = Math.max(most, String(data).split('\r\n').length)
+    })
     let [folder, isEager] = ['', false]
     const say = (lines: string[], later = 0) => void setTimeout(() => socket.write(`${lines.join('\r\n')}\r\n`), later)
     socket.on('error', () => {})
@@ -141,9 +146,11 @@ test('a server that answers many questions in any order is understood all the sa
   const mailbox = await mailboxOf(server)
   const folders = ['INBOX', 'Mine', 'INBOX', 'Yours']
   for (let times = 0; times < 3; times++) {
+    most = 0
     expect(await Promise.all(folders.map((path) => mailbox.search(path, all)))).toEqual([[1], [2], [1], [2]])
     const read = await Promise.all(folders.map((path) => mailbox.fetch(path, [1], { size: true })))
     expect(read.flat().map(({ size }) => size)).toEqual([5, 4, 5, 5])
+    expect(most).toBeGreaterThan(folders.length)
   }
 })
 
