@@ -81,6 +81,14 @@ function shown(page: Page) {
   })
 }
 
+/** Runs in the page: what it leaves for the notification worker. */
+async function toldToWorker() {
+  const name = (await caches.keys()).find((each) => each.includes('push'))
+  const cache = await caches.open(name!)
+  const told = await cache.matchAll()
+  return Promise.all(told.map((each) => each.text()))
+}
+
 /** Runs in the notification worker: a click on the notification that names a message. */
 async function clickFirst() {
   const { registration } = self as unknown as { registration: ServiceWorkerRegistration }
@@ -145,6 +153,8 @@ test('new mail is told while Tavro is closed, until the push service ends it', a
 
   await page.goto(tavro.url)
   await (await settings(page)).getByRole('checkbox', { name: 'Show notification details' }).check()
+  // The page tells the worker in its own time, and would take that along.
+  await expect.poll(() => page.evaluate(toldToWorker)).toEqual([expect.stringContaining('"previews":true')])
   await page.goto(`${tavro.url}offline.html`)
   mail.account(anna).messages.remove(mail.account(anna).messages.inOrder()[0]!)
   await arrive(2, { title: 'Cy', body: 'A surprise' })
