@@ -58,10 +58,11 @@ export class ScopeFiles<Content> {
   write(scope: Scope, content: Content): void {
     const { file } = this.#locate(scope)
     const { largestText, unreadable, tooLarge = unreadable } = this.#rules
-    if (Buffer.byteLength(JSON.stringify(content)) > largestText) throw tooLarge()
+    const text = JSON.stringify(content)
+    if (Buffer.byteLength(text) > largestText) throw tooLarge()
     try {
       mkdirSync(this.#directory, { recursive: true, mode: 0o700 })
-      file.write(content)
+      file.writeText(text)
     } catch {
       throw unreadable()
     }

@@ -38,7 +38,12 @@ export class VaultFile {
   }
 
   write(content: unknown): void {
-    replaceFile(this.#path, seal(this.#key, this.#binding, Buffer.from(JSON.stringify(content))))
+    this.writeText(JSON.stringify(content))
+  }
+
+  /** For content that is JSON text by now: a large one takes long to write out. */
+  writeText(text: string): void {
+    replaceFile(this.#path, seal(this.#key, this.#binding, Buffer.from(text)))
   }
 }
 

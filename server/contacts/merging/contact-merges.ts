@@ -28,7 +28,8 @@ import {
   stateWithoutReferences,
 } from './merge-cards.ts'
 import { type MergeItem, type MergeJournal, nextStep } from './merge-journal.ts'
-import { type Card, contactMergePlan, invalidMerge, MERGE_RULES, type MergePlan } from './merge-plan.ts'
+import { type Card, invalidMerge, MERGE_RULES } from './merge-plan.ts'
+import { recoveryPlanApart, reviewApart } from './plan-apart.ts'
 import { goneUids, isTextId, type MergeInput, type MergeStep } from './recovery-plan.ts'
 
 const MOST_CARDS = 10
@@ -87,7 +88,7 @@ export class ContactMerges {
   async prepare(selection: Partial<Record<keyof MergeSelection, unknown>>, reviewHash: unknown): Promise<MergeView> {
     const built = await this.#build(selection)
     if (built.reviewHash !== reviewHash) throw mergeChanged()
-    return mergeView(this.#journal.prepare(this.#scope, built.input))
+    return mergeView(this.#journal.prepare(this.#scope, await recoveryPlanApart(built.input)))
   }
 
   /** Makes the next write, or looks whether the last one has arrived. */
@@ -183,20 +184,20 @@ export class ContactMerges {
     await checkBooks(this.#contacts, [...originals, ...references], keeperFirst.slice(1))
     const portable: Card[] = []
     for (const card of [...originals, ...references]) portable.push(await portableCard(this.#contacts, card))
-    const plan: MergePlan = contactMergePlan(portable.slice(0, ids.length), keeperId, choices)
-    const after = await mergeCards(this.#contacts, ids)
-    const unchanged = originals.every((card) => isSame(card, after.cards))
-    if (!unchanged) throw mergeChanged()
     const input: MergeInput = {
       cards: portable.slice(0, ids.length),
       originals,
-      keeperId: plan.keeperId,
+      keeperId: keeperId as string,
       choices: choices as JsonObject,
       references,
       referenceBackups: portable.slice(ids.length),
       rules: MERGE_RULES,
     }
-    return { input, plan, reviewHash: contactFingerprint({ input, desired: plan.desired }) }
+    const planned = await reviewApart(input)
+    const after = await mergeCards(this.#contacts, ids)
+    const unchanged = originals.every((card) => isSame(card, after.cards))
+    if (!unchanged) throw mergeChanged()
+    return { input, ...planned }
   }
 
   /** Proves that every card is as the merge expects it at this step, and that nobody new points at one that goes. */

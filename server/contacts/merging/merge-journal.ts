@@ -2,17 +2,26 @@ import { randomUUID } from 'node:crypto'
 import type { MergePhase, RemovalCheck } from '../../../shared/contacts/contact-merges.ts'
 import { object, whole } from '../../../shared/lib/json.ts'
 import { isUuid } from '../../../shared/lib/uuid.ts'
+import { ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
 import { type Scope, ScopeFiles } from '../../vault/scope-files.ts'
 import { contactFingerprint } from '../cards/fingerprint.ts'
-import { invalidRecovery, isTextId, type MergeInput, mergeRecoveryPlan, type RecoveryPlan } from './recovery-plan.ts'
+import {
+  invalidRecovery,
+  isTextId,
+  mergeRecoveryPlan,
+  type NamedRecoveryPlan,
+  type RecoveryPlan,
+} from './recovery-plan.ts'
 
 const LARGEST_TEXT = 33_554_432
 /** What encryption adds to it. */
 const SEAL = 28
 const MOST_ITEMS = 20
 const MOST_PROVEN = 100
+/** Histories that stay in memory for a while. */
+const MOST_READ = 3
 const REASON = /^[A-Za-z][A-Za-z0-9]{0,79}$/
 const PHASES: MergePhase[] = [
   'reviewed',
@@ -61,6 +70,8 @@ export class MergeJournal {
   readonly #now: () => number
   /** Plans that were found to follow from their input: planning all of them anew at each read takes long. */
   readonly #proven = new Set<string>()
+  /** What was read last: a long history takes all people's time whenever it is read anew. */
+  readonly #read = new ShortMemory<MergeItem[]>({ lifetime: 60_000, most: MOST_READ })
 
   constructor(directory: string, key: Buffer, now: () => number) {
     this.#now = now
@@ -79,8 +90,12 @@ export class MergeJournal {
     })
   }
 
-  list(scope: Scope): MergeItem[] {
-    return this.#files.read(scope)?.items ?? []
+  /** Nobody may change them. */
+  list(scope: Scope): readonly MergeItem[] {
+    const key = JSON.stringify(scope)
+    const items = this.#read.get(key, this.#now()) ?? this.#files.read(scope)?.items ?? []
+    this.#read.set(key, items, this.#now())
+    return items
   }
 
   get(scope: Scope, id: unknown): MergeItem {
@@ -88,9 +103,7 @@ export class MergeJournal {
   }
 
   /** Notes a merge that was reviewed; the same once more gives the one that is there. */
-  prepare(scope: Scope, input: MergeInput): MergeItem {
-    const plan = mergeRecoveryPlan(input)
-    const planHash = contactFingerprint(plan)
+  prepare(scope: Scope, { plan, planHash }: NamedRecoveryPlan): MergeItem {
     const items = this.list(scope)
     const same = items.find((item) => item.planHash === planHash && item.phase !== 'abandoned')
     if (same) return same
@@ -121,6 +134,7 @@ export class MergeJournal {
       removal: null,
     }
     this.#write(scope, [...items.filter((each) => !full || each !== oldest), item])
+    this.#noteProven(planHash)
     return item
   }
 
@@ -207,17 +221,23 @@ export class MergeJournal {
 
   #change(scope: Scope, id: string, revision: string, apply: (item: MergeItem) => void): MergeItem {
     const items = this.list(scope)
-    const item = found(items, id)
-    if (item.revision !== revision) throw overtaken()
+    const before = found(items, id)
+    if (before.revision !== revision) throw overtaken()
+    const { plan, ...progress } = before
+    const item = { ...structuredClone(progress), plan }
     apply(item)
     item.revision = randomUUID()
     item.updatedAt = this.#now()
-    this.#write(scope, items)
+    this.#write(
+      scope,
+      items.map((each) => (each === before ? item : each)),
+    )
     return item
   }
 
   #write(scope: Scope, items: MergeItem[]): void {
     this.#files.write(scope, { version: 1, items })
+    this.#read.set(JSON.stringify(scope), items, this.#now())
   }
 
   #isDocument(content: unknown): content is Document {
@@ -242,13 +262,17 @@ export class MergeJournal {
     )
   }
 
+  #noteProven(planHash: string): void {
+    if (this.#proven.size >= MOST_PROVEN) this.#proven.clear()
+    this.#proven.add(planHash)
+  }
+
   /** Whether a stored plan is exactly what its stored input gives. */
   #follows({ plan, planHash }: MergeItem): boolean {
     if (contactFingerprint(plan) !== planHash) return false
     if (this.#proven.has(planHash)) return true
     if (contactFingerprint(mergeRecoveryPlan(plan.input)) !== planHash) return false
-    if (this.#proven.size >= MOST_PROVEN) this.#proven.clear()
-    this.#proven.add(planHash)
+    this.#noteProven(planHash)
     return true
   }
 }
@@ -285,7 +309,7 @@ function isConsistent(item: MergeItem): boolean {
   return !(pending && kind === 'destroy') || removal?.state === pending.state
 }
 
-function found(items: MergeItem[], id: unknown): MergeItem {
+function found(items: readonly MergeItem[], id: unknown): MergeItem {
   if (!isUuid(id)) throw invalidRecovery()
   const item = items.find((each) => each.id === id)
   if (!item) throw new Failure(404, 'MERGE_NOT_FOUND', 'This merge is not in the recovery history.')

@@ -58,8 +58,7 @@ function checkedInput(input: unknown, keeperId: unknown, choices: unknown): { ca
     new Set(input.map(({ id }) => id)).size === input.length
   if (!isCards || !object(choices))
     throw invalidMerge('Choose between 2 and 10 distinct contacts with unique identities.')
-  if (byteLength(jsonOf(input)) > LARGEST_INPUT)
-    throw new Failure(413, 'CONTACT_MERGE_LIMIT', 'The selected contact data exceeds the merge review limit.')
+  if (byteLength(jsonOf(input)) > LARGEST_INPUT) throw mergeTooLarge()
   const cards = structuredClone(input) as Card[]
   const keeper = cards.find(({ id }) => id === keeperId)
   if (!keeper) throw invalidMerge('Choose which contact identity to keep.')
@@ -339,4 +338,8 @@ function isNamePath(path: string): boolean {
 
 export function invalidMerge(message: string): Failure {
   return new Failure(400, 'INVALID_CONTACT_MERGE', message)
+}
+
+export function mergeTooLarge(): Failure {
+  return new Failure(413, 'CONTACT_MERGE_LIMIT', 'The selected contact data exceeds the merge review limit.')
 }

@@ -1,4 +1,4 @@
-import { mkdtempSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, rmdirSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
@@ -145,6 +145,20 @@ test('a copy from another address book goes first, then the kept contact takes i
   expect([...keeper.addressBookIds].sort()).toEqual(['a', club.id])
   expect([Object.keys(content(keeper.id)!.emails as object).length, content(copy.id)]).toEqual([2, undefined])
   expect(content(team.id)!.members).toEqual({ Twin: true })
+})
+
+test('what could not be noted is not taken for noted', async () => {
+  const own = mkdtempSync(join(tmpdir(), 'tavro-merges-'))
+  const stored = new ContactMerges(service, accountId, new MergeJournal(own, Buffer.alloc(32, 1), Date.now))
+  const selection = duplicates()
+  const { reviewHash } = await stored.review(selection)
+  const { id, revision } = await stored.prepare(selection, reviewHash)
+  const inTheWay = join(own, `${readdirSync(own)[0]}.tmp`)
+  mkdirSync(inTheWay)
+  expect(() => stored.abandon(id, revision)).toThrow('could not be read or saved')
+  expect(stored.history()).toMatchObject([{ id, revision, phase: 'reviewed' }])
+  rmdirSync(inTheWay)
+  expect(stored.abandon(id, revision).phase).toBe('abandoned')
 })
 
 test('in a shared address book from which nobody else may delete a merge is refused before it begins', async () => {

@@ -42,6 +42,17 @@ export function isTextId(value: unknown): value is string {
   return line(value, LONGEST_ID)
 }
 
+/** A plan with the fingerprint that names it. */
+export interface NamedRecoveryPlan {
+  plan: RecoveryPlan
+  planHash: string
+}
+
+export function namedRecoveryPlan(input: MergeInput): NamedRecoveryPlan {
+  const plan = mergeRecoveryPlan(input)
+  return { plan, planHash: contactFingerprint(plan) }
+}
+
 /** The writes of a merge in their order: the kept contact, whoever points at those that go, and at last the removals. */
 export function mergeRecoveryPlan(input: MergeInput): RecoveryPlan {
   const { cards, keeperId, choices, references, referenceBackups, rules = 1 } = checkedInput(input)
