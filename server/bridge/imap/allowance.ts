@@ -2,6 +2,8 @@ import type { ImapFlow } from 'imapflow'
 
 /** Of all answers that are awaited together. */
 const MOST_NUMBERS = 1_000_000
+/** Bytes of many answers; honest ones are far smaller than each may be. */
+const MOST_TOGETHER = 16_777_216
 
 interface Expected {
   /** Bytes that were asked for. */
@@ -28,7 +30,7 @@ export class Allowance {
   readonly #client: ImapFlow & Reader
   #questions = 0
   #since = 0
-  #most = { bytes: 0, aside: 0, strictly: Number.POSITIVE_INFINITY, literal: 0, response: 0 }
+  #most = { bytes: 0, single: 0, aside: 0, strictly: Number.POSITIVE_INFINITY, literal: 0, response: 0 }
   #numbers = 0
 
   constructor(client: ImapFlow & Reader) {
@@ -54,11 +56,12 @@ export class Allowance {
     const { streamer } = this.#client
     if (this.#questions++ === 0) {
       this.#since = this.#client.stats().received
-      this.#most = { bytes: 0, aside: 0, strictly: Number.POSITIVE_INFINITY, literal: 0, response: 0 }
+      this.#most = { bytes: 0, single: 0, aside: 0, strictly: Number.POSITIVE_INFINITY, literal: 0, response: 0 }
       this.#numbers = MOST_NUMBERS
     }
     const most = this.#most
-    most.bytes += bytes
+    most.single = Math.max(most.single, bytes)
+    most.bytes = Math.max(most.single, Math.min(most.bytes + bytes, MOST_TOGETHER))
     most.aside = Math.max(most.aside, aside)
     if (isStrict) most.strictly = Math.min(most.strictly, aside)
     if (literal) streamer.maxLiteralSize = most.literal = Math.max(most.literal, literal)

@@ -19,6 +19,8 @@ const LOGOUT_TIMEOUT = 3000
 const MOST_WAITING = 48
 /** Things that are read together: whoever asks for more waits like everybody else. */
 const MOST_TOGETHER = 200
+/** Bytes of answers that are kept while the others are asked for on another line. */
+const MOST_KEPT = 16_777_216
 
 export interface Unit {
   /** Milliseconds, connecting included. */
@@ -101,18 +103,22 @@ export class ImapLine {
   #newReads(unit: Unit): Reads {
     const works: Work<unknown>[] = []
     const done = new Map<Work<unknown>, PromiseSettledResult<unknown>>()
+    let received = 0
     const readAll = async (session: ImapSession) => {
+      const before = session.received
       // Those who ask at the same moment may be some steps apart.
       await setImmediate()
       if (this.#reads === reads) this.#reads = undefined
       const open = works.filter((work) => !done.has(work))
       const outcomes = await session.readTogether(open)
+      received += session.received - before
       const lost = outcomes.find(isLost)
       for (const [index, outcome] of outcomes.entries()) if (!isLost(outcome)) done.set(open[index]!, outcome)
       if (lost) throw lost.reason
       return works.map((work) => done.get(work)!)
     }
-    const reads = { unit, works, outcomes: this.#inTurn(readAll, { ...unit, progress: () => done.size }) }
+    const progress = () => (received > MOST_KEPT ? 0 : done.size)
+    const reads = { unit, works, outcomes: this.#inTurn(readAll, { ...unit, progress }) }
     this.#reads = reads
     return reads
   }

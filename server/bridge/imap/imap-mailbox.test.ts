@@ -217,6 +217,37 @@ test('a server that sends far more than it was asked for is left', async () => {
   await expect(mailbox.fetch('INBOX', [1], { flags: true })).rejects.toMatchObject({ kind: 'unavailable' })
 })
 
+test('a server that answers many questions with far more than messages have is left, too', async () => {
+  const rows = Array.from(
+    { length: 250 },
+    (_, n) => `* ${n + 1} FETCH (UID ${n + 1} BODY[HEADER] "${'x'.repeat(60_000)}")`,
+  )
+  let sent = 0
+  const server = createServer((socket) => {
+    socket.on('error', () => {}).write('* OK [CAPABILITY IMAP4rev1] Hello\r\n')
+    const answer = async (line: string) => {
+      for (const each of [...(line.includes('UID FETCH') ? rows : []), `${line.split(' ', 1)[0]} OK Done`]) {
+        if (socket.destroyed) return
+        sent += each.length
+        if (!socket.write(`${each}\r\n`)) await new Promise((resolve) => socket.once('drain', resolve))
+      }
+    }
+    socket.on('close', () => socket.emit('drain'))
+    let last = Promise.resolve()
+    createInterface({ input: socket })
+      .on('error', () => {})
+      .on('line', (line) => {
+        last = last.then(() => answer(line))
+      })
+  })
+  const mailbox = await mailboxOf(server)
+  const uids = rows.map((_, index) => index + 1)
+  const read = Array.from({ length: 40 }, (_, number) => mailbox.fetch(`F${number}`, uids, { headers: true }))
+  const outcomes = await Promise.allSettled(read)
+  expect(outcomes.some(({ status }) => status === 'rejected')).toBe(true)
+  expect(sent).toBeLessThan(300_000_000)
+})
+
 test('a message is read whole, although others and its own flags change meanwhile', async () => {
   const { mailbox } = await mailboxAt({
     'UID FETCH': [

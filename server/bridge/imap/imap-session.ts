@@ -124,6 +124,11 @@ export class ImapSession {
     this.#manners = manners
   }
 
+  /** Bytes. */
+  get received(): number {
+    return this.#client.stats().received
+  }
+
   /** The most commands that were on their way at once since somebody last asked. */
   takeMostAtOnce(): number {
     const { most } = this.#flights
