@@ -34,11 +34,11 @@ export class AnyOrder {
     return promise
   }
 
-  /** Asks all of them, and gives the UIDVALIDITY of each folder that could be opened. */
-  async send(client: ImapFlow & Wire): Promise<Set<number>> {
+  /** Asks all of them, and gives the UIDVALIDITY of each folder that could be opened, and how often that was. */
+  async send(client: ImapFlow & Wire): Promise<ReadonlyMap<number, number>> {
     const open = new Map(this.#questions.map((each) => [`F${++asked}`, each]))
     const [sent, answered] = [new Set<string>(), new Set<string>()]
-    const uidValidities = new Set<number>()
+    const uidValidities = new Map<number, number>()
     const hand = async (name: string, response: ImapResponse, kind: string) => {
       answered.add(name)
       await open.get(name)?.untagged[kind]?.(response)
@@ -66,9 +66,10 @@ export class AnyOrder {
     client.untaggedHandlers = {
       ...untaggedHandlers,
       async OK(response) {
-        const [uidValidity] = codeValues(response, 'UIDVALIDITY') ?? []
+        const uidValidity = Number(codeValues(response, 'UIDVALIDITY')?.[0])
         // One for each folder, however many a server tells.
-        if (uidValidity && uidValidities.size < lines.length) uidValidities.add(Number(uidValidity))
+        if (uidValidity && uidValidities.size < lines.length)
+          uidValidities.set(uidValidity, (uidValidities.get(uidValidity) ?? 0) + 1)
       },
       ESEARCH: (response) => hand(tagOf(response), response, 'ESEARCH'),
       FETCH: (response) => hand(...withoutField(response), 'FETCH'),

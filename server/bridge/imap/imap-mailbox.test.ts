@@ -113,6 +113,8 @@ test('a large folder is opened once, and looked at again from then on', async ()
 test('a server that answers many questions in any order is understood all the same', async () => {
   /** The most lines that came together. */
   let most = 0
+  /** How often the second folder is still the one that was listed when it is opened. */
+  let isSame = Number.POSITIVE_INFINITY
   const server = createServer((socket) => {
     socket.on('data', (data) => {
       most = Math.max(most, String(data).split('\r\n').length)
@@ -132,8 +134,11 @@ test('a server that answers many questions in any order is understood all the sa
         isEager = !isEager
         if (command === 'SELECT' || command === 'EXAMINE') {
           folder = name
-          say([`* OK [UIDVALIDITY ${name === 'INBOX' ? 7 : 8}] x`, done])
-        } else if (command === 'UID' && name === 'SEARCH')
+          const uidValidity = name === 'INBOX' ? 7 : name === 'Mine' && isSame-- <= 0 ? 9 : 8
+          say([`* OK [UIDVALIDITY ${uidValidity}] x`, done])
+        } else if (line.includes('LIST "" "*"')) say(['* LIST () "/" Mine', done])
+        else if (command === 'STATUS') say([`* STATUS ${name} (MESSAGES 1 UNSEEN 0 UIDNEXT 3 UIDVALIDITY 8)`, done])
+        else if (command === 'UID' && name === 'SEARCH')
           say([`* ESEARCH (TAG "${tag}") UID ALL ${folder === 'INBOX' ? 1 : 2}`, done], later)
         else if (command === 'UID' && name === 'FETCH')
           say(
@@ -152,6 +157,10 @@ test('a server that answers many questions in any order is understood all the sa
     expect(read.flat().map(({ size }) => size)).toEqual([5, 4, 5, 5])
     expect(most).toBeGreaterThan(folders.length)
   }
+  await mailbox.list()
+  isSame = 1
+  for (const { status } of await Promise.allSettled([mailbox.search('Mine', all), mailbox.search('Mine', all)]))
+    expect(status).toBe('rejected')
 })
 
 test.each<[string, (command: { socket: Socket; tag: string; isAlone: boolean; count: number }) => unknown]>([

@@ -91,8 +91,10 @@ interface Opened {
 
 interface Aside {
   questions: AnyOrder
-  /** The UIDVALIDITY of each folder that could be opened. */
-  sent: Promise<Set<number>>
+  /** How often folders are to be opened, by the UIDVALIDITY that they were listed with. */
+  listed: Map<number, number>
+  /** The same of those that could be opened. */
+  opened: Promise<ReadonlyMap<number, number>>
 }
 
 /** There was no answer, or none that belongs to the question for sure. */
@@ -195,13 +197,13 @@ export class ImapSession {
     if (works.length === 1 || this.#manners.most < MOST_AT_ONCE) return []
     if (!this.#hasOpened) await this.#enter('INBOX')
     const questions = new AnyOrder()
-    const sent = Promise.withResolvers<Set<number>>()
+    const opened = Promise.withResolvers<ReadonlyMap<number, number>>()
     this.#opened = undefined
-    this.#inAnyOrder = { questions, sent: underWay(sent.promise) }
+    this.#inAnyOrder = { questions, listed: new Map(), opened: underWay(opened.promise) }
     const outcomes = Promise.allSettled(works.map((work) => work(this)))
     this.#inAnyOrder = undefined
     this.#flights.most = 2 * works.length
-    await questions.send(this.#client).then(sent.resolve, sent.reject)
+    await questions.send(this.#client).then(opened.resolve, opened.reject)
     return outcomes
   }
 
@@ -458,10 +460,14 @@ export class ImapSession {
     return this.#flights.together(() => this.#ask(path, this.#enter(path), question))
   }
 
-  async #askAside<T>(path: string, question: () => Promise<T>, { questions, sent }: Aside): Promise<T> {
-    const answer = underWay(questions.about(path, question))
-    const listed = this.#legacy.listed.get(path)
-    if (listed && !(await sent).has(listed)) throw new LeftOpen()
+  async #askAside<T>(path: string, question: () => Promise<T>, aside: Aside): Promise<T> {
+    const answer = underWay(aside.questions.about(path, question))
+    const now = this.#legacy.listed.get(path)
+    if (!now) return answer
+    aside.listed.set(now, (aside.listed.get(now) ?? 0) + 1)
+    // One of them may have been made anew, also between two questions about it.
+    const opened = await aside.opened
+    if ((opened.get(now) ?? 0) < aside.listed.get(now)!) throw new LeftOpen()
     return answer
   }
 
