@@ -169,6 +169,19 @@ describe('an upload', () => {
     await new Promise((resolve) => source.on('end', resolve))
   })
 
+  test('that was given up may break off without harm to anybody', async () => {
+    const sender = new PassThrough({ highWaterMark: 50_000_000 })
+    for (let chunks = 0; chunks < 400; chunks++) sender.write(Buffer.alloc(100_000))
+    const source = Readable.from(sender.iterator({ destroyOnReturn: false }))
+    const { server, url } = await listen(() => {})
+    const signal = AbortSignal.timeout(300)
+    const options = { authorization: '', size: 50_000_000, limit: 50_000_000, mediaType: 'text/plain', signal }
+    await expect(streamFileUpload(server, url, source, options, fetch)).rejects.toMatchObject({ status: 502 })
+    const closed = new Promise((resolve) => source.on('close', resolve))
+    setImmediate(() => sender.destroy(new Error('aborted')))
+    await closed
+  })
+
   test.each<[string, RequestListener, object]>([
     [
       'a server that never answers',

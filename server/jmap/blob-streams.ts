@@ -220,6 +220,8 @@ class Outgoing {
   /** Whatever is left of the source flows on unread. */
   release(): void {
     if (this.#ended) return
+    // Whether it breaks off then concerns nobody; an error that nobody listens to would end the process.
+    this.#source.on('error', () => {})
     const resume = () => void this.#source.resume()
     Promise.resolve(this.#iterator.return?.()).then(resume, resume)
   }
