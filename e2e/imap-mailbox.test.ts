@@ -129,6 +129,8 @@ describe.each(imapServers)('a mailbox at $name', ({ start, isThere }) => {
     await mailbox.select('Again').catch(() => {})
     await expect(mailbox.store('Again', [1], { add: ['\\Flagged'] })).rejects.toThrow()
     await expect(mailbox.move('Again', [1], 'INBOX')).rejects.toThrow()
+    // Nor is it read for the old one, on whatever line.
+    await expect(mailbox.aside().fetch('Again', [1], { size: true })).rejects.toThrow()
     expect((await server.messagesIn(login, 'Again')).map(({ flags }) => flags.includes('\\Flagged'))).toEqual([false])
     await mailbox.list()
     expect(await mailbox.store('Again', [1], { add: ['\\Flagged'] })).toEqual([])

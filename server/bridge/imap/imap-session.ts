@@ -77,8 +77,6 @@ export class Legacy {
   readonly takenMarks = new Map<string, number[]>()
   /** Messages that are copied, and whose originals are still to be deleted. */
   readonly halfMoved = new Set<HalfMove>()
-  /** The UIDVALIDITY of each folder as it was listed last: the UIDs that are known belong to that. */
-  readonly listed = new Map<string, number>()
 }
 
 /** The folder that is open once all has arrived that was sent. */
@@ -155,8 +153,8 @@ export class ImapSession {
     const folders: FolderEntry[] = []
     for (const folder of await this.#allowance.within({ aside: LONGEST_LIST, isStrict: true }, read))
       folders.push({ ...folderEntry(folder), status: await this.#status(folder) })
-    this.#legacy.listed.clear()
-    for (const { path, status } of folders) if (status?.uidValidity) this.#legacy.listed.set(path, status.uidValidity)
+    this.#manners.listed.clear()
+    for (const { path, status } of folders) if (status?.uidValidity) this.#manners.listed.set(path, status.uidValidity)
     return { folders, prefix: this.#prefix }
   }
 
@@ -337,7 +335,7 @@ export class ImapSession {
   }
 
   async createFolder(path: string, { isSubscribed } = { isSubscribed: true }): Promise<string> {
-    this.#legacy.listed.delete(path)
+    this.#manners.listed.delete(path)
     if (!isSubscribed) {
       await this.#command('CREATE', [atom(encodePath(this.#client, path))])
       return path
@@ -353,7 +351,7 @@ export class ImapSession {
     this.#client.skipLsub = false
     const folders = await this.#client.list()
     await this.#client.mailboxRename(path, newPath)
-    this.#legacy.listed.clear()
+    this.#manners.listed.clear()
     for (const { path: old, delimiter, subscribed } of folders) {
       if (!subscribed || !(old === path || (delimiter && old.startsWith(path + delimiter)))) continue
       await this.#client.mailboxSubscribe(newPath + old.slice(path.length))
@@ -462,7 +460,7 @@ export class ImapSession {
 
   async #askAside<T>(path: string, question: () => Promise<T>, aside: Aside): Promise<T> {
     const answer = underWay(aside.questions.about(path, question))
-    const now = this.#legacy.listed.get(path)
+    const now = this.#manners.listed.get(path)
     if (!now) return answer
     aside.listed.set(now, (aside.listed.get(now) ?? 0) + 1)
     // One of them may have been made anew, also between two questions about it.
@@ -501,7 +499,7 @@ export class ImapSession {
 
   /** Another program may have deleted a folder and made a new one: there the same UIDs are other messages. */
   #proveSame(path: string, { uidValidity }: MailboxObject): void {
-    const [now, listed] = [Number(uidValidity), this.#legacy.listed.get(path)]
+    const [now, listed] = [Number(uidValidity), this.#manners.listed.get(path)]
     if (!now || !listed || now === listed) return
     // Opened anew, it may be the one that was listed.
     this.#opened = undefined

@@ -8,6 +8,8 @@ export class Manners {
   /** How many commands it takes at once: some drop all but the first, or end the line. */
   most = MOST_AT_ONCE
   #proven = 1
+  /** The UIDVALIDITY of each folder as it was listed last: the UIDs that are known belong to that. */
+  readonly listed = new Map<string, number>()
 
   /** So many commands were on their way at once, and all went well. */
   answered(atOnce: number): void {
