@@ -31,6 +31,12 @@ interface Size {
 /** Most people have many days with a few messages each. */
 const MINUTES_BETWEEN = 100
 
+/**
+ * Its young objects are cleared away with each few calls. Seldom and for long, that would fall on the same one of two works
+ * again and again, which are measured by turns.
+ */
+const OFTEN_CLEARED = { maxYoungGenerationSizeMb: 6 }
+
 export const greatFile = { path: 'film', size: 50_000_000 }
 
 /** A Monday in whose week many of the events lie. */
@@ -38,7 +44,7 @@ export const busyWeek = '2030-03-04'
 
 /** A mail server with a great Inbox, many contacts or events, in a thread of its own as real ones are elsewhere. */
 export async function startGreatMailServer(size: Size): Promise<GreatMailServer> {
-  const worker = new Worker(new URL(import.meta.url), { workerData: size })
+  const worker = new Worker(new URL(import.meta.url), { workerData: size, resourceLimits: OFTEN_CLEARED })
   const url = await new Promise<string>((resolve, reject) => worker.once('message', resolve).once('error', reject))
   return {
     url,
