@@ -1,5 +1,7 @@
 /** More commands are never on their way; some servers stop listening where it is many more. */
 export const MOST_AT_ONCE = 100
+/** Milliseconds after which a server is asked many things again, since any line can be lost at any moment. */
+const SECOND_CHANCE = 600_000
 
 /** What was learned of a server, on any of the lines to it. */
 export class Manners {
@@ -8,6 +10,7 @@ export class Manners {
   /** How many commands it takes at once: some drop all but the first, or end the line. */
   most = MOST_AT_ONCE
   #proven = 1
+  #hasFailed = false
   /** The UIDVALIDITY of each folder as it was listed last: the UIDs that are known belong to that. */
   readonly listed = new Map<string, number>()
 
@@ -18,7 +21,12 @@ export class Manners {
 
   /** So many were when the line was lost. Where as many were answered before, it takes a second time to blame that. */
   lost(atOnce: number): void {
-    if (atOnce > this.#proven) this.most = this.#proven
-    else this.#proven = 1
+    if (atOnce <= this.#proven) {
+      this.#proven = 1
+      return
+    }
+    this.most = this.#proven
+    if (!this.#hasFailed) setTimeout(() => (this.most = MOST_AT_ONCE), SECOND_CHANCE).unref()
+    this.#hasFailed = true
   }
 }
