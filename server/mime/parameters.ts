@@ -14,9 +14,12 @@ interface Piece {
   content: string
 }
 
+/** Signs that are read. The longest file name needs far fewer. */
+const LONGEST = 262_144
+
 /** A header like Content-Type: a value, then parameters, of which long or foreign ones come in numbered pieces. */
 export function parseParameters(raw: string): ParameterList {
-  const [value = '', ...rest] = splitTop(stripComments(unfold(raw)), ';')
+  const [value = '', ...rest] = splitTop(stripComments(unfold(raw.slice(0, LONGEST))), ';')
   const params = new Map<string, string>()
   const pieces = new Map<string, Piece[]>()
   for (const parameter of rest) {

@@ -94,11 +94,21 @@ export function endOfHeaders(source: Uint8Array, start: number, end: number): { 
     headerEnd: Math.min(at, end),
     bodyStart: Math.min(at + lineBreak(source, at), end),
   })
-  if (lineBreak(source, start) > 0) return within(start)
-  for (let at = lineEnd(source, start, end); at < end; at = lineEnd(source, at, end)) {
-    if (lineBreak(source, at) > 0) return within(at)
+  return within(lineBreak(source, start) > 0 ? start : emptyLine(source, start, end))
+}
+
+const PIECE = 65_536
+const EMPTY_LINES = ['\n\n', '\n\r\n']
+
+/** The next one, or the end. Piece by piece, as a letter mostly has one of them alone: the other is not in all of it. */
+function emptyLine(source: Uint8Array, start: number, end: number): number {
+  const text = Buffer.from(source.buffer, source.byteOffset, end)
+  for (let from = start; from < end; from += PIECE) {
+    const piece = text.subarray(from, from + PIECE + 2)
+    const found = EMPTY_LINES.map((line) => piece.indexOf(line)).filter((at) => at >= 0)
+    if (found.length > 0) return from + Math.min(...found) + 1
   }
-  return { headerEnd: end, bodyStart: end }
+  return end
 }
 
 function lineEnd(source: Uint8Array, from: number, end: number): number {

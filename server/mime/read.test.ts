@@ -229,3 +229,10 @@ test('a copy without Bcc differs in nothing else', () => {
   const source = Buffer.from('To: a\r\nBCC : b,\r\n\tc\r\nBcc: d\r\nX: \xe4\r\n\r\nBcc: stays\r\n', 'latin1')
   expect(withoutHeader(source, 'Bcc').toString('latin1')).toBe('To: a\r\nX: \xe4\r\n\r\nBcc: stays\r\n')
 })
+
+test.each(['\n\n', '\r\n\r\n'])('headers of any length end at the first empty line, %j', (emptyLine) => {
+  for (let length = 65_530; length < 65_540; length++) {
+    const source = Buffer.from(`X: ${'x'.repeat(length)}${emptyLine}text\n\n\r\n`)
+    expect(partBytes(source, parseMessage(source)).toString()).toBe('text\n\n\r\n')
+  }
+})

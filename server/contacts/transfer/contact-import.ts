@@ -13,6 +13,7 @@ import { createObject, updateObject, type WriteWords } from '../../jmap/object-w
 import { memberPatch } from '../../jmap/patches.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
+import { ownRound } from '../../lib/turns.ts'
 import { COLLECTIONS, FURTHER_COLLECTIONS, LINKS, SETS } from '../cards/card-members.ts'
 import { asStored, originsIn } from '../cards/card-patch.ts'
 import { contactSummary, SUMMARY_PROPERTIES } from '../cards/contact-summary.ts'
@@ -79,7 +80,12 @@ export class ContactImport {
   async preview(records: unknown, bookId?: unknown): Promise<{ items: ContactPreviewItem[] }> {
     if (!Array.isArray(records) || records.length === 0 || records.length > MOST_PREVIEWED)
       throw invalidFile('Preview up to ten contacts at a time.')
-    const sound = records.map(soundRecord)
+    const sound: ReturnType<typeof soundRecord>[] = []
+    // Ten contacts that are as large as they may be would keep others waiting.
+    for (const record of records) {
+      await ownRound()
+      sound.push(soundRecord(record))
+    }
     const uids = sound.flatMap((each) => ('error' in each ? [] : each.uid))
     const found = await this.#find(uids, isIn(bookId))
     // Each vCard costs one of the few uploads of an hour: one that is there already would cost it for nothing.
@@ -89,6 +95,7 @@ export class ContactImport {
     const read = await parseVcards(this.#contacts, texts)
     const items = sound.map(async (each) => {
       if ('error' in each) return each
+      await ownRound()
       const parsed = isUnread(each) ? read[texts.indexOf(each.content!)] : each.card
       return this.#previewed(each, parsed, found, bookId).catch(recordError)
     })
