@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import type { CalendarList } from '../shared/calendar/calendar.ts'
@@ -61,4 +62,30 @@ test('files are neither made nor read for another page', async () => {
     const refused = await client.post(`api/calendar-${route}`, { accountId }, { 'x-tavro-csrf': 'x' })
     expect(refused).toMatchObject({ status: 403, body: { code: 'INVALID_CSRF' } })
   }
+})
+
+test('files of somebody who has gone are not read on', async () => {
+  const { client, accountId } = await signedIn(ann!)
+  const entry = 'BEGIN:VEVENT\nUID:u1\nSUMMARY:Walk\nDTSTART:20310303T090000Z\nEND:VEVENT'
+  const change = 'BEGIN:STANDARD\nDTSTART:19700101T000000\nRRULE:FREQ=DAILY\nTZOFFSETTO:+0100\nEND:STANDARD\n'
+  const slow = Array.from({ length: 40 }, (_, index) =>
+    [
+      `BEGIN:VTIMEZONE\nTZID:Z${index}\n${change.repeat(100)}END:VTIMEZONE`,
+      `BEGIN:VEVENT\nUID:s${index}\nDTSTART;TZID=Z${index}:20310303T090000\nEND:VEVENT`,
+    ].join('\n'),
+  )
+  const read = (entries: string[], signal?: AbortSignal) =>
+    client.request('api/calendar-import-file', {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ accountId, format: 'ics', text: `BEGIN:VCALENDAR\n${entries.join('\n')}\nEND:VCALENDAR` }),
+      signal,
+    })
+  const page = new AbortController()
+  const left = Promise.allSettled(Array.from({ length: 5 }, () => read(slow, page.signal)))
+  await setTimeout(500)
+  page.abort()
+  await left
+  // One person's files wait for each other, and each of those would take as long as it may.
+  expect(await read([entry])).toMatchObject({ status: 200, body: { records: [{ title: 'Walk' }] } })
 })

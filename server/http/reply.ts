@@ -34,9 +34,12 @@ export function json(response: ServerResponse, status: number, value: unknown): 
 /** Fires when the browser goes away before the reply is complete. */
 export function disconnectSignal(response: ServerResponse): AbortSignal {
   const controller = new AbortController()
-  response.once('close', () => {
+  const close = () => {
     if (!response.writableFinished) controller.abort()
-  })
+  }
+  // Whoever has gone before the request had its turn does not go a second time.
+  if (response.destroyed) close()
+  else response.once('close', close)
   return controller.signal
 }
 

@@ -66,8 +66,8 @@ export class CalendarMailCancel {
     this.#mail = new ReadOnlyJmap(connection, mailAccountId)
   }
 
-  async preview(selection: unknown): Promise<CancellationPreview> {
-    const { scope, targets } = await this.#load(selection)
+  async preview(selection: unknown, gone?: AbortSignal): Promise<CancellationPreview> {
+    const { scope, targets } = await this.#load(selection, gone)
     return {
       scope,
       alreadyRemoved: targets.length === 0,
@@ -89,8 +89,8 @@ export class CalendarMailCancel {
     return { removed, unchanged: removed === 0 }
   }
 
-  async #load(selection: unknown): Promise<Loaded> {
-    const entry = await this.#source(selection)
+  async #load(selection: unknown, gone?: AbortSignal): Promise<Loaded> {
+    const entry = await this.#source(selection, gone)
     const scope = rangeOf(entry) ? 'future' : entry.recurrenceId ? 'occurrence' : 'series'
     const { list, state } = await storedCopies(this.#actions, entry.uid, MOST_COPIES, cancellationChanged)
     const targets: Target[] = []
@@ -105,9 +105,9 @@ export class CalendarMailCancel {
   }
 
   /** The cancellation in the message, if it says exactly what it is about. */
-  async #source(selection: unknown): Promise<JsonObject> {
+  async #source(selection: unknown, gone?: AbortSignal): Promise<JsonObject> {
     if (!isSelection(selection)) throw invalid(400, 'Choose a cancellation from this message.')
-    const { entry } = await selectedEntry(this.#mail, selection, cancellationChanged)
+    const { entry } = await selectedEntry(this.#mail, selection, cancellationChanged, gone)
     if (entry['@type'] !== 'Event' || methodOf(entry) !== 'cancel' || !organizerOf(entry))
       throw invalid(422, 'This file is not an event cancellation with an organizer.')
     if (hasUnreadDate(entry))

@@ -44,11 +44,12 @@ export async function calendarMailPreview(
   connection: JmapConnection,
   accountId: unknown,
   { messageId, partId, calendarAccountId }: Selection,
+  gone?: AbortSignal,
 ): Promise<MailCalendarPreview> {
   const isKnown = ({ id }: { id: string }) => id === calendarAccountId
   if (calendarAccountId && !connection.session.calendarAccounts.some(isKnown))
     throw new Failure(403, 'CALENDARS_UNAVAILABLE', 'Choose an available calendar account.')
-  const { parts, entries } = await mailedEntries(new ReadOnlyJmap(connection, accountId), messageId, partId)
+  const { parts, entries } = await mailedEntries(new ReadOnlyJmap(connection, accountId), messageId, partId, gone)
   const calendars = calendarAccountId ? new CalendarsJmap(connection, calendarAccountId) : undefined
   const own = calendars && entries.some((entry) => methodOf(entry) === 'request') ? addressesIn(calendars) : undefined
   const items = entries.map(async (entry) => {

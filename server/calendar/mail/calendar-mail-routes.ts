@@ -1,5 +1,6 @@
 import type { MailCalendarSelection } from '../../../shared/calendar/calendar-mail.ts'
 import { body, csrf, originCheck } from '../../http/guards.ts'
+import { disconnectSignal } from '../../http/reply.ts'
 import { type Route, read, write } from '../../http/route.ts'
 import { CalendarInvitations } from './calendar-invitations.ts'
 import { addFromMail } from './calendar-mail-add.ts'
@@ -13,13 +14,14 @@ const REVIEW_LIMIT = 65_536
 const changing = (message: string, limit?: number) => [originCheck, csrf(message), body(limit)]
 
 export const calendarMailRoutes: Route[] = [
-  read('api/calendar-mail', [], ({ mailServer, query }) =>
-    calendarMailPreview(mailServer, query.get('accountId'), {
+  read('api/calendar-mail', [], ({ mailServer, query, response }) => {
+    const selected = {
       messageId: query.get('id'),
       partId: query.get('partId'),
       calendarAccountId: query.get('calendarAccountId'),
-    }),
-  ),
+    }
+    return calendarMailPreview(mailServer, query.get('accountId'), selected, disconnectSignal(response))
+  }),
   read('api/calendar-invitation', [], ({ mailServer, query }) =>
     new CalendarInvitations(mailServer, query.get('accountId')).invitation(query.get('id'), {
       uid: query.get('uid'),
@@ -33,9 +35,10 @@ export const calendarMailRoutes: Route[] = [
   write('api/calendar-mail-add', changing('Reconnect before adding this calendar event.'), ({ mailServer, body }) =>
     addFromMail(mailServer, body.accountId, body.calendarAccountId, body.action),
   ),
-  read('api/calendar-mail-update-preview', [], ({ mailServer, query }) =>
+  read('api/calendar-mail-update-preview', [], ({ mailServer, query, response }) =>
     new CalendarMailUpdate(mailServer, query.get('accountId'), query.get('calendarAccountId')).preview(
       selection(query),
+      disconnectSignal(response),
     ),
   ),
   write(
@@ -44,9 +47,10 @@ export const calendarMailRoutes: Route[] = [
     ({ mailServer, body }) =>
       new CalendarMailUpdate(mailServer, body.accountId, body.calendarAccountId).apply(body.selection, body.targets),
   ),
-  read('api/calendar-mail-cancellation', [], ({ mailServer, query }) =>
+  read('api/calendar-mail-cancellation', [], ({ mailServer, query, response }) =>
     new CalendarMailCancel(mailServer, query.get('accountId'), query.get('calendarAccountId')).preview(
       selection(query),
+      disconnectSignal(response),
     ),
   ),
   write(

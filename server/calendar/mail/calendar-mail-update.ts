@@ -69,8 +69,8 @@ export class CalendarMailUpdate {
     this.#mail = new ReadOnlyJmap(connection, mailAccountId)
   }
 
-  async preview(selection: unknown): Promise<MeetingUpdatePreview> {
-    const { targets } = await this.#load(selection)
+  async preview(selection: unknown, gone?: AbortSignal): Promise<MeetingUpdatePreview> {
+    const { targets } = await this.#load(selection, gone)
     const { legacy } = this.#actions.calendars
     return {
       unchanged: targets.every(({ unchanged }) => unchanged),
@@ -98,8 +98,8 @@ export class CalendarMailUpdate {
     return { updated: open.length, unchanged: open.length === 0 }
   }
 
-  async #load(selection: unknown): Promise<{ targets: Target[]; state: string }> {
-    const entry = await this.#source(selection)
+  async #load(selection: unknown, gone?: AbortSignal): Promise<{ targets: Target[]; state: string }> {
+    const entry = await this.#source(selection, gone)
     const { list, state } = await storedCopies(this.#actions, entry.uid, MOST_COPIES, changed)
     if (list.length === 0)
       throw missing('This event is no longer in the selected calendar account. Reload the invitation.')
@@ -109,9 +109,9 @@ export class CalendarMailUpdate {
   }
 
   /** The request in the message, if it says exactly which dates it is about. */
-  async #source(selection: unknown): Promise<JsonObject> {
+  async #source(selection: unknown, gone?: AbortSignal): Promise<JsonObject> {
     if (!isSelection(selection)) throw invalid(400, 'Choose a previewed meeting request.')
-    const { entry, entries } = await selectedEntry(this.#mail, selection, changed)
+    const { entry, entries } = await selectedEntry(this.#mail, selection, changed, gone)
     const isRequest = entry['@type'] === 'Event' && methodOf(entry) === 'request' && entry.status !== 'cancelled'
     if (!isRequest || !organizerOf(entry))
       throw invalid(422, 'Choose a meeting request with the same organizer as your calendar entry.')

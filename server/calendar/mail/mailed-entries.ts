@@ -28,8 +28,13 @@ interface MailedEntries {
   entries: JsonObject[]
 }
 
-/** What the calendar files of a message hold, or one of them. */
-export async function mailedEntries(mail: ReadOnlyJmap, messageId: unknown, partId: unknown): Promise<MailedEntries> {
+/** What the calendar files of a message hold, or one of them. They are not read on when `gone` fires. */
+export async function mailedEntries(
+  mail: ReadOnlyJmap,
+  messageId: unknown,
+  partId: unknown,
+  gone?: AbortSignal,
+): Promise<MailedEntries> {
   if (!isCalendarId(messageId) || (partId && !isCalendarId(partId)))
     throw new Failure(400, 'INVALID_ID', 'Choose a calendar attachment.')
   const email = await mail.email(messageId, { properties: ['id', 'attachments', 'bodyStructure'] })
@@ -43,7 +48,7 @@ export async function mailedEntries(mail: ReadOnlyJmap, messageId: unknown, part
     )
   const blobIds = [...new Set(parts.map(({ blobId }) => blobId))]
   const [parsed, ...texts] = await Promise.all([parsedFiles(mail, blobIds), ...blobIds.map((id) => textOf(mail, id))])
-  const read = await Promise.all(blobIds.map((id, index) => entriesOf(mail, parsed[id], texts[index] ?? '')))
+  const read = await Promise.all(blobIds.map((id, index) => entriesOf(mail, parsed[id], texts[index] ?? '', gone)))
   const entries = await withoutCopies(read.flat())
   if (entries.length > MOST_ENTRIES)
     throw new Failure(
@@ -109,13 +114,13 @@ async function textOf({ connection, account }: ReadOnlyJmap, blobId: string): Pr
   return file?.toString()
 }
 
-async function entriesOf(mail: ReadOnlyJmap, entries: unknown, text: string): Promise<unknown[]> {
+async function entriesOf(mail: ReadOnlyJmap, entries: unknown, text: string, gone?: AbortSignal): Promise<unknown[]> {
   if (!Array.isArray(entries) || entries.length === 0) throw unreadable()
   if (!entries.every(object)) return entries
   // Mail servers read the first calendar of a file, and give an entry no identity that has none.
   const isWhole = calendarsIn(text) <= 1 && entries.every(({ uid }) => isCalendarId(uid))
   if (isWhole && !entries.some(hasDoubtfulTimes)) return entries
-  const written = await readCalendar(text)
+  const written = await readCalendar(text, gone)
   const all = isWhole || !written?.completed ? entries : await completedEntries(mail, written.completed, written.method)
   return withFileTimes(all, written?.entries)
 }
@@ -148,8 +153,9 @@ export async function selectedEntry(
   mail: ReadOnlyJmap,
   { messageId, partId, sourceRevision }: MailCalendarSelection,
   missing: () => Failure,
+  gone?: AbortSignal,
 ): Promise<{ entry: JsonObject; entries: JsonObject[] }> {
-  const { entries } = await mailedEntries(mail, messageId, partId)
+  const { entries } = await mailedEntries(mail, messageId, partId, gone)
   await othersTurn()
   const entry = entries.find((each) => eventFingerprint(each) === sourceRevision)
   await othersTurn()

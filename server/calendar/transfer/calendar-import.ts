@@ -73,8 +73,12 @@ export class CalendarImport {
     this.#actions = new CalendarActions(connection, accountId)
   }
 
-  /** Reads a file. An entry that cannot be imported keeps no other back. */
-  async prepare(format: unknown, file: unknown): Promise<CalendarFileAnswers['calendar-import-file']> {
+  /** Reads a file, unless `gone` fires. An entry that cannot be imported keeps no other back. */
+  async prepare(
+    format: unknown,
+    file: unknown,
+    gone?: AbortSignal,
+  ): Promise<CalendarFileAnswers['calendar-import-file']> {
     const isFile = text(file) && file.trim() !== '' && Buffer.byteLength(file) <= CALENDAR_EXPORT_LIMIT
     if (!isFile || (format !== 'ics' && format !== 'json'))
       throw invalidImport('Choose a calendar (.ics) or JSON file up to 16 MiB.')
@@ -83,7 +87,7 @@ export class CalendarImport {
       entries: found,
       skipped,
       unreadable,
-    } = format === 'json' ? await jsonEntries(file) : await icalendarEntries(calendars, file)
+    } = format === 'json' ? await jsonEntries(file, gone) : await icalendarEntries(calendars, file, gone)
     if (!Array.isArray(found) || found.length + unreadable.length === 0 || found.length > MOST_ENTRIES)
       throw invalidImport('Choose a file containing between 1 and 5,000 events or tasks.')
     const entries: unknown[] = calendars.legacy ? withSingleDays(found) : found

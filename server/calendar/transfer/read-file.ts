@@ -30,8 +30,8 @@ interface FileEntries {
 }
 
 /** What a JSCalendar file holds. It is taken apart elsewhere, so that others are served between its entries. */
-export async function jsonEntries(text: string): Promise<FileEntries> {
-  const found = await readJsonCalendar(text, MOST_ENTRIES)
+export async function jsonEntries(text: string, gone?: AbortSignal): Promise<FileEntries> {
+  const found = await readJsonCalendar(text, MOST_ENTRIES, gone)
   if (!found) throw invalidImport('The JSON file is invalid.')
   const file: FileEntries = { entries: [], skipped: 0, unreadable: [] }
   for (const entry of found) {
@@ -46,7 +46,11 @@ export async function jsonEntries(text: string): Promise<FileEntries> {
 }
 
 /** What an iCalendar file holds, as the mail server reads it: nobody else knows how it keeps what has no usual place. */
-export async function icalendarEntries(calendars: CalendarsJmap, text: string): Promise<FileEntries> {
+export async function icalendarEntries(
+  calendars: CalendarsJmap,
+  text: string,
+  gone?: AbortSignal,
+): Promise<FileEntries> {
   const { connection, legacy } = calendars
   const { capabilities, accountCapabilities, uploadUrl, primaryCalendarAccountId } = connection.session
   // Some mail servers let nobody read what was uploaded into another's account.
@@ -56,7 +60,7 @@ export async function icalendarEntries(calendars: CalendarsJmap, text: string): 
     throw invalidImport(
       'This connection cannot preview this calendar file. Use a server with calendar parsing support.',
     )
-  const file = await readable(text)
+  const file = await readable(text, gone)
   const { skipped, unreadable } = file
   if (file.uids.length === 0 && unreadable.length > 0) return { entries: [], skipped, unreadable }
   const identities = identitiesOf(file)
@@ -83,8 +87,8 @@ function withMailAddresses(entry: JsonObject): JsonObject {
   return { ...entry, participants: Object.fromEntries(participants) }
 }
 
-async function readable(text: string): Promise<CalendarText> {
-  const file = await readCalendar(text)
+async function readable(text: string, gone?: AbortSignal): Promise<CalendarText> {
+  const file = await readCalendar(text, gone)
   if (!file) throw invalidImport('The calendar file has invalid structure.')
   if (isAboutKnown(file.method))
     throw invalidImport('Replies and cancellations must be reviewed through their existing calendar entry.')

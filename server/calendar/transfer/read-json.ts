@@ -5,9 +5,9 @@ const MODULE = new URL('./json-entries.ts', import.meta.url)
 const LIMITS = { line: 'calendar files', memory: 512 }
 
 /** Takes a JSCalendar file apart, which may be brackets alone; none of its entries where there are more than `most`. */
-export async function readJsonCalendar(text: string, most: number): Promise<JsonEntries> {
+export async function readJsonCalendar(text: string, most: number, gone?: AbortSignal): Promise<JsonEntries> {
   try {
-    return await inThread<typeof jsonEntries>(MODULE, 'jsonEntries', [text, most], LIMITS)
+    return await inThread<typeof jsonEntries>(MODULE, 'jsonEntries', [text, most], { ...LIMITS, signal: gone })
   } catch (error) {
     if (error instanceof WorkEnded) return undefined
     throw error

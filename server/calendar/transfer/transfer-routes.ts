@@ -1,4 +1,5 @@
 import { body, csrf, largeBody, noIdleLimit, originCheck } from '../../http/guards.ts'
+import { disconnectSignal } from '../../http/reply.ts'
 import { type Route, write } from '../../http/route.ts'
 import { CalendarExport } from './calendar-export.ts'
 import { CalendarImport } from './calendar-import.ts'
@@ -16,8 +17,8 @@ export const calendarTransferRoutes: Route[] = [
     ({ mailServer, body }) => new CalendarExport(mailServer, body.accountId).download(body.options),
   ),
   // A large file goes on to the mail server first, perhaps on a slow line.
-  write('api/calendar-import-file', [...importing, noIdleLimit], ({ mailServer, body }) =>
-    new CalendarImport(mailServer, body.accountId).prepare(body.format, body.text),
+  write('api/calendar-import-file', [...importing, noIdleLimit], ({ mailServer, body, response }) =>
+    new CalendarImport(mailServer, body.accountId).prepare(body.format, body.text, disconnectSignal(response)),
   ),
   write('api/calendar-import-preview', importing, ({ mailServer, body }) =>
     new CalendarImport(mailServer, body.accountId).preview(body.entries),
