@@ -7,8 +7,8 @@ const AT_ONCE = 100
 const SIDE_BY_SIDE = 3
 
 /**
- * Reads something in each folder, in many at once. Where they are many, nobody else has to wait meanwhile; where the server
- * takes long over each, it does several side by side.
+ * Reads something in each folder, in many at once. Where they are many, or the server takes long over each, nobody else has
+ * to wait meanwhile, and it does several side by side.
  */
 export async function inFolders<Folder>(
   mailbox: MailboxConnection,
@@ -17,7 +17,7 @@ export async function inFolders<Folder>(
   takesLong = false,
 ): Promise<void> {
   const isAside = takesLong || folders.length > FEW
-  const ways = Array.from({ length: takesLong ? SIDE_BY_SIDE : 1 }, () => (isAside ? mailbox.aside() : mailbox))
+  const ways = Array.from({ length: isAside ? SIDE_BY_SIDE : 1 }, () => (isAside ? mailbox.aside() : mailbox))
   for (const some of batches([...folders.entries()], AT_ONCE))
     await Promise.all(some.map(([index, folder]) => read(ways[index % ways.length]!, folder, index)))
 }
