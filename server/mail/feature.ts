@@ -46,7 +46,7 @@ export function mail({ vault, now }: AppContext): Feature {
         draftsAvailable: drafts,
         mailActionsAvailable: mailActions,
         tagsAvailable: mailActions,
-        templatesAvailable: templates !== undefined,
+        templatesAvailable: drafts && templates !== undefined,
         mailImportAvailable: imports !== undefined,
       }
     },
