@@ -18,10 +18,17 @@ export function decoder(label: string | null | undefined): TextDecoder | undefin
 /** Eight-bit text that calls itself ASCII is UTF-8 by now. */
 const ASCII = /^(?:us-)?ascii$/
 
+const ESCAPE = `${String.fromCharCode(27)}[($][@BIJ]`
+/** Two texts that were joined leave one shift before the next, which decoders take for a fault. */
+const IDLE_SHIFT = new RegExp(`${ESCAPE}(?=${ESCAPE})`, 'g')
+
 /** Text in the charset that a message names; `problem` when nobody knows that charset. */
 export function decodeText(bytes: Uint8Array, label: string | null | undefined): { text: string; problem: boolean } {
   const known = decoder(label)
-  return known ? { text: known.decode(bytes), problem: false } : { text: utf8OrLatin1(bytes), problem: true }
+  if (!known) return { text: utf8OrLatin1(bytes), problem: true }
+  const shifts = known.encoding === 'iso-2022-jp'
+  const read = shifts ? Buffer.from(latin1(bytes).replace(IDLE_SHIFT, ''), 'latin1') : bytes
+  return { text: known.decode(read), problem: false }
 }
 
 export function utf8OrLatin1(bytes: Uint8Array): string {

@@ -18,6 +18,7 @@ test.each([
   ['=?utf-8?B?4oI=?= \r\n =?utf-8?B?rA==?=', '€'],
   ['=?x-none?Q?=C3=A4?= and =?x-none?Q?=E4?=', 'ä and ä'],
   ['=?iso-8859-1*de?Q?Gr=FC=DFe?=', 'Grüße'],
+  ['=?iso-2022-jp?B?GyRCQFAbKEI=?= =?iso-2022-jp?B?GyRCRXQbKEI=?=', '石灯'],
   ['1 =? 2 ?= 3', '1 =? 2 ?= 3'],
 ])('the encoded words %j say %j', (written, text) => {
   expect(decodeWords(written)).toBe(text)
