@@ -43,12 +43,22 @@ export class FileTree {
 
   /** The folders above, from the top down. */
   ancestors(node: FileNode): FileNode[] {
+    const above = this.#above(node)
+    if (above) return above
+    throw new Failure(502, 'INVALID_FILE_PATH', 'The folder path is incomplete. Refresh or open Files again.')
+  }
+
+  /** Whether a folder above it has gone or cannot be read. */
+  isStranded(node: FileNode): boolean {
+    return this.#above(node) === undefined
+  }
+
+  #above(node: FileNode): FileNode[] | undefined {
     const above: FileNode[] = []
     const met = new Set([node.id])
     for (let id = this.placeOf(node); id !== null; ) {
       const parent = this.find(id)
-      if (!parent || fileKind(parent) !== 'folder' || met.has(id) || above.length === DEEPEST)
-        throw new Failure(502, 'INVALID_FILE_PATH', 'The folder path is incomplete. Refresh or open Files again.')
+      if (!parent || fileKind(parent) !== 'folder' || met.has(id) || above.length === DEEPEST) return undefined
       met.add(id)
       above.unshift(parent)
       id = this.placeOf(parent)

@@ -101,6 +101,18 @@ test('saved items tell what is gone, and where the others lie', async () => {
   expect(collection.items).toMatchObject([{ id, ancestorIds: [held('A').id, held('A/B').id] }])
 })
 
+test('a chosen file whose folder has gone hides no other, and is not forgotten', async () => {
+  server = await fileServer([
+    { path: 'A/a.txt', content: 'a' },
+    { path: 'b.txt', content: 'b' },
+  ])
+  const ids = [held('A/a.txt').id, held('b.txt').id]
+  server.account(ANN.login).files.remove(held('A'))
+  const { items, unavailable } = await chosenFiles(await filesOf(server), ids)
+  expect(names(items)).toEqual(['b.txt'])
+  expect(unavailable).toEqual([])
+})
+
 test('a download goes on where it broke off, and starts anew when the file was replaced', async () => {
   server = await fileServer([{ path: 'a.txt', content: '0123456789' }])
   const files = await filesOf(server)

@@ -34,6 +34,8 @@ export async function chosenFiles(files: FilesJmap, ids: unknown): Promise<FileC
       const node = tree.find(id)
       // The page forgets what is gone, so an answer that leaves something out must not pass for that.
       if (!node && !missing.includes(id)) throw filesChanged()
+      // It keeps no other from being shown, and as it is still there the page must not forget it.
+      if (node && tree.isStranded(node)) continue
       const item = node && tree.item(node)
       if (!item?.rights.mayRead) collection.unavailable.push(id)
       else collection.items.push({ ...item, ancestorIds: tree.ancestors(node!).map((folder) => folder.id) })
