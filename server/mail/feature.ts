@@ -7,6 +7,7 @@ import { readingRoutes } from './reading/reading-routes.ts'
 import { PausedRules } from './rules/paused-rules.ts'
 import { ruleRoutes } from './rules/rule-routes.ts'
 import { identityRoutes } from './senders/identity-routes.ts'
+import { LongSignatures } from './senders/long-signatures.ts'
 import { shareNotificationRoutes } from './sharing-updates/share-notification-routes.ts'
 import { mailTemplateStore } from './templates/mail-templates.ts'
 import { templateRoutes } from './templates/template-routes.ts'
@@ -16,6 +17,7 @@ import { exportRoutes, importRoutes } from './transfer/transfer-routes.ts'
 export function mail({ vault, now }: AppContext): Feature {
   const imports = vault?.store('mail-imports', (directory, key) => new ImportJournal(directory, key, now))
   const templates = vault?.store('templates', (directory, key) => mailTemplateStore(directory, key, now))
+  const signatures = vault?.store('signatures', (directory, key) => new LongSignatures(directory, key))
   const paused = vault?.store('paused-rules', (directory, key) => new PausedRules(directory, key, now))
   return {
     routes: [
@@ -23,7 +25,7 @@ export function mail({ vault, now }: AppContext): Feature {
       ...downloadRoutes,
       ...organisingRoutes,
       ...draftRoutes(),
-      ...identityRoutes,
+      ...identityRoutes(signatures),
       ...ruleRoutes(paused, now),
       ...shareNotificationRoutes,
       ...templateRoutes(templates),

@@ -12,6 +12,7 @@ const ENCRYPTED = [
   'sign-ins',
   'sessions',
   'templates',
+  'signatures',
   'mail-imports',
   'paused-rules',
   'contact-merges',

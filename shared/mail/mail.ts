@@ -166,6 +166,8 @@ export interface SenderIdentity {
   bcc: MailAddress[]
   textSignature: string
   htmlSignature: string
+  /** The mail server has no room for the formatted signature, and keeps its words alone. */
+  signatureKeptHere?: true
 }
 
 /** What the account lets the composer do. */

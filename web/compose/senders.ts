@@ -22,11 +22,11 @@ export async function createSender(workspace: Workspace, action: IdentityCreateA
 }
 
 /** The settings are read again, so that the dialog shows what the server keeps, not what it was sent. */
-export async function saveSender(workspace: Workspace, action: IdentitySaveAction): Promise<void> {
+export async function saveSender(workspace: Workspace, action: IdentitySaveAction): Promise<SenderIdentity> {
   const { account, notices } = workspace
   const { saveIdentity } = account.state.source
   if (!saveIdentity || !mayEdit(workspace)) throw new Error(BUSY)
-  await workspace.change(SENDERS, async () => {
+  return workspace.change(SENDERS, async () => {
     await saveIdentity(action)
     const identity = await storedSender(account, action.id)
     const { name, textSignature, htmlSignature, replyTo, bcc } = action
@@ -37,6 +37,7 @@ export async function saveSender(workspace: Workspace, action: IdentitySaveActio
     if (!sameAddresses(replyTo, identity.replyTo) || !sameAddresses(bcc, identity.bcc))
       throw new Error('The server returned different sender addresses. Reload to review them.')
     notices.notify('Sender settings saved.', 'nav')
+    return identity
   })
 }
 

@@ -11,7 +11,6 @@ import { oneClickUnsubscribe, UNSUBSCRIBE_HEADERS } from './unsubscribe.ts'
 export const readingRoutes: Route[] = [
   read('api/mailboxes', [], (exchange) => mail(exchange).folders()),
   read('api/quota', [], (exchange) => mail(exchange).quota()),
-  read('api/writing-options', [], (exchange) => mail(exchange).writingOptions()),
   read('api/messages', [], (exchange) => {
     const { query } = exchange
     return mail(exchange).messages({

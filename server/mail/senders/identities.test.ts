@@ -1,8 +1,14 @@
+import { randomBytes } from 'node:crypto'
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { startMailServer } from '../../../mailserver/server.ts'
 import { anna } from '../../../mailserver/test-people.ts'
 import { serviceFor } from '../../jmap/testing.ts'
+import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { IdentityActions } from './identities.ts'
+import { LongSignatures } from './long-signatures.ts'
 import { validateSignatureImages } from './signature-html.ts'
 
 const mail = await startMailServer({ accounts: [anna], rateLimits: false })
@@ -12,6 +18,11 @@ beforeEach(() => mail.faults.clear())
 afterAll(() => mail.close())
 
 const identities = () => mail.account(anna.login).identities.all()
+const png = (size: number) => {
+  const bytes = Buffer.alloc(size)
+  Buffer.from('89504e470d0a1a0a', 'hex').copy(bytes)
+  return `data:image/png;base64,${bytes.toString('base64')}`
+}
 const actions = () => new IdentityActions(service, accountId)
 
 test('a sender is added once, also when the answer was lost', async () => {
@@ -66,6 +77,42 @@ test('a sender changes in what is given, and only from what was shown', async ()
   await expect(actions().save(long)).rejects.toThrow(/^The mail server does not take this signature/)
 })
 
+test('a logo for which the mail server has no room is kept here, until another program writes a signature', async () => {
+  const long = new LongSignatures(mkdtempSync(join(tmpdir(), 'tavro-')), randomBytes(32))
+  const { id, name, textSignature } = identities()[0]!
+  const actions = () => new IdentityActions(service, accountId, long)
+  const shown = () => {
+    const { htmlSignature } = identities()[0]!
+    return long.wholeOf(new ReadOnlyJmap(service, accountId), htmlSignature) ?? htmlSignature
+  }
+  const save = (htmlSignature: string) =>
+    actions().save({
+      id,
+      name,
+      textSignature,
+      htmlSignature,
+      expected: { name, textSignature, htmlSignature: shown() },
+    })
+
+  const logo = `<img src="${png(20_000)}" alt="Logo">`
+  const other = `<img src="${png(21_000)}" alt="Logo">`
+  const styled = `<p><span style="color: #123456">Anna</span></p>`
+  const signatures = [logo + styled, other + styled, styled.repeat(50), logo]
+  for (const signature of signatures) {
+    expect(await save(signature)).toEqual({ id })
+    expect(shown()).toBe(signature)
+    expect(await save(signature)).toEqual({ id, unchanged: true })
+  }
+  await save(signatures[0]!)
+  expect(identities()[0]!.htmlSignature).toMatch(/^<p><span style="color: #123456">Anna<\/span><\/p><!--[^<]*-->$/)
+
+  const words = `${styled}Anna`.repeat(100)
+  await expect(save(words)).rejects.toThrow(/too long/)
+  expect(shown()).toBe(signatures[0])
+  Object.assign(identities()[0]!, { htmlSignature: styled })
+  expect(shown()).toBe(styled)
+})
+
 test.each([
   { textSignature: 'x'.repeat(16_001) },
   { htmlSignature: '<p></p>' },
@@ -80,11 +127,6 @@ test.each([
 })
 
 describe('images in a signature', () => {
-  const png = (size: number) => {
-    const bytes = Buffer.alloc(size)
-    Buffer.from('89504e470d0a1a0a', 'hex').copy(bytes)
-    return `data:image/png;base64,${bytes.toString('base64')}`
-  }
   const html = (...sources: string[]) => sources.map((source) => `<p><img src="${source}"></p>`).join('')
 
   test.each([

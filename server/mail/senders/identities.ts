@@ -8,10 +8,11 @@ import { SIGNATURE_HTML_LIMIT } from '../../../shared/mail/signature-images.ts'
 import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { isId } from '../../jmap/ids.ts'
-import { createObject, updateObject, type Written } from '../../jmap/object-write.ts'
+import { createObject, updateObject, type WriteWords, type Written } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { IDENTITY_PROPERTIES } from '../reading/writing-options.ts'
+import type { LongSignatures } from './long-signatures.ts'
 import { validateSignatureImages } from './signature-html.ts'
 
 const LONGEST_NAME = 1000
@@ -23,9 +24,12 @@ const ADDRESS_FIELDS = ['replyTo', 'bcc'] as const
 /** Adds senders and changes how they present themselves. */
 export class IdentityActions {
   readonly #mail: ReadOnlyJmap
+  readonly #long: LongSignatures | undefined
 
-  constructor(connection: JmapConnection, accountId: unknown) {
+  /** Without a store for long signatures, what the mail server has no room for is refused. */
+  constructor(connection: JmapConnection, accountId: unknown, long?: LongSignatures) {
     this.#mail = new ReadOnlyJmap(connection, accountId)
+    this.#long = long
     if (this.#mail.account.readOnly || connection.server.drafts !== true)
       throw new Failure(403, 'IDENTITIES_DISABLED', 'Sender settings are not enabled for this connection.')
     if (!this.#mail.offers(SUBMISSION))
@@ -79,18 +83,24 @@ export class IdentityActions {
     const stored = identities?.find((identity) => identity.id === id)
     if (!stored || !state) throw changed('This sender is no longer available. Refresh sender settings.')
 
-    const now = comparable(stored, wanted)
+    const { htmlSignature } = stored
+    const whole = typeof htmlSignature === 'string' && this.#long?.wholeOf(this.#mail, htmlSignature)
+    const now = comparable(whole ? { ...stored, htmlSignature: whole } : stored, wanted)
     // Before the comparison with what was shown, so that a repeated save finds its own result.
     if (now === comparable(wanted, wanted)) return { id, unchanged: true }
     if (now !== comparable(expected, wanted))
       throw changed('Sender settings changed in another session. Refresh before saving.')
 
-    await updateObject(this.#mail.connection, this.#written(state), id, wanted, {
-      changed: () => changed('Sender settings changed while saving. Refresh and try again.'),
-      lost: () => uncertain('Saving could not be confirmed. Refresh sender settings before retrying.'),
-      unclear: () => uncertain('Saving could not be confirmed. Refresh sender settings.'),
-      rejected: ({ properties }) => rejected(`${refusedChange(properties)} Your text is kept here.`),
-    })
+    const written = this.#written(state)
+    try {
+      await updateObject(this.#mail.connection, written, id, wanted, saveWords)
+    } catch (error) {
+      if (!(error instanceof SignatureRefused && wanted.htmlSignature && this.#long)) throw error
+      const { identities: all = [] } = await this.#identities(null)
+      const kept = all.map((identity) => String(identity.htmlSignature))
+      const standIn = this.#long.keep(this.#mail, wanted.htmlSignature, kept)
+      await updateObject(this.#mail.connection, written, id, { ...wanted, htmlSignature: standIn }, saveWords)
+    }
     return { id }
   }
 
@@ -108,12 +118,24 @@ export class IdentityActions {
 }
 
 /** Many mail servers keep short signatures only, which leaves no room for an image, and name nothing but the field. */
-function refusedChange(properties: unknown): string {
-  const isSignature =
-    Array.isArray(properties) && properties.some((name) => /^(text|html)Signature$/.test(String(name)))
-  return isSignature
-    ? 'The mail server does not take this signature, which is probably too long for it. Shorten it, or leave out images and formatting.'
-    : 'The mail server does not permit this sender change.'
+class SignatureRefused extends Failure {
+  constructor() {
+    super(
+      403,
+      'IDENTITY_REJECTED',
+      'The mail server does not take this signature, which is probably too long for it. Shorten it, or leave out images and formatting. Your text is kept here.',
+    )
+  }
+}
+
+const saveWords: WriteWords = {
+  changed: () => changed('Sender settings changed while saving. Refresh and try again.'),
+  lost: () => uncertain('Saving could not be confirmed. Refresh sender settings before retrying.'),
+  unclear: () => uncertain('Saving could not be confirmed. Refresh sender settings.'),
+  rejected: ({ properties }) =>
+    Array.isArray(properties) && properties.some((name) => name === 'textSignature' || name === 'htmlSignature')
+      ? new SignatureRefused()
+      : rejected('The mail server does not permit this sender change. Your text is kept here.'),
 }
 
 const isName = (value: unknown): value is string => plainLine(value, LONGEST_NAME)

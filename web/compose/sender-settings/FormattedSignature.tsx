@@ -33,6 +33,8 @@ interface FormattedSignatureProps {
   /** As it will be saved, images included. */
   signature: string
   plainSignature: string
+  /** The mail server has only the words of it. */
+  keptHere?: boolean
   disabled: boolean
   imageBusy: boolean
   onChange(signature: string): void
@@ -108,6 +110,11 @@ export function FormattedSignature(props: FormattedSignatureProps) {
         <SignaturePreview signature={signature} />
       ) : (
         <p className="signature-none">No formatted signature.</p>
+      )}
+      {props.keptHere && (
+        <p className="note">
+          Your mail server has no room for all of this signature. Tavro keeps it here; other programs show its text.
+        </p>
       )}
       <FileField
         ref={chooser}

@@ -14,7 +14,7 @@ import { saveSender } from '../senders.ts'
 import { SignatureUsageSettings } from '../signatures/SignatureUsageSettings.tsx'
 import { FormattedSignature } from './FormattedSignature.tsx'
 import { NewSenderDialog } from './NewSenderDialog.tsx'
-import { EMPTY_FORM, formOf, saveActionOf, savedIdentity } from './sender-form.ts'
+import { EMPTY_FORM, formOf, saveActionOf } from './sender-form.ts'
 import './sender-settings.css'
 
 interface SenderSettingsDialogProps {
@@ -59,9 +59,7 @@ export function SenderSettingsDialog({ onClose, senderId, startAdding = false }:
     if (!identity || busy) return
     form.keepEditing()
     run(async () => {
-      const action = saveActionOf(identity, form.values)
-      await saveSender(workspace, action)
-      select(savedIdentity(identity, action))
+      select(await saveSender(workspace, saveActionOf(identity, form.values)))
     }, 'Sender settings could not save.')
   }
   const close = () => form.leave(onClose, DISCARD)
@@ -176,6 +174,7 @@ export function SenderSettingsDialog({ onClose, senderId, startAdding = false }:
             key={form.fillings}
             signature={form.values.htmlSignature}
             plainSignature={form.values.textSignature}
+            keptHere={identity?.signatureKeptHere && identity.htmlSignature === form.values.htmlSignature}
             disabled={locked}
             imageBusy={imageBusy}
             onChange={(htmlSignature) => form.change({ htmlSignature })}

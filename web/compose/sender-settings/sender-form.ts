@@ -33,15 +33,3 @@ export function saveActionOf(identity: SenderIdentity, form: SenderForm): Identi
     expected: { name, textSignature, htmlSignature, replyTo, bcc },
   }
 }
-
-/** The sender as it is after the save. */
-export function savedIdentity(identity: SenderIdentity, action: IdentitySaveAction): SenderIdentity {
-  return {
-    ...identity,
-    name: action.name.trim(),
-    textSignature: action.textSignature.replaceAll('\r\n', '\n'),
-    htmlSignature: action.htmlSignature ?? identity.htmlSignature,
-    replyTo: action.replyTo ?? identity.replyTo,
-    bcc: action.bcc ?? identity.bcc,
-  }
-}

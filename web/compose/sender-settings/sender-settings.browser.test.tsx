@@ -9,7 +9,6 @@ import { testWorkspace } from '../../workspace/test-workspace.ts'
 import { WorkspaceContext } from '../../workspace/use-workspace.ts'
 import { NewSenderDialog } from './NewSenderDialog.tsx'
 import { SenderSettingsDialog } from './SenderSettingsDialog.tsx'
-import { savedIdentity } from './sender-form.ts'
 
 const mira: SenderIdentity = {
   id: 'mira',
@@ -21,6 +20,18 @@ const mira: SenderIdentity = {
   htmlSignature: '',
 }
 const shop: SenderIdentity = { ...mira, id: 'shop', name: '', email: 'shop@tavro.test' }
+
+/** What the server makes of a save. */
+function savedIdentity(identity: SenderIdentity, action: IdentitySaveAction): SenderIdentity {
+  return {
+    ...identity,
+    name: action.name.trim(),
+    textSignature: action.textSignature.replaceAll('\r\n', '\n'),
+    htmlSignature: action.htmlSignature ?? identity.htmlSignature,
+    replyTo: action.replyTo ?? identity.replyTo,
+    bcc: action.bcc ?? identity.bcc,
+  }
+}
 
 async function open(dialog: React.ReactNode, identityEditingEnabled = true, identityCreationEnabled = true) {
   let identities = [mira, shop]
