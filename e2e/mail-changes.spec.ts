@@ -170,3 +170,32 @@ test('the keyboard goes on at the next message when one has gone', { tag: '@dove
   await page.keyboard.press('k')
   await expect(page.getByRole('heading', { name: 'Letter 2' })).toBeVisible()
 })
+
+test('messages leave a folder of the user for the trash and the archive, and come back', { tag: '@dovecot' }, async ({
+  page,
+  backend,
+}) => {
+  const folders = [...mailboxes, { path: 'Work' }]
+  const messages = letters(3).map((letter) => ({ ...letter, mailboxes: ['Work'] }))
+  const own = [
+    { login: ANN, password: 'tavro', displayName: ANN, mailboxes: folders, messages: [...messages, ...letters(1)] },
+  ]
+  await openPage(page, await startBackend(backend, own))
+  await page.getByRole('button', { name: /^Work/ }).click()
+  await expect(rows).toHaveCount(3)
+  await rows.first().click()
+  const tools = page.getByRole('toolbar', { name: 'Message' })
+  await tools.getByRole('button', { name: 'Move to Trash' }).click()
+  await expect(page.getByText('Moved to Trash.')).toBeVisible()
+  await expect(rows).toHaveCount(2)
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expect(rows).toHaveCount(3)
+  await rows.first().click()
+  await tools.getByRole('button', { name: 'Archive' }).click()
+  await expect(page.getByText('Archived.')).toBeVisible()
+  await page
+    .getByRole('button', { name: /^Archive/ })
+    .first()
+    .click()
+  await expect(rows).toHaveCount(1)
+})

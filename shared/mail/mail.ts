@@ -184,6 +184,8 @@ export interface WritingOptions {
   mailActionsEnabled: boolean
   /** Folders that lie in no other can be made; not where somebody shares a few. */
   topFoldersEnabled: boolean
+  /** A message can lie in several folders; mail providers mostly keep it in one. */
+  labelsEnabled: boolean
   identityEditingEnabled: boolean
   /** Providers without accounts of their own here have one sender for each mailbox, which Tavro keeps. */
   identityCreationEnabled: boolean

@@ -190,6 +190,7 @@ export interface FolderAccount {
   isDefault: boolean
   canManage: boolean
   canAddTopFolder: boolean
+  canLabel: boolean
   /** Why its folders or its writing options could not load. */
   error?: string
 }

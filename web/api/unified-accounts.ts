@@ -22,6 +22,7 @@ export const NO_OPTIONS: WritingOptions = {
   accountReadOnly: false,
   mailActionsEnabled: false,
   topFoldersEnabled: false,
+  labelsEnabled: false,
   identityEditingEnabled: false,
   identityCreationEnabled: false,
   draftsEnabled: false,
@@ -128,6 +129,7 @@ export class UnifiedAccounts {
       isDefault: key === defaultKey,
       canManage: !error && options.mailActionsEnabled && source.manageMailbox !== undefined,
       canAddTopFolder: options.topFoldersEnabled,
+      canLabel: options.labelsEnabled,
       error: error ?? warning,
     }))
   }

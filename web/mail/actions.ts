@@ -101,6 +101,7 @@ function whyNotAnswered(message: MailMessage | undefined, mayChange: boolean): s
   return 'Draft writing is not enabled for this connection'
 }
 const NONE_OPEN = 'Open a message first.'
+const ONE_FOLDER = 'This provider keeps each message in one folder.'
 
 /** What can be done to one message: the open one, unless a row is given. */
 export function messageActions(mail: MailController, organize: Organize, row?: MailMessage): Actions<ChangeId> {
@@ -112,8 +113,10 @@ export function messageActions(mail: MailController, organize: Organize, row?: M
       if (!message) return { allowed: false, blocked: NONE_OPEN, run: () => {} }
       if (id === 'tag') return { allowed: mail.canTag(message), run: () => mail.editTags(message.id) }
       if (isOrganizing(id)) {
-        const allowed = mail.organizationEnabled && !draft
-        return { allowed, blocked: allowed ? undefined : whyNotChanged(mail, message), run: () => organize(id) }
+        const isPossible = id === 'move' || mail.canLabel(message)
+        const allowed = mail.organizationEnabled && !draft && isPossible
+        const blocked = isPossible ? whyNotChanged(mail, message) : ONE_FOLDER
+        return { allowed, blocked: allowed ? undefined : blocked, run: () => organize(id) }
       }
       if (isRoleMove(id)) {
         const allowed = mail.canRoleMove(id, message)
@@ -149,7 +152,9 @@ export function tickedActions(
   return changes(words, (id) => {
     if (id === 'tag') return { allowed: checkedRows.some(mail.canTag), run: mail.openBulkTags }
     if (isOrganizing(id)) {
-      return { allowed: mail.canBulkOrganize, blocked: bulkOrganizeBlocked || undefined, run: () => organize(id) }
+      const isPossible = id === 'move' || checkedRows.every(mail.canLabel)
+      const blocked = bulkOrganizeBlocked || (isPossible ? undefined : ONE_FOLDER)
+      return { allowed: mail.canBulkOrganize && isPossible, blocked, run: () => organize(id) }
     }
     const allowed = mail.canBulk(id)
     const blocked = allowed || mail.actionBusy ? undefined : 'The selected messages do not permit that change.'

@@ -163,6 +163,7 @@ test('shared mail that hides its senders can still be read', async () => {
     identityEditingEnabled: false,
     draftsEnabled: false,
     topFoldersEnabled: false,
+    labelsEnabled: true,
     sendingEnabled: false,
     sentMailbox: { id: 's' },
   })

@@ -48,6 +48,7 @@ export function writingOptions(facts: WritingFacts): WritingOptions {
     mailActionsEnabled: server.mailActions === true && !readOnly,
     // Some servers promise it to everybody; where senders are hidden, somebody else's account is shared.
     topFoldersEnabled: mayCreateTopFolders(session, accountId) && !(submission && facts.identities === undefined),
+    labelsEnabled: limit(session, accountId, MAIL, 'maxMailboxesPerEmail') > 1,
     identityEditingEnabled: editsIdentities,
     identityCreationEnabled: editsIdentities && server.kind !== 'imap',
     draftsEnabled: drafts && identities.length > 0 && draftFolder !== undefined,

@@ -16,7 +16,7 @@ export function tagRequest({ id, keywords }: MailMessage, keyword: string, value
 }
 
 export function roleMoveRequest(core: StoreCore, message: MailMessage, role: RoleMove): ChangeRequest {
-  const targetIds = roleMoveTargets(message, role, core.state.mailboxes)
+  const targetIds = roleMoveTargets(core, message, role, core.state.mailboxes)
   if (!targetIds) throw new Error('Some selected messages cannot be moved to this folder.')
   if (isLeaving(core, message)) throw new Error('This message is being sent. Undo that before moving it.')
   const expectedMailboxIds = membershipsOf(message)

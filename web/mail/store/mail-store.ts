@@ -18,7 +18,15 @@ import { pollMailState } from './polling.ts'
 import * as reading from './reading.ts'
 import type { MailController } from './record.ts'
 import * as replying from './replying.ts'
-import { canRoleMove, canTag, membershipsOf, organizationEnabled, ownerSource, permittedFlag } from './rights.ts'
+import {
+  canLabel,
+  canRoleMove,
+  canTag,
+  membershipsOf,
+  organizationEnabled,
+  ownerSource,
+  permittedFlag,
+} from './rights.ts'
 import { isSearching, viewKey } from './view.ts'
 
 interface MailStore extends ReadableMailStore {
@@ -180,6 +188,7 @@ function commandsOf(core: StoreCore) {
     organize: (kind, targetId, sourceId) => changes.organize(core, kind, targetId, sourceId),
     setTag: (keyword, value, id) => changes.setTag(core, keyword, value, id),
     canTag: (message) => canTag(core, message),
+    canLabel: (message) => canLabel(core, message),
     editTags: (messageId) => core.set({ tagEditor: messageId === false ? null : { messageId } }),
 
     toggleChecked: (id, through) => bulk.toggleChecked(core, id, through),

@@ -127,6 +127,7 @@ interface ChangeFields {
   organize(kind: 'move' | 'add' | 'remove', targetId: string, sourceId?: string): Promise<void>
   setTag(keyword: string, value: boolean, id?: string): Promise<void>
   canTag(message: MailMessage): boolean
+  canLabel(message: MailMessage): boolean
   /** The tag dialog is open, for one message or for all tags. */
   tagEditor: { messageId?: string } | null
   /** False closes it. */

@@ -62,7 +62,13 @@ export function canRoleMove(core: StoreCore, role: RoleMove, message?: MailMessa
 export function mayRoleMove(core: StoreCore, role: RoleMove, message: MailMessage): boolean {
   const { mailboxes } = core.state
   const folders = role === 'archive' && lacksArchive(core, message) ? [...mailboxes, comingArchive(message)] : mailboxes
-  return roleMoveTargets(message, role, folders) !== null
+  return roleMoveTargets(core, message, role, folders) !== null
+}
+
+/** Whether a message can lie in several folders at once. */
+export function canLabel({ writingOptions, state }: StoreCore, { origin }: MailMessage): boolean {
+  if (!origin) return writingOptions?.labelsEnabled !== false
+  return state.folderAccounts.some(({ key, canLabel }) => key === origin.key && canLabel)
 }
 
 /** New accounts have none; the first use makes it, where folders may be made. */
@@ -92,10 +98,15 @@ function comingArchive({ origin }: MailMessage): MailFolder {
 }
 
 /**
- * All folders of a message after its move to the folder of a role; labels stay. Null when it cannot move there. Only junk
- * goes back to the inbox. Drafts can be thrown away, and be put back from there.
+ * All folders of a message after its move to the folder of a role; labels stay, where there are any. Null when it cannot
+ * move there. Only junk goes back to the inbox. Drafts can be thrown away, and be put back from there.
  */
-export function roleMoveTargets(message: MailMessage, role: RoleMove, folders: MailFolder[]): string[] | null {
+export function roleMoveTargets(
+  core: StoreCore,
+  message: MailMessage,
+  role: RoleMove,
+  folders: MailFolder[],
+): string[] | null {
   const target = folders.find(
     (box) => box.role === role && box.originKey === message.origin?.key && !box.virtual && box.myRights.mayAddItems,
   )
@@ -107,7 +118,9 @@ export function roleMoveTargets(message: MailMessage, role: RoleMove, folders: M
   const isBack = role === 'drafts' && memberships.some((id) => roleOf(id) === 'trash')
   if (isAnyDraft(message) ? role !== 'trash' && !isBack : role === 'drafts') return null
   if (role === 'inbox' && !memberships.some((id) => roleOf(id) === 'junk')) return null
-  const stays = (id: string) => (role === 'archive' ? !['inbox', 'trash'].includes(roleOf(id) ?? '') : !roleOf(id))
+  const isLabelled = canLabel(core, message)
+  const stays = (id: string) =>
+    isLabelled && (role === 'archive' ? !['inbox', 'trash'].includes(roleOf(id) ?? '') : !roleOf(id))
   if (memberships.some((id) => !stays(id) && !known.get(id)?.myRights.mayRemoveItems)) return null
   return [...memberships.filter(stays), target.id]
 }
