@@ -1,6 +1,7 @@
 import type { Transform } from 'node:stream'
 import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
 import type { ImapFlow } from 'imapflow'
+import { type Answer, soonRead } from './long-answers.ts'
 
 /** Bytes that a server may send before it has taken a sign-in. */
 const LONGEST_WELCOME = 65_536
@@ -49,6 +50,7 @@ const ofOutsiders = new Share(LONG_TURN)
 export function boundInput(client: ImapFlow, isOutsider: boolean): () => void {
   const { streamer } = client as unknown as { streamer: Transform }
   const parse = streamer._transform.bind(streamer)
+  const push = streamer.push.bind(streamer)
   const share = isOutsider ? ofOutsiders : new Share()
   let left = LONGEST_WELCOME
   let isSignedIn = false
@@ -64,6 +66,12 @@ export function boundInput(client: ImapFlow, isOutsider: boolean): () => void {
     if (isSignedIn) void readInTurns(chunk, encoding).then(() => done())
     else if (left < 0) done(new Error('The server says too much before the sign-in.'))
     else parse(chunk, encoding, done)
+  }
+  streamer.push = (answer: Answer | null) => {
+    const read = answer && soonRead(answer)
+    if (read !== undefined) return push(read)
+    streamer.destroy(new Error('The server says too much at once.'))
+    return false
   }
   return () => {
     isSignedIn = true

@@ -257,6 +257,33 @@ test('a server that answers many questions with far more than messages have is l
   expect(sent).toBeLessThan(300_000_000)
 })
 
+test('a letter of more parts than anybody writes holds up nobody, and comes without them', async () => {
+  const part = '("text" "plain" ("name" {4}\r\n"{(a) NIL NIL "7bit" 5 1 NIL ("inline" ("filename" "\\"(")) NIL NIL)'
+  const row = (uid: number, parts: number) =>
+    `* ${uid} FETCH (UID ${uid} FLAGS (a) BODYSTRUCTURE (${part.repeat(parts)} "mixed") BODY[HEADER] {5}\r\nA: ${uid}\n)`
+  const sorted = Array.from({ length: 150_000 }, (_, index) => 150_000 - index)
+  const { mailbox } = await mailboxAt(
+    { 'UID FETCH': [row(1, 2), row(2, 20_000), row(3, 2)], 'UID SORT': [`* SORT ${sorted.join(' ')}`] },
+    'IMAP4rev1 SORT',
+  )
+  const rows = await mailbox.fetch('INBOX', [1, 2, 3], { flags: true, headers: true, bodyStructure: true })
+  expect(rows.map(({ flags, headers }) => [...flags!, String(headers)])).toEqual([
+    ['a', 'A: 1\n'],
+    ['a', 'A: 2\n'],
+    ['a', 'A: 3\n'],
+  ])
+  expect(rows.map(({ bodyStructure }) => bodyStructure?.childNodes?.length)).toEqual([2, undefined, 2])
+  expect(await mailbox.sort('INBOX', all)).toEqual(sorted.toReversed())
+})
+
+test.each([
+  ['one word', 'a'.repeat(2_000_000)],
+  ['many words', `[A ${'a '.repeat(150_000)}]`],
+])('a server that says %s without end is left', async (_, text) => {
+  const { mailbox } = await mailboxAt({ NOOP: [], 'UID SEARCH': [`* OK ${text}`, '* SEARCH 1'] })
+  await expect(mailbox.search('INBOX', all)).rejects.toMatchObject({ kind: 'unavailable' })
+})
+
 test('a message is read whole, although others and its own flags change meanwhile', async () => {
   const { mailbox } = await mailboxAt({
     'UID FETCH': [

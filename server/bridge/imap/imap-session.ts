@@ -652,11 +652,13 @@ export class ImapSession {
   async #numbers(command: 'SEARCH' | 'SORT', attributes: ImapAttribute[]): Promise<number[]> {
     const found: number[][] = []
     const allowance = this.#allowance
+    const note = async ({ numbers, attributes = [] }: ImapResponse) => {
+      if (!allowance.allows((numbers ?? attributes).length)) return
+      found.push(numbers ?? attributes.map((attribute) => Number(attribute?.value)).filter(Number.isSafeInteger))
+    }
     const untagged = {
-      [command]: async ({ numbers, attributes = [] }: ImapResponse) => {
-        if (!allowance.allows((numbers ?? attributes).length)) return
-        found.push(numbers ?? attributes.map((attribute) => Number(attribute?.value)).filter(Number.isSafeInteger))
-      },
+      // Long answers to SORT come as if they were found by SEARCH.
+      ...{ SEARCH: note, SORT: note },
       ESEARCH: async ({ attributes = [] }: ImapResponse) => {
         const all = attributes.findIndex((attribute) => attribute?.value === 'ALL')
         const range = all < 0 ? '' : String(attributes[all + 1]?.value)

@@ -14,6 +14,11 @@ const SOCKET_TIMEOUT = 90_000
 /** Bytes. Anybody may name a server, and it may send anything. */
 export const LARGEST_LITERAL = 67_108_864
 
+/** Bytes of a line, which holds the numbers of a million messages. */
+const LONGEST_LINE = 8_388_608
+/** Things that one answer tells, but for plain numbers: those of a thousand parts of a letter. */
+const MOST_TOKENS = 100_000
+
 /** What a person signs in with. It is kept in memory alone, and never told to anybody but the provider. */
 export interface Credentials {
   user: string
@@ -44,6 +49,8 @@ export async function signInToImap(
     socketTimeout: SOCKET_TIMEOUT,
     maxLiteralSize: LARGEST_LITERAL,
     maxResponseSize: 2 * LARGEST_LITERAL,
+    maxLineLength: LONGEST_LINE,
+    maxResponseTokens: MOST_TOKENS,
     transport: {
       connect(_, onConnect) {
         setImmediate(onConnect)
