@@ -25,8 +25,13 @@ interface ChangeLook {
 
 const CHANGES: Record<ChangeId, ChangeLook> = {
   archive: { icon: 'archive', one: 'Archive', ticked: 'Archive # selected', bar: 'Archive selected' },
-  junk: { icon: 'shield-alert', one: 'Mark as junk', bar: 'Move selected to Junk' },
-  inbox: { icon: 'inbox', one: 'Not junk', bar: 'Move selected to Inbox (not junk)' },
+  junk: { icon: 'shield-alert', one: 'Mark as junk', ticked: 'Mark # selected as junk', bar: 'Move selected to Junk' },
+  inbox: {
+    icon: 'inbox',
+    one: 'Not junk',
+    ticked: 'Mark # selected as not junk',
+    bar: 'Move selected to Inbox (not junk)',
+  },
   trash: { icon: 'trash-2', one: 'Move to Trash', ticked: 'Move # selected to Trash', bar: 'Move selected to Trash' },
   drafts: { icon: 'file-pen-line', one: 'Put back into Drafts', bar: 'Put selected back into Drafts' },
   read: {

@@ -92,13 +92,23 @@ test('what people write into a rule is never read as a variable or as Sieve', ()
   expect(managedRules(source)?.model).toEqual(given)
 })
 
+test('rules that were written without regard to variables are still known, and told from those of today', () => {
+  const given = model({ conditions: [{ ...condition, value: 'C:\\' }] })
+  const { source } = compileRules(given)
+  const earlier = source.replace('require ["variables"];\r\n', '').replace(nothing, '')
+  expect([managedRules(source), managedRules(earlier)]).toMatchObject([
+    { isOutdated: false, isMisread: false },
+    { isOutdated: true, isMisread: true, model: given },
+  ])
+})
+
 test('rules that compared names along with addresses are still known, and told from those of today', () => {
   const given = model({ conditions: [{ field: 'to', operator: 'is', not: false, value: 'ann@example.org' }] })
   const today = compileRules(given)
   const source = today.source.replace('if address :is', 'if header :is')
   expect([managedRules(today.source)?.isOutdated, managedRules(source)]).toMatchObject([
     false,
-    { isOutdated: true, model: today.model },
+    { isOutdated: true, isMisread: false, model: today.model },
   ])
 })
 

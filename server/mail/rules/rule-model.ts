@@ -18,11 +18,10 @@ const LONGEST_ID = 1024
 interface CompiledRules {
   model: RuleModel
   source: string
-  /**
-   * The script compares the whole header with an address, name included, as all did once: "is not boss@firm.test" holds
-   * for the boss as well.
-   */
+  /** Written in one of the earlier forms, which may match other mail than the rules say. */
   isOutdated: boolean
+  /** Some mail servers may read what people wrote into the rules as Sieve, and then it can do anything. */
+  isMisread: boolean
   /** The Sieve extensions that the script requires. */
   extensions: string[]
 }
@@ -60,9 +59,26 @@ const isModel = record<RuleModel>({
   rules: listOf((value): value is MailRule => isRule(value) && agree(value.actions), MOST_RULES),
 })
 
+/** How conditions are written as tests. */
+interface Form {
+  testOf: (condition: RuleCondition, written: Form['written']) => string
+  /** A text that somebody chose. */
+  written: (text: string) => string
+}
+
+const FORM: Form = { testOf: addressTest, written: chosenText }
+/**
+ * Scripts may still have these. The last one compares the whole header with an address, name included: "is not
+ * boss@firm.test" holds for the boss as well.
+ */
+const EARLIER_FORMS: Form[] = [
+  { testOf: addressTest, written: quoted },
+  { testOf: headerTest, written: quoted },
+]
+
 /** Writes the rules of the visual editor as Sieve. They can file, mark and discard mail, never send any. */
 export function compileRules(input: unknown): CompiledRules {
-  const compiled = compile(input, addressTest)
+  const compiled = compile(input, FORM)
   const conditions = compiled.model.rules.flatMap((rule) => rule.conditions)
   if (conditions.some((condition) => comparesAddress(condition) && !addressIn(condition.value)))
     throw invalidModel(
@@ -71,21 +87,23 @@ export function compileRules(input: unknown): CompiledRules {
   return compiled
 }
 
-function compile(input: unknown, testOf: (condition: RuleCondition) => string): CompiledRules {
+function compile(input: unknown, form: Form): CompiledRules {
   if (!isModel(input))
     throw invalidModel('Check each rule: use a name, one or more conditions and actions, and valid text.')
   const model = normalized(input)
   const rules = model.rules.filter(({ enabled }) => enabled)
   const types = rules.flatMap(({ actions }) => actions.map(({ type }) => type))
   const hasSigns = rules.some(({ conditions }) => conditions.some(({ value }) => chosenText(value) !== quoted(value)))
-  const extensions = [...new Set([...types.flatMap((type) => NEEDS[type]), ...(hasSigns ? [VARIABLES] : [])])].sort()
+  const isMisread = hasSigns && form.written === quoted
+  const needed = [...types.flatMap((type) => NEEDS[type]), ...(hasSigns && !isMisread ? [VARIABLES] : [])]
+  const extensions = [...new Set(needed)].sort()
   const lines = [
     MARKER + Buffer.from(JSON.stringify(model)).toString('base64'),
     ...(extensions.length > 0 ? [`require [${extensions.map(quoted).join(', ')}];`] : []),
-    ...(rules.length > 0 ? rules.flatMap((rule) => ruleLines(rule, testOf)) : ['']),
+    ...(rules.length > 0 ? rules.flatMap((rule) => ruleLines(rule, form)) : ['']),
   ]
   const source = lines.map((line) => `${line}\r\n`).join('')
-  return { model, source, isOutdated: testOf === headerTest, extensions }
+  return { model, source, isOutdated: form !== FORM, isMisread, extensions }
 }
 
 /**
@@ -98,7 +116,7 @@ export function managedRules(source: unknown): CompiledRules | null {
   if (encoded === undefined) return null
   try {
     const model: unknown = JSON.parse(Buffer.from(encoded, 'base64').toString('utf8'))
-    const forms = [addressTest, headerTest].map((testOf) => compile(model, testOf))
+    const forms = [FORM, ...EARLIER_FORMS].map((form) => compile(model, form))
     return forms.find((compiled) => compiled.source === source) ?? null
   } catch {
     return null
@@ -129,14 +147,15 @@ function normalized({ version, rules }: RuleModel): RuleModel {
 }
 
 /** What is in a header besides the address is the sender's to choose. */
-function addressTest(condition: RuleCondition): string {
+function addressTest(condition: RuleCondition, written: Form['written']): string {
   const { field, not, value } = condition
   const address = comparesAddress(condition) && (addressIn(value) ?? value)
-  return address ? `${not ? 'not ' : ''}address :is ${quoted(field)} ${chosenText(address)}` : headerTest(condition)
+  if (!address) return headerTest(condition, written)
+  return `${not ? 'not ' : ''}address :is ${quoted(field)} ${written(address)}`
 }
 
-function headerTest({ field, operator, not, value }: RuleCondition): string {
-  return `${not ? 'not ' : ''}header :${operator} ${quoted(field)} ${chosenText(value)}`
+function headerTest({ field, operator, not, value }: RuleCondition, written: Form['written']): string {
+  return `${not ? 'not ' : ''}header :${operator} ${quoted(field)} ${written(value)}`
 }
 
 function comparesAddress({ field, operator }: RuleCondition): boolean {
@@ -149,11 +168,8 @@ function addressIn(value: string): string | undefined {
   return /^[^\s<>,;]+@[^\s<>,;]+$/.test(address.trim()) ? address.trim() : undefined
 }
 
-function ruleLines(
-  { name, match, conditions, actions, stop }: MailRule,
-  testOf: (condition: RuleCondition) => string,
-): string[] {
-  const tests = conditions.map(testOf)
+function ruleLines({ name, match, conditions, actions, stop }: MailRule, { testOf, written }: Form): string[] {
+  const tests = conditions.map((condition) => testOf(condition, written))
   const test = tests.length === 1 ? tests[0] : `${match === 'all' ? 'allof' : 'anyof'} (${tests.join(', ')})`
   // A message takes its flags along only when they are set before it is filed.
   const [flags, others] = [true, false].map((flag) => actions.filter(({ type }) => FLAGS.includes(type) === flag))

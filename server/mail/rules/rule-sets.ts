@@ -141,8 +141,9 @@ export class RuleSets {
     const valid = text(source) && source.trim() !== '' && source.isWellFormed() && !source.includes('\0')
     if (!valid || Buffer.byteLength(source) > maxBytes)
       throw new Failure(400, 'INVALID_RULE_SOURCE', 'Use valid UTF-8 Sieve within the server script size limit.')
-    const model = managedRules(source)?.model ?? null
-    if (!model && !sendsFreely(this.mail.connection.server))
+    const managed = managedRules(source)
+    const model = managed?.model ?? null
+    if ((!managed || managed.isMisread) && !sendsFreely(this.mail.connection.server))
       throw new Failure(
         403,
         'ADVANCED_RULES_DISABLED',

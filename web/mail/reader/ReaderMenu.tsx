@@ -25,6 +25,7 @@ export function ReaderMenu({ message, anchor, onClose, onOrganize, onSenderDetai
   const { imageScope: scope, live } = mail
   const actions = readerActions(mail, onOrganize)
   const { reply, forward, star, read, move, label, tag } = actions
+  const places = [actions.junk, actions.inbox, actions.drafts].filter(({ allowed }) => allowed)
   const openSettings = useOpenSettings()
   const addContact = useStore(useWorkspace().handOvers, (offered) => offered.addContact)
 
@@ -55,8 +56,8 @@ export function ReaderMenu({ message, anchor, onClose, onOrganize, onSenderDetai
     <PopoverMenu anchor={anchor} onClose={close}>
       <DownloadOriginalButton key={message.id} id={message.id} />
       {item({ icon: 'file-text', label: 'Print', allowed: true, run: () => printMessage(message, shownDocument()) })}
-      {[reply, ...(live ? [actions['reply-all']] : []), forward, star, read, move, label, tag].map((action) =>
-        item({ ...action, allowed: action.allowed && !mail.actionBusy }),
+      {[reply, ...(live ? [actions['reply-all']] : []), forward, star, read, ...places, move, label, tag].map(
+        (action) => item({ ...action, allowed: action.allowed && !mail.actionBusy }),
       )}
       {openSettings && item({ icon: 'settings-2', label: 'Reading settings', allowed: true, run: readingSettings })}
       <button type="button" onClick={senderDetails}>

@@ -68,9 +68,9 @@ function adviceOn(workspace: Workspace, account: LiveSource, trouble: RuleTroubl
   }
   if (trouble.kind === 'outdated')
     return {
-      text: `The rules “${name}” compare names along with addresses, and may discard mail that you want to have${where}.`,
-      label: 'Compare addresses only',
-      run: mend(() => saveAnew(rules, trouble.id), 'Your mail rules compare addresses only.'),
+      text: `The rules “${name}” are from an earlier Tavro, and may take mail that they do not mean${where}.`,
+      label: 'Bring them up to date',
+      run: mend(() => saveAnew(rules, trouble.id), 'Your mail rules are up to date.'),
     }
   if (!id)
     return { text: `Your automatic reply has ended, but your mail rules are still off${where}.`, ...choose, refuse }
