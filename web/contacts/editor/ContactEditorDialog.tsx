@@ -15,7 +15,7 @@ import { useTask } from '../../ui/use-task.ts'
 import { useContactAccount, useContacts } from '../use-contacts.ts'
 import { Categories } from './Categories.tsx'
 import { ContactMethods } from './ContactMethods.tsx'
-import { type ContactForm, type EditedCard, formOf, newContact, saveAction } from './contact-form.ts'
+import { type ContactForm, type EditedCard, formOf, newContact } from './contact-form.ts'
 import { Dates } from './Dates.tsx'
 import { GroupMemberPicker } from './GroupMemberPicker.tsx'
 import { Identity } from './Identity.tsx'
@@ -23,6 +23,7 @@ import { NameParts } from './NameParts.tsx'
 import { Notes } from './Notes.tsx'
 import { Photos } from './Photos.tsx'
 import { PostalAddresses } from './PostalAddresses.tsx'
+import { saveEdits } from './save-edits.ts'
 import './contact-editor.css'
 
 interface ContactEditorDialogProps {
@@ -97,20 +98,28 @@ function Editor({ card, initial, onReload, reloadError, onClose }: EditorProps) 
   const thing = nameOf(values.contactKind)
   const isNew = card.id === undefined
 
-  const send = async (action: Parameters<typeof source.save>[1]) => {
+  const send = async (write: () => Promise<ContactActionResult>, told: (id: string) => void) => {
     setInvalid(false)
     let result: ContactActionResult | undefined
     const done = await run(async () => {
-      result = await source.save(accountId, action)
+      result = await write()
     }, 'The contact could not be saved.')
     setDeleting(false)
     if (!done || !result) return
     onClose()
-    if (action.kind === 'delete') contacts.deleted()
-    else contacts.saved(result.id, isNew ? (isGroup ? 'group' : '') : undefined)
+    told(result.id)
   }
+  const edited = isNew ? { uid: card.uid } : { id: card.id, revision: card.revision }
   const save = () =>
-    send(saveAction(isNew ? { uid: card.uid } : { id: card.id, revision: card.revision }, values, form.shown))
+    send(
+      () => saveEdits(source, accountId, { card: edited, shown: form.shown, typed: values }),
+      (id) => contacts.saved(id, isNew ? (isGroup ? 'group' : '') : undefined),
+    )
+  const remove = (shown: EditedCard & { id: string }) =>
+    send(
+      () => source.save(accountId, { kind: 'delete', ...shown }),
+      () => contacts.deleted(),
+    )
   const close = () => form.leave(onClose, { question: 'Discard unsaved changes?', discard: 'Discard edits' })
   const showInvalid = (event: FormEvent) => {
     // The browser cannot point at what is not shown.
@@ -130,17 +139,12 @@ function Editor({ card, initial, onReload, reloadError, onClose }: EditorProps) 
       holdsWork={changed}
       onClose={close}
       footer={
-        deleting && !isNew ? (
+        deleting && edited.id !== undefined ? (
           <Confirmation label={`Delete ${thing}`} question={deleteQuestion(isGroup)}>
             <button type="button" disabled={busy} onClick={() => setDeleting(false)}>
               Keep {thing}
             </button>
-            <button
-              type="button"
-              className="danger"
-              disabled={busy}
-              onClick={() => send({ kind: 'delete', id: card.id, revision: card.revision })}
-            >
+            <button type="button" className="danger" disabled={busy} onClick={() => remove(edited)}>
               Delete {thing} permanently
             </button>
           </Confirmation>

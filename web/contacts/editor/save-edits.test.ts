@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest'
+import type { ContactAction, ContactEditorView } from '../../../shared/contacts/contacts.ts'
+import { ApiError } from '../../api/request.ts'
+import { type ContactForm, formOf, newContact } from './contact-form.ts'
+import { saveEdits } from './save-edits.ts'
+
+const email = (id: string, address: string) => ({ id, address, label: '' })
+const card: ContactEditorView = {
+  ...newContact([], '', 'individual'),
+  ...{ id: 'c', revision: 'first', uses: { emails: {}, phones: {} } },
+  name: 'Ann Fox',
+  emails: [email('e1', 'ann@home.example'), email('e2', 'ann@work.example')],
+  categories: ['Chess'],
+}
+
+/** What is sent in the end when the card has been changed after the editor had read it. */
+async function savedOn(now: Partial<ContactEditorView>, edits: Partial<ContactForm>): Promise<ContactAction> {
+  const shown = formOf(card)
+  const stored = { ...card, ...now, revision: 'second' }
+  const sent: ContactAction[] = []
+  const save = async (_: string, action: ContactAction) => {
+    sent.push(action)
+    if (action.kind !== 'save' || action.id === undefined || action.revision !== stored.revision)
+      throw new ApiError(409, 'CONTACT_CHANGED', 'This contact changed elsewhere.')
+    return { id: card.id }
+  }
+  const edited = { card: { id: card.id, revision: card.revision }, shown, typed: { ...shown, ...edits } }
+  await saveEdits({ save, editor: async () => stored }, 'a', edited)
+  return sent.at(-1)!
+}
+
+const [home, work] = card.emails as [ContactForm['emails'][number], ContactForm['emails'][number]]
+
+test('what a phone has changed meanwhile stays, and so does what was typed', async () => {
+  const phones = [{ id: 'p1', number: '+49 30 1', label: '' }]
+  const now = { phones, emails: [home, work, email('e3', 'ann@club.example')], categories: ['Chess', 'Choir'] }
+  const typed = { notes: [{ id: 'n', note: 'Left-handed' }], emails: [email('e1', 'ann@new.example')], categories: [] }
+  expect(await savedOn(now, typed)).toMatchObject({
+    phones,
+    notes: typed.notes,
+    emails: [email('e1', 'ann@new.example'), email('e3', 'ann@club.example')],
+    categories: ['Choir'],
+  })
+})
+
+test('what had arrived although its answer was lost is not added again', async () => {
+  const emails = [home, work, email('e3', 'ann@club.example')]
+  const typed = { emails: [home, work, email('new', 'ann@club.example')] }
+  expect(await savedOn({ emails, categories: [] }, typed)).toMatchObject({ emails, categories: [] })
+})
+
+test.each<[string, Partial<ContactEditorView>, Partial<ContactForm>]>([
+  [
+    'one address',
+    { emails: [email('e1', 'a@phone.example'), work] },
+    { emails: [email('e1', 'a@page.example'), work] },
+  ],
+  ['an address that was taken out', { emails: [email('e1', 'a@phone.example'), work] }, { emails: [work] }],
+  ['the name', { name: 'Ann Wolf' }, { name: 'Ann Fox-Wolf' }],
+])('nobody overwrites what somebody else has made of %s', async (_, now, typed) => {
+  await expect(savedOn(now, typed)).rejects.toMatchObject({ code: 'CONTACT_CHANGED' })
+})
