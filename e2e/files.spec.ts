@@ -1,4 +1,6 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
+import { join } from 'node:path'
 import { type Browser, expect, type Page } from '@playwright/test'
 import { loseAnswer, signIn, test } from './page.ts'
 import type { Tavro } from './tavro.ts'
@@ -206,12 +208,9 @@ test('among many photos the pressed one stays in sight, the ticked ones show it,
   const isOpenedByBrowser = await row(page, 'Photo 131').evaluate((element) => {
     const dataTransfer = new DataTransfer()
     dataTransfer.items.add(new File(['photo'], 'photo.jpg'))
-    const drag = (type: string) => new DragEvent(type, { bubbles: true, cancelable: true, dataTransfer })
-    element.dispatchEvent(drag('dragenter'))
-    return element.dispatchEvent(drag('dragover'))
+    return element.dispatchEvent(new DragEvent('dragover', { bubbles: true, cancelable: true, dataTransfer }))
   })
   expect(isOpenedByBrowser).toBe(false)
-  await expect(page.getByText('"Add File" takes them.')).toBeVisible()
 })
 
 test('what is shared with somebody is theirs to see and no more, until it is taken back', async ({
@@ -375,4 +374,29 @@ test('a folder is duplicated with all that is in it, and comes as an archive', a
   const { size } = await stat(await (await download).path())
   expect((await download).suggestedFilename()).toBe('Home (copy).zip')
   expect(size).toBeGreaterThan(files.below(files.find('Home')!).reduce((sum, file) => sum + (file.size ?? 0), 0))
+})
+
+test('files and a folder can be dropped on the list', async ({ page, tavro, mail, directory }) => {
+  const { files } = mail.account('mira@tavro.test')
+  mkdirSync(join(directory, 'Holiday/Empty'), { recursive: true })
+  for (const path of ['map.txt', 'Holiday/hut.txt']) writeFileSync(join(directory, path), path)
+  await openFiles(page, tavro)
+  await expect(row(page, 'Home')).toBeVisible()
+  const devTools = await page.context().newCDPSession(page)
+  const drop = async (name: string) => {
+    const data = { items: [], files: [join(directory, name)], dragOperationsMask: 1 }
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+      await devTools.send('Input.dispatchDragEvent', { type, x: 700, y: 500, data })
+  }
+  await drop('map.txt')
+  await button(page, 'Upload files').click()
+  await button(page, 'Done').click()
+  await drop('Holiday')
+  await button(page, 'Upload folder').click()
+  await expect(page.getByText('3 of 3 items saved')).toBeVisible()
+  expect(['map.txt', 'Holiday/hut.txt', 'Holiday/Empty'].map((path) => files.find(path)?.name)).toEqual([
+    'map.txt',
+    'hut.txt',
+    'Empty',
+  ])
 })

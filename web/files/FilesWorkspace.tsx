@@ -1,4 +1,5 @@
 import { type DragEvent, type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react'
+import { messageOf } from '../lib/message-of.ts'
 import { useStore } from '../lib/use-store.ts'
 import { menuOf } from '../ui/action.ts'
 import { CLASS } from '../ui/class-names.ts'
@@ -15,6 +16,7 @@ import { FilePane } from './detail/FilePane.tsx'
 import { FileDialogs } from './FileDialogs.tsx'
 import { placeActions } from './file-actions.ts'
 import { Files } from './files-store.ts'
+import { droppedFiles } from './folders/dropped-files.ts'
 import { FileHeader } from './list/FileHeader.tsx'
 import { FileList } from './list/FileList.tsx'
 import { FilesFooter } from './list/FilesFooter.tsx'
@@ -99,9 +101,25 @@ function FilesPage() {
     const isGround = page.current?.contains(target) && !target.closest('button, a, input, textarea, select, .file-pane')
     if (isGround) openContextMenu(event, selecting ? [] : groundActions())
   }
-  const dragEnter = ({ nativeEvent }: DragEvent) => {
-    if (!bringsFiles(nativeEvent) || !files.page?.canUpload) return
-    files.workspace.notices.notify(`Files cannot be dropped here. "${uploadLabel(hasColumn)}" takes them.`, 'nav')
+  const takesDrop = ({ nativeEvent, target }: DragEvent) =>
+    bringsFiles(nativeEvent) && files.page?.canUpload === true && page.current?.contains(target as Element) === true
+  const dragOver = (event: DragEvent) => {
+    if (!takesDrop(event)) return
+    event.preventDefault()
+    event.stopPropagation()
+    event.dataTransfer.dropEffect = 'copy'
+  }
+  const drop = async (event: DragEvent) => {
+    if (!takesDrop(event)) return
+    event.preventDefault()
+    const place = { accountId: files.state.view.accountId, page: files.page! }
+    try {
+      const dropped = await droppedFiles(event.dataTransfer)
+      if ('tree' in dropped) files.openDialogIn(place, { kind: 'folder-upload', tree: dropped.tree })
+      else upload(dropped)
+    } catch (error) {
+      files.workspace.notices.notify(messageOf(error, 'This folder could not be read.'))
+    }
   }
   const classes = [
     CLASS.filesWorkspace,
@@ -117,7 +135,8 @@ function FilesPage() {
       aria-label="Files workspace"
       onKeyDown={keyDown}
       onContextMenu={menu}
-      onDragEnter={dragEnter}
+      onDragOver={dragOver}
+      onDrop={drop}
     >
       <div className="workspace-controls files-controls">
         <ShellSlot area="action" active={shown}>
@@ -147,10 +166,6 @@ function FilesPage() {
   )
 }
 
-function uploadLabel(hasColumn: boolean): string {
-  return hasColumn ? 'Add File' : 'Upload'
-}
-
 function AddFileButton() {
   const files = useFiles()
   const hasColumn = useShellSlots() !== null
@@ -163,7 +178,7 @@ function AddFileButton() {
       onClick={() => files.openDialog({ kind: 'upload' })}
     >
       <Icon name={hasColumn ? 'plus' : 'paperclip'} />
-      {uploadLabel(hasColumn)}
+      {hasColumn ? 'Add File' : 'Upload'}
     </button>
   )
 }

@@ -1,5 +1,6 @@
 import type { FileItem, FilePage } from '../../shared/files/files.ts'
 import type { FolderUploadView } from '../../shared/files/folder-uploads.ts'
+import type { FolderTreeEntry } from './folders/chosen-folder.ts'
 
 /** What can lie over the files. A new dialog has its member here and its case in `FileDialogs.tsx`. */
 export type FileDialog =
@@ -16,8 +17,8 @@ export type FileDialog =
   | { kind: 'upload'; files?: File[] }
   /** Files that broke off on their way. */
   | { kind: 'uploads' }
-  /** Without an upload that was begun before it asks for a folder first. */
-  | { kind: 'folder-upload'; upload?: FolderUploadView }
+  /** Without a folder, or an upload that was begun before, it asks for a folder first. */
+  | { kind: 'folder-upload'; upload?: FolderUploadView; tree?: FolderTreeEntry[] }
   /** Folders that broke off on their way. */
   | { kind: 'folder-uploads' }
 

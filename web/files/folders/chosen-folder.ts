@@ -12,6 +12,13 @@ export interface FolderTreeEntry {
   file?: File
 }
 
+/** What browsers give of a folder that was chosen, or dropped on the page. */
+export interface ReadableFolder {
+  kind: 'directory'
+  name: string
+  values(): AsyncIterable<ReadableFolder | { kind: 'file'; name: string; getFile(): Promise<File> }>
+}
+
 interface FoundFile {
   path: string
   file: File
@@ -49,17 +56,14 @@ export function buildFolderTree(files: FoundFile[], folders: string[] = []): Fol
 }
 
 /** The same for a folder that the browser opened, with the empty folders in it. */
-export async function walkDirectoryHandle(
-  directory: FileSystemDirectoryHandle,
-  signal?: AbortSignal,
-): Promise<FolderTreeEntry[]> {
+export async function walkDirectoryHandle(directory: ReadableFolder, signal?: AbortSignal): Promise<FolderTreeEntry[]> {
   const files: FoundFile[] = []
   const folders: string[] = []
   const count = () => {
     signal?.throwIfAborted()
     if (files.length + folders.length > MOST_FOLDER_ENTRIES) throw new Error(TOO_MANY)
   }
-  const visit = async (folder: FileSystemDirectoryHandle, path: string) => {
+  const visit = async (folder: ReadableFolder, path: string) => {
     splitFolderPath(path)
     folders.push(path)
     count()

@@ -22,12 +22,13 @@ import { isSkipped } from './transfer-row.ts'
 interface FolderUploadDialogProps extends FilePlace {
   /** One that was begun before. */
   upload?: FolderUploadView
+  tree?: FolderTreeEntry[]
   besides: Besides
   onClose(): void
 }
 
 /** Uploads a folder of this device with all that is in it. */
-export function FolderUploadDialog({ upload, accountId, page, besides, onClose }: FolderUploadDialogProps) {
+export function FolderUploadDialog({ upload, tree = [], accountId, page, besides, onClose }: FolderUploadDialogProps) {
   const files = useFiles()
   const source = useFilesSource()
   const { folders } = source
@@ -37,7 +38,7 @@ export function FolderUploadDialog({ upload, accountId, page, besides, onClose }
   const [skipping, setSkipping] = useState(false)
   const [cancelling, setCancelling] = useState<FolderRow>()
   const run = useReviewedRun<FolderRow>(files.workspace.surroundings.clock, '', () =>
-    upload ? rowsOfUpload(upload) : [],
+    upload ? rowsOfUpload(upload) : rowsOfTree(tree, page.uploadLimit),
   )
   const { rows, busy, begun, open } = run
   const [root] = rows
