@@ -48,7 +48,8 @@ export function normalizeMessage(email: Email, mailboxes: readonly MailFolder[])
     },
     recipients: (email.to ?? []).map((recipient) => {
       const address = addressOf(recipient)
-      return recipient.name ? `${bearableLine(recipient.name)} <${address}>` : address
+      const name = bearableLine(recipient.name ?? '')
+      return name && name !== address ? `${name} <${address}>` : address
     }),
     messageIds: email.messageId ?? [],
     references: email.references ?? [],

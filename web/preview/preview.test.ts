@@ -8,6 +8,7 @@ test.each([
   ['logo.svg', 'image/svg+xml', { kind: 'text', type: 'text/plain' }],
   ['letter.EML', 'application/octet-stream', { kind: 'email' }],
   ['scan', 'Application/PDF; name=x', { kind: 'pdf', type: 'application/pdf', limit: 33_554_432 }],
+  ['Invoice.PDF', 'application/octet-stream', { kind: 'pdf', type: 'application/pdf' }],
   ['archive.zip', 'application/zip', null],
   ['constructor', 'constructor', null],
 ])('%s as "%s" previews as %o', (name, mediaType, expected) => {

@@ -39,6 +39,13 @@ const PREVIEW_MEDIA_KINDS: Record<string, PreviewKind> = {
   'video/ogg': 'video',
 }
 
+/** Invoices often come as bytes of no type. What they hold is looked at before it is shown. */
+const MEDIA_NAMES: [RegExp, type: string][] = [
+  [/\.pdf$/i, 'application/pdf'],
+  [/\.jpe?g$/i, 'image/jpeg'],
+  [/\.png$/i, 'image/png'],
+]
+
 const TEXT_LIMIT = 2_097_152
 const MEDIA_LIMIT = 33_554_432
 
@@ -49,8 +56,9 @@ const TEXT_NAME = /\.(?:txt|log|md|markdown|csv|json|xml|html?|svg|css|js|ts|ya?
 /** Whether and how a file can be shown in the page. */
 export function previewFormatOf(file: PreviewableFile): PreviewFormat | null {
   if (!file.downloadable || file.kind !== 'file' || !whole(file.size)) return null
-  const type = file.mediaType.replace(/;.*/s, '').trim().toLowerCase()
-  const unknown = type === '' || type === 'application/octet-stream'
+  const given = file.mediaType.replace(/;.*/s, '').trim().toLowerCase()
+  const unknown = given === '' || given === 'application/octet-stream'
+  const type = (unknown && MEDIA_NAMES.find(([name]) => name.test(file.name))?.[1]) || given
   const kind = previewKind(type, unknown, file.name)
   if (!kind) return null
   const isText = kind === 'text'
