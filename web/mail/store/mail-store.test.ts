@@ -230,6 +230,21 @@ test('an open message follows what happens to it elsewhere, and stays unread whe
   expect(server.messages.map(({ star, unread }) => [star, unread])[1]).toEqual([false, true])
 })
 
+test('a message closes when its id is that of another one, as after a mail server was restored from a backup', async () => {
+  const server = new TestServer(3)
+  const { clock, mail } = await openMailbox(server)
+  mail().select('m2')
+  await clock.pass(1)
+  server.change((messages) =>
+    messages.map((one) => (one.id === 'm2' ? { ...one, subject: 'New', receivedAt: '2031-01-01T00:00:00Z' } : one)),
+  )
+  await clock.pass(20_000)
+  expect(mail()).toMatchObject({ selected: null, mailOpen: false })
+  mail().select('m2')
+  await settled()
+  expect(mail().message?.subject).toBe('New')
+})
+
 test('an answer for a view that was left is not shown', async () => {
   const server = new TestServer(60, true)
   const { mail, ids } = await openMailbox(server)

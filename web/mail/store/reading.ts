@@ -78,7 +78,10 @@ function followRow(core: StoreCore): void {
       const row = rowOfOpened()
       const { opened } = core.state
       const hasLeft = !row && last !== undefined && last.id === opened?.id
-      if (row && opened && last?.id === row.id) core.set({ opened: withStateOf(opened, row) })
+      const isOther = row && opened && row.receivedAt !== opened.receivedAt
+      // A mail server that was restored from a backup gives the ids of lost messages to new ones.
+      if (isOther) deselect(core)
+      else if (row && opened && last?.id === row.id) core.set({ opened: withStateOf(opened, row) })
       last = row
       return hasLeft ? lookForOpened(core, opened) : undefined
     },
