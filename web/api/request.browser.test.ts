@@ -14,8 +14,8 @@ beforeEach(() => {
 })
 afterEach(() => vi.restoreAllMocks())
 
-function answer(status: number, body: unknown, type = 'application/json') {
-  const headers = { 'content-type': type }
+function answer(status: number, body: unknown, type = 'application/json', more: Record<string, string> = {}) {
+  const headers = { 'content-type': type, ...more }
   return vi
     .spyOn(window, 'fetch')
     .mockImplementation(async () => new Response(JSON.stringify(body), { status, headers }))
@@ -102,4 +102,15 @@ test.each([
   else expect(await upload).toEqual(expected)
   expect(notices).toEqual([`c1 v2 ${notice}`])
   vi.unstubAllGlobals()
+})
+
+test('the page of a hotel that answers for everybody is no answer, and signs nobody out', async () => {
+  answer(200, {}, 'application/json', { 'x-tavro-start': 's1' })
+  await apiGetJson('config')
+  for (const status of [200, 401]) {
+    answer(status, 'Welcome', 'text/html')
+    const failed = connectionApi('c1', 'v2').request('mail-download?accountId=a')
+    await expect(failed).rejects.toMatchObject({ code: 'CONNECTION_FAILED' })
+  }
+  expect(notices).toEqual(['c1 v2 unavailable', 'c1 v2 unavailable'])
 })

@@ -2,7 +2,7 @@ import type { ErrorReply } from '../../shared/accounts/session.ts'
 import type { Answers, Requests } from '../../shared/answers.ts'
 import { besidePage } from '../lib/page-address.ts'
 import { hearPageVersion } from '../lib/page-version.ts'
-import { hearServerStart } from '../lib/server-start.ts'
+import { hearServerStart, isForeign } from '../lib/server-start.ts'
 import { type HealthNotice, reportConnectionHealth } from './connection-health.ts'
 import { earlyAnswer } from './early-answers.ts'
 
@@ -58,7 +58,10 @@ async function apiRequest(path: string, options: ApiRequest = {}): Promise<Respo
     throw withoutAnswer(path, error, signal)
   }
   hearPageVersion(reply.headers.get('x-tavro-page'))
-  hearServerStart(reply.headers.get('x-tavro-start'))
+  const start = reply.headers.get('x-tavro-start')
+  // What is in front of Tavro may say that itself fails, but not that something was done, or that a sign-in has ended.
+  if (isForeign(start) && (reply.ok || reply.status === 401)) throw withoutAnswer(path, undefined, signal)
+  hearServerStart(start)
   if (!reply.ok) throw await failedReply(path, reply)
   reportConnectionHealth(path, 'ready')
   return reply
