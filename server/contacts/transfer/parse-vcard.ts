@@ -1,8 +1,9 @@
 import { isUtf8 } from 'node:buffer'
 import { hash } from 'node:crypto'
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
-import { CONTACTS } from '../../jmap/capabilities.ts'
+import { type JsonObject, object, objectOf } from '../../../shared/lib/json.ts'
+import { CONTACTS, MAIL } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
+import { isId } from '../../jmap/ids.ts'
 import { callMethod } from '../../jmap/method-call.ts'
 import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { uploadBlob } from '../../jmap/upload-blob.ts'
@@ -11,6 +12,8 @@ import { Failure } from '../../lib/failure.ts'
 import type { ContactsJmap } from '../cards/contacts-jmap.ts'
 import { recordError } from './contact-file.ts'
 
+const VCARD = 'text/vcard;charset=utf-8'
+const PART = `Content-Type: ${VCARD}\r\nContent-Transfer-Encoding: 8bit`
 const MOST_KEPT_BYTES = 16 * 1024 * 1024
 const SHORTEST_FILE = 1000
 /** A text in UTF-8 whose bytes an old phone wrote as "=C3=BC", with lines that end in "=" when it goes on. */
@@ -115,6 +118,7 @@ async function parsedByServer(
   const { connection } = contacts
   // Some mail servers let nobody read what was uploaded into another's account.
   const accountId = connection.session.primaryContactAccountId ?? contacts.accountId
+  await uploadTogether(connection, accountId, texts).catch(recordError)
   const stored = await Promise.all(texts.map((text) => uploaded(connection, accountId, text).catch(recordError)))
   const blobIds = stored.filter((blobId) => typeof blobId === 'string')
   const call = { method: 'ContactCard/parse', accountId, args: { blobIds }, using: [CONTACTS], callId: 'transfer' }
@@ -133,16 +137,42 @@ async function parsedByServer(
   })
 }
 
+/**
+ * People may upload only so many files in an hour: an address book would take many of them. As the parts of a letter, which
+ * the mail server takes apart, ten vCards cost one. What does not come so is uploaded by itself.
+ */
+async function uploadTogether(connection: JmapConnection, accountId: string, texts: string[]): Promise<void> {
+  const known = uploads(connection.session)
+  const left = texts.filter((text) => !known.get(hash('sha256', text)))
+  if (left.length < 2 || !connection.session.capabilities.includes(MAIL)) return
+  const boundary = crypto.randomUUID()
+  const parts = left.map((text) => `--${boundary}\r\n${PART}\r\n\r\n${withoutCutCharacters(text)}\r\n`)
+  const letter = `Content-Type: multipart/mixed; boundary="${boundary}"\r\n\r\n${parts.join('')}--${boundary}--\r\n`
+  const blobId = await upload(connection, accountId, 'message/rfc822', letter)
+  const args = { blobIds: [blobId], properties: ['bodyStructure'], bodyProperties: ['blobId', 'subParts'] }
+  const call = { method: 'Email/parse', accountId, args, using: [MAIL], callId: 'transfer' }
+  const outcome = await callMethod(connection, call)
+  const { bodyStructure } = outcome.kind === 'answer' ? objectOf(objectOf(outcome.args.parsed)[blobId]) : {}
+  const { subParts } = objectOf(bodyStructure)
+  if (!Array.isArray(subParts) || subParts.length !== left.length) return
+  for (const [index, part] of subParts.entries())
+    if (object(part) && isId(part.blobId)) known.set(hash('sha256', left[index]!), part.blobId)
+}
+
 async function uploaded(connection: JmapConnection, accountId: string, text: string): Promise<string> {
+  const known = uploads(connection.session)
+  const key = hash('sha256', text)
+  const blobId = known.get(key) ?? (await upload(connection, accountId, VCARD, withoutCutCharacters(text)))
+  known.set(key, blobId)
+  return blobId
+}
+
+async function upload(connection: JmapConnection, accountId: string, type: string, text: string): Promise<string> {
   const { uploadUrl } = connection.session
   if (!uploadUrl)
     throw new Failure(403, 'CONTACT_PARSE_UNAVAILABLE', 'This server does not provide contact-file uploads.')
-  const known = uploads(connection.session)
-  const key = hash('sha256', text)
   const url = fillTemplate(uploadUrl, { accountId }, 'The upload endpoint is not supported.')
-  const upload = { accountId, type: 'text/vcard;charset=utf-8', bytes: Buffer.from(withoutCutCharacters(text)) }
-  const blobId = known.get(key) ?? (await uploadBlob(connection, url, upload))?.blobId
-  if (!blobId) throw new Failure(502, 'CONTACT_PARSE_FAILED', 'The contact upload could not be confirmed.')
-  known.set(key, blobId)
-  return blobId
+  const stored = await uploadBlob(connection, url, { accountId, type, bytes: Buffer.from(text) })
+  if (!stored) throw new Failure(502, 'CONTACT_PARSE_FAILED', 'The contact upload could not be confirmed.')
+  return stored.blobId
 }

@@ -141,6 +141,20 @@ describe('an import', () => {
     expect(uploads()).toBe(before)
   })
 
+  test.each([
+    [1, 'that reads letters', []],
+    [11, 'that does not', [{ at: 'Email/parse', effect: 'status', status: 500 }] as const],
+  ])('takes %d of the few uploads of an hour for ten contacts at a mail server %s', async (most, _, faults) => {
+    mail.faults.add(...faults)
+    const uploads = () => mail.seen.filter(({ at }) => at === 'upload').length
+    const before = uploads()
+    const uids = Array.from({ length: 10 }, (_, index) => `of ten ${most} ${index}`)
+    const items = await previewed(uids.map(phoneCard).join(''))
+    expect(items.map(({ card }) => card?.uid)).toEqual(uids)
+    expect(items[9]?.card?.phones).toEqual({ k1: expect.objectContaining({ number: '+49 170 1' }) })
+    expect(uploads() - before).toBe(most)
+  })
+
   test('goes on while another program changes other contacts all the time', async () => {
     let calls = 0
     mail.faults.meanwhile = () => ++calls % 3 && stored.addCard(['a'], person(`Busy ${calls}`))

@@ -16,7 +16,7 @@ import { importContacts, previewContacts } from './import-run.ts'
 import './import-list.css'
 
 /** What mail servers usually allow. */
-const READ_IN_AN_HOUR = 1000
+const READ_IN_AN_HOUR = 10_000
 const SHOWN_ROWS = 200
 
 interface ImportDialogProps {
@@ -153,16 +153,16 @@ function importLabel(begun: boolean, chosen: number, left: number): string {
 
 /** Said before anything is written: an address book of many years can take a night. */
 function LongImport({ file: { format, count } }: { file: ContactFileReader }) {
-  const hours = Math.max(1, Math.floor((count - 1) / READ_IN_AN_HOUR))
+  const hours = Math.floor((count - 1) / READ_IN_AN_HOUR)
   return (
     <>
       <p className="note">
         This file has {count.toLocaleString()} contacts. After the first ones the import goes on by itself: it adds
         those that are new, and leaves those that exist for you to choose.
       </p>
-      {format === 'vcard' && (
+      {format === 'vcard' && hours > 0 && (
         <p className="note">
-          Many mail servers read only 1,000 vCards an hour. Then this takes about {hours}{' '}
+          Many mail servers read only 10,000 vCards an hour. Then this takes about {hours}{' '}
           {hours === 1 ? 'hour' : 'hours'}, in which new attachments have to wait too. Keep this window open. After a
           break choose the file again: nothing is imported twice. JSContact JSON files need no such time.
         </p>
