@@ -47,6 +47,7 @@ export class CalDav {
     if (method === 'PUT') return this.#put(owner, calendar, body.toString())
     if (method === 'REPORT') return found(owner, calendar, body.toString())
     const event = owner.calendars.events.get(resource.replace(/\.ics$/, ''))
+    if (event && method === 'HEAD') return reply(200, '', event.isUnscheduled ? {} : { 'schedule-tag': '"1"' })
     return event && method === 'POST' ? this.#change(owner, event, request) : undefined
   }
 

@@ -47,8 +47,10 @@ function expanded(content: JsonObject, standard: boolean): Occurrence[] {
   const { due: _, ...withoutDue } = rest
   // The time that a task is due is lost here, unless nothing else says when it is.
   const members = standard || isDueOnly ? rest : withoutDue
+  const { recurrenceId } = content
   const series: Occurrence = {
-    recurrenceId: undefined,
+    // A date that is kept without its series is named by its start as well.
+    recurrenceId: recurrenceId ? String(standard ? recurrenceId : start) : undefined,
     start,
     zone,
     seriesZone: zone,

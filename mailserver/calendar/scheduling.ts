@@ -142,6 +142,7 @@ export class Scheduling {
       const { alerts, color } = known.content
       const kept = { ...(alerts !== undefined && { alerts }), ...(color !== undefined && { color }) }
       known.content = { ...withOwnAlerts(this.#asGuestHasIt(guest, known.content, told), known.content), ...kept }
+      known.isUnscheduled = false
       calendars.events.changed(known.id)
     }
     const calendarIds = new Set([calendars.defaultId])

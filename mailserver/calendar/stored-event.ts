@@ -24,6 +24,8 @@ export const EVENT_MEMBERS = [
   'keywords',
   'categories',
   'color',
+  'recurrenceId',
+  'recurrenceIdTimeZone',
   'recurrenceRule',
   'recurrenceOverrides',
   'priority',
@@ -121,11 +123,20 @@ function withPoints(event: JsonObject): JsonObject {
  * A start in the hour that clocks skip or repeat is lost with its zone, and an event in a zone that comes with its
  * iCalendar form is all-day no longer.
  */
-function withKeptTimes(event: JsonObject): JsonObject {
+function withKeptTimes(given: JsonObject): JsonObject {
+  const event = withDateInZone(given)
   const { start, timeZone, showWithoutTime, ...rest } = event
   if (typeof timeZone !== 'string') return event
   if (showWithoutTime === true) return event.iCalendar === undefined ? event : { ...rest, start, timeZone }
   return typeof start === 'string' && !isUnambiguous(start, timeZone) ? rest : event
+}
+
+/** Which date an event is of a series is read on the clock that is named for it, and told on that of the event. */
+function withDateInZone(event: JsonObject): JsonObject {
+  const { recurrenceId, recurrenceIdTimeZone: from, timeZone: to } = event
+  if (!recurrenceId || !isZone(from) || !isZone(to)) return event
+  const date = Temporal.PlainDateTime.from(String(recurrenceId)).toZonedDateTime(from).withTimeZone(to)
+  return { ...event, recurrenceId: date.toPlainDateTime().toString({ smallestUnit: 'second' }) }
 }
 
 export function isUnambiguous(time: string, zone: string): boolean {

@@ -48,6 +48,8 @@ export interface CalendarEvent {
   isOrigin: boolean
   /** Still as it came over CalDAV. */
   isFile?: boolean
+  /** Added by a client from a message: the real server tells its organizer nothing, until it has filed a change itself. */
+  isUnscheduled?: boolean
   /** The JSCalendar object as the server keeps it. Never changed in place, only replaced. */
   content: JsonObject
 }

@@ -50,7 +50,7 @@ class EventWriter {
     const alerts = useDefaultAlerts === true ? this.#defaultAlerts(place, content) : {}
     const event = { ...place, ...this.#stored({ ...content, ...alerts }) }
     this.#scheduling?.invite(event)
-    return calendars.addEvent(event)
+    return calendars.addEvent({ ...event, isUnscheduled: !this.#context.standard && !event.isOrigin })
   }
 
   update(id: string, given: JsonObject): undefined {
@@ -70,7 +70,7 @@ class EventWriter {
     // The real server finds the uid of a reminder first then, and takes it for that of the event.
     if (!standard && event.isFile && hasReminderUid(changed.content))
       throw invalidProperties('A uid cannot change.', 'uid')
-    this.#scheduling?.change(event, changed)
+    if (!event.isUnscheduled) this.#scheduling?.change(event, changed)
     Object.assign(event, place, changed, { isFile: false })
     events.changed(id)
   }
@@ -78,7 +78,7 @@ class EventWriter {
   destroy(id: string): void {
     const event = this.#find(id)
     this.#permit(event)
-    this.#scheduling?.cancel(event)
+    if (!event.isUnscheduled) this.#scheduling?.cancel(event)
     this.#account.calendars.events.remove(id)
   }
 

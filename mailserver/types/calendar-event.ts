@@ -71,15 +71,7 @@ export const calendarEvent: DataType = {
 
 function defaultMembers({ standard, switches }: Context): string[] {
   const ownFlag = standard && !switches.hidesDefaultAlertFlag ? ['useDefaultAlerts'] : []
-  const ofOccurrences = ['recurrenceId', 'recurrenceIdTimeZone']
-  return [
-    ...EVENT_MEMBERS.filter((name) => name !== 'iCalendar'),
-    'calendarIds',
-    'isDraft',
-    'isOrigin',
-    ...ofOccurrences,
-    ...ownFlag,
-  ]
+  return [...EVENT_MEMBERS.filter((name) => name !== 'iCalendar'), 'calendarIds', 'isDraft', 'isOrigin', ...ownFlag]
 }
 
 function idsOf(account: Account, args: JsonObject, context: Context): string[] {

@@ -58,6 +58,13 @@ export class CalendarDav {
     return response.status < 400 && offered.includes('calendar-managed-attachments')
   }
 
+  /** Whether the mail server itself tells the organizer of an event what its guest does (RFC 6638, section 3.2.10). */
+  async isScheduled(uid: string): Promise<boolean> {
+    const response = await this.request('HEAD', await this.resource(uid))
+    discard(response)
+    return response.status >= 400 || response.headers.has('schedule-tag')
+  }
+
   /** Where an event lies: the ids of one protocol say nothing in the other. */
   async resource(uid: string): Promise<string> {
     const listing = await this.#list('PROPFIND', this.#home, COLLECTIONS)

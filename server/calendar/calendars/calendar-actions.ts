@@ -14,6 +14,7 @@ import { withoutAnswers } from '../guests/series-guests.ts'
 import { listedRule } from '../recurrence/listed-end.ts'
 import { movedExceptions } from '../recurrence/moved-exceptions.ts'
 import { exceptionsAfter, onClockOf } from '../recurrence/series-exceptions.ts'
+import { dateOnOwnClock } from '../recurrence/single-dates.ts'
 import { chosenAlerts, noReminders } from '../reminders/calendar-alerts.ts'
 import { participantsOf } from './calendar-records.ts'
 import { CalendarsJmap } from './calendars.ts'
@@ -317,13 +318,14 @@ function hasOwnClock(date: JsonObject, { start }: JsonObject, zone: string): boo
   return date.taskRecurrenceUnverified === false && Boolean(start) && start !== date.start
 }
 
-/** What the main peer would take for something else after a change: a rule (`listedRule`), and whole days in a zone. */
+/** What the main peer would take for something else after a change, such as the end of a rule (`listedRule`). */
 function misunderstood(entry: JsonObject, change: JsonObject): JsonObject {
   const after = { ...entry, ...change }
   const recurrenceRule = listedRule(after)
   return {
     ...(!same(recurrenceRule, after.recurrenceRule) && { recurrenceRule }),
     ...(takesWholeDays(after) && Boolean(after.timeZone) && { timeZone: null }),
+    ...dateOnOwnClock(after),
   }
 }
 

@@ -9,6 +9,7 @@ import { mostObjects } from '../../jmap/limits.ts'
 import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
 import { Failure } from '../../lib/failure.ts'
 import { repairedDates } from '../events/listed-events.ts'
+import { asSingle } from '../recurrence/single-dates.ts'
 import { needsTaskSource, restoreTaskSource } from '../tasks/task-source.ts'
 import { calendarItem, eventDetail } from './calendar-records.ts'
 
@@ -206,7 +207,7 @@ export class CalendarsJmap {
     const sourceIds = new Set(
       rows.flatMap(({ id, baseEventId }) => (baseEventId && baseEventId !== id ? [baseEventId] : [])),
     )
-    if (sourceIds.size === 0) return this.restoreTasks({ state, list: rows })
+    if (sourceIds.size === 0) return this.restoreTasks({ state, list: rows.map(asSingle) })
 
     const found = await this.call('CalendarEvent/get', { ids: [...sourceIds], properties, timeZone })
     const list = foundObjects(found, 'Event details could not load.')

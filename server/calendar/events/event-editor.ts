@@ -20,6 +20,7 @@ import { areGuestsStored, attendeePatch } from '../guests/calendar-attendees.ts'
 import { address, participantAddress } from '../guests/guest-address.ts'
 import { isHost, isPassedOver, reachingAll } from '../guests/series-guests.ts'
 import { isLocalTime } from '../local-time.ts'
+import { declineByMail } from '../mail/mailed-reply.ts'
 import { exceptionWith } from '../recurrence/series-exceptions.ts'
 import { noDefaults } from '../reminders/calendar-alerts.ts'
 import { differences } from './event-changes.ts'
@@ -47,6 +48,8 @@ const isChangeOf = record<Change>({
   attendees: isAnything,
   timeOnly: isAnything,
 })
+/** In days; mail servers list the dates of a year at once. */
+const HALF_A_YEAR = 179
 const NEW_UID = /^urn:uuid:[0-9a-f-]{36}$/
 
 function isChange(action: unknown): action is Change & JsonObject {
@@ -240,14 +243,29 @@ export class EventEditor {
     if (action.timeOnly !== undefined) throw reviewRequired()
     if (this.#actions.revisionOf(base) !== action.revision) throw eventChanged()
     await this.#actions.rights(base, memberIds(base), true)
+    if (base.recurrenceId) await this.#checkAlone(base, snapshot)
     const options = this.#notifying(action, base, {})
     const reached = options.sendSchedulingMessages
       ? await this.#reaching(participantsOf(base), base, snapshot)
       : snapshot
+    if (options.sendSchedulingMessages && base.isOrigin === false) await declineByMail(this.#actions, base)
     await destroyObject(this.#actions.calendars.connection, this.#actions.written(reached, options), id, EVENT_WORDS)
     const { list } = await this.#actions.snapshot(id).catch(uncertain)
     if (list.length > 0) throw eventUncertain()
     return { id }
+  }
+
+  /** Dates to which the user was asked one by one lie together at the main peer, which can only remove them all. */
+  async #checkAlone(base: JsonObject, { state }: Snapshot): Promise<void> {
+    const day = Temporal.PlainDate.from(String(base.start).slice(0, 10))
+    const span: [string, string] = [String(day.subtract({ days: HALF_A_YEAR })), String(day.add({ days: HALF_A_YEAR }))]
+    for await (const date of this.#actions.dates(base, span, 'UTC', state, eventChanged))
+      if (date.recurrenceId)
+        throw new Failure(
+          409,
+          'EVENT_NOT_ALONE',
+          'Your calendar server would also remove another date of the same series. Decline this one instead, or remove it in another program.',
+        )
   }
 
   /**

@@ -6,6 +6,7 @@ import { repeats } from '../calendars/calendar-records.ts'
 import { inZone, placed } from '../local-time.ts'
 import { dateOfSeries } from '../recurrence/series-dates.ts'
 import { onClockOf } from '../recurrence/series-exceptions.ts'
+import { asSingle } from '../recurrence/single-dates.ts'
 import { taskOccurrence, unverifiedOccurrence } from '../tasks/task-occurrences.ts'
 import { same } from './event-changes.ts'
 
@@ -32,7 +33,7 @@ export async function repairedDates(listed: ListedDates): Promise<JsonObject[]> 
   for (const { utcStart, ...told } of listed.rows) {
     const source = listed.sources.get(String(told.baseEventId))
     if (!source || told.baseEventId === told.id) {
-      list.push(told)
+      list.push(asSingle(told))
       continue
     }
     const row = told.start ? told : { ...told, ...timesFrom(utcStart, source) }
@@ -58,6 +59,8 @@ function timesFrom(utcStart: unknown, { timeZone, recurrenceRule }: JsonObject):
 
 function repaired(row: JsonObject, source: JsonObject, listed: ListedDates): JsonObject | undefined {
   const { timeZone, standsAlone, properties } = listed
+  if (source.recurrenceId && row.start === source.start)
+    return { ...asSingle(source), id: row.id, baseEventId: source.id }
   const patch = overrideAt(source, row.recurrenceId)
   const isTask = source['@type'] === 'Task'
   if (standsAlone && !isTask && patch && Object.keys(patch).length > 0) {

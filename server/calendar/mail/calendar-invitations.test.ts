@@ -44,7 +44,7 @@ describe.each(servers)('$name', (family) => {
       .calendars.events.all()
       .find((event) => event.content.uid === uid)?.content
 
-  /** A meeting that Ben has asked Anna to, in both calendars. */
+  /** A meeting that Ben has asked Anna to, as the mail server files it in both calendars. */
   async function meeting(more: JsonObject = {}): Promise<string> {
     const uid = crypto.randomUUID()
     const event = {
@@ -53,7 +53,7 @@ describe.each(servers)('$name', (family) => {
       ...more,
     }
     await put(event, ben)
-    await put(event)
+    mail.account(anna.login).calendars.events.get(await put(event))!.isUnscheduled = false
     return uid
   }
 

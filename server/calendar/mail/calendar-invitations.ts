@@ -10,6 +10,7 @@ import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
 import { pointer } from '../../../shared/lib/json-pointer.ts'
 import { type Check, exactRecord, isAnything, oneOf } from '../../../shared/lib/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
+import { underWay } from '../../jmap/joint-reads.ts'
 import type { WriteWords } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
@@ -20,6 +21,7 @@ import { withoutMembers } from '../events/stored-copies.ts'
 import { LOCAL_TIME } from '../local-time.ts'
 import { dateOfSeries } from '../recurrence/series-dates.ts'
 import { calendarAddress } from './calendar-address.ts'
+import { mailReply, needsMailedReply } from './mailed-reply.ts'
 
 /** What is to be answered, as it was listed. */
 type Expected = Record<'uid' | 'scope' | 'recurrenceId', unknown>
@@ -117,7 +119,9 @@ export class CalendarInvitations {
       ...this.#actions.written(snapshot, { sendSchedulingMessages: true }),
       basis: { reread: () => this.#stillHolds(series, patch) },
     }
+    const isUntold = underWay(needsMailedReply(this.#actions, series))
     await this.#actions.update(written, id, patch, WORDS)
+    if (await isUntold) await mailReply(this.#actions, current, participantAt(current, participantId), status)
     await this.#verify(applyOverride(series, patch), current, action)
     return { id, notification: 'requested' }
   }
@@ -131,6 +135,8 @@ export class CalendarInvitations {
     if (row?.uid !== uid || (row.recurrenceId || null) !== (recurrenceId || null) || series?.uid !== uid)
       throw changed()
     if (series['@type'] === 'Task' || series.isOrigin !== false) return undefined
+    // Of several dates without their series the main peer changes the first alone.
+    if (series.recurrenceId && row.recurrenceId) return undefined
 
     const current = isDate ? row : series
     const identities = await this.#actions.identities().catch(identitiesMissing)

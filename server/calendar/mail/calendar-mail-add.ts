@@ -14,6 +14,7 @@ import { datesOf, storedCopies, withoutMembers } from '../events/stored-copies.t
 import { isLocalTime, localTime, placed } from '../local-time.ts'
 import { isTooFrequent, TOO_FREQUENT } from '../recurrence/frequent-dates.ts'
 import { listedRule } from '../recurrence/listed-end.ts'
+import { asSingle, dateOnOwnClock } from '../recurrence/single-dates.ts'
 import { holdsBlob } from '../transfer/embedded-files.ts'
 import { calendarAddress, organizerOf } from './calendar-address.ts'
 import { isSelection, isWholeEvent, selectedEntry } from './mailed-entries.ts'
@@ -82,10 +83,10 @@ export async function addFromMail(
   await actions.rights({ ...event, isOrigin: true })
 
   const [stored] = (await storedCopies(actions, entry.uid, 1, changed)).list
-  if (stored) return { event: eventSummary(stored), alreadyPresent: true }
+  if (stored) return { event: eventSummary(asSingle(stored)), alreadyPresent: true }
   const written = actions.created({ sendSchedulingMessages: false })
   const { id } = await createObject(connection, written, event, WORDS)
-  return { event: eventSummary(await savedEvent(actions, id, event)), alreadyPresent: false }
+  return { event: eventSummary(asSingle(await savedEvent(actions, id, event))), alreadyPresent: false }
 }
 
 /**
@@ -128,6 +129,7 @@ function newEvent(entry: JsonObject, calendarId: string, legacy: boolean): JsonO
   return {
     ...Object.fromEntries(taken),
     ...(legacy && members.recurrenceRule ? { recurrenceRule: listedRule(members) } : {}),
+    ...(legacy && dateOnOwnClock(members)),
     ...(recurrenceOverrides ? { recurrenceOverrides: Object.fromEntries(dates) } : {}),
     calendarIds: { [calendarId]: true },
     ...(!legacy && { useDefaultAlerts: false }),

@@ -16,8 +16,10 @@ import { eventSummary, participantsOf } from '../calendars/calendar-records.ts'
 import { CalendarsJmap } from '../calendars/calendars.ts'
 import { eventFingerprint } from '../events/event-changes.ts'
 import { localTime } from '../local-time.ts'
+import { asSingle } from '../recurrence/single-dates.ts'
 import { calendarAddress, organizerOf } from './calendar-address.ts'
 import { ownAddresses, ownParticipants } from './calendar-invitations.ts'
+import { isStoredDate } from './mailed-dates.ts'
 import { isWholeEvent, mailedEntries, methodOf } from './mailed-entries.ts'
 
 const MOST_LOCATIONS = 20
@@ -114,6 +116,7 @@ async function storedEntry(calendars: CalendarsJmap, entry: JsonObject): Promise
   if (ids.length === 0) return { exists: Number(total) > 0 }
   const event = foundObject(read, String(ids[0]))
   if (!event || event.uid !== uid) return { exists: true }
+  if (isStoredDate(entry, event, calendars.legacy)) return { exists: true, event: asSingle(event) }
   return { exists: true, ...(entry.recurrenceId ? await storedDate(calendars, event, entry.recurrenceId) : { event }) }
 }
 

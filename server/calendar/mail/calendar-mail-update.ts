@@ -16,8 +16,9 @@ import { eventSummary, participantsOf } from '../calendars/calendar-records.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
 import { eventFingerprint } from '../events/event-changes.ts'
 import { storedCopies } from '../events/stored-copies.ts'
+import { asSingle } from '../recurrence/single-dates.ts'
 import { organizerOf } from './calendar-address.ts'
-import { cancellationRecurrenceId, findOccurrence, hasLostDate, rangeOf } from './mailed-dates.ts'
+import { cancellationRecurrenceId, findOccurrence, hasLostDate, isStoredDate, rangeOf } from './mailed-dates.ts'
 import { hasUnreadDate, isSelection, losesDays, methodOf, selectedEntry } from './mailed-entries.ts'
 import {
   changedMembers,
@@ -128,7 +129,7 @@ export class CalendarMailUpdate {
 
   async #target(entry: JsonObject, stored: JsonObject, state: string): Promise<Target> {
     const { legacy } = this.#actions.calendars
-    if (stored['@type'] !== 'Event' || stored.recurrenceId) throw changed()
+    if (stored['@type'] !== 'Event') throw changed()
     if (stored.isOrigin !== false || organizerOf(stored) !== organizerOf(entry))
       throw new Failure(
         403,
@@ -136,13 +137,16 @@ export class CalendarMailUpdate {
         'The stored event does not match this organizer. It has not been changed.',
       )
     await this.#actions.rights(stored, memberIds(stored), true)
-    const recurrenceId = cancellationRecurrenceId(entry, stored, legacy)
+    const isSingle = isStoredDate(entry, stored, legacy)
+    if (stored.recurrenceId && !isSingle)
+      throw occurrenceRefused('Your calendar has another date of this series alone. Remove that one first.')
+    const recurrenceId = isSingle ? null : cancellationRecurrenceId(entry, stored, legacy)
     if (recurrenceId) await this.#checkDate(stored, recurrenceId, state)
     else checkExceptions(entry, stored)
     const series = recurrenceId ? await this.#actions.onOneClock(stored, state, changed) : stored
     const change = recurrenceId
       ? occurrenceUpdate(entry, series, recurrenceId, legacy)
-      : seriesUpdate(entry, series, legacy)
+      : seriesUpdate(asSingle(entry), series, legacy)
     const unchanged = isUpdated(series, change, recurrenceId, legacy)
     if (!unchanged) checkNewer(entry, change.before, writtenAt(overrideAt(series, recurrenceId)))
     return { id: String(stored.id), revision: eventFingerprint(stored), recurrenceId, unchanged, ...change }

@@ -1,7 +1,11 @@
+import PostalMime from 'postal-mime'
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { anna } from '../../../mailserver/test-people.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
+import { CalendarsJmap } from '../calendars/calendars.ts'
+import { listEvents } from '../events/event-range.ts'
 import { families } from '../testing.ts'
+import { CalendarInvitations } from './calendar-invitations.ts'
 import { addFromMail } from './calendar-mail-add.ts'
 import { calendarMailPreview } from './calendar-mail-preview.ts'
 import { receiveFiles, vevent } from './testing.ts'
@@ -72,6 +76,42 @@ describe.each(servers)('$name', (family) => {
   })
 
   test.each([
+    ['an event', 'REQUEST', []],
+    ['one date of a series', 'REQUEST', ['RECURRENCE-ID:20320503T070000Z']],
+    ['one date more', 'ADD', ['RECURRENCE-ID;TZID=Europe/Berlin:20320503T090000']],
+  ])('who is asked by mail to %s answers the organizer once, and can decline later', async (_, method, lines) => {
+    const uid = crypto.randomUUID()
+    const sent = mail.sent().length
+    const message = receive(method, vevent(uid, lines))
+    expect((await preview(message)).items).toMatchObject([{ canAdd: true, canAnswer: true }])
+    const { event } = await add(message)
+    expect(event).toMatchObject({ recurring: false, recurrenceId: null })
+    const invitations = new CalendarInvitations(connection, accountId)
+    for (const status of ['accepted', 'accepted', 'declined']) {
+      const view = await invitations.invitation(event.id, { uid, scope: 'series', recurrenceId: null })
+      if (!view.available) throw new Error('No invitation')
+      const { available: _, participants, organizer: __, canRespond: ___, reason: ____, ...answer } = view
+      await invitations.respond({ ...answer, participantId: participants[0]!.participantId, status })
+    }
+    const replies = mail.sent().slice(sent)
+    expect(replies.map(({ to }) => to)).toEqual([['ben@tavro.test'], ['ben@tavro.test']])
+    for (const [index, status] of ['ACCEPTED', 'DECLINED'].entries()) {
+      const { attachments } = await PostalMime.parse(replies[index]!.source)
+      const [file] = attachments.filter(({ mimeType }) => mimeType === 'text/calendar')
+      expect(file).toMatchObject({ method: 'REPLY' })
+      const reply = new TextDecoder().decode(file!.content as ArrayBuffer).replaceAll('\n ', '')
+      expect(reply).toMatch(new RegExp(`ATTENDEE.*PARTSTAT=${status}.*:mailto:anna@tavro.test`))
+      if (lines.length > 0)
+        expect(reply).toMatch(/RECURRENCE-ID(;TZID=Europe.Berlin:20320503T090000|:20320503T070000Z)/)
+    }
+
+    const range = { after: '2032-05-03T00:00:00', before: '2032-05-04T00:00:00', timeZone: 'Europe/Berlin' }
+    const { items } = await listEvents(new CalendarsJmap(connection, accountId), range)
+    expect(items.filter((item) => item.uid === uid)).toMatchObject([{ recurring: false, isDeclined: true }])
+    expect((await preview(message)).items).toMatchObject([{ canAdd: false, match: { canRespond: true } }])
+  })
+
+  test.each([
     ['the user', 'ORGANIZER:mailto:Anna@tavro.test'],
     ['nobody', 'COMMENT:None'],
   ])('strangers do not become guests of the user where a file names %s as their organizer', async (_, organizer) => {
@@ -108,7 +148,12 @@ describe.each(servers)('$name', (family) => {
 
   test.each([
     ['a cancellation', 'CANCEL', [], 'CALENDAR_ADD_UNAVAILABLE'],
-    ['one date', 'REQUEST', ['RECURRENCE-ID;TZID=Europe/Berlin:20320503T100000'], 'CALENDAR_ADD_UNAVAILABLE'],
+    [
+      'one date and all after it',
+      'REQUEST',
+      ['RECURRENCE-ID;RANGE=THISANDFUTURE;TZID=Europe/Berlin:20320503T100000'],
+      'CALENDAR_ADD_UNAVAILABLE',
+    ],
     ['one day', 'REQUEST', ['RECURRENCE-ID;VALUE=DATE:20320503'], 'CALENDAR_ADD_UNAVAILABLE'],
     ['a date that is none', 'PUBLISH', ['RDATE;VALUE=TIME:083000'], 'CALENDAR_ADD_TIME'],
     ['the year 9999', 'REQUEST', ['DTSTART:99990101T100000Z'], 'CALENDAR_ADD_TIME'],

@@ -44,7 +44,7 @@ export function cancellationRecurrenceId(incoming: JsonObject, series: JsonObjec
   const { recurrenceId, recurrenceIdTimeZone, timeZone } = incoming
   if (!recurrenceId) return null
   const from = legacy ? timeZone || recurrenceIdTimeZone : recurrenceIdTimeZone
-  const to = series.recurrenceIdTimeZone || series.timeZone
+  const to = legacy ? series.timeZone : series.recurrenceIdTimeZone || series.timeZone
   try {
     const time = localTime(recurrenceId)
     const isDay = stamp(time).endsWith('T00:00:00')
@@ -58,6 +58,12 @@ export function cancellationRecurrenceId(incoming: JsonObject, series: JsonObjec
       'This cancellation cannot be matched to an exact occurrence in the calendar time zone.',
     )
   }
+}
+
+/** Whether a mailed date is stored itself, as the only one of its series. */
+export function isStoredDate(entry: JsonObject, stored: JsonObject, legacy: boolean): boolean {
+  const { recurrenceId } = stored
+  return Boolean(recurrenceId) && cancellationRecurrenceId(entry, stored, legacy) === recurrenceId
 }
 
 /** The date of a series with this name as the server lists it, around where it should be or was `before`. */

@@ -17,6 +17,7 @@ import { isCalendarId } from '../calendars/calendars.ts'
 import { hasDoubtfulTimes, withFileTimes } from '../conversion/file-times.ts'
 import { readCalendar } from '../conversion/read-calendar.ts'
 import { eventFingerprint } from '../events/event-changes.ts'
+import { rangeOf } from './mailed-dates.ts'
 
 const MOST_FILES = 5
 const LARGEST_FILE = 524_288
@@ -58,7 +59,12 @@ export async function mailedEntries(
     )
   const isNamed = (entry: unknown): entry is JsonObject => object(entry) && isCalendarId(entry.uid)
   if (!entries.every(isNamed)) throw invalidFile('A calendar entry is missing its identity.')
-  return { parts, entries }
+  return { parts, entries: entries.map(asRequest) }
+}
+
+/** Some mail servers, the main peer too, ask new guests of one date to a series that these do not have (RFC 5546). */
+function asRequest(entry: JsonObject): JsonObject {
+  return methodOf(entry) === 'add' ? { ...entry, method: 'request' } : entry
 }
 
 /** A stranger's entries can be large: nobody waits longer than for one of them. */
@@ -174,10 +180,13 @@ export function hasUnreadDate({ iCalendar }: JsonObject): boolean {
   return rows.some((row) => Array.isArray(row) && text(row[0]) && row[0].toLowerCase() === 'recurrence-id')
 }
 
-/** Whether a mailed entry can become an event of its own; `entries` are all that came with it. */
+/**
+ * Whether a mailed entry can become an event of its own; `entries` are all that came with it. One date of a series can:
+ * its guests need not be asked to the others.
+ */
 export function isWholeEvent(entry: JsonObject, entries: JsonObject[], legacy: boolean): boolean {
   const isNew = ['publish', 'request'].includes(methodOf(entry)) && entry.status !== 'cancelled'
-  if (entry['@type'] !== 'Event' || !isNew || entry.recurrenceId || hasUnreadDate(entry)) return false
+  if (entry['@type'] !== 'Event' || !isNew || rangeOf(entry) || hasUnreadDate(entry)) return false
   return !legacy || !losesDays(entry, entries)
 }
 

@@ -37,6 +37,12 @@ export function calendarFile(entries: unknown, format: CalendarFileFormat, title
   }
 }
 
+/** What a guest answers, as the organizer's calendar reads it (RFC 5546, section 3.2.3). */
+export function replyFile(answer: JsonObject): string {
+  const file = toIcalendar({ entries: [standardEntry(answer)], title: String(answer.title ?? '') }, PRODUCT)
+  return stringifyIcalendar({ ...file, method: 'REPLY' })
+}
+
 /** An entry without what only its own mail server understands. */
 export function portableEntry(entry: unknown): JsonObject {
   checkTree(entry)
