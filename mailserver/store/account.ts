@@ -1,3 +1,4 @@
+import { SetError } from '../../server/jmap-host/errors.ts'
 import type { SeedAccount } from '../seed.ts'
 import type { Blobs } from './blobs.ts'
 import { Calendars } from './calendars.ts'
@@ -163,6 +164,12 @@ export class Account {
       files: () => this.files.isSharedWith(user),
     }
     return kind ? shared[kind]() : Object.values(shared).some((isOpen) => isOpen())
+  }
+
+  /** Throws when the account cannot take so much more. */
+  checkRoom(octets: number): void {
+    const held = this.messages.octets() + this.files.octets()
+    if (this.quota !== null && held + octets > this.quota) throw new SetError('overQuota', 'The account is full.')
   }
 
   addMailbox(name: string, parentId: string | null, role: string | null = null): Mailbox {

@@ -49,6 +49,7 @@ class EventWriter {
     }
     const alerts = useDefaultAlerts === true ? this.#defaultAlerts(place, content) : {}
     const event = { ...place, ...this.#stored({ ...content, ...alerts }) }
+    this.#account.checkRoom(JSON.stringify(event.content).length)
     this.#scheduling?.invite(event)
     return calendars.addEvent({ ...event, isUnscheduled: !this.#context.standard && !event.isOrigin })
   }

@@ -91,6 +91,7 @@ function setCards(args: JsonObject, context: Context): JsonObject {
       const bookIds = checkedBooks(account, user, addressBookIds)
       const content = storedCard(given)
       checkUid(account, undefined, bookIds, content.uid)
+      account.checkRoom(JSON.stringify(content).length)
       return { id: contacts.addCard(bookIds, content).id }
     },
     update: (id, patch) => {

@@ -136,8 +136,8 @@ class Filer {
   }
 
   add(source: Buffer, { mailboxIds, keywords = new Set(), receivedAt }: Place) {
-    const { messages, quota } = this.#account
-    if (quota !== null && messages.octets() + source.length > quota) throw new SetError('overQuota', 'No room is left.')
+    const { messages } = this.#account
+    this.#account.checkRoom(source.length)
     const now = this.#context.store.clock.now()
     const added = messages.add({ origin: { source }, mailboxIds, keywords, receivedAt: receivedAt ?? now })
     return { id: added.id, threadId: added.threadId, blobId: added.blobId, size: added.size }

@@ -139,9 +139,7 @@ class NodeWriter {
   }
 
   #checkQuota(added: number): void {
-    const { quota, files, messages } = this.#account
-    if (quota === null || added <= 0 || messages.octets() + files.octets() + added <= quota) return
-    throw new SetError('overQuota', 'The account is full.')
+    if (added > 0) this.#account.checkRoom(added)
   }
 
   #with(draft: Draft, path: string, value: unknown, isNew: boolean): Draft {

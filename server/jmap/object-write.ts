@@ -7,6 +7,10 @@ import { isId } from './ids.ts'
 
 /** Names the new object in the request that creates it. */
 const NEW = 'new'
+/** What fills an account. */
+const FILLING = ['Email', 'ContactCard', 'CalendarEvent']
+const NO_ROOM =
+  'This account is full, so the mail server did not save this. Delete what you no longer need, also from the trash, then try again.'
 
 /** The objects that a write is about. */
 export interface Written {
@@ -54,7 +58,7 @@ export async function createObject(
   const answer = await write(connection, written, { create: { [NEW]: properties } }, words)
   const created = outcomeOf(answer, 'created', NEW)?.value
   if (object(created) && isId(created.id)) return { id: created.id, state: answer.newState }
-  throw refusal(outcomeOf(answer, 'notCreated', NEW), words)
+  throw refusal(outcomeOf(answer, 'notCreated', NEW), words, written.type)
 }
 
 export async function updateObject(
@@ -81,7 +85,7 @@ export async function updateObjects(
   return new Map(
     Object.keys(patches).map((id): [string, Confirmed | Failure] => {
       const confirmed = outcomeOf(answer, 'updated', id)
-      if (!confirmed) return [id, refusal(outcomeOf(answer, 'notUpdated', id), words)]
+      if (!confirmed) return [id, refusal(outcomeOf(answer, 'notUpdated', id), words, written.type)]
       return [id, { id, state: answer.newState, ...(object(confirmed.value) && { own: confirmed.value }) }]
     }),
   )
@@ -116,7 +120,11 @@ function write(
 }
 
 /** What became of an object that an answer does not confirm. */
-export function refusal(error: { value: unknown } | undefined, words: WriteWords): Failure {
-  if (error) return words.rejected(object(error.value) ? error.value : {})
-  return (words.unnamed ?? words.unclear ?? words.lost)()
+export function refusal(error: { value: unknown } | undefined, words: WriteWords, type?: string): Failure {
+  if (!error) return (words.unnamed ?? words.unclear ?? words.lost)()
+  const reason = object(error.value) ? error.value : {}
+  const failure = words.rejected(reason)
+  // Of other types the mail server takes only so many.
+  if (reason.type === 'overQuota' && FILLING.includes(type ?? '')) failure.message = NO_ROOM
+  return failure
 }

@@ -204,6 +204,15 @@ describe('saving', () => {
     for (const message of discarded) account.messages.remove(message)
   })
 
+  test('says when the account is full, and goes on once it has room', async () => {
+    const account = mail.account(anna.login)
+    const draft = written()
+    account.quota = 100
+    await expect(save(draft)).rejects.toThrow('This account is full')
+    account.quota = null
+    expect(await save(draft)).toMatchObject({ subject: 'Pond' })
+  })
+
   test('never takes away a revision that is being sent', async () => {
     const first = written()
     const { id } = await save(first)
