@@ -762,9 +762,11 @@ function among(uids: Uids): (uid: number) => boolean {
 }
 
 function fetchedMessage(message: FetchMessageObject): FetchedMessage {
-  const { uid, modseq, flags, internalDate, size, headers, bodyStructure, source, threadId, bodyParts } = message
+  const { uid, emailId, modseq, flags, internalDate, size, headers, bodyStructure, source, threadId, bodyParts } =
+    message
   return {
     uid,
+    serverId: emailId,
     modseq: modseq?.toString(),
     flags,
     internalDate: internalDate === undefined ? undefined : new Date(internalDate),

@@ -108,6 +108,8 @@ export interface Piece {
 
 export interface FetchedMessage {
   uid: number
+  /** Given without being asked for, where the server has one. At Gmail it is the same in all folders of a message. */
+  serverId?: string
   /** Given without being asked for, where the server counts changes. */
   modseq?: string
   flags?: ReadonlySet<string>

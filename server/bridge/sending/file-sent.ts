@@ -1,12 +1,11 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { SetError } from '../../jmap-host/errors.ts'
-import type { Account } from '../account.ts'
 import { BridgeError } from '../bridge-error.ts'
 import type { Call } from '../call.ts'
 import type { ListedFolder } from '../folders/folders.ts'
 import { emailId, type Place, parseEmailId } from '../ids.ts'
-import type { MailboxConnection } from '../imap/mailbox-connection.ts'
+import type { FetchedMessage, MailboxConnection } from '../imap/mailbox-connection.ts'
 import { noteMove, placeNow } from '../message-memory.ts'
 import { locate, readRows } from '../reading/message-rows.ts'
 import { lossOfProvider } from '../set-outcomes.ts'
@@ -22,6 +21,8 @@ const LATEST = 64_000
 const MOST_TRIES = 3
 /** Messages of the Sent folder among which a copy is looked for. */
 const NEWEST = 20
+
+type Copy = Place & Pick<FetchedMessage, 'serverId'>
 
 /** Files a draft that was sent as its patch says. It can be tried again until it is done: it never makes a second copy. */
 export async function afterSend(call: Call, id: string, patch: JsonObject, source: Buffer): Promise<void> {
@@ -44,39 +45,40 @@ async function file(call: Call, id: string, patch: JsonObject, source: Buffer): 
     sent && place?.path !== sent.path ? sentCopy(call, sent, source) : undefined,
     readRows(call, place ? [place] : [], { flags: true }),
   ])
-  if (copy) {
+  const row = place && rows.get(emailId(place))
+  // Gmail may take both for one message, which lies in two folders then: that is no copy, and would go with the draft.
+  const isDraft = account.isGmail && row?.serverId !== undefined && copy?.serverId === row.serverId
+  if (copy && !isDraft) {
     const { destroyed, notDestroyed } = await setEmails({ destroy: [id] }, call)
     settle(id, (destroyed as string[]).includes(id), notDestroyed)
     noteMove(account, parseEmailId(id)!, copy)
     return
   }
-  const row = place && rows.get(emailId(place))
   const left = row && (await carryOut(call, [await plannedUpdate(call, listing, { place, row, patch })]))
   // Somebody has deleted the draft while it was on its way: what was sent is kept all the same.
   if (left?.size !== 0 && sent)
     await storeMessage(call, listing, source, { mailboxIds: { [sent.id]: true }, keywords: { $seen: true } })
-  if (sent && account.server.smtp?.savesSent) void keepOne(account, id, sent, source).catch(() => {})
+  if (sent && account.server.smtp?.savesSent) void keepOne(call, id, sent, source).catch(() => {})
 }
 
 /** A provider that keeps sent mail by itself can be late. Then its copy stays, and ours goes. */
-async function keepOne(account: Account, id: string, sent: ListedFolder, source: Buffer): Promise<void> {
+async function keepOne(call: Call, id: string, sent: ListedFolder, source: Buffer): Promise<void> {
   const { path } = sent
-  const { mailbox, folders } = account
+  const { account } = call
   for (let wait = 2 * PAUSE; wait <= LATEST; wait *= 2) {
     await sleep(wait, undefined, { ref: false })
     const ours = placeNow(account, id)
     if (ours?.path !== path) return
-    const copies = await copiesOf(mailbox, sent, messageIdOf(source))
+    const copies = await copiesOf(account.mailbox, sent, messageIdOf(source))
     const theirs = copies.findLast(({ uid }) => uid !== ours.uid)
     if (!theirs) continue
-    noteMove(account, ours, theirs)
-    await mailbox.expunge(path, [ours.uid])
-    return folders.changed()
+    await setEmails({ destroy: [emailId(ours)] }, call)
+    return noteMove(account, ours, theirs)
   }
 }
 
 /** The copy of a sent letter that the provider has made, or an earlier try. */
-async function sentCopy({ account }: Call, sent: ListedFolder, source: Buffer): Promise<Place | undefined> {
+async function sentCopy({ account }: Call, sent: ListedFolder, source: Buffer): Promise<Copy | undefined> {
   const { server, mailbox } = account
   const patience = server.smtp?.savesSent ? PROVIDER_TIME : 0
   for (let waited = 0; ; waited += PAUSE) {
@@ -91,7 +93,7 @@ async function copiesOf(
   mailbox: MailboxConnection,
   { path, status }: ListedFolder,
   messageId: string | undefined,
-): Promise<Place[]> {
+): Promise<Copy[]> {
   if (messageId === undefined) return []
   const isTold = status?.uidValidity !== undefined && status.uidNext !== undefined
   // Where nothing has to be awaited before, this is read along with what else is asked at the moment.
@@ -100,7 +102,7 @@ async function copiesOf(
   const first = Math.max(next - NEWEST, 1)
   const rows = await mailbox.fetch(path, `${first}:*`, { headers: ['Message-ID'] })
   const copies = rows.filter(({ headers }) => headers && messageIdOf(headers) === messageId)
-  return copies.map(({ uid }) => ({ path, uid, uidValidity }))
+  return copies.map(({ uid, serverId }) => ({ path, uid, uidValidity, serverId }))
 }
 
 /** What became of the draft; anything but that it is done or was gone already is thrown. */

@@ -175,6 +175,21 @@ test.each([
   15_000,
 )
 
+test('where Gmail takes the letter that was sent for the draft itself, it does not go with the draft', async () => {
+  const met = sender(() => {
+    met.mailbox.deliver('Sent', DRAFT, ['\\Seen'])
+    return sent
+  })
+  const { account, mailbox } = met
+  Object.assign(account.server, { smtp: { savesSent: true } })
+  mailbox.capabilities.add('X-GM-EXT-1')
+  const { fetch } = mailbox
+  mailbox.fetch = async (...args) => (await fetch.apply(mailbox, args)).map((row) => ({ ...row, serverId: '1' }))
+  await met.send()
+  expect(mailbox.asked).not.toContain('expunge')
+  expect(met.held('Drafts')).toEqual([])
+})
+
 test('the one sender keeps its name and signature, and there is no other', async () => {
   const { run } = sender()
   const { state } = await run('Identity/get')
