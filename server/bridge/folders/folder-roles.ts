@@ -21,7 +21,7 @@ const ORDER: (Role | null)[] = ['inbox', 'drafts', 'sent', 'archive', 'junk', 't
 const LAST_IN_ORDER = 20
 
 /** Folders that the provider fills by itself, by what the messages are. */
-const COLLECTIONS: (Role | null)[] = ['all', 'flagged', 'important']
+export const COLLECTIONS: readonly (Role | null)[] = ['all', 'flagged', 'important']
 
 type Named = Pick<FolderEntry, 'path' | 'delimiter' | 'flags' | 'specialUse'>
 
@@ -78,7 +78,8 @@ export function rights(folder: FolderEntry & { role: Role | null; virtual: boole
   const mayHoldFolders = !Array.from(flags, (flag) => flag.toLowerCase()).includes('\\noinferiors')
   return {
     mayReadItems: selectable,
-    mayAddItems: selectable && !COLLECTIONS.includes(role),
+    // At Gmail, who puts a message among all mail archives it, or takes it out of the trash.
+    mayAddItems: selectable && (isProviders || !COLLECTIONS.includes(role)),
     mayRemoveItems: selectable,
     maySetSeen: selectable,
     maySetKeywords: selectable,

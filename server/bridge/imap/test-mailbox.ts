@@ -235,7 +235,8 @@ export class TestMailbox implements MailboxConnection {
   }
 
   #find(path: string, node: SearchNode): StoredMessage[] {
-    return this.#folder(path).messages.filter((message) => matches(message, node))
+    const inbox = this.folders.get('INBOX')?.messages ?? []
+    return this.#folder(path).messages.filter((message) => matches(message, node, inbox))
   }
 
   #chosen(path: string, uids: Uids): StoredMessage[] {
@@ -293,11 +294,11 @@ function section(source: Buffer, key: string): Buffer {
   return part ? source.subarray(part.bodyStart, part.bodyEnd) : Buffer.alloc(0)
 }
 
-function matches(message: StoredMessage, node: SearchNode): boolean {
+function matches(message: StoredMessage, node: SearchNode, inbox: StoredMessage[]): boolean {
   const { uid, source, flags, receivedAt, modseq } = message
-  if ('and' in node) return node.and.every((each) => matches(message, each))
-  if ('or' in node) return node.or.some((each) => matches(message, each))
-  if ('not' in node) return !matches(message, node.not)
+  if ('and' in node) return node.and.every((each) => matches(message, each, inbox))
+  if ('or' in node) return node.or.some((each) => matches(message, each, inbox))
+  if ('not' in node) return !matches(message, node.not, inbox)
   if ('flag' in node) return flags.has(node.flag) === node.set
   if ('since' in node) return dayOf(receivedAt, ZONE) >= dayOf(node.since)
   if ('before' in node) return dayOf(receivedAt, ZONE) < dayOf(node.before)
@@ -308,8 +309,11 @@ function matches(message: StoredMessage, node: SearchNode): boolean {
   if ('field' in node) return contains(textOf(source, node.field), node.value)
   if ('header' in node) return contains(last(messageHeaders(source), node.header), node.value)
   if ('thread' in node) return last(messageHeaders(source), THREAD)?.trim() === node.thread
-  if (node.gmraw === 'has:attachment') return hasAttachment(parseMessage(source))
-  throw new BridgeError('rejected')
+  return node.gmraw.split(' ').every((word) => {
+    if (word === 'has:attachment') return hasAttachment(parseMessage(source))
+    if (word === '-in:inbox') return !inbox.some((other) => other.source.equals(source))
+    throw new BridgeError('rejected')
+  })
 }
 
 /** Servers count days where they stand. */

@@ -27,12 +27,7 @@ const ONE_TEXT: SearchNode = {
 /** Which messages have attachments, by folder: a search that was given up goes on from there. */
 const answers = perSignIn<ShortMemory<Map<number, boolean>>, Account>(() => new ShortMemory({ most: MOST_FOLDERS }))
 
-/** Gmail can look for attachments itself. */
-export function attachmentTerms({ isGmail }: Account, wanted: boolean | undefined): SearchNode[] {
-  return isGmail && wanted !== undefined ? [{ gmraw: `${wanted ? '' : '-'}has:attachment` }] : []
-}
-
-/** Elsewhere each message's structure has to be read. */
+/** Each message's structure has to be read; Gmail looks for attachments itself. */
 export function attachmentChoice(
   account: Account,
   { path, uidValidity }: Pick<Field, 'path' | 'uidValidity'>,

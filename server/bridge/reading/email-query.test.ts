@@ -212,7 +212,7 @@ test('for unread mail, no folder is opened that has none', async () => {
   expect(mailbox.asked).toEqual(['list', 'sort'])
 })
 
-test('at Gmail a row is a conversation, and a search also looks into Trash and Junk', async () => {
+test('at Gmail a row is a conversation, and a search finds each message once, also in Trash and Junk', async () => {
   const inThread = (thread: number) => `X-Thread: ${thread}\r\n\r\nHello\r\n`
   const { mailbox, query, found } = mailboxWith(
     [
@@ -227,6 +227,8 @@ test('at Gmail a row is a conversation, and a search also looks into Trash and J
   mailbox.capabilities.delete('SORT')
   mailbox.capabilities.add('X-GM-EXT-1')
   expect(await found()).toEqual(['thrown away', 'answer', 'other', 'first'])
+  const { ids } = await query()
+  expect((ids as string[]).map((id) => parseEmailId(id)?.path)).toEqual(['Trash', 'INBOX', 'All', 'All'])
   const folder = { filter: { inMailbox: mailboxId('All') }, collapseThreads: true }
   expect(await found(folder)).toEqual(['answer', 'other'])
   expect(await query(folder)).toMatchObject({ total: 2 })

@@ -5,12 +5,13 @@ import { inTurn } from '../../lib/turns.ts'
 import type { Account } from '../account.ts'
 import { BridgeError } from '../bridge-error.ts'
 import type { Call } from '../call.ts'
+import { COLLECTIONS, type Role } from '../folders/folder-roles.ts'
 import { digest, type ListedFolder, type Listing } from '../folders/folders.ts'
 import { emailId } from '../ids.ts'
 import type { MailboxConnection } from '../imap/mailbox-connection.ts'
 import type { SearchNode } from '../imap/search-node.ts'
 import { allStored } from '../message-memory.ts'
-import { attachmentChoice, attachmentTerms } from './attachment-search.ts'
+import { attachmentChoice } from './attachment-search.ts'
 import { inFolders } from './in-folders.ts'
 import { type MailFilter, mailFilter } from './mail-filter.ts'
 import { datedMatches, type Field, readMessages, sortedMatches } from './matches.ts'
@@ -106,9 +107,12 @@ function foldersFor(filter: MailFilter, { folders }: Listing, { isGmail }: Accou
   )
   const ofRole = (...roles: unknown[]) => open.filter(({ role }) => roles.includes(role))
   const drafts = filter.findsDrafts ? ofRole('drafts') : []
-  // There one folder shows the mail of all the others, but for these two.
-  const all = isGmail && !filter.only && ofRole('all').length > 0 ? ofRole('all', 'trash', 'junk') : []
-  const chosen = [drafts, all].find((found) => found.length > 0) ?? open
+  // There one folder shows the mail of all the others, but for the last two.
+  const isInOne = isGmail && !filter.only && ofRole('all').length > 0
+  const all = isInOne ? ofRole('inbox', 'drafts', 'all', 'trash', 'junk') : []
+  // Elsewhere, too, some folders show again what lies in others.
+  const own = filter.only ? [] : open.filter(({ role }) => !COLLECTIONS.includes(role))
+  const chosen = [drafts, all, own].find((found) => found.length > 0) ?? open
   const isUnread = filter.terms.some((term) => 'flag' in term && term.flag === '\\Seen' && !term.set)
   return chosen.filter(({ status }) => (isUnread ? status!.unseen : status!.messages) > 0)
 }
@@ -126,12 +130,12 @@ async function search(
   { filter, folders, isAscending, collapses }: Search,
 ): Promise<MessageList> {
   const found: Matches[] = []
-  const searchIn = async (mailbox: MailboxConnection, { path, status }: ListedFolder, index: number) => {
+  const searchIn = async (mailbox: MailboxConnection, { path, status, role }: ListedFolder, index: number) => {
     const uidValidity = status!.uidValidity ?? (await mailbox.select(path)).uidValidity
     const field: Field = {
       path,
       uidValidity,
-      term: { and: [...filter.terms, ...days(filter), ...attachmentTerms(account, filter.hasAttachment)] },
+      term: { and: [...filter.terms, ...days(filter), ...gmailTerms(account, role, filter)] },
       except: await outside(mailbox, path, filter),
       choose: attachmentChoice(account, { path, uidValidity }, filter.hasAttachment),
       isAscending,
@@ -162,6 +166,23 @@ async function begun(matches: Matches, mailbox: MailboxConnection): Promise<Matc
       return next
     },
   }
+}
+
+/**
+ * What only Gmail is asked. New mail and drafts are found where they lie and not a second time among all mail, or nobody
+ * could archive the ones or go on writing the others from a search.
+ */
+function gmailTerms({ isGmail }: Account, role: Role | null, { hasAttachment, only }: MailFilter): SearchNode[] {
+  if (!isGmail) return []
+  const isRest = role === 'all' && !only
+  const words = [
+    ...(hasAttachment === undefined ? [] : [`${hasAttachment ? '' : '-'}has:attachment`]),
+    ...(isRest ? ['-in:inbox'] : []),
+  ]
+  return [
+    ...(isRest ? [{ flag: '\\Draft', set: false }] : []),
+    ...(words.length > 0 ? [{ gmraw: words.join(' ') }] : []),
+  ]
 }
 
 /** IMAP counts whole days, and in a time zone of its own: so the server is asked for some more. */

@@ -276,6 +276,15 @@ test('a change confirmed while a list is on its way is not undone by it', async 
   expect(ids()).toEqual(['m9', 'm1', 'm2', 'm4', 'm5'])
 })
 
+test('where one folder shows all mail and takes more, a message is archived there, and no folder is made', async () => {
+  const server = new TestServer(2)
+  server.folders = server.folders.map((box) => (box.id === 'archive' ? { ...box, id: 'all', role: 'all' } : box))
+  const { mail } = await openMailbox(server)
+  await mail().moveToRole('archive', 'm1')
+  expect(server.messages[0]?.mailboxIds).toEqual({ all: true })
+  expect(server.requests).not.toContain('manageMailbox')
+})
+
 test('typing asks once, for what was typed in the end', async () => {
   const server = new TestServer(3)
   const { clock, mail } = await openMailbox(server)

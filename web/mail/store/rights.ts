@@ -72,14 +72,22 @@ export function canLabel({ writingOptions, state }: StoreCore, { origin }: MailM
 }
 
 /** New accounts have none; the first use makes it, where folders may be made. */
-export function lacksArchive(core: StoreCore, { origin }: MailMessage): boolean {
+export function lacksArchive(core: StoreCore, message: MailMessage): boolean {
+  const { origin } = message
   const { mailboxes, folderAccounts } = core.state
   if (core.source.mode === 'demo' || !core.source.manageMailbox) return false
-  if (mailboxes.some((box) => box.role === 'archive' && box.originKey === origin?.key && !box.virtual)) return false
+  if (placeFor('archive', message, mailboxes)) return false
   if (!origin) return core.writingOptions?.topFoldersEnabled !== false
   return folderAccounts.some(
     ({ key, canManage, canAddTopFolder }) => key === origin.key && canManage && canAddTopFolder,
   )
+}
+
+/** Where a role's messages go. Gmail archives by leaving them in no other folder than the one that shows all mail. */
+function placeFor(role: RoleMove, { origin }: MailMessage, folders: MailFolder[]): MailFolder | undefined {
+  const own = folders.filter(({ originKey, virtual }) => originKey === origin?.key && !virtual)
+  const all = role === 'archive' ? own.find((box) => box.role === 'all' && box.myRights.mayAddItems) : undefined
+  return own.find((box) => box.role === role) ?? all
 }
 
 function comingArchive({ origin }: MailMessage): MailFolder {
@@ -107,9 +115,8 @@ export function roleMoveTargets(
   role: RoleMove,
   folders: MailFolder[],
 ): string[] | null {
-  const target = folders.find(
-    (box) => box.role === role && box.originKey === message.origin?.key && !box.virtual && box.myRights.mayAddItems,
-  )
+  const open = folders.filter(({ myRights }) => myRights.mayAddItems)
+  const target = placeFor(role, message, open)
   const memberships = membershipsOf(message)
   if (!target || memberships.includes(target.id)) return null
 
