@@ -133,10 +133,11 @@ function withKeptTimes(given: JsonObject): JsonObject {
 
 /** Which date an event is of a series is read on the clock that is named for it, and told on that of the event. */
 function withDateInZone(event: JsonObject): JsonObject {
-  const { recurrenceId, recurrenceIdTimeZone: from, timeZone: to } = event
+  const { recurrenceId, timeZone: to, recurrenceIdTimeZone: from = to } = event
   if (!recurrenceId || !isZone(from) || !isZone(to)) return event
   const date = Temporal.PlainDateTime.from(String(recurrenceId)).toZonedDateTime(from).withTimeZone(to)
-  return { ...event, recurrenceId: date.toPlainDateTime().toString({ smallestUnit: 'second' }) }
+  const named = date.toPlainDateTime().toString({ smallestUnit: 'second' })
+  return { ...event, recurrenceId: named, recurrenceIdTimeZone: from }
 }
 
 export function isUnambiguous(time: string, zone: string): boolean {

@@ -65,6 +65,9 @@ function normalized(event: JsonObject, name: string, standsAlone: boolean): unkn
       return text(value) && !takesWholeDays(event) ? (zoneId(value) ?? value) : null
     case 'duration':
       return seconds(value, event.start)
+    case 'recurrenceIdTimeZone':
+      // There the name of a date is told on the clock of its event, whatever this says.
+      return standsAlone ? null : (value ?? null)
     default:
       return value ?? null
   }

@@ -14,6 +14,7 @@ import { CalendarDav } from '../attachments/calendar-dav.ts'
 import type { CalendarActions } from '../calendars/calendar-actions.ts'
 import { participantsOf } from '../calendars/calendar-records.ts'
 import { address } from '../guests/guest-address.ts'
+import { dateOnOwnClock } from '../recurrence/single-dates.ts'
 import { replyFile } from '../transfer/calendar-file.ts'
 import { calendarAddress } from './calendar-address.ts'
 
@@ -105,7 +106,7 @@ function replyLetter(event: JsonObject, participant: JsonObject, { name, email }
     textEntity('text/plain', `${name || email}: ${word}\n\n${title}\n`),
     textEntity(
       'text/calendar; method=REPLY',
-      replyFile({ ...Object.fromEntries(told), participants: { participant } }),
+      replyFile({ ...Object.fromEntries(told), ...dateOnOwnClock(event), participants: { participant } }),
     ),
   ]
   const { headers, body } = multipart('alternative', texts, `=_${crypto.randomUUID()}`)

@@ -6,7 +6,7 @@ import { foundObjects } from '../../jmap/answers.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../lib/failure.ts'
 import { CalendarActions } from '../calendars/calendar-actions.ts'
-import { eventSummary, taskSummary } from '../calendars/calendar-records.ts'
+import { eventSummary, repeats, taskSummary } from '../calendars/calendar-records.ts'
 import { dateMeant } from '../events/listed-events.ts'
 import { isZone } from '../local-time.ts'
 import { isShownAlert } from '../reminders/calendar-alerts.ts'
@@ -77,7 +77,8 @@ export class CalendarNoticeDetail {
     const base = list.find((event) => event.id === told.id)
     if (base?.uid !== told.uid) throw gone()
 
-    const { recurrenceId: named } = told
+    // A date that is stored without its series is told as one, too.
+    const named = repeats(base) || (calendars.legacy && told.recurrenceId !== base.start) ? told.recurrenceId : null
     const meant = named !== null && calendars.legacy ? dateMeant(base, named) : named
     const notice = { ...told, recurrenceId: snoozedDate(base, told.alertId, zone) ?? meant }
     const event = notice.recurrenceId ? await this.#date(base, notice.recurrenceId, zone, state) : base

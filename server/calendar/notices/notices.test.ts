@@ -91,10 +91,14 @@ describe.each(servers)('$name', ({ mail, connection, accountId, put, putFile, ch
     await streaming
   })
 
-  test('a reminder is opened, dismissed once, and then no longer shown', async () => {
+  test.each<[string, JsonObject]>([
+    ['an event', {}],
+    ['a date without its series', { recurrenceId: clock(3) }],
+  ])('a reminder of %s is opened, dismissed once, and then no longer shown', async (_, date) => {
     // Other programs leave out what a reminder does, above all where it sounds.
-    const id = await put({ title: 'Now', start: clock(3), alerts: alerts('-PT5M', { action: undefined }) })
-    const notice = noticeOf(id)
+    const start = clock(3)
+    const id = await put({ title: 'Now', start, alerts: alerts('-PT5M', { action: undefined }), ...date })
+    const notice = noticeOf(id, date.recurrenceId ? start : null)
     expect(await detail.resolve(notice, 'notify', zone)).toMatchObject({ kind: 'event', item: { title: 'Now' } })
     expect(await actions.options(notice, zone)).toMatchObject({ active: true, canChange: true, title: 'Now' })
     const dismiss = await act(notice, { kind: 'dismiss' })
