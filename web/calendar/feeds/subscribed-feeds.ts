@@ -220,6 +220,10 @@ class SubscribedFeeds {
   }
 }
 
+/** Nothing is wrong with the address then, and trying again does not help. */
+const UNREADABLE =
+  'Its file came, but could not be read. Some programs leave out the series of a changed date, without which none of it can be shown.'
+
 function noticesOf({ feed: { id, name }, outcome: { answer, failure } }: Reading): FeedNotice[] {
   const notice = (message: string, about = id) => ({ id: about, name, message })
   if (failure) return [notice(failure)]
@@ -233,6 +237,7 @@ function noticesOf({ feed: { id, name }, outcome: { answer, failure } }: Reading
           : 'This calendar could not load. Open Subscriptions to check its address or try again.',
       ),
     )
+    if (answer.errorCode === 'FEED_PARSE') notices.push(notice(UNREADABLE, `${id}:unreadable`))
   }
   const { skippedTasks, skippedOthers } = answer
   if (skippedTasks)
