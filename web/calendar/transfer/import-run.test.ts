@@ -54,6 +54,7 @@ test('a file is reviewed in batches; only what is new and readable is chosen', a
   await file.review()
   expect(file.batches).toEqual([9, 10, 5])
   expect(file.rows().flatMap(({ selected, record }) => (selected ? [] : [record.title]))).toEqual(['broken', 'e3'])
+  expect(file.rows()[0]?.record.title).toBe('broken')
   expect(file.told.at(-1)).toBe('25 entries reviewed. Nothing has been imported yet.')
 })
 

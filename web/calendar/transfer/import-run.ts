@@ -51,7 +51,8 @@ export async function reviewImportFile(source: Transfer, account: string, file: 
     stop.throwIfAborted()
     advance?.({ done, total })
   }
-  show(rows)
+  // What cannot be imported comes first: nobody looks for it among thousands.
+  show(rows.toSorted((a, b) => Number(b.status === 'blocked') - Number(a.status === 'blocked')))
   const leftOut = skipped ? ` ${counted(skipped, 'journal or other entry', 'journal or other entries')} left out.` : ''
   tell(`${counted(total, 'entry', 'entries')} reviewed. Nothing has been imported yet.${leftOut}`)
 }
