@@ -88,7 +88,11 @@ export function refusedSubmission(
   if (error.description === NOT_REACHED)
     return sendRejected(`${NOT_REACHED} Nothing was sent. ${server.custom ? MENDING_SERVERS : 'Try again later.'}`)
   if (isScheduled && error.type === REFUSED_TIME)
-    return new Failure(400, 'INVALID_SEND_TIME', 'The mail server refused this delivery time. Choose an earlier one.')
+    return new Failure(
+      400,
+      'INVALID_SEND_TIME',
+      'The mail server refused this delivery time. Choose an earlier one: many keep mail for seven days only.',
+    )
   const refused = invalidRecipients(error, recipients).map((email) => ({ email, reason: '' }))
   const whom = refused.length > 0 ? ` because of ${refusedRecipientsText(refused)}` : ''
   return sendRejected(

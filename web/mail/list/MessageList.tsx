@@ -101,7 +101,11 @@ function ListBody({ mail, scroller, onOrganize }: ListBodyProps) {
           icon={searching ? 'search' : 'inbox'}
           title={searching ? 'No messages match your search.' : 'No messages in this view.'}
         >
-          {!searching && <BringMail mail={mail} />}
+          {searching ? (
+            mail.live && query && <p className="note">Many mail servers find only whole words.</p>
+          ) : (
+            <BringMail mail={mail} />
+          )}
         </EmptyState>
       )}
       {error && (
