@@ -80,6 +80,9 @@ test('an address of the own domain that is no sender is offered as one', () => {
   expect(answer('reply', alias).suggestedSender).toBe('shop@tavro.test')
   expect(answer('forward', alias).suggestedSender).toBeUndefined()
   expect(answer('reply', addressed({ to: ['shop@tavro.test'], cc: ['me@tavro.test'] })).suggestedSender).toBeUndefined()
+  expect(
+    answer('reply', addressed({ from: ['me@tavro.test'], to: ['ben@tavro.test'] })).suggestedSender,
+  ).toBeUndefined()
 })
 
 test.each([

@@ -49,7 +49,7 @@ export function buildReplyDraft({ mode, message }: Answer, { identities }: Writi
   const own = [...identities.map(({ email }) => email), fromEmail ?? '']
   const { text, shortened } = quotedText(message, forward)
   const filesMissing = forward && lacksFiles(message)
-  const suggestedSender = forward ? undefined : unknownAlias(identities, [...addresses.to, ...addresses.cc])
+  const suggestedSender = forward ? undefined : unknownAlias(identities, addresses)
 
   return {
     draft: {
@@ -87,9 +87,11 @@ function answeringIdentity(identities: SenderIdentity[], { addresses }: MailMess
   return plain[0] ?? identities[0]!
 }
 
-function unknownAlias(identities: SenderIdentity[], received: string[]): string | undefined {
+function unknownAlias(identities: SenderIdentity[], { from, to, cc }: MailMessage['addresses']): string | undefined {
+  const received = [...to, ...cc]
   const isKnown = (address: string) => identities.some((identity) => matchesIdentityAddress(identity, address))
-  if (received.some(isKnown)) return undefined
+  // What the user wrote went to others.
+  if ([...from, ...received].some(isKnown)) return undefined
   const domains = new Set(
     identities.filter((identity) => !wildcardIdentity(identity)).map(({ email }) => domainOf(email)),
   )

@@ -44,3 +44,18 @@ test('the list stays while messages of one conversation are opened, and starts a
   await expect.element(toggle).toHaveAttribute('aria-expanded', 'false')
   expect(loadConversation).toHaveBeenCalledTimes(2)
 })
+
+test('a message that was opened is never shown as unread again', async () => {
+  const items = ['m1', 'm2', 'm3'].map((id) => testMessage({ id, unread: true }))
+  const workspace = testWorkspace({ conversation: async () => ({ items, total: 3, state: 's', nextPosition: null }) })
+  const panel = (id: string) =>
+    withMail(
+      { messageFolderName: () => 'Inbox', message: testMessage({ id, threadId: 't1' }) },
+      <ConversationPanel />,
+      workspace,
+    )
+  const screen = await render(panel('m1'))
+  await screen.getByRole('button', { name: '3 messages in this conversation' }).click()
+  await screen.rerender(panel('m2'))
+  await expect.poll(() => screen.getByRole('img', { name: 'Unread' }).elements().length).toBe(1)
+})

@@ -31,6 +31,9 @@ function Conversation({ id }: { id: string }) {
   useEffect(() => void readAgain(), [size, page?.total])
   const select = useMail((mail) => mail.select)
   const reading = useMail((mail) => mail.message?.id)
+  // The list is as it was read: its dots tell what was new, and go where somebody has been.
+  const [visited, setVisited] = useState<string[]>([])
+  if (reading && !visited.includes(reading)) setVisited([...visited, reading])
   const scope = useMail(actionScope)
   const [expanded, setExpanded] = useState(false)
   const section = useRef<HTMLElement>(null)
@@ -67,7 +70,11 @@ function Conversation({ id }: { id: string }) {
         <>
           <p className="conversation-note">Newest first, across folders. {scope}</p>
           {page?.items.map((item) => (
-            <ConversationMessage key={item.id} item={item} onOpen={open} />
+            <ConversationMessage
+              key={item.id}
+              item={visited.includes(item.id) ? { ...item, unread: false } : item}
+              onOpen={open}
+            />
           ))}
           {error ? (
             <div role="alert" className="connection-error">
