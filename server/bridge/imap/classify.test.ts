@@ -18,6 +18,11 @@ test.each([
     refused('ALERT', { ...signIn, response: 'Too many simultaneous connections. (Failure)' }),
     'busy',
   ],
+  [
+    "a sign-in during Exchange's own trouble",
+    refused(undefined, { ...signIn, response: 'Server Unavailable. 15' }),
+    'busy',
+  ],
   ['a full mailbox', refused('OVERQUOTA'), 'limit'],
   ['a folder that exists', refused('ALREADYEXISTS'), 'exists'],
   ['a folder that is gone', refused(undefined, { mailboxMissing: true }), 'missing'],

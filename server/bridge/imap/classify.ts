@@ -19,7 +19,7 @@ const KINDS: Record<string, FailureKind> = {
   CONTACTADMIN: 'busy',
 }
 /** What providers without response codes say to a sign-in that is only too early. */
-const PASSING = /too many|try again|temporar|not connected/i
+const PASSING = /too many|try again|temporar|not connected|unavailable|(system|server|internal) error|exceeded|throttl/i
 
 interface ImapFailure {
   code?: string
