@@ -119,6 +119,8 @@ export interface MessageRecord extends MessageSummary {
   bodyValues: Record<string, BodyValue>
   attachments: MailFilePart[]
   cc: MailAddress[] | null
+  /** Of drafts and of what was sent. */
+  bcc: MailAddress[] | null
   replyTo: MailAddress[] | null
   messageId: string[] | null
   inReplyTo: string[] | null

@@ -14,7 +14,7 @@ export interface MailMessage {
   email: string
   subject: string
   preview: string
-  addresses: { from: string[]; to: string[]; cc: string[]; replyTo: string[] }
+  addresses: { from: string[]; to: string[]; cc: string[]; bcc: string[]; replyTo: string[] }
   /** The people it went to, each as "Name <address>" or the bare address. */
   recipients: string[]
   messageIds: string[]

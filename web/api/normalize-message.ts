@@ -23,6 +23,7 @@ import type { MailFolder } from './source.ts'
 type Email = ThreadMember & Partial<MessageSummary & MessageRecord>
 
 const MOST_THREAD_MEMBERS = 500
+export const NO_SUBJECT = '(No subject)'
 
 export function normalizeMessage(email: Email, mailboxes: readonly MailFolder[]): MailMessage {
   const keywords = email.keywords ?? {}
@@ -38,12 +39,13 @@ export function normalizeMessage(email: Email, mailboxes: readonly MailFolder[])
     receivedAt: email.receivedAt,
     from: bearableLine(sender?.name || sender?.email || 'Unknown sender'),
     email: addressOf(sender),
-    subject: bearableLine(email.subject || '(No subject)'),
+    subject: bearableLine(email.subject || NO_SUBJECT),
     preview: bearableText(previewTextOf(email.preview ?? '')),
     addresses: {
       from: bareAddresses(email.from),
       to: bareAddresses(email.to),
       cc: bareAddresses(email.cc),
+      bcc: bareAddresses(email.bcc),
       replyTo: bareAddresses(email.replyTo),
     },
     recipients: (email.to ?? []).map((recipient) => {

@@ -161,7 +161,7 @@ function message(number: number, minutes: number, unread: boolean): MailMessage 
     receivedAt: new Date(Date.UTC(2026, 0, 1, 0, minutes)).toISOString(),
     subject: `Message ${number}`,
     mailboxIds: { inbox: true },
-    addresses: { from: [], to: [], cc: [], replyTo: [] },
+    addresses: { from: [], to: [], cc: [], bcc: [], replyTo: [] },
     recipients: [],
     files: [],
   } as unknown as MailMessage

@@ -311,7 +311,7 @@ test('an answer that comes after the sign-out touches nothing, and no text stays
 const message = {
   subject: 'Ladder',
   body: ['Long or short?'],
-  addresses: { from: ['jonas@tavro.test'], to: [identity.email], cc: [], replyTo: [] },
+  addresses: { from: ['jonas@tavro.test'], to: [identity.email], cc: [], bcc: [], replyTo: [] },
   messageIds: [],
   references: [],
   inReplyTo: [],

@@ -18,7 +18,7 @@ import { readSignaturePreferences, signatureWantedFor } from './signatures/signa
 import { uploadSignatureImages } from './signatures/signature-uploads.ts'
 import type { Opening } from './writing.ts'
 
-const TITLES = { reply: 'Reply', 'reply-all': 'Reply all', forward: 'Forward message' }
+const TITLES = { reply: 'Reply', 'reply-all': 'Reply all', forward: 'Forward message', copy: 'New message' }
 
 /** Opens and closes as the writing store says, and begins anew when that says to write something else. */
 export function keepOpened(composer: Composer): () => void {

@@ -28,7 +28,7 @@ const message = {
   messageIds: ['own@far.test'],
   references: [],
   inReplyTo: [],
-  addresses: { from: ['mara@far.test'], to: ['me@tavro.test'], cc: [], replyTo: [] },
+  addresses: { from: ['mara@far.test'], to: ['me@tavro.test'], cc: [], bcc: [], replyTo: [] },
 } as Partial<MailMessage> as MailMessage
 
 function answer(mode: ReplyMode, parts: Partial<MailMessage> = {}, identities = senders) {
@@ -56,6 +56,28 @@ test('a reply quotes the message and goes to its writer', () => {
     warning: '',
   })
   expect(answer('reply', { body: [] }).draft.body).toMatch(/wrote:\n> $/)
+})
+
+test('a copy of a draft from another program has all that was written there', () => {
+  const files = { forwardAttachments: [{ name: 'plan.pdf' }] as never, inReplyTo: ['ask@far.test'] }
+  const people = addressed({
+    from: ['me@tavro.test'],
+    to: ['ann@far.test'],
+    cc: ['me@tavro.test'],
+    bcc: ['ben@far.test'],
+  })
+  expect(answer('copy', { ...people, ...files }).draft).toEqual({
+    attachments: files.forwardAttachments,
+    identityId: 'me',
+    replyTo: '',
+    to: 'ann@far.test',
+    cc: 'me@tavro.test',
+    bcc: 'ben@far.test, archive-me@tavro.test',
+    subject: 'Budget',
+    body: 'Hello\n\nthere',
+    inReplyTo: ['ask@far.test'],
+    references: [],
+  })
 })
 
 test.each([

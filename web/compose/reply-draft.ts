@@ -1,6 +1,7 @@
 import type { SenderIdentity, WritingOptions } from '../../shared/mail/mail.ts'
 import { domainOf, validAddress, wildcardIdentity } from '../../shared/mail/mail-address.ts'
 import type { MailMessage } from '../api/message.ts'
+import { NO_SUBJECT } from '../api/normalize-message.ts'
 import { sanitizeToFragment } from '../safe-html/html-sanitizer.ts'
 import { htmlText } from '../safe-html/html-text.ts'
 import { webAddress } from '../safe-html/web-address.ts'
@@ -40,6 +41,7 @@ const FILES_MISSING = '[Original attachments could not be loaded.]'
 
 /** What a reply or a forwarded message starts from. */
 export function buildReplyDraft({ mode, message }: Answer, { identities }: WritingOptions): ReplyDraft {
+  if (mode === 'copy') return copiedDraft(message, identities)
   const forward = mode === 'forward'
   const { addresses } = message
   const identity = answeringIdentity(identities, message)
@@ -68,6 +70,38 @@ export function buildReplyDraft({ mode, message }: Answer, { identities }: Writi
       filesMissing &&
         'Attachments could not be loaded for this forward. Reopen the original message before forwarding.',
       shortened && 'The quoted original is shortened.',
+    ]
+      .filter(Boolean)
+      .join(' '),
+  }
+}
+
+/** Some text and its files are all that drafts of other programs have in common with ours, so theirs is left as it is. */
+function copiedDraft(message: MailMessage, identities: SenderIdentity[]): ReplyDraft {
+  const { addresses, subject, inReplyTo, references } = message
+  const { from, to, cc, bcc, replyTo } = addresses
+  const identity = answeringIdentity(identities, { ...message, addresses: { ...addresses, to: [], cc: [] } })
+  const { text, shortened } = quotedText(message, true)
+  return {
+    draft: {
+      attachments: message.forwardAttachments,
+      identityId: identity.id,
+      ...(wildcardIdentity(identity) && { fromEmail: from[0] }),
+      ...{
+        to: joined(to),
+        cc: joined(cc),
+        bcc: joined([...new Set([...bcc, ...identity.bcc.map(({ email }) => email)])]),
+        replyTo: joined(replyTo),
+      },
+      subject: subject === NO_SUBJECT ? '' : cut(subject.replace(/[\r\n]+/g, ' '), LONGEST_SUBJECT),
+      // HTML is indented for those who read its source.
+      body: message.body.length > 0 ? text : text.replace(/\n[ \t]+/g, '\n'),
+      ...{ inReplyTo: messageIdsOf(inReplyTo), references: messageIdsOf(references) },
+    },
+    warning: [
+      'This is a copy of a draft that another program has made. That one stays until you delete it.',
+      lacksFiles(message) && 'Its attachments could not be loaded.',
+      shortened && 'Its text is shortened.',
     ]
       .filter(Boolean)
       .join(' '),

@@ -17,7 +17,7 @@ export function testMessage(fields: Partial<MailMessage> = {}): MailMessage {
     email: 'bo@example.org',
     subject: 'Saturday',
     preview: '',
-    addresses: { from: ['bo@example.org'], to: ['ann@example.org'], cc: [], replyTo: [] },
+    addresses: { from: ['bo@example.org'], to: ['ann@example.org'], cc: [], bcc: [], replyTo: [] },
     recipients: ['ann@example.org'],
     messageIds: [],
     references: [],

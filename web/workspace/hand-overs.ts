@@ -37,7 +37,8 @@ export interface HandOvers {
   addContact(person: { name: string; email: string }): Promise<void>
 }
 
-export type ReplyMode = 'reply' | 'reply-all' | 'forward'
+/** A copy goes on with a draft that another program has made. */
+export type ReplyMode = 'reply' | 'reply-all' | 'forward' | 'copy'
 
 export interface Answer {
   mode: ReplyMode

@@ -38,6 +38,7 @@ export const MESSAGE_PROPERTIES = [
   'attachments',
   'bodyStructure',
   'cc',
+  'bcc',
   'replyTo',
   'messageId',
   'inReplyTo',

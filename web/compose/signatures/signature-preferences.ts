@@ -29,6 +29,7 @@ export function signatureWantedFor(
   mode?: ReplyMode,
 ): boolean {
   if (!mode) return newMessages
+  if (mode === 'copy') return false
   return mode === 'forward' ? forwards : replies
 }
 

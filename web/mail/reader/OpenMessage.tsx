@@ -52,14 +52,17 @@ function Letter({ message, toolsSlot }: { message: MailMessage; toolsSlot: HTMLE
 
 /** What has been thrown away is neither edited nor sent before it is put back. */
 function DraftAction({ message }: { message: MailMessage }) {
-  const { canRoleMove, moveToRole, replyEnabled, editDraft, mailboxes } = useMail()
+  const { canRoleMove, moveToRole, replyEnabled, editDraft, respond, mailboxes } = useMail()
   const isThrownAway = liesInRole('trash', message, mailboxes)
-  const offered = isThrownAway ? canRoleMove('drafts', message) : message.editableDraft && replyEnabled
+  if (!(isThrownAway ? canRoleMove('drafts', message) : replyEnabled)) return null
+  const [text, run] = isThrownAway
+    ? ['Put back into Drafts', () => void moveToRole('drafts')]
+    : message.editableDraft
+      ? ['Edit draft', editDraft]
+      : ['Edit a copy', () => respond('copy')]
   return (
-    offered && (
-      <button type="button" className="primary" onClick={isThrownAway ? () => void moveToRole('drafts') : editDraft}>
-        {isThrownAway ? 'Put back into Drafts' : 'Edit draft'}
-      </button>
-    )
+    <button type="button" className="primary" onClick={run}>
+      {text}
+    </button>
   )
 }

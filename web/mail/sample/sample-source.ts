@@ -175,7 +175,7 @@ function sampleRow(message: SampleMessage, folders: MailFolder[]): MailMessage {
     ...foldersOf({ [place]: true, ...(label && { [label]: true }) }, folders),
     threadId: message.id,
     receivedAt: receivedAt(message).toISOString(),
-    addresses: { from: [message.email], to: [SAMPLE_USER.email], cc: [], replyTo: [] },
+    addresses: { from: [message.email], to: [SAMPLE_USER.email], cc: [], bcc: [], replyTo: [] },
     recipients: [SAMPLE_USER.email],
     messageIds: [],
     references: [],

@@ -52,7 +52,7 @@ export function composeEmailLink(core: StoreCore, fields: MailtoFields): void {
 export function respond(core: StoreCore, mode: ReplyMode, quick?: QuickReply): void {
   const message = core.opened
   if (message && core.source.mode === 'demo') respondInSample(core, mode, message)
-  if (!message || message.isDraft || !replyEnabled(core) || core.busy) return
+  if (!message || (message.isDraft && mode !== 'copy') || !replyEnabled(core) || core.busy) return
   core.workspace.handOvers.state.answer?.({ mode, message, quick })
 }
 
