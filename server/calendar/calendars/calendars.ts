@@ -10,6 +10,7 @@ import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
 import { Failure } from '../../lib/failure.ts'
 import { repairedDates } from '../events/listed-events.ts'
 import { asSingle } from '../recurrence/single-dates.ts'
+import { isUnlistedId, seriesOfId, unlistedDates } from '../recurrence/unlisted-date.ts'
 import { needsTaskSource, restoreTaskSource } from '../tasks/task-source.ts'
 import { calendarItem, eventDetail } from './calendar-records.ts'
 
@@ -186,6 +187,14 @@ export class CalendarsJmap {
    * their details show.
    */
   async readEvents(ids: unknown, timeZone = 'UTC', options: ReadOptions = {}): Promise<EventRead> {
+    if (Array.isArray(ids) && ids.some(isUnlistedId)) {
+      const read = await this.readEvents(ids.map(seriesOfId), timeZone, options)
+      const list = ids.flatMap((id) => {
+        const found = read.list.filter((event) => event.id === seriesOfId(id))
+        return isUnlistedId(id) ? found.flatMap(unlistedDates) : found
+      })
+      return { ...read, list }
+    }
     for (let tries = 1; ; tries++) {
       const { isTorn, ...read } = await this.#readOnce(ids, timeZone, options)
       // A long list in which something changes all the time is shown as it is; the next refresh brings the rest.

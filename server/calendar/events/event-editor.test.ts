@@ -50,6 +50,20 @@ describe.each(servers)('$name', (family) => {
     return { kind: 'save', id, uid, revision, scope, ...date, ...sent, ...more }
   }
 
+  test('a series that ends with its last start, as phones write it, has that date, which can be moved', async () => {
+    const recurrenceRule = { frequency: 'weekly', until: '2036-09-23T18:00:00' }
+    const id = await put({ title: 'Choir', start: '2036-09-02T18:00:00', recurrenceRule })
+    const before = stored(id)
+    const last = await dates('2036-09-22')
+    expect(last).toMatchObject([{ title: 'Choir', start: '2036-09-23T18:00:00', recurring: true }])
+    expect(stored(id)).toEqual(before)
+    await save(edited(await open(last[0]!), { start: '2036-09-24T18:00:00', end: '2036-09-24T19:00:00' }))
+    expect(await dates('2036-09-15', 14)).toMatchObject([
+      { start: '2036-09-16T18:00:00' },
+      { start: '2036-09-24T18:00:00' },
+    ])
+  })
+
   test('an event whose reminders have uids, as phones give them, is changed with the reminders of all its dates', async () => {
     const reminder = ['BEGIN:VALARM', 'UID:5A3C', 'ACTION:DISPLAY', 'DESCRIPTION:Soon', 'TRIGGER:-PT15M', 'END:VALARM']
     const entry = ['BEGIN:VEVENT', 'UID:phone', 'SUMMARY:Swim', 'DURATION:PT1H', ...reminder]

@@ -1,13 +1,14 @@
 import type { EventPage, EventRange } from '../../../shared/calendar/calendar.ts'
 import { type JsonObject, whole } from '../../../shared/lib/json.ts'
 import { hasControls } from '../../../shared/lib/plain-text.ts'
-import { inOrder, invalidAnswer, isIdList } from '../../jmap/answers.ts'
-import { fromAnswer } from '../../jmap/joint-reads.ts'
+import { foundObjects, inOrder, invalidAnswer, isIdList } from '../../jmap/answers.ts'
+import { fromAnswer, underWay } from '../../jmap/joint-reads.ts'
 import { nextPosition } from '../../jmap/paged-read.ts'
 import { Failure } from '../../lib/failure.ts'
 import { eventSummary, taskSummary } from '../calendars/calendar-records.ts'
 import type { CalendarsJmap } from '../calendars/calendars.ts'
-import { isLocalTime, isZone, placed } from '../local-time.ts'
+import { isLocalTime, isZone, localTime, placed, stamp } from '../local-time.ts'
+import { unlistedDates } from '../recurrence/unlisted-date.ts'
 import { isCrowded, readCrowdedPage } from './crowded-page.ts'
 import type { Stretch } from './crowding-series.ts'
 import { declinedAmong } from './declined-events.ts'
@@ -17,6 +18,9 @@ const LONGEST_RANGE = 62
 const PAGE = 400
 const SMALL_PAGE = 16
 const LAST_POSITION = 10_000_000
+/** In days: a series of each month has one date within that. */
+const LONGEST_PAUSE = 31
+const RULES = ['id', 'start', 'timeZone', 'showWithoutTime', 'recurrenceRule', 'recurrenceOverrides']
 
 /** What is asked of the mail server for one page. */
 interface PageQuery {
@@ -49,12 +53,14 @@ export async function listEvents(
       if (codeOf(error) === 'RESPONSE_TOO_LARGE') return readPage(calendars, { ...asked, limit: SMALL_PAGE })
       throw error
     })
+  const unlisted = calendars.legacy && position === 0 ? underWay(datesNotListed(calendars, page)) : []
   const found = await read(page).catch((error) => {
     if (!isCrowded(error)) throw error
     return readCrowdedPage(calendars, page)
   })
 
-  const { ids, total, events, leftOut } = found
+  const { ids, total, events: inList, leftOut } = found
+  const events = [...inList, ...(await unlisted)]
   const overlaps = overlapsRange(after, before, timeZone)
   const shown = events.filter((event) => overlaps(event) && (accepts?.(event) ?? true))
   const isTask = (event: JsonObject) => event['@type'] === 'Task'
@@ -74,6 +80,24 @@ export async function listEvents(
     total: null,
     nextPosition: next,
     ...(nearest && { nearest }),
+  }
+}
+
+/** The dates that the main peer leaves out (`unlistedDates`), of series with another date not long before. */
+async function datesNotListed(calendars: CalendarsJmap, page: PageQuery): Promise<JsonObject[]> {
+  const { filter, timeZone, withGuests } = page
+  const after = stamp(localTime(filter.after).subtract({ days: LONGEST_PAUSE }))
+  const sort = [{ property: 'start', isAscending: true }]
+  try {
+    const search = calendars.call('CalendarEvent/query', { filter: { ...filter, after }, timeZone, limit: PAGE, sort })
+    const read = await calendars.call('CalendarEvent/get', { ids: fromAnswer(search, '/ids'), properties: RULES })
+    const dates = foundObjects(read, 'The event list could not load.').flatMap(unlistedDates)
+    const ids = dates.filter(overlapsRange(filter.after, filter.before, timeZone)).map(({ id }) => id)
+    const listed = withGuests ? 'with guests' : 'without guests'
+    return ids.length > 0 ? (await calendars.readEvents(ids, timeZone, { listed })).list : []
+  } catch (error) {
+    if (error instanceof Failure && error.status !== 401) return []
+    throw error
   }
 }
 
