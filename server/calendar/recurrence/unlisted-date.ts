@@ -21,7 +21,7 @@ export function seriesOfId(id: unknown): unknown {
  */
 export function unlistedDates(series: JsonObject): JsonObject[] {
   const { recurrenceRule: rule, recurrenceOverrides, start, timeZone, ...single } = series
-  if (listedRule(series) === rule || !object(rule)) return []
+  if (listedRule(series) === rule || !object(rule) || rule.count) return []
   try {
     const told = inZone(rule.until, String(timeZone), 'UTC')
     const [date] = ruleStarts(rule, String(start), { from: told, limit: 2 }).filter((each) => each > told)
