@@ -90,6 +90,14 @@ test('a conversation row carries at most 500 members', () => {
   expect(normalizeMessageWithThread({ ...summary, threadSize: 0 }, folders)).not.toHaveProperty('threadSize')
 })
 
+test('no sign in a name or an address makes it read like that of somebody else', () => {
+  const from = [{ name: 'Ann\u202e', email: '\u202emoc.knab@evil.example' }]
+  const to = [{ name: '\u2067Me', email: 'me@tavro.test' }]
+  const { addresses, ...message } = normalizeMessage({ ...summary, from, to, subject: '\u202e1 yaP' }, folders)
+  expect(message).toMatchObject({ from: 'Ann ', email: 'moc.knab@evil.example', subject: ' 1 yaP' })
+  expect([addresses.from, message.recipients]).toEqual([['moc.knab@evil.example'], [' Me <me@tavro.test>']])
+})
+
 test('long lines that would hold up the page are cut or get places to break', () => {
   const thai = 'สวัสดี'.repeat(500)
   const { subject, preview } = normalizeMessage({ ...summary, subject: 'x'.repeat(1e6), preview: thai }, folders)

@@ -94,7 +94,7 @@ function bareAddresses(addresses: MailAddress[] | null | undefined): string[] {
 }
 
 function addressOf(person?: MailAddress): string {
-  return bearableText(person?.email ?? '')
+  return bearableLine(person?.email ?? '').trim()
 }
 
 function isInlineCandidate(part: MailFilePart): boolean {

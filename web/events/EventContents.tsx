@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import type { EventDetail } from '../../shared/calendar/calendar.ts'
+import { visibleLine } from '../../shared/lib/plain-text.ts'
 import { emailOf } from '../lib/calendar-address.ts'
 import { descriptionAsText } from '../safe-html/description-text.ts'
 import { linkifyText } from '../safe-html/linkify-text.tsx'
@@ -62,7 +63,7 @@ function Participant({ name, address, status, organizer }: EventDetail['particip
   const email = emailOf(address)
   return (
     <li>
-      <strong>{name || email}</strong> {name && name !== email && email}
+      <strong>{visibleLine(name) || email}</strong> {name && name !== email && email}
       <small>{[organizer && 'Organizer', ANSWER_WORDS[status] ?? status].filter(Boolean).join(' · ')}</small>
     </li>
   )

@@ -1,4 +1,6 @@
-/** The e-mail address in "mailto:ada@example.org". */
+import { visibleLine } from '../../shared/lib/plain-text.ts'
+
+/** The e-mail address in "mailto:ada@example.org", as it reads. */
 export function emailOf(calendarAddress: string): string {
-  return calendarAddress.replace(/^mailto:/i, '')
+  return visibleLine(calendarAddress.replace(/^mailto:/i, '')).trim()
 }

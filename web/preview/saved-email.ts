@@ -1,5 +1,5 @@
 import PostalMime, { type Address } from 'postal-mime'
-import { readOneWay } from '../../shared/lib/plain-text.ts'
+import { readOneWay, visibleLine } from '../../shared/lib/plain-text.ts'
 import { bearableLine, bearableText } from '../safe-html/bearable-text.ts'
 
 export interface SavedEmailRecord {
@@ -40,8 +40,8 @@ export async function parseSavedEmail(bytes: ArrayBuffer): Promise<SavedEmailRec
   return {
     subject: bearableLine(email.subject || '(No subject)'),
     from: bearableLine(addressText(email.from)),
-    to: bearableText(addressTexts(email.to)),
-    cc: bearableText(addressTexts(email.cc)),
+    to: visibleLine(bearableText(addressTexts(email.to))),
+    cc: visibleLine(bearableText(addressTexts(email.cc))),
     date: bearableLine(email.date ?? ''),
     html: email.html ?? '',
     text: email.text ?? '',

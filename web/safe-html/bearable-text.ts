@@ -1,3 +1,5 @@
+import { visibleLine } from '../../shared/lib/plain-text.ts'
+
 const LONGEST_LINE = 1000
 
 /**
@@ -11,7 +13,7 @@ export function bearableText(text: string): string {
     .replace(/[\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]{1000,1040}?(?!\p{M})/gu, '$&\u200b')
 }
 
-/** A name or a subject: nobody reads more of it. */
+/** A name, an address or a subject: nobody reads more of it, and turned around it would read like another one. */
 export function bearableLine(text: string): string {
-  return bearableText(text.slice(0, LONGEST_LINE).toWellFormed())
+  return visibleLine(bearableText(text.slice(0, LONGEST_LINE).toWellFormed()))
 }

@@ -87,6 +87,17 @@ test('a letter tells what it says and how large its files are', async () => {
   await expect(readBlob(newRequest(), file!.blobId, film.length - 1)).rejects.toMatchObject({ type: 'tooLarge' })
 })
 
+test('a text made to be slow is shown soon', async () => {
+  const { get } = await accountWith(
+    `Content-Type: text/plain; charset=utf-8\r\n\r\n${'\ufffd'.repeat(90_000)}${'a'.repeat(40_000)}`,
+  )
+  const before = performance.now()
+  const args = { fetchTextBodyValues: true, maxBodyValueBytes: 100_000 }
+  const { list } = await get({ properties: ['bodyValues', 'preview'], ...args })
+  expect(list[0]).toMatchObject({ bodyValues: { 1: { isTruncated: true } } })
+  expect(performance.now() - before).toBeLessThan(1000)
+})
+
 test('a list reads beginnings, once, and further only where styles come first', async () => {
   const styled = `Content-Type: text/html\r\n\r\n<style>${'a{}'.repeat(1000)}</style>Hello`
   const { get, mailbox } = await accountWith('\r\nOne', styled, 'Content-Type: image/png\r\n\r\nx')

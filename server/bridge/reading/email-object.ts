@@ -141,7 +141,10 @@ function bodyValues(structure: MimeNode, contents: ReadonlyMap<string, PartConte
   const values = valueParts(structure, args).map(({ partId, charset }) => {
     const { bytes, isCut } = contents.get(partId!)!
     const { text, problem } = decodeText(bytes, charset)
-    const { value, isTruncated } = boundedValue(isCut ? text.replace(/\ufffd+$/, '') : text, valueLimit(args) ?? 0)
+    const { value, isTruncated } = boundedValue(
+      isCut ? text.replace(/(?<!\ufffd)\ufffd+$/, '') : text,
+      valueLimit(args) ?? 0,
+    )
     return [partId, { value, isTruncated: isTruncated || isCut, isEncodingProblem: problem }]
   })
   return Object.fromEntries(values)

@@ -69,5 +69,5 @@ export function firstText<Node extends MimeNode>(structure: Node): Node | undefi
 /** The bytes may end within a character. */
 export function previewOf({ charset, type }: MimeNode, bytes: Buffer): string {
   const { text } = decodeText(bytes.subarray(0, PORTIONS.at(-1)), charset)
-  return previewText(text.replace(/\ufffd+$|=[0-9A-F]?$/, ''), type)
+  return previewText(text.replace(/(?<!\ufffd)\ufffd+$|=[0-9A-F]?$/, ''), type)
 }

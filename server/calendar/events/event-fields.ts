@@ -18,11 +18,14 @@ const MOST_LOCATIONS = 50
 
 const textOr = (value: unknown, usual: string) => (typeof value === 'string' && value !== '' ? value : usual)
 
+/** Each row of blanks is looked at once, however long it is. */
+const inOneLine = (text: string, between: string) => text.replace(/(?<!\s)\s*[\r\n]+\s*/g, between)
+
 /** Other programs write titles of more than one line. */
-export const shownTitle = ({ title }: JsonObject) => textOr(title, '').replace(/\s*[\r\n]+\s*/g, ' ')
+export const shownTitle = ({ title }: JsonObject) => inOneLine(textOr(title, ''), ' ')
 
 /** Phones write a place and its address in lines of their own. */
-const shownPlace = ({ name }: JsonObject) => textOr(name, '').replace(/\s*[\r\n]+\s*/g, ', ')
+const shownPlace = ({ name }: JsonObject) => inOneLine(textOr(name, ''), ', ')
 
 /** An event, or one date of a series, as the editor shows it. */
 export function editable(event: JsonObject): EventEditorFields {

@@ -17,7 +17,7 @@ const PART = `Content-Type: ${VCARD}\r\nContent-Transfer-Encoding: 8bit`
 const MOST_KEPT_BYTES = 16 * 1024 * 1024
 const SHORTEST_FILE = 1000
 /** A text in UTF-8 whose bytes an old phone wrote as "=C3=BC", with lines that end in "=" when it goes on. */
-const ENCODED_TEXT = /^(?=[^:\r\n]*QUOTED-PRINTABLE)(?=[^:\r\n]*UTF-8)[^:\r\n]*:(?:.*=\r\n)*.*/gim
+const ENCODED_TEXT = /(?<![^\n])(?=[^:\r\n]*QUOTED-PRINTABLE)(?=[^:\r\n]*UTF-8)[^:\r\n]*:(?:.*=\r\n)*.*/gi
 const ENCODED_BYTES = /(?:=[\dA-F]{2}(?:=\r\n(?==))?)+/gi
 const MEDIA = /^(?:[\w-]+\.)?(?:PHOTO|LOGO|SOUND|KEY)[;:].*(?:\r\n[ \t].*)*/gim
 
@@ -54,7 +54,7 @@ export async function parseVcards(
 
 /** The uid that a vCard names. */
 export function uidInText(text: string): string | undefined {
-  const [, value = ''] = /^UID(?:;[^:\r\n]*)?:(.*(?:\r\n[ \t].*)*)/im.exec(text) ?? []
+  const [, value = ''] = /(?<![^\n])UID(?:;[^:\r\n]*)?:(.*(?:\r\n[ \t].*)*)/i.exec(text) ?? []
   return (
     value
       .replace(/\r\n[ \t]/g, '')

@@ -225,8 +225,11 @@ describe('an import', () => {
     })
   })
 
-  test('reads a photo that is none as fast as another', async () => {
-    const text = phoneCard('slow').replace('iVBORw0KGgo=', `${'a'.repeat(500_000)}!`)
+  test.each([
+    ['a photo that is none', 'iVBORw0KGgo=', `${'a'.repeat(500_000)}!`],
+    ['a text with line ends of another kind', 'END:', `NOTE:${'\u2028UID;'.repeat(60_000)}\r\nEND:`],
+  ])('reads %s as fast as another', async (_, usual, slow) => {
+    const text = phoneCard('slow').replace(usual, slow)
     const start = performance.now()
     await files.preview([{ content: text }], 'a')
     expect(performance.now() - start).toBeLessThan(5000)

@@ -1,0 +1,13 @@
+import { expect, test } from 'vitest'
+import { editable } from './event-fields.ts'
+
+test('a title and a place become one line, soon also when they were made to be slow', () => {
+  const blanks = ' '.repeat(60_000)
+  const before = performance.now()
+  const { title, locations } = editable({
+    title: `One \n two${blanks}.`,
+    locations: { a: { name: `Hall\r\nStreet 1` } },
+  })
+  expect([title, locations[0]?.name]).toEqual([`One two${blanks}.`, 'Hall, Street 1'])
+  expect(performance.now() - before).toBeLessThan(1000)
+})
