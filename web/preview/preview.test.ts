@@ -9,6 +9,7 @@ test.each([
   ['letter.EML', 'application/octet-stream', { kind: 'email' }],
   ['scan', 'Application/PDF; name=x', { kind: 'pdf', type: 'application/pdf', limit: 33_554_432 }],
   ['Invoice.PDF', 'application/octet-stream', { kind: 'pdf', type: 'application/pdf' }],
+  ['holiday.mp4', 'application/octet-stream', { kind: 'video', type: 'video/mp4' }],
   ['archive.zip', 'application/zip', null],
   ['constructor', 'constructor', null],
 ])('%s as "%s" previews as %o', (name, mediaType, expected) => {

@@ -39,11 +39,18 @@ const PREVIEW_MEDIA_KINDS: Record<string, PreviewKind> = {
   'video/ogg': 'video',
 }
 
-/** Invoices often come as bytes of no type. What they hold is looked at before it is shown. */
+/** Invoices, and files that came by WebDAV, are often bytes of no type. What they hold is looked at before it is shown. */
 const MEDIA_NAMES: [RegExp, type: string][] = [
   [/\.pdf$/i, 'application/pdf'],
   [/\.jpe?g$/i, 'image/jpeg'],
   [/\.png$/i, 'image/png'],
+  [/\.gif$/i, 'image/gif'],
+  [/\.webp$/i, 'image/webp'],
+  [/\.mp3$/i, 'audio/mpeg'],
+  [/\.m4a$/i, 'audio/mp4'],
+  [/\.wav$/i, 'audio/wav'],
+  [/\.(?:mp4|m4v)$/i, 'video/mp4'],
+  [/\.webm$/i, 'video/webm'],
 ]
 
 const TEXT_LIMIT = 2_097_152
