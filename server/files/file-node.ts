@@ -1,5 +1,6 @@
 import type { FileKind } from '../../shared/files/files.ts'
 import { type JsonObject, object, text } from '../../shared/lib/json.ts'
+import { hasControls } from '../../shared/lib/plain-text.ts'
 import { revisionOf } from '../lib/revision.ts'
 
 /** A file or folder as the mail server tells it, in either form of the standard. */
@@ -51,9 +52,36 @@ export function contentRevision({ id, blobId, size }: FileNode): string {
   return revisionOf([id, blobId ?? null, size ?? null])
 }
 
+const IN_ADDRESS = /^[!-~]*%[\dA-F]{2}[!-~]*$/i
+
+/** A name as people know it. What comes by WebDAV some mail servers name as it stands in its address: "My%20house.jpg". */
+export function knownName(stored: unknown): string {
+  const name = typeof stored === 'string' ? stored : ''
+  if (!IN_ADDRESS.test(name)) return name
+  try {
+    const known = decodeURIComponent(name)
+    return /[/\\]/.test(known) || hasControls(known) ? name : known
+  } catch {
+    // A percent sign that means one.
+    return name
+  }
+}
+
+/** How a known item is to be named: where its name is one of an address, WebDAV finds it under no other. */
+export function nameLike({ name: stored }: FileNode, name: string): string {
+  if (sameName(stored, name)) return String(stored)
+  return knownName(stored) === stored ? name : encodeURIComponent(name)
+}
+
 /** Mac computers send accents apart from their letters: the same name in other bytes. */
 export function sameName(one: unknown, other: string): boolean {
-  return typeof one === 'string' && one.normalize() === other.normalize()
+  return typeof one === 'string' && knownName(one).normalize() === knownName(other).normalize()
+}
+
+/** All in which a name, or a part of one, can be stored. */
+export function formsOfName(name: string): string[] {
+  const forms = [name.normalize(), name.normalize('NFD')]
+  return [...new Set([...forms, ...forms.map((form) => encodeURIComponent(form.toWellFormed()))])]
 }
 
 /** Principal to rights; nothing where the user may not know them. */

@@ -4,7 +4,7 @@ import { object, whole } from '../../shared/lib/json.ts'
 import { shortText } from '../jmap/answers.ts'
 import { isId } from '../jmap/ids.ts'
 import { Failure } from '../lib/failure.ts'
-import { type FileNode, fileKind, fileRevision, isOlderForm, mediaTypeOf } from './file-node.ts'
+import { type FileNode, fileKind, fileRevision, isOlderForm, knownName, mediaTypeOf } from './file-node.ts'
 
 const DEEPEST = 256
 
@@ -80,7 +80,7 @@ export class FileTree {
     return {
       id: node.id,
       parentId: this.placeOf(node),
-      name: shortText(node.name) || 'Unnamed item',
+      name: shortText(knownName(node.name)) || 'Unnamed item',
       kind,
       size,
       mediaType: mediaTypeOf(node).slice(0, 200),
@@ -120,5 +120,5 @@ export class FileTree {
 }
 
 export function folderName({ id, name }: FileNode): FolderName {
-  return { id, name: shortText(name) || 'Unnamed folder' }
+  return { id, name: shortText(knownName(name)) || 'Unnamed folder' }
 }

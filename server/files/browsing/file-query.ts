@@ -1,6 +1,7 @@
 import { FILE_SORTS, type FileListOptions, type FileSort } from '../../../shared/files/files.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
+import { formsOfName } from '../file-node.ts'
 import type { FilesJmap } from '../files-jmap.ts'
 
 /** The ids of a page in their order, and where in the list they stand. */
@@ -20,9 +21,8 @@ export function nameFilter(query = '', place: JsonObject = {}): JsonObject {
   // A pattern with one of these fails on some servers; "?" stands for any character.
   const words = query.trim().replace(/["\\]/g, '?')
   if (words === '') return place
-  // Mac computers store accents apart from their letters.
-  const forms = new Set([words.normalize(), words.normalize('NFD')])
-  const [first, ...others] = Array.from(forms, (form) => ({ ...place, nameMatch: `*${form}*` }))
+  const forms = formsOfName(words).map((form) => form.replaceAll('%3F', '?'))
+  const [first, ...others] = forms.map((form) => ({ ...place, nameMatch: `*${form}*` }))
   return others.length === 0 ? first! : { operator: 'OR', conditions: [first, ...others] }
 }
 

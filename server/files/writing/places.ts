@@ -5,7 +5,7 @@ import { isId } from '../../jmap/ids.ts'
 import { underWay } from '../../jmap/joint-reads.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
-import { contentRevision, type FileNode, fileKind, fileRevision, sameName } from '../file-node.ts'
+import { contentRevision, type FileNode, fileKind, fileRevision, formsOfName, sameName } from '../file-node.ts'
 import type { FileTree } from '../file-tree.ts'
 import type { FilesJmap, ReadFiles } from '../files-jmap.ts'
 import { nameTaken, type Place, type Reviewed, reviewOutdated } from './file-change.ts'
@@ -70,11 +70,10 @@ export async function findByName(
   files: FilesJmap,
   { name, parentId }: Place,
 ): Promise<ReadFiles & { node?: FileNode }> {
-  const forms = [...new Set([name.normalize(), name.normalize('NFD')])]
   const place = parentId === null ? { isTopLevel: true } : { parentId }
   const before = underWay(files.get([]))
   const found = await Promise.all(
-    forms.map((form) => files.call('FileNode/query', { filter: { ...place, name: form }, limit: 2 })),
+    formsOfName(name).map((form) => files.call('FileNode/query', { filter: { ...place, name: form }, limit: 2 })),
   )
   const ids = found.flatMap((answer) => foundIds(answer, 'The server returned an invalid file list.'))
   const { state } = await before

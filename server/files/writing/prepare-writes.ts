@@ -4,7 +4,16 @@ import { foundIds } from '../../jmap/answers.ts'
 import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
 import { openedFor, without } from '../access-below.ts'
-import { accessOf, type FileNode, fileKind, fileRevision, isOlderForm, mediaTypeOf } from '../file-node.ts'
+import {
+  accessOf,
+  type FileNode,
+  fileKind,
+  fileRevision,
+  formsOfName,
+  isOlderForm,
+  mediaTypeOf,
+  nameLike,
+} from '../file-node.ts'
 import type { FilesJmap, ReadFiles } from '../files-jmap.ts'
 import { contentHash } from './content-hash.ts'
 import {
@@ -88,7 +97,8 @@ async function prepared(
 
 function moved(files: FilesJmap, tree: ReadFiles['tree'], change: Reviewed & Place): Checked {
   const node = reviewed(tree, change, 'mayRename')
-  const { name, parentId } = change
+  const { parentId } = change
+  const name = nameLike(node, change.name)
   // Renaming is no change of the contents, whose date stays.
   const renamed = { name, modified: node.modified }
   if (tree.placeOf(node) === parentId) return { update: renamed, desired: { ...shapeOf(node), name } }
@@ -162,7 +172,7 @@ function newNode(files: FilesJmap, { name, parentId }: Place, content?: Uploaded
 
 function copyOf(source: FileNode, { name, parentId }: Place): JsonObject {
   const form = isOlderForm(source) ? 'nodeType' : '@type'
-  const node = { name, parentId, [form]: source[form] }
+  const node = { name: nameLike(source, name), parentId, [form]: source[form] }
   const kind = fileKind(source)
   if (kind === 'folder') return node
   if (kind === 'link') {
@@ -175,12 +185,15 @@ function copyOf(source: FileNode, { name, parentId }: Place): JsonObject {
   return { ...node, blobId, size, [type]: source[type], ...(typeof executable === 'boolean' && { executable }) }
 }
 
-/** Mail servers refuse a taken name themselves, but not one that differs in the form of its accents alone. */
+/** Mail servers refuse a taken name themselves, but not the same in another form. */
 async function hasTwin(files: FilesJmap, change: FileChange): Promise<boolean> {
   const place = placeOf(change)
-  const other = place?.name.normalize('NFD')
-  if (!place || change.kind === 'replace' || other === place.name) return false
-  const filter = { ...(place.parentId === null ? { isTopLevel: true } : { parentId: place.parentId }), name: other }
+  if (!place || change.kind === 'replace') return false
+  const folder = place.parentId === null ? { isTopLevel: true } : { parentId: place.parentId }
+  const others = formsOfName(place.name).filter((form) => form !== place.name)
+  const [first, ...more] = others.map((name) => ({ ...folder, name }))
+  if (!first) return false
+  const filter = more.length === 0 ? first : { operator: 'OR', conditions: [first, ...more] }
   const answer = await files.call('FileNode/query', { filter, limit: 2 })
   const ids = foundIds(answer, 'The server returned an invalid file list.')
   return ids.some((id) => id !== itemOf(change)?.id || change.kind === 'copy')

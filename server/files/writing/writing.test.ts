@@ -102,6 +102,21 @@ test('a file whose name a Mac has written can be replaced', async () => {
   expect(content('E\u0301te\u0301.txt')).toBe('new')
 })
 
+test('a file from WebDAV has the name that people gave it, and WebDAV finds it under a new one', async () => {
+  await start([{ path: 'My%20h%C3%B6use.txt', content: 'one' }, { path: '100%.txt', content: 'two' }, { path: 'A' }])
+  const actions = new FileActions(files)
+  const file = await reviewed('My%20h%C3%B6use.txt')
+  expect([file.name, (await reviewed('100%.txt')).name]).toEqual(['My höuse.txt', '100%.txt'])
+  expect((await filePage(files, { query: 'my höu?e' })).items).toMatchObject([{ id: file.id }])
+  await expect(upload('x', file)).rejects.toMatchObject({ code: 'FILE_EXISTS' })
+  const folder = { kind: 'folder', operationId: operationId(), name: file.name, parentId: null } as const
+  await expect(actions.save(folder)).rejects.toMatchObject({ code: 'FILE_EXISTS' })
+  await actions.save({ kind: 'update', operationId: operationId(), ...file, parentId: held('A').id })
+  const moved = await reviewed('A/My%20h%C3%B6use.txt')
+  await actions.save({ kind: 'update', operationId: operationId(), ...moved, name: 'Our house.txt' })
+  expect(content('A/Our%20house.txt')).toBe('one')
+})
+
 test('while another person saves all the time, each change succeeds at the first try', async () => {
   await start([{ path: 'busy.txt', content: 'x' }, { path: 'a.txt', content: 'a' }, { path: 'To' }])
   files = await busyFilesOf(server, 'busy.txt')
