@@ -38,11 +38,15 @@ export const RICH_ATTRIBUTE_NAMES = [
   'alt',
   'width',
   'style',
+  'dir',
   'colspan',
   'rowspan',
   'colwidth',
   'span',
 ]
+
+/** They say which way their text runs, as mail programs take all for English that does not. */
+export const DIRECTED_TAGS = ['p', 'h2', 'h3', 'ul', 'ol']
 
 const LONGEST_STYLE = 2048
 const MOST_COLUMNS = 20
@@ -113,6 +117,7 @@ export function richAttributes(tag: string, attributes: Record<string, unknown>)
   if (tag === 'a') keep('href', attributes.href)
   if (tag === 'img') for (const name of ['src', 'alt', 'width']) keep(name, attributes[name])
   if (tag === 'ol') keep('start', attributes.start)
+  if (DIRECTED_TAGS.includes(tag) && /^(ltr|rtl)$/.test(String(attributes.dir))) keep('dir', attributes.dir)
   if (tag !== 'img') keep('style', richStyle(attributes.style, tag) || undefined)
   if (tag === 'td' || tag === 'th') {
     keep('colspan', smallNumber(attributes.colspan, 1, MOST_COLUMNS))

@@ -78,6 +78,17 @@ test('empty lines and spaces at the end arrive, and are the same when the messag
   expect(again.onChange).toHaveBeenLastCalledWith('<p>a&nbsp;</p><p><br></p><p>b<br>c</p>', 'a \n\n\n\nb\nc')
 })
 
+test('what runs from the right says so, since mail programs do not look, and the server stores it', async () => {
+  const { text, button, written } = await open('')
+  await text.click()
+  await userEvent.keyboard('שלום Anna{Enter}Hello{Enter}')
+  await button('Bulleted list').click()
+  await userEvent.keyboard('سلام{Enter}one')
+  const list = '<ul dir="rtl"><li><p>سلام</p></li><li><p dir="ltr">one</p></li></ul>'
+  expect(written()).toBe(`<p dir="rtl">שלום Anna</p><p>Hello</p>${list}`)
+  expect(await isStoredUnchanged(written()!)).toBe(true)
+})
+
 test('tabs and the space that begins a line within a paragraph keep their place', async () => {
   const { text, written } = await open('')
   await text.click()

@@ -1,4 +1,5 @@
 import { DOMSerializer, type Node as DocumentNode, Fragment } from '@tiptap/pm/model'
+import { DIRECTED_TAGS } from '../../../shared/lib/rich-text.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
 import { composerFragment, markupOf, sanitizeComposerHtml } from '../composer-html.ts'
 
@@ -11,6 +12,7 @@ export interface Content {
 const inert = document.implementation.createHTMLDocument()
 
 const LINES = 'p, h2, h3'
+const FROM_THE_RIGHT = /[\p{Script=Hebrew}\p{Script=Arabic}\p{Script=Syriac}\p{Script=Thaana}\p{Script=Nko}]/u
 
 /** A message as the editor reads it. */
 export function readableHtml(html: string, images: readonly ComposerAttachment[]): string {
@@ -42,6 +44,7 @@ export class ContentWriter {
     }) as DocumentFragment
     keepSpaces(fragment)
     holdOpen(fragment)
+    tellDirections(fragment)
     const html = sanitizeComposerHtml(markupOf(fragment), this.#images)
     const content = { html, text: html && textOf(block) }
     this.#written.set(block, content)
@@ -80,6 +83,17 @@ function holdOpen(fragment: DocumentFragment): void {
   for (const block of fragment.querySelectorAll(LINES)) {
     const last = edgeOf(block, 'lastChild')
     if (last === block || last.nodeName === 'BR') block.append(inert.createElement('br'))
+  }
+}
+
+/** Each says so only where it runs the other way than what is around it. */
+function tellDirections(fragment: DocumentFragment): void {
+  for (const element of fragment.querySelectorAll(DIRECTED_TAGS.join())) {
+    const [first] = /\p{L}/u.exec(element.textContent) ?? []
+    if (!first) continue
+    const direction = FROM_THE_RIGHT.test(first) ? 'rtl' : 'ltr'
+    const around = element.parentElement?.closest('[dir]')?.getAttribute('dir') ?? 'ltr'
+    if (direction !== around) element.setAttribute('dir', direction)
   }
 }
 
