@@ -13,7 +13,7 @@ let tavro: Tavro
 
 beforeAll(async () => {
   mkdirSync(join(staticDir, 'assets'))
-  for (const name of ['index.html', 'assets/page-DFhYJnvB.js', 'assets/page.js'])
+  for (const name of ['index.html', 'old-browser.js', 'assets/page-DFhYJnvB.js', 'assets/page.js'])
     writeFileSync(join(staticDir, name), script)
   writeFileSync(join(staticDir, 'assets/page-DFhYJnvB.js.br'), brotliCompressSync(script))
   const servers = Array.from({ length: 20 }, (_, index) => testServer('http://127.0.0.1:1/', { id: `mail-${index}` }))
@@ -34,6 +34,7 @@ test('what is named after its content is kept by the browser, everything else is
   const kept = async (path: string) => (await fetched(path, '')).headers['cache-control']
   expect(await kept('assets/page-DFhYJnvB.js')).toBe('public, max-age=31536000, immutable')
   expect(await kept('assets/page.js')).toBe('no-store')
+  expect(await kept('old-browser.js')).toBe('public, max-age=86400')
   expect(await kept('')).toBe('no-store')
 })
 

@@ -1,7 +1,9 @@
 import type { ComponentType, ReactNode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { askEarly } from './api/early-answers.ts'
+import type { MailSource } from './api/source.ts'
 import { AppRoot } from './app/AppRoot.tsx'
+import { Connections } from './app/connections.ts'
 import { ViewErrorBoundary } from './app/ViewErrorBoundary.tsx'
 import { isDesktopShell } from './lib/desktop-shell.ts'
 import { ensureNotificationWorker } from './lib/notification-target.ts'
@@ -33,17 +35,23 @@ if (Review) show(<Review />)
 else if (isSecurePage()) {
   // What fails here is asked for again when it is shown.
   if (!isTooOld && !askEarly()) import('./app/ConnectionDialog.tsx').catch(() => {})
-  show(<AppRoot />)
+  showMail()
 } else {
-  import('./mail/sample/sample-source.ts').then(({ createSampleSource }) =>
-    show(<AppRoot sample={createSampleSource()} />),
-  )
+  import('./mail/sample/sample-source.ts').then(({ createSampleSource }) => showMail(createSampleSource()))
 }
 // It also has the page that is shown while Tavro cannot be reached. Nothing on this page waits for it.
 window.addEventListener('load', () => ensureNotificationWorker().catch(() => {}))
 
 function review(load: () => Promise<{ default: ComponentType }>, waiting: string): ComponentType {
   return lazyPart(() => load().then((part) => part.default), waiting, { seldom: true })
+}
+
+function showMail(sample?: MailSource): void {
+  if (isTooOld) return
+  const connections = new Connections()
+  // Whose mail it is comes while the page is drawn for the first time.
+  connections.start()
+  show(<AppRoot connections={connections} sample={sample} />)
 }
 
 function show(page: ReactNode): void {

@@ -26,6 +26,9 @@ export function notFound(): Failure {
 /** What the build names after its content: it never changes, and it holds nothing private. */
 const HASHED = /^assets\/[^/]+-[\w-]{8}\.\w+$/
 const FOR_GOOD = 'public, max-age=31536000, immutable'
+/** What hardly ever changes, and does no harm for a day when it does. The page waits for its first script. */
+const LASTING = /^(icons|brand|sounds|pdfjs-[\d.]+)\/|^old-browser\.js$/
+const FOR_A_DAY = 'public, max-age=86400'
 
 /** Serves one of the page's files, packed where the browser takes that; there is no fallback page. */
 export function serveStatic({ app, request, response, path }: Exchange): void {
@@ -48,6 +51,7 @@ export function serveStatic({ app, request, response, path }: Exchange): void {
     vary: 'accept-encoding',
     ...(packed && { 'content-encoding': packed.coding }),
     ...(HASHED.test(name) && { 'cache-control': FOR_GOOD }),
+    ...(LASTING.test(name) && { 'cache-control': FOR_A_DAY }),
   })
   response.end(request.method === 'HEAD' ? undefined : bytes)
 }

@@ -61,6 +61,8 @@ export type ConversationContents = ConversationRow &
 export interface MessagePage {
   items: MessageSummary[]
   grouped?: true
+  /** Of a first page: how the mail stood just before, as `api/mail-state` tells it. */
+  state?: string | undefined
   queryState: string
   total: number | null
   nextPosition: number | null

@@ -4,7 +4,7 @@ import { besidePage } from '../lib/page-address.ts'
 
 const KEY = 'tavro:first-requests'
 /** What is seen first, but can only be asked for once it is known who is signed in. */
-const ROUTES = ['mail-state', 'mailboxes', 'messages']
+const ROUTES = ['mailboxes', 'messages']
 /** Older answers are no longer how things are. */
 const FRESH_FOR = 10_000
 /** A connection that has silently died answers never. */

@@ -224,6 +224,8 @@ export interface MailQuery {
 
 export interface MailPage {
   items: MailMessage[]
+  /** Of a first page: how the mail stood just before, as `mailState` tells it. */
+  state?: string | undefined
   queryState: string
   total: number | null
   nextPosition: number | null

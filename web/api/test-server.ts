@@ -137,7 +137,7 @@ export class TestServer {
       const { threadSize, threadMembers, ...alone } = row
       return rowsFirst && !query ? { ...alone, threadAwaited: true } : row
     })
-    return { items, queryState: state, total: list.length, nextPosition }
+    return { items, state: position ? undefined : state, queryState: state, total: list.length, nextPosition }
   }
 }
 

@@ -11,6 +11,8 @@ import { UNIFIED_INBOX_ID, type UnifiedAccount, type UnifiedAccounts } from './u
 const MOST_CURSORS = 4
 const MOST_EMPTY_PAGES = 32
 const OVERLAP = 5
+/** Stands for the state of an account that does not answer. */
+export const AWAY = 'unavailable'
 
 export const NO_MAILBOX = 'None of the connected mailboxes could load. Refresh or reconnect in account settings.'
 
@@ -32,6 +34,8 @@ interface Queue {
   next: number | null
   /** What its first page answered. */
   state?: string
+  /** How the account's mail stood before that. */
+  asOf?: string
   total: number | null
   /** The last message that was fetched. */
   last?: string
@@ -46,7 +50,9 @@ export class UnifiedPages {
   /** The accounts that the last list lacked something of. */
   readonly #lacking = new Set<DraftScope>()
   /** Rises when an account begins to be missing. One lost request is no change of the mail, but worth another look. */
-  gaps = 0
+  #gaps = 0
+  /** How the mail of each account stood when that was told last. */
+  readonly #told = new Map<DraftScope, string>()
 
   constructor(accounts: UnifiedAccounts, pageSize: number) {
     this.#accounts = accounts
@@ -58,8 +64,19 @@ export class UnifiedPages {
     this.#cursors = new Map()
   }
 
+  /** How all the mail stands, with what the accounts have just told of theirs. */
+  stateWith(told: (string | undefined)[], gaps = this.#gaps): string {
+    const states = this.#accounts.all.map(({ key, error }, index) => {
+      const state = told[index] ?? this.#told.get(key)
+      if (state !== undefined) this.#told.set(key, state)
+      return error === undefined ? state : AWAY
+    })
+    return [...states, gaps].join('|')
+  }
+
   async page({ position, queryState, rowsFirst: _, ...view }: MailQuery, signal?: AbortSignal): Promise<MailPage> {
     const cursors = this.#cursors
+    const gaps = this.#gaps
     await this.#accounts.load(signal)
     const first = position === undefined
     const key = first || queryState === undefined ? randomId() : queryState
@@ -76,7 +93,15 @@ export class UnifiedPages {
     const sourceErrors = errorsOf(cursor.queues)
     this.#noteGaps(cursor.queues)
     const total = sourceErrors.length ? null : sum(cursor.queues.map((queue) => queue.total))
-    return { items, queryState: key, nextPosition: more ? cursor.position : null, total, sourceErrors }
+    const told = this.#accounts.all.map(({ key }) => cursor.queues.find(({ account }) => account.key === key)?.asOf)
+    return {
+      items,
+      ...(first && { state: this.stateWith(told, gaps) }),
+      queryState: key,
+      nextPosition: more ? cursor.position : null,
+      total,
+      sourceErrors,
+    }
   }
 
   #noteGaps(queues: Queue[]): void {
@@ -84,7 +109,7 @@ export class UnifiedPages {
       if ((failed ?? account.warning) === undefined) this.#lacking.delete(account.key)
       else if (!this.#lacking.has(account.key)) {
         this.#lacking.add(account.key)
-        this.gaps++
+        this.#gaps++
       }
     }
   }
@@ -136,9 +161,10 @@ export class UnifiedPages {
 
   async #fetch(queue: Queue, position: number, signal?: AbortSignal): Promise<void> {
     const { account } = queue
-    const { items, queryState, nextPosition, total } = await this.#pageAt(queue, position, signal)
+    const { items, state: asOf = queue.asOf, ...page } = await this.#pageAt(queue, position, signal)
+    const { queryState, nextPosition, total } = page
     if (nextPosition !== null && nextPosition <= position) throw changedMeanwhile()
-    Object.assign(queue, { state: queryState, total, next: nextPosition, last: items.at(-1)?.id ?? queue.last })
+    Object.assign(queue, { asOf, state: queryState, total, next: nextPosition, last: items.at(-1)?.id ?? queue.last })
     queue.buffer.push(...items.map((item) => this.#accounts.message(account, item)))
   }
 

@@ -4,7 +4,7 @@ import type { MeetingMembers } from './meetings.ts'
 import type { LiveSource, Peer } from './source.ts'
 import { NO_OPTIONS, UnifiedAccounts, unifiedId } from './unified-accounts.ts'
 import { changer, folderManager, folderSharing } from './unified-changes.ts'
-import { NO_MAILBOX, UnifiedPages } from './unified-pages.ts'
+import { AWAY, NO_MAILBOX, UnifiedPages } from './unified-pages.ts'
 
 const NO_ACTIONS = 'This mailbox does not allow mail actions.'
 const NO_TAGS = 'This mailbox does not allow tag changes.'
@@ -58,10 +58,9 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
     async mailState(signal) {
       const { failed } = accounts
       const states = await Promise.allSettled(entries.map(({ source }) => source.mailState?.(signal) ?? ''))
-      const answers = states.map((state) => (state.status === 'fulfilled' ? state.value : 'unavailable'))
       // An account that answers again is loaded again, so that the next look finds it changed.
       if (states.some(({ status }, index) => failed[index] && status === 'fulfilled')) accounts.reload()
-      return [...answers.map((answer, index) => (failed[index] ? 'unavailable' : answer)), pages.gaps].join('|')
+      return pages.stateWith(states.map((state) => (state.status === 'fulfilled' ? state.value : AWAY)))
     },
     async mailboxes(signal) {
       await load(signal)

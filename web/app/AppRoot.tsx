@@ -1,11 +1,11 @@
-import { Activity, useEffect, useState } from 'react'
+import { Activity, useEffect } from 'react'
 import type { MailSource } from '../api/source.ts'
 import { WorkspaceShell } from '../shell/WorkspaceShell.tsx'
 import { lazyPart } from '../ui/LazyPart.tsx'
 import { refuseDroppedFiles } from '../ui/refuse-dropped-files.ts'
 import { useHeldWork } from '../ui/use-held-work.ts'
 import { isExpired } from './connection-state.ts'
-import { Connections, useConnections } from './connections.ts'
+import { type Connections, useConnections } from './connections.ts'
 import { IdleWarningDialog } from './IdleWarningDialog.tsx'
 import { shownSource, waitingSource, workspaceKey } from './live-sources.ts'
 import { ConnectionNotifications } from './notifications/ConnectionNotifications.tsx'
@@ -30,10 +30,8 @@ const NotificationSettings = lazyPart(
 )
 
 /** The page: the mail of the chosen mailbox, or the way to sign in to one. `sample` is there to look at meanwhile. */
-export function AppRoot({ sample }: { sample?: MailSource }) {
-  const [connections] = useState(() => new Connections())
+export function AppRoot({ connections, sample }: { connections: Connections; sample?: MailSource | undefined }) {
   const state = useConnections(connections)
-  useEffect(() => connections.start(), [connections])
   useEffect(refuseDroppedFiles, [])
   const signedIn = state.sessions.some((session) => !isExpired(state, session))
   const { warning, stay } = useIdleSignOut(signedIn || state.waiting !== null, () => connections.signOutAll())

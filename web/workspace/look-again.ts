@@ -4,6 +4,8 @@ interface Watched {
   surroundings: Surroundings
   /** A text that changes whenever something of what is shown may have changed. */
   state(signal: AbortSignal): Promise<string>
+  /** The text that belongs to what is shown. */
+  shown(): string | undefined
   /** Told each time that the server has answered. */
   answered?(): void
   /** Brings it up to date. False when that has to be done again. */
@@ -23,18 +25,20 @@ const LOST_AFTER = 3
  * Asks now and then, and when the user or the network comes back, whether something changed on the server, and only then
  * for what is shown. `check` asks at once.
  */
-export function lookAgain({ surroundings, state, answered, look, isOwn, lost }: Watched): {
+export function lookAgain({ surroundings, state, shown, answered, look, isOwn, lost }: Watched): {
   check(): void
   end(): void
 } {
   const ended = new AbortController()
-  let known: string | undefined
-  let last: string | undefined
+  let again = false
   let checking = false
   let failures = 0
   let failingSince = 0
   let cancelNext = () => {}
 
+  const plan = () => {
+    cancelNext = surroundings.clock.after(surroundings.visible() ? VISIBLE_INTERVAL : HIDDEN_INTERVAL, check)
+  }
   const check = async () => {
     if (checking) return
     checking = true
@@ -44,11 +48,11 @@ export function lookAgain({ surroundings, state, answered, look, isOwn, lost }: 
       answered?.()
       if (failures >= LOST_AFTER) lost?.(null)
       failures = 0
+      const isNew = now !== shown()
       // Some servers tell of something new a moment before their lists have it, so what others change is looked at twice.
-      const isSettled = isOwn() || last === now
-      last = now
+      const isForeign = !isOwn() && isNew
       // A change that could not be taken yet is one for the next check.
-      if (known !== now) known = (await look(ended.signal)) && isSettled ? now : undefined
+      if ((isNew || again) && (await look(ended.signal))) again = isForeign
     } catch {
       // The next check asks again.
       if (failures === 0) failingSince = Date.now()
@@ -56,11 +60,10 @@ export function lookAgain({ surroundings, state, answered, look, isOwn, lost }: 
       if (failures === LOST_AFTER && !ended.signal.aborted) lost?.(failingSince)
     }
     checking = false
-    if (ended.signal.aborted) return
-    cancelNext = surroundings.clock.after(surroundings.visible() ? VISIBLE_INTERVAL : HIDDEN_INTERVAL, check)
+    if (!ended.signal.aborted) plan()
   }
   const stopListening = surroundings.onReturn(check)
-  check()
+  plan()
   return {
     check,
     end() {

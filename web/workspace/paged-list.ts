@@ -25,7 +25,7 @@ interface ListState<Item, Page> {
   loadingMore: boolean
   /** Why the list, or more of it, could not load; the rows stay. */
   error: string
-  /** The last page, for what it tells beside its rows. */
+  /** What the pages have told beside their rows: the last word on each thing. */
   answer?: Page
 }
 
@@ -267,7 +267,7 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
     const position: ListPosition = lacksSome
       ? { queryState, nextPosition: rows.length, stale: true }
       : { queryState, nextPosition }
-    this.#show({ rows, total, position }, page)
+    this.#show({ rows, total, position }, { ...this.state.answer, ...page })
   }
 
   /** The page that begins there, after that row. Nothing when the list has changed too much on the server. */
@@ -316,7 +316,7 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
         await pause(this.#surroundings.clock, wait, this.lifetime)
         return this.#read(length, isShown, 2 * wait)
       }
-      page = { ...next, items: withoutRepeats(this.#key, items, next.items) }
+      page = { ...page, ...next, items: withoutRepeats(this.#key, items, next.items) }
     }
     return page
   }

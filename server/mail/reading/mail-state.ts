@@ -31,25 +31,24 @@ export async function mailState(connection: JmapConnection, accountId: unknown, 
   const mail = new ReadOnlyJmap(connection, accountId)
   const seen = watches(connection.session)
   const before = seen.get(mail.account.id) ?? { states: '', changed: now, since: now - RECENT, newest: [] }
+  const isPaused = now - before.changed >= LAG
+  const since = isPaused ? now - RECENT : before.since
   const none = { ids: [], properties: ['id'] }
-  const sorts = connection.server.kind !== 'imap'
-  const newestSince = async (since: number) => {
-    const after = new Date(since).toISOString().replace(/\.\d+/, '')
-    const sort = [{ property: 'receivedAt', isAscending: false }]
-    return foundIds(await mail.call('Email/query', { filter: { after }, sort, limit: MOST_NEWEST }), UNAVAILABLE)
-  }
-  const mayLag = sorts && now - before.changed < LAG
-  const [emails, folders, list = before.newest] = await Promise.all([
+  const [emails, folders, newest] = await Promise.all([
     mail.call('Email/get', none),
     mail.call('Mailbox/get', none),
-    mayLag ? newestSince(before.since) : undefined,
+    connection.server.kind === 'imap' ? [] : newestSince(mail, since),
   ])
   if (!isState(emails.state) || !isState(folders.state)) throw invalidAnswer(UNAVAILABLE)
   const states = JSON.stringify([emails.state, folders.state])
   const isNew = states !== before.states
-  const since = isNew && !mayLag ? now - RECENT : before.since
-  // The first change after a pause: what counts from now on counts already, or the next answer would seem a change.
-  const newest = isNew && sorts && !mayLag ? await newestSince(since) : list
-  seen.set(mail.account.id, { states, changed: isNew ? now : before.changed, since, newest })
-  return { state: JSON.stringify([states, newest]), folders: folders.state }
+  const watch = isPaused && !isNew ? before : { states, changed: isNew ? now : before.changed, since, newest }
+  seen.set(mail.account.id, watch)
+  return { state: JSON.stringify([states, watch.newest]), folders: folders.state }
+}
+
+async function newestSince(mail: ReadOnlyJmap, since: number): Promise<string[]> {
+  const after = new Date(since).toISOString().replace(/\.\d+/, '')
+  const sort = [{ property: 'receivedAt', isAscending: false }]
+  return foundIds(await mail.call('Email/query', { filter: { after }, sort, limit: MOST_NEWEST }), UNAVAILABLE)
 }

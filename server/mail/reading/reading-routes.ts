@@ -1,6 +1,7 @@
 import { body, csrf, originCheck } from '../../http/guards.ts'
 import { type Route, read, type SignedInExchange, write } from '../../http/route.ts'
 import { isId } from '../../jmap/ids.ts'
+import { underWay } from '../../jmap/joint-reads.ts'
 import { Failure } from '../../lib/failure.ts'
 import { MailNotifications } from './mail-notifications.ts'
 import { mailState } from './mail-state.ts'
@@ -11,9 +12,12 @@ import { oneClickUnsubscribe, UNSUBSCRIBE_HEADERS } from './unsubscribe.ts'
 export const readingRoutes: Route[] = [
   read('api/mailboxes', [], (exchange) => mail(exchange).folders()),
   read('api/quota', [], (exchange) => mail(exchange).quota()),
-  read('api/messages', [], (exchange) => {
-    const { query } = exchange
-    return mail(exchange).messages({
+  read('api/messages', [], async (exchange) => {
+    const { mailServer, query, app } = exchange
+    // Asked in the same request, before the list: so that is never older.
+    const isFirst = position(query) === 0
+    const state = isFirst ? underWay(mailState(mailServer, query.get('accountId'), app.now())) : undefined
+    const page = await mail(exchange).messages({
       mailboxId: query.get('mailboxId'),
       query: query.get('query') ?? '',
       search: query.get('search'),
@@ -26,6 +30,7 @@ export const readingRoutes: Route[] = [
       collapse: query.get('collapse') === 'true',
       rowsFirst: query.get('rowsFirst') === 'true',
     })
+    return { ...page, state: (await state?.catch(() => undefined))?.state }
   }),
   write('api/conversations', [originCheck, csrf('Reconnect before reading mail.'), body()], ({ mailServer, body }) =>
     new ReadOnlyJmap(mailServer, body.accountId).conversations(body),

@@ -14,6 +14,17 @@ async function openMailbox(source: LiveSource) {
   return { store, clock, account: workspace.account }
 }
 
+test('lists are read again only when an account has changed', async () => {
+  const { source, work, home } = twoAccounts()
+  const { store, clock } = await openMailbox(source)
+  const pages = () => [work, home].map(({ requests }) => requests.filter((request) => request === 'page').length)
+  await clock.pass(30_000)
+  expect(pages()).toEqual([1, 1])
+  work.arrive(500)
+  await clock.pass(10_000)
+  expect([pages(), store.read().total]).toEqual([[2, 2], 241])
+})
+
 test('an account that was away comes back by itself, at the start and later', async () => {
   const { peers, work } = twoAccounts()
   const away = () => Promise.reject(new ApiError(503, 'CONNECTION_FAILED', 'No way.'))

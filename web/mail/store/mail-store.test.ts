@@ -78,6 +78,21 @@ test('a list that was complete stays so when mail comes, and repairs itself when
   expect(ids()).toEqual(server.conversations().map(({ id }) => id))
 })
 
+test('what has just been read is not read again before something changes', async () => {
+  const server = new TestServer(3)
+  const { clock, mail, ids } = await openMailbox(server)
+  const pages = () => server.requests.filter((request) => request === 'page').length
+  await clock.pass(30_000)
+  expect(pages()).toBe(1)
+  server.arrive(9)
+  mail().changeFolder('archive')
+  await clock.pass(30_000)
+  expect(pages()).toBe(2)
+  mail().changeFolder('inbox')
+  await clock.pass(1)
+  expect([pages(), ids()[0]]).toEqual([3, 'm9'])
+})
+
 test('mail that came before the server could tell its state is not missed', async () => {
   const server = new TestServer(3)
   server.before.mailState = () => {

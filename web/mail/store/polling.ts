@@ -12,7 +12,9 @@ export function pollMailState(core: StoreCore): void {
       const { check, end } = lookAgain({
         surroundings: core.page,
         state,
+        shown: () => core.list.state.answer?.state,
         answered() {
+          if (core.source.foldersChanged?.()) refreshMailboxes(core)
           // What could not load while nobody answered comes by itself once somebody does.
           const { error, position } = core.list.state
           if (error && !position) core.list.keepUp()
@@ -40,6 +42,6 @@ async function refreshList(core: StoreCore, signal: AbortSignal): Promise<boolea
   if (!(await core.list.look(signal))) return false
   // Nor was it known what can be written in an account that had failed.
   if (errors() < before) core.workspace.account.refreshWritingOptions().catch(() => {})
-  if (core.source.foldersChanged?.() ?? true) refreshMailboxes(core)
+  if (!core.source.foldersChanged) refreshMailboxes(core)
   return true
 }
