@@ -64,9 +64,11 @@ async function moveMany(mail: GreatMailServer): Promise<number> {
     for (const call of [get, ['FileNode/set', { accountId, update }, 's'], get]) await askDirectly(mail, FILES, call)
     parentId = parentId === to ? from : to
   }
-  const work = await ratio(MOVES, moved, movedDirectly, async () => {
-    ;[from, to] = [to, from]
-    items = (await list(from)).filter(({ name }) => name.startsWith('mine'))
+  const work = await ratio(MOVES, moved, movedDirectly, {
+    async between() {
+      ;[from, to] = [to, from]
+      items = (await list(from)).filter(({ name }) => name.startsWith('mine'))
+    },
   })
   await tavro.close()
   return work

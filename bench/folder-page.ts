@@ -82,7 +82,7 @@ async function freshPage(messages: number): Promise<Measurement> {
       's',
     ])
   }
-  const time = await ratio(FRESH_PAGES, page, directly, change)
+  const time = await ratio(FRESH_PAGES, page, directly, { between: change })
   await tavro.close()
   await mail.close()
   const name = `the rows of an Inbox of ${messages.toLocaleString('en')} that changes, over the time of a mail server ${DISTANCE} ms away`

@@ -88,7 +88,7 @@ async function archive(client: Client, accountId: string, direct: ImapMailbox): 
     uids = [...moved.uids!.values()]
     ;[from, to] = [to, from]
   }
-  return ratio(9, moveThere, moveDirectly)
+  return ratio(9, moveThere, moveDirectly, { rest: 50 })
 }
 
 async function fill(port: number): Promise<void> {

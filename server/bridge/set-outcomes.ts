@@ -2,7 +2,6 @@ import type { JsonObject } from '../../shared/lib/json.ts'
 import { SetError } from '../jmap-host/errors.ts'
 import { BridgeError, type FailureKind } from './bridge-error.ts'
 import type { Call } from './call.ts'
-import type { Listing } from './folders/folders.ts'
 import type { MailboxConnection } from './imap/mailbox-connection.ts'
 
 /** The failures after which nothing else will work either; nothing for any other error. */
@@ -56,15 +55,5 @@ export async function atProvider<T>(
     // Nobody knows how far it came.
     account.folders.changed()
     throw lossOfProvider(error) || !(error instanceof BridgeError) ? error : refused(error.kind)
-  }
-}
-
-/** The state after all was written. A provider that is lost after a change costs the new state, not the answer. */
-export async function stateAfter({ account, hasChanged }: Call, state: (listing: Listing) => string): Promise<string> {
-  try {
-    return state(await account.folders.recent())
-  } catch (error) {
-    if (lossOfProvider(error) && hasChanged()) return 'unknown'
-    throw error
   }
 }

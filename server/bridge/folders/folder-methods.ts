@@ -5,7 +5,7 @@ import { BridgeError, type FailureKind } from '../bridge-error.ts'
 import type { Call, Method } from '../call.ts'
 import { isNameablePath, mailboxId } from '../ids.ts'
 import type { MailboxConnection } from '../imap/mailbox-connection.ts'
-import { atProvider, outcomes, stateAfter } from '../set-outcomes.ts'
+import { atProvider, lossOfProvider, outcomes } from '../set-outcomes.ts'
 import { assignRoles, isInbox, type Role, rights, sortOrder } from './folder-roles.ts'
 import type { Folders, ListedFolder, Listing } from './folders.ts'
 
@@ -141,13 +141,23 @@ async function setFolders(args: JsonObject, call: Call): Promise<JsonObject> {
   const destroyed = await outcomes(destroy, call, (id) => destroyFolder(id, args.onDestroyRemoveEmails === true, call))
   return {
     oldState,
-    newState: await stateAfter(call, ({ folderState }) => folderState),
+    newState: await stateAfter(call),
     created: Object.fromEntries(created.done),
     updated: Object.fromEntries(updated.done),
     destroyed: [...destroyed.done.keys()],
     notCreated: Object.fromEntries(created.failed),
     notUpdated: Object.fromEntries(updated.failed),
     notDestroyed: Object.fromEntries(destroyed.failed),
+  }
+}
+
+/** A provider that is lost after a change costs the new state, not the answer. */
+async function stateAfter({ account, hasChanged }: Call): Promise<string> {
+  try {
+    return (await account.folders.recent()).folderState
+  } catch (error) {
+    if (lossOfProvider(error) && hasChanged()) return 'unknown'
+    throw error
   }
 }
 

@@ -1,4 +1,5 @@
 import { hash } from 'node:crypto'
+import { token } from '../../http/tokens.ts'
 import { ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { ownRound } from '../../lib/turns.ts'
 import { isNameablePath, mailboxId, mailboxPath } from '../ids.ts'
@@ -8,6 +9,7 @@ import { assignRoles, isInbox, type Role } from './folder-roles.ts'
 /** Milliseconds for which a list is good enough to read from. */
 const FRESH = 3000
 const MOST_RENAMES = 100
+const MOST_NAMED = 100
 /** What the names of folders begin with that are there for a moment only, and that nobody is to see. */
 export const CLAIM = 'tavro-sending-'
 /** So many that others come in between before they are dealt with. */
@@ -46,6 +48,8 @@ export class Folders {
   readonly #mailbox: MailboxConnection
   readonly #now: () => number
   readonly #earlier = new ShortMemory<Listing>({ most: MOST_REMEMBERED, weigh: ({ folders }) => folders.size })
+  /** What the states that were named before they were known have turned out to be. */
+  readonly #named = new ShortMemory<Promise<string | undefined>>({ most: MOST_NAMED })
   #last?: Listing
   #latest?: Listing
   #reading?: Promise<Listing>
@@ -79,6 +83,24 @@ export class Folders {
   current(): Promise<Listing> {
     this.#reading ??= this.#read(this.#writes)
     return this.#reading
+  }
+
+  /** Names the state that the mail is in from now on. Whoever has written something need not wait until it is known. */
+  nameState(): string {
+    const name = `after ${token()}`
+    this.#named.set(
+      name,
+      this.recent().then(
+        ({ mailState }) => mailState,
+        () => undefined,
+      ),
+    )
+    return name
+  }
+
+  /** A state as the listings have it; nothing when it never became known. */
+  async knownState(mailState: string): Promise<string | undefined> {
+    return this.#named.get(mailState) ?? mailState
   }
 
   /** Something was written here. */

@@ -18,9 +18,10 @@ export async function changedEmails({ sinceState, maxChanges }: JsonObject, call
   const { folders } = account
   const now = await folders.recent()
   const answer = { oldState: sinceState, newState: now.mailState, hasMoreChanges: false, destroyed: [] }
-  if (sinceState === now.mailState) return { ...answer, created: [], updated: [] }
+  const since = await folders.knownState(sinceState)
+  if (since === now.mailState) return { ...answer, created: [], updated: [] }
 
-  const before = folders.at(sinceState)
+  const before = since && folders.at(since)
   if (!before) throw unknown()
   const open = (listing: typeof now) => [...listing.folders.values()].filter(({ status }) => status)
   let isAllTold = before.unseenChanges === now.unseenChanges && open(before).length === open(now).length

@@ -13,7 +13,7 @@ import { placeNow } from '../message-memory.ts'
 import { LARGEST_MESSAGE, readBlob } from '../reading/blobs.ts'
 import { type LocatedMessage, locate } from '../reading/message-rows.ts'
 import { isMailAddress } from '../senders/mail-address.ts'
-import { outcomes, stateAfter } from '../set-outcomes.ts'
+import { outcomes } from '../set-outcomes.ts'
 import { giveBack } from '../writing/email-set.ts'
 import { afterSend } from './file-sent.ts'
 import { chosen, IDENTITY } from './identities.ts'
@@ -94,7 +94,7 @@ export async function setSubmissions(args: JsonObject, asked: Call): Promise<Jso
     if (object(patch)) await filing.file(submission.emailId, patch, source)
     return { id: submission.id, undoStatus: submission.undoStatus, sendAt: submission.sendAt }
   })
-  await filing.tell()
+  filing.tell()
   const unsent = [...created.failed.keys()].map((key) => object(create[key]) && create[key].emailId)
   if (!asked.isAwaited())
     await giveBack(
@@ -133,10 +133,10 @@ class Filing {
   }
 
   /** Answered as the change of mail that it is (RFC 8621, section 7.5). */
-  async tell(): Promise<void> {
+  tell(): void {
     const [updated, notUpdated] = [this.#updated, this.#notUpdated]
     if (Object.keys({ ...updated, ...notUpdated }).length === 0) return
-    const newState = await stateAfter(this.#call, ({ mailState }) => mailState)
+    const newState = this.#call.account.folders.nameState()
     const nothing = { created: {}, destroyed: [], notCreated: {}, notDestroyed: {} }
     this.#call.follow('Email/set', { oldState: null, newState, updated, notUpdated, ...nothing })
   }

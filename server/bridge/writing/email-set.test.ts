@@ -91,6 +91,24 @@ test.each([
   expect(await state()).not.toBe(ifInState)
 })
 
+test('nobody waits until the state after a write is known, and it holds until somebody else writes', async () => {
+  const { mailbox, run, set, patchAll } = accountWith()
+  const { promise: slow, resolve: answer } = Promise.withResolvers<void>()
+  const { list } = mailbox
+  mailbox.move = async () => {
+    mailbox.list = () => slow.then(() => list.apply(mailbox))
+    return { gone: [] }
+  }
+  const { newState } = await set(patchAll(toArchive))
+  answer()
+  const star = patchAll({ 'keywords/$flagged': true })
+  expect(await run('Email/changes', { sinceState: newState })).toMatchObject({ created: [], updated: [] })
+  const { newState: starred } = await set({ ifInState: newState, ...star })
+  await mailbox.store('INBOX', [1], { add: ['\\Seen'] })
+  await expect(set({ ifInState: newState, ...star })).rejects.toMatchObject({ type: 'stateMismatch' })
+  await expect(set({ ifInState: starred, ...star })).rejects.toMatchObject({ type: 'stateMismatch' })
+})
+
 test('a draft does not stay reserved for somebody who waits for the answer no longer', async () => {
   const { mailbox, run, get, ids, patchAll } = accountWith()
   const asker = new AbortController()

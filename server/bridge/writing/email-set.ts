@@ -9,7 +9,7 @@ import { emailId } from '../ids.ts'
 import type { FetchedMessage } from '../imap/mailbox-connection.ts'
 import { LARGEST_MESSAGE, readBlob } from '../reading/blobs.ts'
 import { type LocatedMessage, locate, readAhead } from '../reading/message-rows.ts'
-import { atProvider, outcomes, stateAfter } from '../set-outcomes.ts'
+import { atProvider, outcomes } from '../set-outcomes.ts'
 import { buildMessage } from './build-message.ts'
 import { alike, carryOut, isReservation, moveMessages, plannedUpdate, type Update } from './message-updates.ts'
 import { refused } from './refused.ts'
@@ -33,7 +33,7 @@ export async function setEmails(args: JsonObject, call: Call): Promise<JsonObjec
   // Of two computers that reserve one draft at the same moment, one has to lose.
   if (isConditional && updated.overtaken > 0 && updated.done.length + created.done.size === 0) throw overtaken(call)
   const destroyed = await destroyEmails(await find(destroy, call, listing, read), isConditional, call, listing)
-  const newState = await stateAfter(call, ({ mailState }) => mailState)
+  const newState = call.account.folders.nameState()
   const reserved = updated.done.filter((id) => isReservation(update[id]))
   if (!call.isAwaited()) await giveBack(reserved, call)
   return {
@@ -69,7 +69,7 @@ async function importEmails(args: JsonObject, call: Call): Promise<JsonObject> {
   })
   return {
     oldState: listing.mailState,
-    newState: await stateAfter(call, ({ mailState }) => mailState),
+    newState: call.account.folders.nameState(),
     created: Object.fromEntries(done),
     notCreated: Object.fromEntries(failed),
   }
@@ -85,7 +85,8 @@ async function unchanged(args: JsonObject, call: Call): Promise<Listing> {
   const isReserved = Object.values(update ?? {}).some(isReservation)
   const isCompared = !create && !emails && !isReserved && (await tellsChanges(call, destroy))
   const listing = await (isCompared ? account.folders.recent() : account.folders.current())
-  if (typeof ifInState === 'string' && ifInState !== listing.mailState) throw overtaken(call)
+  if (typeof ifInState === 'string' && (await account.folders.knownState(ifInState)) !== listing.mailState)
+    throw overtaken(call)
   return listing
 }
 
