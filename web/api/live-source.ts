@@ -12,6 +12,7 @@ import { contactsSource } from './contacts-source.ts'
 import { draftScope } from './draft-scope.ts'
 import { filesSource } from './files-source.ts'
 import { hasSearchCriteria, isSearch } from './is-search.ts'
+import { loadWholeMessage } from './load-whole-message.ts'
 import { mailImport } from './mail-import.ts'
 import { automaticReplies, mailRules } from './mail-rules.ts'
 import { meetings } from './meetings.ts'
@@ -115,8 +116,8 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
       return { ...page, items: page.items.map((item) => normalizeMessage(item, folders)) }
     },
     async message(id, signal, preview): Promise<MailMessage> {
-      const message = await get('message', { id, preview }, signal)
-      return { ...normalizeMessage(message, folders), expandedPreview: preview === 'expanded' }
+      const [message, wholeMessage] = await Promise.all([get('message', { id, preview }, signal), loadWholeMessage()])
+      return { ...wholeMessage(message, folders), expandedPreview: preview === 'expanded' }
     },
     async conversation(id, position = 0, state, signal) {
       const page = await get('conversation', { id, position, state }, signal)

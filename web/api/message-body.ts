@@ -3,8 +3,9 @@ import { whole } from '../../shared/lib/json.ts'
 import type { BodyValue, MailFilePart, MessageRecord } from '../../shared/mail/mail.ts'
 import { bodyImageCid, eachPartOnce, isBodyMedia } from '../../shared/mail/mail-body-files.ts'
 import { bearableText } from '../safe-html/bearable-text.ts'
-import { htmlSanitizer, parseHtml } from '../safe-html/html-sanitizer.ts'
+import { htmlSanitizer } from '../safe-html/html-sanitizer.ts'
 import { htmlToPlainText } from '../safe-html/message-text.ts'
+import { parseHtml } from '../safe-html/parse-html.ts'
 
 interface MessageBody {
   body: string[]

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
 import type { MailFilePart, MessageRecord } from '../../shared/mail/mail.ts'
-import { htmlToPlainText, previewTextOf } from '../safe-html/message-text.ts'
+import { htmlToPlainText } from '../safe-html/message-text.ts'
+import { previewTextOf } from '../safe-html/preview-text.ts'
 import { normalizeMessage, normalizeMessageWithThread } from './normalize-message.ts'
 import type { MailFolder } from './source.ts'
+import { wholeMessage } from './whole-message.ts'
 
 const summary = {
   id: 'm1',
@@ -26,7 +28,7 @@ const html: MailFilePart = { partId: '2', type: 'text/html' }
 
 function record(parts: Partial<MessageRecord>) {
   const bodyValues = { 1: { value: 'Plain' }, 2: { value: '<p>Rich <b>text</b></p>' } }
-  return normalizeMessage({ ...summary, bodyValues, ...parts }, folders)
+  return wholeMessage({ ...summary, bodyValues, ...parts }, folders)
 }
 
 test('a list row names its people and folders and misses no body', () => {
@@ -79,6 +81,7 @@ test('HTML reads as text with its links, and without what it hides', () => {
   expect(htmlToPlainText(source)).toBe('Visit us (https://example.org/x)\nOne')
   expect(previewTextOf('<!DOCTYPE html><html><body><p>Spring  sale</p></body></html>')).toBe('Spring sale')
   expect(previewTextOf('<html><head></head></html>')).toBe('Open message to read')
+  expect(previewTextOf('<style>p{}</style><p>One</p><script>two()</script>')).toBe('One')
   expect(previewTextOf('1 < 2')).toBe('1 < 2')
 })
 

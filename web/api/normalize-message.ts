@@ -2,37 +2,39 @@ import { whole } from '../../shared/lib/json.ts'
 import type {
   ConversationContents,
   MailAddress,
-  MailFilePart,
   MessageRecord,
   MessageSummary,
   ThreadMember,
 } from '../../shared/mail/mail.ts'
-import { bodyImageCid, bodyMediaParts, fileName, isPartId, messageFiles } from '../../shared/mail/mail-body-files.ts'
-import { wholeKilobytes } from '../lib/format-bytes.ts'
 import { bearableLine, bearableText } from '../safe-html/bearable-text.ts'
-import { contentIdOf } from '../safe-html/content-id.ts'
-import { parseHtml } from '../safe-html/html-sanitizer.ts'
-import { previewTextOf } from '../safe-html/message-text.ts'
-import type { ForwardAttachment, MailMessage, MessageFile, RowConversation } from './message.ts'
-import { buildMessageBody, isInlineImage } from './message-body.ts'
+import { previewTextOf } from '../safe-html/preview-text.ts'
+import type { MailMessage, RowConversation } from './message.ts'
 import { foldersOf, stateOf } from './message-state.ts'
 import { receivedTime } from './received-time.ts'
 import type { MailFolder } from './source.ts'
 
 /** A message as the local API gives it: a list row has no body, another message of its conversation not even a subject. */
-type Email = ThreadMember & Partial<MessageSummary & MessageRecord>
+export type Email = ThreadMember & Partial<MessageSummary & MessageRecord>
+
+const UNOPENED = {
+  body: [],
+  html: undefined,
+  truncated: false,
+  encodingProblem: false,
+  incompleteBody: false,
+  files: [],
+  forwardAttachments: [],
+  inlineImages: [],
+  sign: '',
+}
 
 const MOST_THREAD_MEMBERS = 500
 export const NO_SUBJECT = '(No subject)'
 
+/** A message without what is read only once it is opened: its body and its files. */
 export function normalizeMessage(email: Email, mailboxes: readonly MailFolder[]): MailMessage {
   const keywords = email.keywords ?? {}
   const [sender] = email.from ?? []
-  const body = buildMessageBody(email)
-  const bodyMedia = new Set(bodyMediaParts(email).map(({ partId }) => partId))
-  const standsInBody = ({ partId }: MailFilePart) => bodyMedia.has(partId)
-  const files = messageFiles(email).map((part) => (standsInBody(part) ? { ...part, cid: bodyImageCid(part) } : part))
-  const inline = body.html === undefined ? [] : shownIn(body.html, files.filter(isInlineCandidate))
   return {
     id: email.id,
     threadId: email.threadId,
@@ -60,15 +62,8 @@ export function normalizeMessage(email: Email, mailboxes: readonly MailFolder[])
     ...receivedTime(new Date(email.receivedAt)),
     ...stateOf(keywords),
     ...foldersOf(email.mailboxIds, mailboxes),
-    files: files.filter((part) => standsInBody(part) || !inline.includes(part)).map(fileRecord),
-    hasAttachment: email.hasAttachment === true || bodyMedia.size > 0,
-    forwardAttachments: files.flatMap((part) => forwardAttachment(email.id, part)),
-    inlineImages: inline.map(({ cid, partId }) => ({ cid: cid ?? '', partId: partId ?? '' })),
-    ...(email.calendarParts && { calendarParts: email.calendarParts }),
-    ...(email.unsubscribe && { unsubscribe: email.unsubscribe }),
-    ...(email.authentication && { authentication: email.authentication }),
-    ...body,
-    sign: '',
+    hasAttachment: email.hasAttachment === true,
+    ...UNOPENED,
   }
 }
 
@@ -95,34 +90,4 @@ function bareAddresses(addresses: MailAddress[] | null | undefined): string[] {
 
 function addressOf(person?: MailAddress): string {
   return bearableLine(person?.email ?? '').trim()
-}
-
-function isInlineCandidate(part: MailFilePart): boolean {
-  return Boolean(part.cid && part.partId) && isInlineImage(part)
-}
-
-/** Some mail programs give every attachment a Content-ID: only what the HTML names is seen there, and is no file. */
-function shownIn(html: string, candidates: MailFilePart[]): MailFilePart[] {
-  if (!candidates.length) return []
-  const named = new Set<string | null | undefined>()
-  for (const image of parseHtml(html).querySelectorAll('img')) named.add(contentIdOf(image.getAttribute('src') ?? ''))
-  return candidates.filter(({ cid }) => named.has(cid))
-}
-
-function fileRecord(part: MailFilePart): MessageFile {
-  const { size, partId, type } = part
-  return {
-    name: bearableLine(fileName(part)),
-    size: wholeKilobytes(size ?? 0),
-    kind: 'file',
-    partId: partId ?? undefined,
-    mediaType: type || 'application/octet-stream',
-    bytes: size,
-  }
-}
-
-function forwardAttachment(sourceId: string, part: MailFilePart): ForwardAttachment[] {
-  const { partId, blobId, type, size } = part
-  if (!isPartId(partId) || !blobId || !whole(size)) return []
-  return [{ sourceId, partId, blobId, name: fileName(part), type: type || 'application/octet-stream', size }]
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { parseHtml } from './html-sanitizer.ts'
+import { parseHtml } from './parse-html.ts'
 
 test.each([
   [

@@ -1,9 +1,10 @@
 import { bearableText } from './bearable-text.ts'
 import { contentIdOf } from './content-id.ts'
-import { parseHtml, sanitizeToFragment } from './html-sanitizer.ts'
+import { sanitizeToFragment } from './html-sanitizer.ts'
 import { parseMailtoUrl } from './mailto.ts'
 import { isInvisible, keepAttribute, sanitizeMessageStyles } from './message-styles.ts'
 import { baseStyles, colorTheme, FILE_PREVIEW_STYLES } from './message-theme.ts'
+import { parseHtml } from './parse-html.ts'
 import { webAddress } from './web-address.ts'
 
 const TAGS =

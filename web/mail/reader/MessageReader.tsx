@@ -1,4 +1,5 @@
 import { type RefObject, useRef, useState } from 'react'
+import { loadWholeMessage } from '../../api/load-whole-message.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { CLASS } from '../../ui/class-names.ts'
 import { offerActions } from '../../ui/context-menu.ts'
@@ -22,9 +23,11 @@ const ReaderMenu = lazyPart(() => import('./ReaderMenu.tsx').then((part) => part
   soon: true,
 })
 
-const OpenMessage = lazyPart(() => import('./OpenMessage.tsx').then((part) => part.OpenMessage), 'Opening message…', {
-  soon: true,
-})
+const OpenMessage = lazyPart(
+  () => Promise.all([import('./OpenMessage.tsx'), loadWholeMessage()]).then(([part]) => part.OpenMessage),
+  'Opening message…',
+  { soon: true },
+)
 
 interface PaneState {
   header: HeaderState
