@@ -1,7 +1,7 @@
 import { createServer } from 'node:http'
 import { expect } from '@playwright/test'
 import { outsideWays } from '../server/http/testing.ts'
-import { test as base, signIn } from './page.ts'
+import { answerOfTavro, test as base, signIn } from './page.ts'
 import { startTavro, type Tavro } from './tavro.ts'
 
 /** A Tavro that keeps subscriptions, and the host of their calendars: addresses with "silent" are never answered. */
@@ -57,7 +57,8 @@ test('what somebody types into a new event stays while a thousand birthdays arri
       return { contactId, uid: contactId, name, dateId: 'd', ...date }
     })
     const nextPosition = position + 50 < 1000 ? position + 50 : null
-    await route.fulfill({ json: { items, scanned: 50, total: 1000, state: 's', queryState: 'q', nextPosition } })
+    const answer = { items, scanned: 50, total: 1000, state: 's', queryState: 'q', nextPosition }
+    await route.fulfill(await answerOfTavro(page, 200, answer))
   })
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')

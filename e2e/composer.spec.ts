@@ -5,7 +5,7 @@ import { expect, type Locator, type Page, type Request } from '@playwright/test'
 import PostalMime, { type Email } from 'postal-mime'
 import type { MailServer } from '../mailserver/server.ts'
 import { type Backend, type DevelopmentBackend, startBackend } from './backend.ts'
-import { account, loseAnswer, test as pageTest, signIn } from './page.ts'
+import { account, answerOfTavro, loseAnswer, test as pageTest, signIn } from './page.ts'
 import { startTavro } from './tavro.ts'
 
 const MIRA = 'mira@tavro.test'
@@ -336,7 +336,7 @@ test.describe('in Berlin', () => {
 })
 
 test('text outlives the sign-in that ended under it', { tag: '@dovecot' }, async ({ page, server, composer }) => {
-  const ended = { status: 401, json: { code: 'SESSION_EXPIRED', message: 'Sign in again.' } }
+  const ended = await answerOfTavro(page, 401, { code: 'SESSION_EXPIRED', message: 'Sign in again.' })
   await page.route('**/api/draft-save?*', (call) => call.fulfill(ended), { times: 1 })
   await write(page, composer)
   await signIn(page, MIRA)

@@ -1,6 +1,6 @@
 import { type BrowserContext, expect, type Page } from '@playwright/test'
 import { registerClient } from './oauth.ts'
-import { account, signIn, test } from './page.ts'
+import { account, answerOfTavro, signIn, test } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
 
 const mailbox = (page: Page, name: string) => page.getByLabel('Signed-in mailboxes').getByRole('button', { name })
@@ -80,7 +80,7 @@ test('what was being typed when the sign-in ended waits unseen, and only for the
 }) => {
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
-  const ended = { status: 401, json: { code: 'SESSION_EXPIRED', message: 'Sign in again.' } }
+  const ended = await answerOfTavro(page, 401, { code: 'SESSION_EXPIRED', message: 'Sign in again.' })
   const name = page.getByLabel('Display name')
   const saveUnderEndedSignIn = async () => {
     await page.route('**/api/contact-action?*', (call) => call.fulfill(ended), { times: 1 })

@@ -74,6 +74,12 @@ export async function signIn(page: Page, username: string): Promise<void> {
   await expect(dialog).toBeHidden()
 }
 
+/** An answer that the page takes for one of its server, and not of the network in between. */
+export async function answerOfTavro(page: Page, status: number, json: object) {
+  const known = await page.request.get(new URL('api/config', page.url()).href)
+  return { status, json, headers: { 'x-tavro-start': known.headers()['x-tavro-start']! } }
+}
+
 /** Calls of the local API, which go on to the server first when they are only to lose their answer. */
 export async function loseAnswer(page: Page, route: string): Promise<void> {
   await page.route(

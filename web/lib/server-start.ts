@@ -10,12 +10,12 @@ export function hearServerStart(start: string | null): void {
   for (const tell of followers) tell()
 }
 
-/** Another one once the server was restarted: what it held in memory alone is gone. */
 /** Whether an answer is another's, as that of a hotel that wants people to sign in to its network first. */
 export function isForeign(start: string | null): boolean {
   return known !== null && start === null
 }
 
+/** Another one once the server was restarted: what it held in memory alone is gone. */
 export function useServerStart(): string | null {
   return useSyncExternalStore(follow, () => known)
 }
