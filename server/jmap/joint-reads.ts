@@ -95,8 +95,9 @@ async function readJointly(connection: JmapConnection, readings: Reading[]): Pro
       )
     }
   } catch (error) {
-    // One call that a server cannot read makes it turn away all that came with it.
-    const alone = readings.length > 1 && error instanceof Failure && error.upstreamStatus === 400
+    // One call that a server cannot read, or answers at too great length, takes along all that came with it.
+    const isAboutOne = error instanceof Failure && (error.upstreamStatus === 400 || error.code === 'RESPONSE_TOO_LARGE')
+    const alone = readings.length > 1 && isAboutOne
     for (const reading of readings) reading.settle(alone ? readAlone(connection, reading) : Promise.reject(error))
   }
 }

@@ -1,8 +1,9 @@
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { utcTime } from '../../../shared/mail/mail-backup.ts'
 import { MethodError } from '../../jmap-host/errors.ts'
+import { othersTurn } from '../../lib/others-turn.ts'
 import { fromBodyStructure, tellsContent } from '../../mime/body-structure.ts'
-import { parseHeaders } from '../../mime/headers.ts'
+import { type HeaderField, parseHeaders } from '../../mime/headers.ts'
 import { type MimeNode, parseMessage } from '../../mime/parse.ts'
 import type { Account } from '../account.ts'
 import { BridgeError } from '../bridge-error.ts'
@@ -18,6 +19,8 @@ import { contentsOf, type PartContent, readContents } from './part-contents.ts'
 import { readPreviews } from './previews.ts'
 
 const MOST_IDS = 500
+/** Letters of a header field, which name a thousand people. */
+const LONGEST_LISTED = 65_536
 
 export async function getEmails(args: JsonObject, call: Call): Promise<JsonObject> {
   const { ids } = args
@@ -79,17 +82,26 @@ async function describe(list: FoundMessage[], question: Question, call: Call): P
     if (body) described.push({ ...message, ...body })
   }
   const previews = properties.includes('preview') ? await readPreviews(call, described) : new Map<string, string>()
-  return described.map(({ id, place, row, structure, contents }) => {
+  const objects: JsonObject[] = []
+  for (const { id, place, row, structure, contents } of described) {
+    // Strangers write headers of any length.
+    await othersTurn()
     const message = {
       stored: storedProperties(id, place, row, marksOf(call.account, place)),
-      fields: parseHeaders(row.headers ?? ''),
+      fields: hasBody ? parseHeaders(row.headers ?? '') : parseHeaders(row.headers ?? '').map(shortField),
       structure,
       contents,
       preview: previews.get(emailId(place)) ?? '',
       blobId: (part: string) => partBlobId(place, part),
     }
-    return { id, ...emailObject(message, question) }
-  })
+    objects.push({ id, ...emailObject(message, question) })
+  }
+  return objects
+}
+
+/** Of a header that goes on and on, a list needs no more. */
+function shortField({ name, raw }: HeaderField): HeaderField {
+  return { name, raw: raw.slice(0, LONGEST_LISTED) }
 }
 
 /** A message that somebody takes away at this moment is gone, and not one without text. */

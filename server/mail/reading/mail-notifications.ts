@@ -2,11 +2,12 @@ import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
 import { visibleLine } from '../../../shared/lib/plain-text.ts'
 import type { Mailbox } from '../../../shared/mail/mail.ts'
 import type { LatestMailSummary, MailNotificationBatch, NewMailItem } from '../../../shared/mail/notifications.ts'
-import { foundIds, foundObjects, invalidAnswer } from '../../jmap/answers.ts'
+import { foundIds, invalidAnswer } from '../../jmap/answers.ts'
 import { changesSince, isState } from '../../jmap/changes.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../lib/failure.ts'
 import { ReadOnlyJmap } from './read-only-jmap.ts'
+import { readSummaries } from './summaries.ts'
 
 const LONGEST_TEXT = 240
 const MOST_CHANGES = 100
@@ -64,7 +65,7 @@ export class MailNotifications {
     const inboxes = ids.length ? await this.#inboxes() : []
     if (inboxes.length === 0) return []
     const properties = ['id', 'mailboxIds', 'keywords', 'from', 'subject', 'receivedAt']
-    const messages = foundObjects(await this.#mail.call('Email/get', { ids, properties }), INVALID_SUMMARIES)
+    const messages = await readSummaries(this.#mail.call, ids, properties)
     if (messages.some(({ id }) => !ids.includes(String(id)))) throw invalidAnswer(INVALID_SUMMARIES)
     return messages.filter((message) => isNewIn(inboxes, message)).map(newMailItem)
   }

@@ -26,14 +26,17 @@ const session = {
   batchSize: 50,
 } as unknown as JmapDiscovery
 
-/** A mail server that gives each method a fixed answer and notes what was asked. */
-function serving(answers: Record<string, JsonObject | [string, JsonObject, string][]>) {
+/** A mail server that gives each method its answer and notes what was asked. */
+function serving(
+  answers: Record<string, JsonObject | [string, JsonObject, string][] | ((args: JsonObject) => JsonObject)>,
+) {
   const asked: string[] = []
   const fetcher: Fetcher = async (_, { body }) => {
     const calls: [string, JsonObject, string][] = JSON.parse(String(body)).methodCalls
-    const methodResponses = calls.flatMap(([method, , callId]) => {
+    const methodResponses = calls.flatMap(([method, args, callId]) => {
       asked.push(method)
-      const answer = answers[method] ?? {}
+      const given = answers[method] ?? {}
+      const answer = typeof given === 'function' ? given(args) : given
       if (!Array.isArray(answer)) return [[method, { accountId: 'a', ...answer }, callId]]
       return answer.map(([name, args, id]) => [name, args, id === 'tavro' ? callId : id])
     })
@@ -65,6 +68,28 @@ test('a mail server that lists more messages than asked for makes nobody read th
   const { mail, asked } = serving({ 'Email/query': { ids, queryState: '1' }, 'Email/get': { list: [] } })
   expect(await mail.messages()).toMatchObject({ nextPosition: 50 })
   expect(asked).toEqual(['Email/query', 'Email/get'])
+})
+
+test('letters whose headers hardly end keep no others out of the list', async () => {
+  const subjects = { a: 'x'.repeat(6_000_000), b: 'Hello', c: 'x'.repeat(6_000_000), d: 'x'.repeat(11_000_000) }
+  const ids = Object.keys(subjects)
+  const { mail } = serving({
+    'Email/query': { ids, queryState: 's', total: ids.length },
+    'Email/get': ({ ids: wanted = ids, properties }) => ({
+      list: (wanted as string[]).map((id) => ({
+        ...{ id, threadId: id },
+        ...((properties as string[]).includes('subject') && { subject: subjects[id as 'a'] }),
+      })),
+    }),
+    'Thread/get': { list: ids.map((id) => ({ id, emailIds: [id] })) },
+  })
+  const { items } = await mail.messages({ mailboxId: 'inbox', collapse: true })
+  expect(items.map(({ id, subject, threadSize }) => [id, subject?.length, threadSize])).toEqual([
+    ['a', 1000, 1],
+    ['b', 5, 1],
+    ['c', 1000, 1],
+    ['d', undefined, 1],
+  ])
 })
 
 test('a folder leaves out what lies in the trash as well, and asks for that only where there is something', async () => {

@@ -52,6 +52,7 @@ import {
   partFile,
   type StoredFile,
 } from './stored-files.ts'
+import { isTooLarge, readSummaries } from './summaries.ts'
 import { type Conversations, MEMBER_PROPERTIES, withThreads } from './thread-summaries.ts'
 import { withUnlistedText } from './unlisted-text.ts'
 import { IDENTITY_PROPERTIES, writingOptions } from './writing-options.ts'
@@ -216,15 +217,23 @@ export class ReadOnlyJmap {
     if (typeof queryState !== 'string') throw invalidAnswer('Invalid message list.')
     sameList({ position, state: options.queryState }, queryState, 'Mail changed while loading. Refresh this view.')
 
-    const items = inOrder(ids, foundObjects<MessageSummary>(await emails, 'Invalid message summaries.'))
+    const items = inOrder(ids, await this.#summaries(ids, emails))
     const total = whole(answer.total) ? answer.total : null
+    const conversations = found?.catch((error) => {
+      if (!isTooLarge(error)) throw error
+      return this.#conversations([...new Set(items.map(({ threadId }) => threadId))])
+    })
     return {
-      items: found && mailboxId ? withThreads(items, await found, mailboxId, excludeMailboxId) : items,
+      items: conversations && mailboxId ? withThreads(items, await conversations, mailboxId, excludeMailboxId) : items,
       ...(grouped && { grouped }),
       queryState,
       total,
       nextPosition: nextPosition(position, ids.length, total),
     }
+  }
+
+  async #summaries(ids: string[], reading?: Promise<JsonObject>): Promise<MessageSummary[]> {
+    return (await readSummaries(this.call, ids, SUMMARY_PROPERTIES, reading)) as unknown as MessageSummary[]
   }
 
   /** What the conversations hold whose rows came alone: some mail servers take longer for that than for the rows. */
@@ -266,8 +275,7 @@ export class ReadOnlyJmap {
     const start = position === 0 ? 0 : await placeAfter(ids, position, state ?? '')
     const page = ids.slice(start, start + Math.min(this.connection.session.batchSize, CONVERSATION_PAGE))
     const isWhole = page.length === ids.length
-    const emails = (isWhole && early) || this.call('Email/get', { ids: page, properties: SUMMARY_PROPERTIES })
-    const list = foundObjects<MessageSummary>(await emails, 'Invalid conversation messages.')
+    const list = await this.#summaries(page, isWhole ? early : undefined)
     if (list.some((message) => message.threadId !== id || !page.includes(message.id)))
       throw invalidAnswer('Invalid conversation messages.')
     return {
