@@ -1,6 +1,7 @@
 import { type ComponentProps, type KeyboardEvent, type SyntheticEvent, useEffect, useId, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { validAddress } from '../../shared/mail/mail-address.ts'
+import { isComposing } from '../lib/composing.ts'
 import { GroupRecipientsReview } from '../workspace/recipients/GroupRecipientsReview.tsx'
 import { type RecipientSuggestion, withRecipients } from '../workspace/recipients/suggestions.ts'
 import { useAddressInput } from './use-address-input.ts'
@@ -77,7 +78,7 @@ export function RecipientField({ label, name, value, readOnly, account, others, 
     else setReview({ group: suggestion, prefix: typed.prefix, account, opened: messageNow(value, others, account) })
   }
   const keyDown = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return
+    if (isComposing(event.nativeEvent)) return
     // Whoever types fast means a contact that is still being looked for, not to send the message to half a name.
     if (event.key === 'Enter' && open && !isWhole && shown.length === 0 && found.isSearching) event.preventDefault()
     if (shown.length === 0) return

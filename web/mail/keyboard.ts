@@ -1,3 +1,4 @@
+import { isComposing } from '../lib/composing.ts'
 import type { Navigation, WorkspaceSection } from '../workspace/navigation.ts'
 import type { Workspace } from '../workspace/workspace.ts'
 import { answerActions } from './actions.ts'
@@ -38,7 +39,7 @@ function runShortcut(workspace: Workspace, mail: MailController, event: Keyboard
     undo.run()
     return true
   }
-  if (command || altKey || event.isComposing || target.closest(TYPING)) return false
+  if (command || altKey || isComposing(event) || target.closest(TYPING)) return false
   if (key === 'Escape') {
     leave(workspace.navigation, mail)
     return false

@@ -46,6 +46,11 @@ test('Escape asks to close, and the focus goes back to where it was', async () =
     .dispatchEvent(new Event('cancel', { bubbles: true }))
   expect(dialog()).not.toBeNull()
 
+  // Safari marks what belongs to an input method, such as taking back a word, by its number alone.
+  const ofInputMethod = { key: 'Escape', keyCode: 229, bubbles: true }
+  screen.getByLabelText('File').element().dispatchEvent(new KeyboardEvent('keydown', ofInputMethod))
+  expect(dialog()).not.toBeNull()
+
   await userEvent.keyboard('{Escape}')
   expect(dialog()).toBeNull()
   expect(document.activeElement).toBe(opener.element())

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type ReactNode, type SyntheticEvent, useLayoutEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
+import { isComposing } from '../lib/composing.ts'
 import { placeOf } from './focusable.ts'
 import { useBackClosesLayer } from './use-back-closes.ts'
 import { useFocusBeside } from './use-focus-beside.ts'
@@ -48,7 +49,7 @@ export function Modal({ labelledBy, onClose, busy = false, isAside = false, role
   const keyDown = (event: KeyboardEvent<HTMLDialogElement>) => {
     // React hands on the keys of dialogs that were opened from this one, too.
     if (event.key !== 'Escape' || !event.currentTarget.contains(event.target as Node)) return
-    if (event.defaultPrevented || event.nativeEvent.isComposing) return
+    if (event.defaultPrevented || isComposing(event.nativeEvent)) return
     // The browser lets a dialog refuse one Escape; the second would close it without asking.
     event.preventDefault()
     close()

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { isComposing } from '../lib/composing.ts'
 import { FOCUSABLE } from './focusable.ts'
 import { enabledButtons, walkMenu } from './menu-focus.ts'
 import { type PopoverPlacement, placePopover, visibleArea } from './popover-placement.ts'
@@ -26,7 +27,7 @@ export function PopoverMenu(props: PopoverMenuProps) {
   useLayoutEffect(() => enabledButtons(element.current!)[0]?.focus({ preventScroll: true }), [])
 
   const keyDown = (event: KeyboardEvent) => {
-    if (event.altKey || event.ctrlKey || event.metaKey || event.nativeEvent.isComposing) return
+    if (event.altKey || event.ctrlKey || event.metaKey || isComposing(event.nativeEvent)) return
     const buttons = enabledButtons(element.current!)
     const current = buttons.indexOf(document.activeElement as HTMLButtonElement)
 

@@ -1,5 +1,6 @@
 import type { KeyboardEvent } from 'react'
 import type { GuestEntry } from '../../../shared/calendar/calendar.ts'
+import { isComposing } from '../../lib/composing.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { EditableRows } from '../../ui/EditableRows.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
@@ -15,7 +16,7 @@ const MOST_GUESTS = 200
 
 /** Enter would send the invitations, as a rule before the next guest is typed: it leads to "Add person" instead. */
 function goOn(event: KeyboardEvent<HTMLInputElement>): void {
-  if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+  if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
   event.preventDefault()
   const field = event.currentTarget
   if (field.reportValidity()) field.closest('section')?.querySelector<HTMLElement>(':scope > .link')?.focus()

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useState } from 'react'
+import { isComposing } from '../../lib/composing.ts'
 import { Field } from '../../ui/Field.tsx'
 import { Icon } from '../../ui/Icon.tsx'
 import type { SectionProps } from './section.ts'
@@ -16,7 +17,7 @@ export function Categories({ form: { values, change } }: SectionProps) {
     setTyped('')
   }
   const keyDown = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+    if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
     // It adds the tag and does not save the contact.
     event.preventDefault()
     add()

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useRef, useState } from 'react'
 import type { MailFolder } from '../../api/source.ts'
+import { isComposing } from '../../lib/composing.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
@@ -190,7 +191,7 @@ function NewLabel({ name, disabled, onChange, onEnter }: NewLabelProps) {
     )
   }
   const keyDown = (event: KeyboardEvent) => {
-    if (event.key === 'Enter' && !event.nativeEvent.isComposing) onEnter()
+    if (event.key === 'Enter' && !isComposing(event.nativeEvent)) onEnter()
   }
   return (
     <>
