@@ -56,7 +56,7 @@ export function MailWorkspace() {
   )
 }
 
-/** Whoever has just signed in goes on in the list. */
+/** Whoever has just signed in goes on in the list. It looks as if nothing were focused until a key is pressed. */
 function useFirstFocus(waiting: boolean): void {
   const done = useRef(false)
   useEffect(() => {
@@ -64,7 +64,7 @@ function useFirstFocus(waiting: boolean): void {
     done.current = true
     const { activeElement } = document
     if (activeElement === document.body && !document.querySelector('dialog[open]'))
-      placeInList()?.focus({ preventScroll: true })
+      placeInList()?.focus({ preventScroll: true, focusVisible: false })
   }, [waiting])
 }
 
