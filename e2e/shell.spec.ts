@@ -104,3 +104,21 @@ test.describe('on a phone', () => {
     await expect(message).toBeHidden()
   })
 })
+
+test('letters grow with those of the browser, and a phone on its side shows mail', async ({ tavro, page }) => {
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  const rows = page.locator('.message-row')
+  await page.setViewportSize({ width: 740, height: 360 })
+  await expect(rows.nth(1)).toBeInViewport({ ratio: 0.9 })
+
+  await page.setViewportSize({ width: 1280, height: 800 })
+  const before = (await rows.first().boundingBox())!.height
+  await page.addStyleTag({ content: ':root { font-size: 150% }' })
+  await expect(page.locator('body')).toHaveCSS('font-size', '21px')
+  expect((await rows.first().boundingBox())!.height).toBeGreaterThan(before * 1.2)
+  const cut = () =>
+    [...document.querySelectorAll('.concept-apps > button')].filter((name) => name.scrollWidth > name.clientWidth)
+      .length
+  expect(await page.evaluate(cut)).toBe(0)
+})
