@@ -1,7 +1,7 @@
 import type { InvitationStatus } from '../../../shared/calendar/calendar-mail.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import type { SenderIdentity } from '../../../shared/mail/mail.ts'
-import { outcomeOf } from '../../jmap/answers.ts'
+import { outcomeOf, shortText } from '../../jmap/answers.ts'
 import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
 import { methodOutcome, postMethods } from '../../jmap/method-call.ts'
 import { uploadBlob } from '../../jmap/upload-blob.ts'
@@ -100,7 +100,7 @@ export async function mailReply(
 
 function replyLetter(event: JsonObject, participant: JsonObject, { name, email }: SenderIdentity): Buffer<ArrayBuffer> {
   const word = WORDS[participant.participationStatus as InvitationStatus]
-  const title = String(event.title ?? '').replace(/\s+/g, ' ')
+  const title = shortText(event.title).replace(/\s+/g, ' ')
   const told = TOLD.filter((member) => event[member]).map((member) => [member, event[member]])
   const texts = [
     textEntity('text/plain', `${name || email}: ${word}\n\n${title}\n`),
