@@ -314,3 +314,18 @@ test.describe('where the server keeps nothing', () => {
     expect(below('Été/lake')).toEqual(['film.mp4', 'z.txt'])
   })
 })
+
+test('an upload goes on by itself once a laptop is online again', async ({ page, tavro, mail }) => {
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await button(page, 'Files').click()
+  await button(page, 'Add File').click()
+  const chosen = ['one', 'two'].map((name) => ({ name, mimeType: 'text/plain', buffer: Buffer.from(name) }))
+  await page.getByLabel('File to upload').setInputFiles(chosen)
+  await page.context().setOffline(true)
+  await button(page, 'Upload files').click()
+  await expect(page.getByText('This device is offline. Tavro goes on once it is back.')).toBeVisible()
+  await page.context().setOffline(false)
+  await expect(page.getByText('2 of 2 files saved')).toBeVisible()
+  expect(mail.account('mira@tavro.test').files.find('two')).toBeDefined()
+})

@@ -16,13 +16,17 @@ const LIMITS = ['RATE_LIMITED', 'FILE_UPLOAD_LIMIT']
 /** In seconds, where it does not say. */
 const USUAL_WAIT = 60
 
+/** Milliseconds. */
+const UNTIL_ONLINE = 2000
+const isOffline = () => navigator.onLine === false
+
 /** When a mail server that takes no more for now goes on, in milliseconds since 1970; undefined for any other failure. */
 export function endOfLimit(error: unknown): number | undefined {
   const isLimit = error instanceof ApiError && LIMITS.includes(error.code)
   return isLimit ? Date.now() + (error.retryAfter ?? USUAL_WAIT) * 1000 : undefined
 }
 
-/** A mail server takes only so much in a time: what it refuses for that is asked for again once it says. */
+/** A mail server takes only so much in a time, and people close their laptops: it is asked again once that has passed. */
 export async function afterLimit<Answer>(
   { stop, clock, tell, longestPause = Number.POSITIVE_INFINITY }: Limited,
   status: string,
@@ -32,6 +36,12 @@ export async function afterLimit<Answer>(
     try {
       return await request()
     } catch (error) {
+      if (isOffline() && error instanceof ApiError && error.code === 'CONNECTION_FAILED') {
+        tell('This device is offline. Tavro goes on once it is back.')
+        while (isOffline()) await pause(clock, UNTIL_ONLINE, stop)
+        tell(status)
+        continue
+      }
       const end = endOfLimit(error)
       if (end === undefined || end - Date.now() > longestPause) throw error
       tell(`The mail server takes no more for now. Tavro goes on at ${timeText(end)}.`)
