@@ -52,10 +52,11 @@ interface Invitation {
 const invalid = (message: string) => new Failure(400, 'INVALID_INVITATION', message)
 const changed = () =>
   new Failure(409, 'INVITATION_CHANGED', 'This invitation changed elsewhere. Reload it before responding.')
+const LOST = 'INVITATION_UNVERIFIED'
 const unverified = () =>
   new Failure(
     409,
-    'INVITATION_UNVERIFIED',
+    LOST,
     'Your response could not be verified. Reload the invitation to check it. It will not be sent again automatically.',
   )
 
@@ -120,7 +121,11 @@ export class CalendarInvitations {
       basis: { reread: () => this.#stillHolds(series, patch) },
     }
     const isUntold = underWay(needsMailedReply(this.#actions, series))
-    await this.#actions.update(written, id, patch, WORDS)
+    await this.#actions.update(written, id, patch, WORDS).catch(async (error) => {
+      // Who answers again finds the answer there, and the organizer would never hear of it.
+      if (!(error instanceof Failure) || error.code !== LOST || !(await isUntold)) throw error
+      await this.#verify(applyOverride(series, patch), current, action)
+    })
     if (await isUntold) await mailReply(this.#actions, current, participantAt(current, participantId), status)
     await this.#verify(applyOverride(series, patch), current, action)
     return { id, notification: 'requested' }

@@ -87,6 +87,8 @@ describe.each(servers)('$name', (family) => {
     const { event } = await add(message)
     expect(event).toMatchObject({ recurring: false, recurrenceId: null })
     const invitations = new CalendarInvitations(connection, accountId)
+    // There the organizer is told by a letter of its own, which must leave all the same.
+    if (isMainPeer) mail.faults.add({ at: 'CalendarEvent/set', effect: 'apply-then-drop' })
     for (const status of ['accepted', 'accepted', 'declined']) {
       const view = await invitations.invitation(event.id, { uid, scope: 'series', recurrenceId: null })
       if (!view.available) throw new Error('No invitation')
