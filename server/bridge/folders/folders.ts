@@ -6,8 +6,11 @@ import { isNameablePath, mailboxId, mailboxPath } from '../ids.ts'
 import type { FolderEntry, FolderList, FolderStatus, MailboxConnection } from '../imap/mailbox-connection.ts'
 import { assignRoles, isInbox, type Role } from './folder-roles.ts'
 
-/** Milliseconds for which a list is good enough to read from. */
+/** Milliseconds for which a list is good enough to read from, and to find messages that are known already. */
 const FRESH = 3000
+const USABLE = 60_000
+/** Milliseconds after which nobody is to wait for a list who only reads: some servers take long to count many folders. */
+const SLOW = 500
 const MOST_RENAMES = 100
 const MOST_NAMED = 100
 /** What the names of folders begin with that are there for a moment only, and that nobody is to see. */
@@ -53,6 +56,7 @@ export class Folders {
   #last?: Listing
   #latest?: Listing
   #reading?: Promise<Listing>
+  #isSlow = false
   #writes = 0
   #marks = 0
   #renames: { from: string; to: string; delimiter: string }[] = []
@@ -73,6 +77,11 @@ export class Folders {
     const listing = this.#last && this.#now() - this.#last.at < FRESH ? this.#last : await this.current()
     if (listing.folders.size > MANY) await ownRound()
     return listing
+  }
+
+  /** As they stood a minute ago at most. Whoever reads a message finds out by himself when its folder was made anew. */
+  async usable(): Promise<Listing> {
+    return this.#last && this.#now() - this.#last.at < USABLE ? this.#last : this.recent()
   }
 
   /** As they stood when they were listed last, however long ago. */
@@ -162,7 +171,9 @@ export class Folders {
 
   async #read(writes: number): Promise<Listing> {
     try {
-      const list = await this.#mailbox.list()
+      const begun = this.#now()
+      const list = await (this.#isSlow ? this.#mailbox.aside() : this.#mailbox).list()
+      this.#isSlow = this.#now() - begun > SLOW
       if (list.folders.length > MANY) await ownRound()
       const listing = this.#listing(list)
       this.#earlier.set(listing.mailState, listing)

@@ -70,7 +70,7 @@ export async function openBlob(call: Call, blobId: unknown): Promise<AsyncIterab
   if (blob.kind === 'upload') {
     return uploads(account).get(blob.token, account.now())?.read()
   }
-  const place = locate(call, await account.folders.recent(), emailId(blob))
+  const place = locate(call, await account.folders.usable(), emailId(blob))
   if (!place) return undefined
   const source = await sourceOf(account, place)
   if (source) return blob.kind === 'message' ? only(source) : partOf(source, blob.part)

@@ -57,6 +57,17 @@ async function accountWith(...letters: string[]) {
   return { ...test, ids, get }
 }
 
+test('who opens a letter does not wait until all folders are counted, but sees at once what else has come in', async () => {
+  const { mailbox, run, wait, get } = await accountWith(LETTER)
+  const { state } = await run('Email/get', { ids: [] })
+  mailbox.deliver('INBOX', LETTER)
+  wait(10_000)
+  mailbox.asked.length = 0
+  expect((await get({ properties: ['subject'] })).list).toHaveLength(1)
+  expect(mailbox.asked).toEqual(['fetch'])
+  expect((await run('Email/get', { ids: [] })).state).not.toBe(state)
+})
+
 test('a letter tells what it says and how large its files are', async () => {
   const { get, ids, newRequest } = await accountWith(LETTER)
   const properties = ['subject', 'keywords', 'mailboxIds', 'receivedAt', 'preview', 'hasAttachment', 'attachments']

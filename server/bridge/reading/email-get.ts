@@ -28,7 +28,8 @@ export async function getEmails(args: JsonObject, call: Call): Promise<JsonObjec
     throw new MethodError('requestTooLarge', `At most ${MOST_IDS} messages are read at once.`)
   const question = questionOf(args)
   const read = readAhead(call, ids, requestFor(question, call.account))
-  const listing = await call.account.folders.recent()
+  const { folders } = call.account
+  const listing = await (ids.length > 0 ? folders.usable() : folders.recent())
   const places = new Map(ids.flatMap((id) => [[id, locate(call, listing, id)] as const]))
   const found = [...places.values()].filter((place) => place !== undefined)
   const rows = await read(found)
@@ -37,7 +38,7 @@ export async function getEmails(args: JsonObject, call: Call): Promise<JsonObjec
     return row ? { id: id as string, place, row, structure: structureOf(row, question) } : []
   })
   // Somebody has taken a message away since the folders were read, and it may be in another one by now.
-  if (list.length < found.length) call.account.folders.outdated()
+  if (list.length < found.length) folders.outdated()
   const objects = await describe(list, question, call)
   const known = new Set<unknown>(objects.map(({ id }) => id))
   return { state: listing.mailState, list: objects, notFound: [...places.keys()].filter((id) => !known.has(id)) }

@@ -12,7 +12,7 @@ const MOST_IDS = 500
 export async function getThreads({ ids }: JsonObject, call: Call): Promise<JsonObject> {
   if (!Array.isArray(ids) || ids.length > MOST_IDS)
     throw new MethodError('requestTooLarge', `At most ${MOST_IDS} conversations are read at once.`)
-  const listing = await call.account.folders.recent()
+  const listing = await call.account.folders.usable()
   const threads = new Map([...new Set(ids)].map((id) => [id, parseThreadId(id)]))
   const single = [...threads.values()].flatMap((thread) =>
     thread?.kind === 'single' ? (relocate(call, listing, thread) ?? []) : [],
