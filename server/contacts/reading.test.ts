@@ -18,6 +18,7 @@ import { relatedMail } from './people/related-mail.ts'
 import { emails, group, person } from './testing.ts'
 import { exportPage } from './transfer/contact-export.ts'
 
+const OF_PHONE = '11111111-1111-4111-8111-111111111111'
 const gif = `data:image/gif;base64,${Buffer.from('GIF89a').toString('base64')}`
 const many = Array.from({ length: 5020 }, (_, index) => person(`Guest ${index}`, { updated: '2020-01-01T00:00:00Z' }))
 const accounts: Record<string, SeedAddressBook[]> = {
@@ -57,6 +58,8 @@ const accounts: Record<string, SeedAddressBook[]> = {
         person('Twice', emails('broken', 'twice@x.org')),
         person('Same', emails('TWICE@x.org')),
         person('Silent'),
+        person(OF_PHONE, emails('phone@x.org')),
+        group('Of phone', [`urn:uuid:${OF_PHONE}`]),
         group('Inner', ['Twice', 'Outer', 'Silent']),
         group('Outer', ['Inner', 'Same', 'gone']),
       ],
@@ -338,6 +341,13 @@ describe('a group', () => {
       ['gone', 0],
     ])
     expect(total).toBe(3)
+  })
+
+  test('of a phone finds its members, whose own uids it writes otherwise', async () => {
+    const groups = new ContactGroups(await contactsOf('groups'))
+    const { items } = await groups.members(idOf('Of phone'), 0, undefined)
+    expect(items).toMatchObject([{ uid: `urn:uuid:${OF_PHONE}`, contacts: [{ uid: OF_PHONE }] }])
+    expect((await groups.recipients(idOf('Of phone'))).recipients).toMatchObject([{ email: 'phone@x.org' }])
   })
 
   test('is written to by each address once, also through groups in it', async () => {

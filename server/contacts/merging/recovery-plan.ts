@@ -2,6 +2,7 @@ import { type JsonObject, line, object, objectOf, trueKeys } from '../../../shar
 import { byteLength } from '../../../shared/lib/plain-text.ts'
 import { Failure } from '../../lib/failure.ts'
 import { contactFingerprint } from '../cards/fingerprint.ts'
+import { formsOfUid } from '../cards/uid-forms.ts'
 import { type Card, contactMergePlan, type MergePlan } from './merge-plan.ts'
 
 const MOST_REFERENCES = 1000
@@ -109,7 +110,7 @@ function storedOriginals({ cards, originals }: MergeInput, plan: MergePlan): Car
 
 /** The uids that nobody has after a merge; a copy from another address book can have that of the kept contact. */
 export function goneUids([keeper, ...sources]: readonly Card[]): Set<string> {
-  return new Set(sources.flatMap(({ uid }) => (uid === keeper?.uid ? [] : uid)))
+  return new Set(sources.flatMap(({ uid }) => (uid === keeper?.uid ? [] : formsOfUid(uid))))
 }
 
 function steps(originals: Card[], references: RecoveryPlan['references'], desired: JsonObject): MergeStep[] {

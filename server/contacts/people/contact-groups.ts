@@ -7,6 +7,7 @@ import { batches, isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
 import { contactSummary } from '../cards/contact-summary.ts'
 import { ContactsJmap, type StoredCard } from '../cards/contacts-jmap.ts'
+import { formsOfUid } from '../cards/uid-forms.ts'
 
 const PROPERTIES = ['id', 'uid', 'kind', 'name', 'members', 'addressBookIds', 'emails', 'phones', 'organizations']
 const PAGE = 25
@@ -108,7 +109,9 @@ export class ContactGroups {
         }
       }),
     )
-    return { matches: Map.groupBy(found.flat(), ({ card }) => String(card.uid)), unavailable }
+    const byUid = Map.groupBy(found.flat(), ({ card }) => String(card.uid))
+    const matches = new Map(uids.map((uid) => [uid, formsOfUid(uid).flatMap((form) => byUid.get(form) ?? [])]))
+    return { matches, unavailable }
   }
 
   #accounts(): string[] {
@@ -124,7 +127,7 @@ async function cardsWith(contacts: ContactsJmap, uids: string[]): Promise<Stored
   const limit = Math.min(contacts.connection.session.batchSize, PAGE)
   const cards: StoredCard[] = []
   for (const batch of batches(uids, limit)) {
-    const filter = { operator: 'OR', conditions: batch.map((uid) => ({ uid })) }
+    const filter = { operator: 'OR', conditions: batch.flatMap(formsOfUid).map((uid) => ({ uid })) }
     for (let position = 0; ; ) {
       const page = await contacts.page({ filter, place: { position }, limit, properties: PROPERTIES })
       cards.push(...page.cards)
