@@ -41,12 +41,21 @@ export class Scheduling {
     this.#standard = standard
   }
 
-  /** A new event with guests. Changes its content: each message sent has a number. */
-  invite(event: Scheduled): void {
+  /**
+   * An event of which its guests have not heard yet. Changes its content: each message sent has a number. Tells whether
+   * anybody was invited: here that is nobody who has answered elsewhere.
+   */
+  invite(event: Scheduled): boolean {
     const guests = this.#guestsOf(event)
-    if (guests.length === 0 || !this.#isAhead(event)) return
-    event.content = { ...event.content, sequence: 1 }
-    this.#tell(this.#listenersOf(event), event.content, 'REQUEST', 'Invitation')
+    if (guests.length === 0 || !this.#isAhead(event)) return false
+    const { sequence, ...content } = event.content
+    event.content = { ...content, sequence: Number(sequence ?? 0) + 1 }
+    const answered = participantsOf(content)
+      .filter(([, { participationStatus = 'needs-action' }]) => participationStatus !== 'needs-action')
+      .map(([, { calendarAddress }]) => loginOf(calendarAddress))
+    const invited = this.#listenersOf(event).filter((guest) => this.#standard || !answered.includes(guest))
+    this.#tell(invited, event.content, 'REQUEST', 'Invitation')
+    return invited.length > 0
   }
 
   /** Somebody's change, before it is kept: the organizer's goes to the guests, a guest's answer to the organizer. */

@@ -48,7 +48,7 @@ export interface CalendarEvent {
   isOrigin: boolean
   /** Still as it came over CalDAV. */
   isFile?: boolean
-  /** Added by a client from a message: the real server tells its organizer nothing, until it has filed a change itself. */
+  /** The real server has neither invited to it nor filed it, and tells nobody of changes and answers. */
   isUnscheduled?: boolean
   /** The JSCalendar object as the server keeps it. Never changed in place, only replaced. */
   content: JsonObject

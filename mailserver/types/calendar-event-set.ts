@@ -50,8 +50,8 @@ class EventWriter {
     const alerts = useDefaultAlerts === true ? this.#defaultAlerts(place, content) : {}
     const event = { ...place, ...this.#stored({ ...content, ...alerts }) }
     this.#account.checkRoom(JSON.stringify(event.content).length)
-    this.#scheduling?.invite(event)
-    return calendars.addEvent({ ...event, isUnscheduled: !this.#context.standard && !event.isOrigin })
+    const isTold = event.isOrigin && this.#scheduling?.invite(event)
+    return calendars.addEvent({ ...event, isUnscheduled: !this.#context.standard && !isTold })
   }
 
   update(id: string, given: JsonObject): undefined {
@@ -72,6 +72,7 @@ class EventWriter {
     if (!standard && event.isFile && hasReminderUid(changed.content))
       throw invalidProperties('A uid cannot change.', 'uid')
     if (!event.isUnscheduled) this.#scheduling?.change(event, changed)
+    else if (changed.isOrigin && this.#scheduling?.invite(changed)) event.isUnscheduled = false
     Object.assign(event, place, changed, { isFile: false })
     events.changed(id)
   }

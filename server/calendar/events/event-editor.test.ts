@@ -200,6 +200,28 @@ describe.each(servers)('$name', (family) => {
     })
   })
 
+  test.each([
+    ['the first change', '2036-10-06', 'REQUEST'],
+    ['the end', '2036-10-07', 'CANCEL'],
+  ])('who has accepted a meeting that came with a file hears of %s', async (_, day, method) => {
+    const guest = { '@type': 'Participant', roles: { attendee: true }, participationStatus: 'accepted' }
+    await put({
+      ...{ title: 'Chess', start: `${day}T10:00:00`, organizerCalendarAddress: `mailto:${anna.login}` },
+      participants: {
+        a: { ...guest, calendarAddress: `mailto:${anna.login}`, roles: { owner: true } },
+        b: { ...guest, calendarAddress: `mailto:${ben.login}` },
+      },
+    })
+    const sent = mail.sent().length
+    const view = await open((await dates(day, 1))[0]!, 'series')
+    const change = { end: `${day}T12:00:00`, notifyParticipants: true }
+    await save(edited(view, method === 'CANCEL' ? { ...change, kind: 'delete' } : change))
+    const told = mail.sent().slice(sent)
+    expect(told.map(({ to, source }) => [to, String(source).includes(`METHOD:${method}`)])).toEqual([
+      [[ben.login], true],
+    ])
+  })
+
   test('a guest whose address has capital letters leaves, also while another one answers', async () => {
     const guest = { '@type': 'Participant', roles: { attendee: true }, expectReply: true }
     const id = await put({
@@ -210,6 +232,8 @@ describe.each(servers)('$name', (family) => {
         c: { ...guest, calendarAddress: 'mailto:cleo@tavro.test' },
       },
     })
+    // The mail server has invited to it.
+    mail.account(anna.login).calendars.events.get(id)!.isUnscheduled = false
     const view = await open((await dates('2032-07-05', 1))[0]!, 'series')
     mail.faults.meanwhile = async (method) => {
       if (method !== 'CalendarEvent/set') return

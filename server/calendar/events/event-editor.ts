@@ -20,7 +20,7 @@ import { areGuestsStored, attendeePatch } from '../guests/calendar-attendees.ts'
 import { address, participantAddress } from '../guests/guest-address.ts'
 import { isHost, isPassedOver, reachingAll } from '../guests/series-guests.ts'
 import { isLocalTime } from '../local-time.ts'
-import { declineByMail } from '../mail/mailed-reply.ts'
+import { isUnscheduled, mailRemoval } from '../mail/scheduling-mail.ts'
 import { exceptionWith } from '../recurrence/series-exceptions.ts'
 import { noDefaults } from '../reminders/calendar-alerts.ts'
 import { differences } from './event-changes.ts'
@@ -234,7 +234,10 @@ export class EventEditor {
     const whole = await this.#actions.withExceptions(base, patch, snapshot)
     const staying = participantsOf({ ...base, ...patch }).map(participantAddress)
     const leaving = participantsOf(base).filter((guest) => !staying.includes(participantAddress(guest)))
-    const reached = options.sendSchedulingMessages ? await this.#reaching(leaving, base, snapshot) : snapshot
+    const isTelling = options.sendSchedulingMessages === true
+    const reached = isTelling ? await this.#reaching(leaving, base, snapshot) : snapshot
+    if (isTelling && leaving.length > 0 && (await isUnscheduled(this.#actions, base)))
+      await mailRemoval(this.#actions, { ...base, participants: { ...leaving } })
     return this.#update(action, base, whole, { snapshot: reached, options })
   }
 
@@ -248,7 +251,8 @@ export class EventEditor {
     const reached = options.sendSchedulingMessages
       ? await this.#reaching(participantsOf(base), base, snapshot)
       : snapshot
-    if (options.sendSchedulingMessages && base.isOrigin === false) await declineByMail(this.#actions, base)
+    if (options.sendSchedulingMessages && (await isUnscheduled(this.#actions, base)))
+      await mailRemoval(this.#actions, base)
     await destroyObject(this.#actions.calendars.connection, this.#actions.written(reached, options), id, EVENT_WORDS)
     const { list } = await this.#actions.snapshot(id).catch(uncertain)
     if (list.length > 0) throw eventUncertain()
@@ -276,7 +280,7 @@ export class EventEditor {
     if (base.isOrigin !== true || !leaving.some(isPassedOver)) return snapshot
     return this.#prepare(
       base,
-      reachingAll(base, await this.#actions.withExceptions(base, {}, snapshot), leaving),
+      reachingAll(base, await this.#actions.withExceptions(base, {}, snapshot), { leaving }),
       snapshot,
     )
   }
@@ -344,7 +348,9 @@ export class EventEditor {
     change: JsonObject,
     { snapshot, options, reminded }: { snapshot: Snapshot; options: JsonObject; reminded?: JsonObject },
   ): Promise<EventActionResult> {
-    const patch = options.sendSchedulingMessages ? reachingAll(base, change) : change
+    const isTelling = options.sendSchedulingMessages === true
+    const isFirst = isTelling && base.isOrigin === true && (await isUnscheduled(this.#actions, base))
+    const patch = isTelling ? reachingAll(base, change, { isFirst }) : change
     const { legacy } = this.#actions.calendars
     const id = String(base.id)
     const written = {

@@ -113,13 +113,31 @@ export function isPassedOver(guest: JsonObject): boolean {
   return !isDeepStrictEqual(askedAnew(guest), guest)
 }
 
+/** Of a meeting that came with a file only those are told who have not answered yet. */
+const askedFirst: Told = (guest) => ({
+  ...reached(guest),
+  ...(!isHost(guest) && { participationStatus: 'needs-action' }),
+})
+
+interface Reached {
+  /** Who is no guest after the change. */
+  leaving?: JsonObject[]
+  /** The mail server has never told anybody of the event. */
+  isFirst?: boolean
+}
+
 /** A change of whole members of one's own event, after which the mail server tells all of its guests what happens. */
-export function reachingAll(event: JsonObject, patch: JsonObject, leaving: JsonObject[] = []): JsonObject {
+export function reachingAll(
+  event: JsonObject,
+  patch: JsonObject,
+  { leaving = [], isFirst = false }: Reached = {},
+): JsonObject {
   if (event.isOrigin !== true) return patch
   const after = { ...event, ...patch }
   const gone = leaving.map(participantAddress)
   const isNewTime = TIMES.some((name) => name in patch && !isDeepStrictEqual(patch[name], event[name]))
   const tell = (isAsked: boolean): Told => {
+    if (isFirst) return askedFirst
     return (guest) => (isAsked || gone.includes(participantAddress(guest)) ? askedAnew(guest) : reached(guest))
   }
   const overrides = overridesOf(after)

@@ -21,7 +21,7 @@ import { withoutMembers } from '../events/stored-copies.ts'
 import { LOCAL_TIME } from '../local-time.ts'
 import { dateOfSeries } from '../recurrence/series-dates.ts'
 import { calendarAddress } from './calendar-address.ts'
-import { mailReply, needsMailedReply } from './mailed-reply.ts'
+import { isUnscheduled, mailAnswer } from './scheduling-mail.ts'
 
 /** What is to be answered, as it was listed. */
 type Expected = Record<'uid' | 'scope' | 'recurrenceId', unknown>
@@ -120,13 +120,13 @@ export class CalendarInvitations {
       ...this.#actions.written(snapshot, { sendSchedulingMessages: true }),
       basis: { reread: () => this.#stillHolds(series, patch) },
     }
-    const isUntold = underWay(needsMailedReply(this.#actions, series))
+    const isUntold = underWay(isUnscheduled(this.#actions, series))
     await this.#actions.update(written, id, patch, WORDS).catch(async (error) => {
       // Who answers again finds the answer there, and the organizer would never hear of it.
       if (!(error instanceof Failure) || error.code !== LOST || !(await isUntold)) throw error
       await this.#verify(applyOverride(series, patch), current, action)
     })
-    if (await isUntold) await mailReply(this.#actions, current, participantAt(current, participantId), status)
+    if (await isUntold) await mailAnswer(this.#actions, current, participantAt(current, participantId), status)
     await this.#verify(applyOverride(series, patch), current, action)
     return { id, notification: 'requested' }
   }

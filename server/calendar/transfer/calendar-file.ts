@@ -37,10 +37,10 @@ export function calendarFile(entries: unknown, format: CalendarFileFormat, title
   }
 }
 
-/** What a guest answers, as the organizer's calendar reads it (RFC 5546, section 3.2.3). */
-export function replyFile(answer: JsonObject): string {
-  const file = toIcalendar({ entries: [standardEntry(answer)], title: String(answer.title ?? '') }, PRODUCT)
-  return stringifyIcalendar({ ...file, method: 'REPLY' })
+/** What has become of an entry, for the calendars of others (RFC 5546). */
+export function schedulingFile(entry: JsonObject, method: string): string {
+  const file = toIcalendar({ entries: [standardEntry(entry)], title: String(entry.title ?? '') }, PRODUCT)
+  return stringifyIcalendar({ ...file, method })
 }
 
 /** An entry without what only its own mail server understands. */
