@@ -107,7 +107,14 @@ test.describe('with a mail provider of one’s own', () => {
     await expect(servers(page)).toContainText('Found in the DNS records of firm.com.')
   })
 
-  test('settings that have worked are there the next time', async ({ page }) => {
+  test('settings that have worked are there the next time, also for who has another name there', async ({ page }) => {
+    const letter = Buffer.from('From: Cy <cy@firm.com>\r\nSubject: For ab12\r\n\r\nHello\r\n')
+    await provider.addAccount({
+      login: 'ab12',
+      password: 'any',
+      displayName: 'Ada',
+      messages: [{ mailboxes: ['Inbox'], source: letter, receivedAt: new Date() }],
+    })
     const side = (port: number) => ({ host: 'mail.firm.com', port })
     const saved = [['firm.com', { imap: side(provider.imapsPort), smtp: side(465) }]]
     await page.addInitScript((list) => {
@@ -120,8 +127,9 @@ test.describe('with a mail provider of one’s own', () => {
     await page.getByRole('button', { name: 'Connect mailbox' }).click()
     await expect(page.getByRole('alert')).toContainText('use an app password if your provider offers one')
     await password.fill('any')
+    await page.getByLabel(/^User name/).fill('ab12')
     await page.getByRole('button', { name: 'Connect mailbox' }).click()
     await expect(account(page)).toContainText('ada@firm.com')
-    await expect(page.getByRole('button', { name: 'Inbox' })).toBeVisible()
+    await expect(page.locator('.message-row')).toContainText('For ab12')
   })
 })

@@ -21,6 +21,8 @@ export interface ServerEntry {
   authenticationServer?: string
   /** A per-user "Other mail provider" entry, built for one sign-in; never part of the configuration. */
   custom?: boolean
+  /** What an "Other mail provider" calls the user, where that is not the address. */
+  login?: string
   /** Where an "Other mail provider" is reached, when that is not the public internet. */
   network?: 'private' | 'loopback'
   imap?: MailEndpoint

@@ -130,7 +130,9 @@ async function signIn(exchange: Exchange, server: ServerEntry) {
   const isSpaced = SPACED_PASSWORDS.has(guide ?? '') || (guide === 'zoho' && IN_GROUPS.test(password))
   const secret = isSpaced ? password.replace(/\s/g, '') : password
   const value = basicAuthorization(username, secret)
-  const jmap = await limitGuesses(exchange, `${server.id}:${username}`, () => discover(app, server, value))
+  const jmap = await limitGuesses(exchange, `${server.id}:${server.login ?? username}`, () =>
+    discover(app, server, value),
+  )
   const auth = { kind: 'password', value } as const
   const remember = body.remember === true
   return publicSession(app, app.sessions.establish(request, response, { server, jmap, auth, remember, parent }))

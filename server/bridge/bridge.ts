@@ -39,10 +39,13 @@ export interface BridgeOptions {
 
 export function createBridge({ servers }: { servers: ServerEntry[] }, options: BridgeOptions): Bridge {
   const { fetcher, now, lookup, profiles = profilesInMemory() } = options
-  const atProvider: Connect = ({ imap, smtp }, credentials) => ({
-    mailbox: ImapMailbox.at(imap!, credentials, lookup),
-    ...(smtp && { submit: submitTo(smtp, credentials, lookup) }),
-  })
+  const atProvider: Connect = ({ imap, smtp, login }, { user, pass }) => {
+    const credentials = { user: login ?? user, pass }
+    return {
+      mailbox: ImapMailbox.at(imap!, credentials, lookup),
+      ...(smtp && { submit: submitTo(smtp, credentials, lookup) }),
+    }
+  }
   const pool = new AccountPool(options.connect ?? atProvider, { now, profiles })
   const entries = new Map<string, ServerEntry>()
   const register = (server: ServerEntry) => {

@@ -82,6 +82,8 @@ export interface SignInRequest {
 export interface ProviderSettings {
   imap: ProviderEndpoint
   smtp: ProviderEndpoint
+  /** What the provider calls the user, where that is not the address. */
+  login?: string
   /** Absent for the public internet. */
   network?: 'private' | 'loopback'
   /** The only one that the server may show. */

@@ -42,6 +42,15 @@ test('settings become an entry whose connections stay on the public internet', (
   expect(customRecord(server)).toEqual({ ...settings, imap: { host: 'imap.provider.com', port: 993 } })
 })
 
+test('who has another name at the provider than the address is known by it, and shares no entry with others', () => {
+  const [mine, others] = ['ab12', 'cd34'].map((login) => {
+    return customServer(customDefinition({ ...settings, login }, 'ada@provider.com', hosted), hosted)
+  })
+  expect(mine).toMatchObject({ login: 'ab12' })
+  expect(mine!.id).not.toBe(others!.id)
+  expect(customServer(customDefinition(customRecord(mine!), 'ada@provider.com', hosted), hosted)).toEqual(mine)
+})
+
 test('a bridge on this computer is known by its certificate, and comes back the same from what is remembered', () => {
   const server = customServer(customDefinition(bridge, 'ada@proton.me', desktop), desktop)
   expect(server).toMatchObject({

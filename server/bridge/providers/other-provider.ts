@@ -1,6 +1,6 @@
 import { hash, X509Certificate } from 'node:crypto'
 import type { ProviderSettings } from '../../../shared/accounts/session.ts'
-import { type JsonObject, object, text, whole } from '../../../shared/lib/json.ts'
+import { type JsonObject, line, object, text, whole } from '../../../shared/lib/json.ts'
 import type { MailEndpoint, PinnedCertificate, ServerEntry } from '../../config-types.ts'
 import { addressClass } from '../../http/public-address.ts'
 import { bridgedServer } from './bridged-server.ts'
@@ -13,6 +13,7 @@ const SMTP_PORTS = [465, 587]
 const STARTTLS_PORTS = [25, 143, 587]
 const LOOPBACK_NAMES = ['127.0.0.1', 'localhost']
 const LONGEST_CERTIFICATE = 16_384
+const LONGEST_LOGIN = 320
 const ONE_CERTIFICATE = /^\s*-----BEGIN CERTIFICATE-----[A-Za-z\d+/=\s]+-----END CERTIFICATE-----\s*$/
 const ADDRESS = /^[^\s<>@,;:"\\]+@([^\s<>@,;:"\\]+)$/
 
@@ -33,6 +34,7 @@ export class CustomError extends Error {
 interface ProviderDefinition {
   imap: ChosenEndpoint
   smtp: ChosenEndpoint
+  login?: string
   /** Absent for the public internet. */
   network?: 'private' | 'loopback'
   certificate?: PinnedCertificate
@@ -57,15 +59,18 @@ export function customDefinition(input: unknown, email: unknown, policy: Provide
   if (hosts.some(unsupportedByHost)) throw new CustomError('UNSUPPORTED')
   const named = network === 'loopback' ? [domain] : [domain, ...hosts]
   if (!named.every((name) => domainPermitted(policy, name))) throw new CustomError('DOMAIN')
-  if (network === 'public') return { imap, smtp }
+  const { login } = input
+  if (login !== undefined && !line(login, LONGEST_LOGIN)) throw new CustomError('INVALID')
+  const chosen = { imap, smtp, ...(login && { login }) }
+  if (network === 'public') return chosen
   // A bridge on this computer signs its own certificate, so nothing but that certificate can prove it.
   const pinned = network === 'loopback' || (input.certificate ?? undefined) !== undefined
-  return { imap, smtp, network, ...(pinned && { certificate: importedCertificate(input.certificate, Date.now()) }) }
+  return { ...chosen, network, ...(pinned && { certificate: importedCertificate(input.certificate, Date.now()) }) }
 }
 
 /** The mail server entry of checked settings; the same settings always give the same one. */
 export function customServer(definition: ProviderDefinition, policy: ProviderPolicy): ServerEntry {
-  const { imap, smtp, network, certificate } = definition
+  const { imap, smtp, login, network, certificate } = definition
   const preset = presetByHost(imap.host)
   const { caFile, serverName } = policy.other.development ?? {}
   const side = ({ host, port, security }: ChosenEndpoint) => ({
@@ -94,19 +99,20 @@ export function customServer(definition: ProviderDefinition, policy: ProviderPol
     imap: { ...server.imap!, ...limits },
     smtp: { ...server.smtp!, ...limits },
     custom: true,
+    ...(login && { login }),
     ...(network && { network }),
   }
 }
 
 /** What a remembered sign-in keeps of its entry, and what the page is shown of it. */
-export function customRecord({ imap, smtp, network }: ServerEntry): ProviderSettings {
+export function customRecord({ imap, smtp, login, network }: ServerEntry): ProviderSettings {
   const side = ({ host, port, security }: MailEndpoint) => ({
     host,
     port,
     ...(network === 'loopback' && security !== 'none' && { security }),
   })
   const pinned = imap?.tls && 'certificate' in imap.tls && { certificate: imap.tls.certificate }
-  return { imap: side(imap!), smtp: side(smtp!), ...(network && { network, ...pinned }) }
+  return { imap: side(imap!), smtp: side(smtp!), ...(login && { login }), ...(network && { network, ...pinned }) }
 }
 
 /** The domain of a whole address, when it can have mail servers of its own. */
@@ -161,9 +167,10 @@ function hostAccepted(host: string, network: Network, policy: ProviderPolicy): b
   return policy.other.development?.allowPrivateHosts ? isDnsName(host) : isPublicHostName(host)
 }
 
-function customId({ imap, smtp, network, certificate }: ProviderDefinition): string {
+function customId({ imap, smtp, login, network, certificate }: ProviderDefinition): string {
   const settings = [imap.host, imap.port, smtp.host, smtp.port]
   if (network) settings.push(network, imap.security ?? '', smtp.security ?? '', certificate?.fingerprint ?? '')
+  if (login) settings.push('login', login)
   return `custom-${hash('sha256', JSON.stringify(settings)).slice(0, 24)}`
 }
 

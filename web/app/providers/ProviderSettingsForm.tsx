@@ -55,7 +55,7 @@ function Search({ provider, busy }: { provider: OtherProvider; busy: boolean }) 
 }
 
 function Review({ provider, busy, privateHosts }: ProviderSettingsFormProps) {
-  const { servers, changeServers, isPrivate, choosePrivate } = provider
+  const { servers, changeServers, login, changeLogin, isPrivate, choosePrivate } = provider
   const { imapHost, imapPort, smtpHost, smtpPort } = servers
   const smtpPorts = SMTP_PORT_CHOICES.includes(smtpPort) ? SMTP_PORT_CHOICES : [...SMTP_PORT_CHOICES, smtpPort]
   return (
@@ -91,6 +91,18 @@ function Review({ provider, busy, privateHosts }: ProviderSettingsFormProps) {
           ))}
         </select>
       </ServerFields>
+      <Field label="User name, if it is not your address">
+        <input
+          type="text"
+          maxLength={320}
+          autoComplete="off"
+          autoCapitalize="none"
+          autoCorrect="off"
+          spellCheck={false}
+          value={login}
+          onChange={({ target }) => changeLogin(target.value)}
+        />
+      </Field>
       {privateHosts && (
         <CheckField
           label="This server is on my home or office network"

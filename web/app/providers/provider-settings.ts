@@ -1,10 +1,11 @@
 import type { ProviderEndpoint, ProviderSettings } from '../../../shared/accounts/session.ts'
-import { object, text, whole } from '../../../shared/lib/json.ts'
+import { line, object, text, whole } from '../../../shared/lib/json.ts'
 import { readStoredList, store } from '../../lib/browser-storage.ts'
 
 const KEY = 'tavro:other-providers'
 const SAVED_PROVIDER_LIMIT = 20
 const CERTIFICATE_TEXT_LIMIT = 16_384
+const LONGEST_LOGIN = 320
 
 export const IMAP_PORT = 993
 export const SMTP_PORT = 465
@@ -42,7 +43,7 @@ export interface ChosenServers {
 /** The settings that the form describes; nothing while they cannot be right. */
 export function buildProviderSettings(
   { imapHost, imapPort = IMAP_PORT, smtpHost, smtpPort }: ChosenServers,
-  beyond: Pick<ProviderSettings, 'network' | 'certificate'> = {},
+  beyond: Pick<ProviderSettings, 'login' | 'network' | 'certificate'> = {},
 ): ProviderSettings | undefined {
   const host = (typed: string) => typed.trim().toLowerCase().replace(/\.$/, '')
   const settings = {
@@ -86,7 +87,8 @@ export function checkCertificateFile(file: string): { certificate: string } | { 
 
 function isProviderSettings(value: unknown): value is ProviderSettings {
   if (!object(value) || !isEndpoint(value.imap) || !isEndpoint(value.smtp)) return false
-  const { network, certificate } = value
+  const { login, network, certificate } = value
+  if (login !== undefined && !line(login, LONGEST_LOGIN)) return false
   if (![undefined, 'private', 'loopback'].includes(network as undefined)) return false
   return certificate === undefined || (text(certificate, CERTIFICATE_TEXT_LIMIT) && !holdsKey(certificate))
 }
@@ -102,9 +104,14 @@ function holdsKey(pem: string): boolean {
   return /-----BEGIN [A-Z ]*PRIVATE KEY-----/.test(pem)
 }
 
-function normalized({ imap, smtp, network, certificate }: ProviderSettings): ProviderSettings {
+function normalized({ imap, smtp, login, network, certificate }: ProviderSettings): ProviderSettings {
   const side = ({ host, port, security }: ProviderEndpoint) => ({ host, port, ...(security && { security }) })
-  return { imap: side(imap), smtp: side(smtp), ...(network && { network, ...(certificate && { certificate }) }) }
+  return {
+    imap: side(imap),
+    smtp: side(smtp),
+    ...(login && { login }),
+    ...(network && { network, ...(certificate && { certificate }) }),
+  }
 }
 
 function readSavedProviders(): Saved[] {

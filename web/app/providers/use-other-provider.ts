@@ -32,6 +32,8 @@ interface Form {
   /** The user has typed some of them. */
   typed: boolean
   guide: string
+  /** The user name at the provider; empty where that is the address. */
+  login: string
   isPrivate: boolean
   certificate?: ChosenCertificate
 }
@@ -112,6 +114,7 @@ export function useOtherProvider(email: string, { privateHosts, onPreset, onBrid
     },
     changeServers: (servers: Partial<ChosenServers>) =>
       change({ servers: { ...form.servers, ...servers }, typed: true }),
+    changeLogin: (login: string) => change({ login }),
     choosePrivate: (isPrivate: boolean) => change({ isPrivate, ...(!isPrivate && { certificate: undefined }) }),
     chooseCertificate: (certificate?: ChosenCertificate) => change({ certificate }),
   }
@@ -128,14 +131,16 @@ function formFor(domain: string, privateHosts: boolean): Form {
     servers: NO_SERVERS,
     typed: false,
     guide: 'other',
+    login: '',
     isPrivate: false,
   }
   if (!found || !isUsable) return empty
-  const { imap, smtp, network, certificate } = found
+  const { imap, smtp, login = '', network, certificate } = found
   return {
     ...empty,
     phase: { name: 'review', origin: 'saved', label: domain },
     servers: serversOf(imap, smtp),
+    login,
     isPrivate: network === 'private',
     certificate: savedCertificate(certificate),
   }
@@ -155,10 +160,11 @@ function serversOf(imap: HostAndPort | null, smtp: HostAndPort | null): Required
 }
 
 function settingsOf(
-  { phase, servers, isPrivate, certificate }: Form,
+  { phase, servers, login, isPrivate, certificate }: Form,
   privateHosts: boolean,
 ): ProviderSettings | undefined {
   if (phase.name !== 'review') return undefined
   const network = { network: 'private', ...(certificate && { certificate: certificate.text }) } as const
-  return buildProviderSettings(servers, isPrivate && privateHosts ? network : undefined)
+  const name = login.trim()
+  return buildProviderSettings(servers, { ...(name && { login: name }), ...(isPrivate && privateHosts && network) })
 }
