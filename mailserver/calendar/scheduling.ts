@@ -177,8 +177,10 @@ export class Scheduling {
     const answers: Answer[] = []
     if (own && statusOf(before.content, this.#account) !== own[1].participationStatus) answers.push({ guest: own[1] })
     for (const [date, patch] of Object.entries(overridesOf(after.content))) {
-      const place = ownPlace(guestsOfDate(after.content, patch), this.#account)
       const patched = overridesOf(before.content)[date]
+      if (own && patch.excluded && !patched?.excluded)
+        answers.push({ date, guest: { ...own[1], participationStatus: 'declined' } })
+      const place = ownPlace(guestsOfDate(after.content, patch), this.#account)
       const earlier = statusOf(patched ? guestsOfDate(before.content, patched) : before.content, this.#account)
       if (place && place[1].participationStatus !== earlier) {
         answers.push({ date, guest: place[1], sequence: Number(patch.sequence ?? 0) })
@@ -188,7 +190,7 @@ export class Scheduling {
       const word = { accepted: 'Accepted', declined: 'Declined', tentative: 'Tentative' }[
         String(guest.participationStatus)
       ]
-      const said = date === undefined ? after.content : dateAlone(after.content, date)
+      const said = date === undefined ? after.content : dateAlone(answered(after.content, guest), date)
       this.#mail([loginOf(after.content.organizerCalendarAddress)], said, 'REPLY', word ?? 'Reply')
       if (!organizer || !event) continue
       event.content =

@@ -45,8 +45,7 @@ export function RemovalPanel({ source, account, event, zone, label, onBusy, onCa
     read((signal) => ask(signal))
   }, [read])
 
-  // Mail servers take an answer for the whole series here.
-  const mayDecline = stored?.isExpected === true && scope === 'series'
+  const mayDecline = stored?.isExpected === true
   const remove = () => {
     if (!stored) return
     const { id, uid, revision } = stored.view

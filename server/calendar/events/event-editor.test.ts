@@ -3,6 +3,7 @@ import { anna, ben } from '../../../mailserver/test-people.ts'
 import type { EventEditorView, EventSummary } from '../../../shared/calendar/calendar.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { CalendarsJmap } from '../calendars/calendars.ts'
+import { CalendarReminders } from '../reminders/calendar-reminders.ts'
 import { type Family, families, zone } from '../testing.ts'
 import { EventEditor } from './event-editor.ts'
 import { listEvents } from './event-range.ts'
@@ -28,6 +29,7 @@ function draft({ mail, accountId }: Family, more: JsonObject = {}): JsonObject {
 }
 
 describe.each(servers)('$name', (family) => {
+  const isMainPeer = family.name === 'the main peer'
   const { mail, connection, accountId, put, putFile, change } = family
   const editor = () => new EventEditor(connection, accountId)
   const save = (action: JsonObject) => editor().save(action)
@@ -220,6 +222,43 @@ describe.each(servers)('$name', (family) => {
     expect(told.map(({ to, source }) => [to, String(source).includes(`METHOD:${method}`)])).toEqual([
       [[ben.login], true],
     ])
+  })
+
+  test.each([
+    ['the mail server has filed', '2037-11-02', false],
+    ['came by a message alone', '2037-12-07', true],
+  ])('who cannot come on one day of a series that %s takes it out, and its organizer hears of it', async (...given) => {
+    const [, day, isUnscheduled] = given
+    const guest = { '@type': 'Participant', roles: { attendee: true }, participationStatus: 'accepted' }
+    const id = await put({
+      ...{ title: 'Choir', start: `${day}T19:00:00`, organizerCalendarAddress: `mailto:${ben.login}` },
+      recurrenceRule: { frequency: 'weekly', count: 3 },
+      participants: {
+        a: { ...guest, calendarAddress: `mailto:${anna.login}` },
+        b: { ...guest, calendarAddress: `mailto:${ben.login}`, roles: { owner: true } },
+      },
+    })
+    if (isMainPeer) mail.account(anna.login).calendars.events.get(id)!.isUnscheduled = isUnscheduled
+    const sent = mail.sent().length
+    const [, second] = await dates(day, 21)
+    const { revision } = await new CalendarReminders(connection, accountId).reminders(second!.id, {
+      ...{ uid: second!.uid, recurrenceId: second!.recurrenceId, scope: 'occurrence' },
+    })
+    const date = { selectionId: second!.id, recurrenceId: second!.recurrenceId }
+    await save({
+      kind: 'delete',
+      id,
+      uid: second!.uid,
+      revision,
+      scope: 'occurrence',
+      ...date,
+      notifyParticipants: true,
+    })
+    expect(await dates(day, 21)).toHaveLength(2)
+    const [reply, ...others] = mail.sent().slice(sent)
+    expect([reply?.to, others]).toEqual([[ben.login], []])
+    const named = `RECURRENCE-ID;TZID=${zone}:${second!.start.replace(/[-:]/g, '')}`
+    expect(String(reply!.source)).toMatch(new RegExp(`METHOD:REPLY[^]*${named}[^]*PARTSTAT=DECLINED`))
   })
 
   test('a guest whose address has capital letters leaves, also while another one answers', async () => {

@@ -315,6 +315,9 @@ export class EventEditor {
     await this.#actions.rights(base, memberIds(base), kind === 'delete')
     this.#actions.permitReminders(fields, date)
     const options = this.#notifying(action, base, desired, kind === 'save' ? fields : undefined)
+    const isDeclined = kind === 'delete' && base.isOrigin === false && options.sendSchedulingMessages === true
+    if (isDeclined && (await isUnscheduled(this.#actions, base)))
+      await mailRemoval(this.#actions, { ...base, start: date.start, recurrenceId })
 
     const series = await this.#actions.onOneClock(base, state)
     // Some servers drop an exception that changes reminders alone; with its start it stays, and does not move.
