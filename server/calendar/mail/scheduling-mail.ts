@@ -15,7 +15,7 @@ import type { CalendarActions } from '../calendars/calendar-actions.ts'
 import { participantsOf } from '../calendars/calendar-records.ts'
 import { address, participantAddress } from '../guests/guest-address.ts'
 import { isHost } from '../guests/series-guests.ts'
-import { dateOnOwnClock } from '../recurrence/single-dates.ts'
+import { inZone } from '../local-time.ts'
 import { schedulingFile } from '../transfer/calendar-file.ts'
 
 /** What the others have to know of the event that a letter is about (RFC 5546). */
@@ -29,7 +29,6 @@ const TOLD = [
   'timeZone',
   'showWithoutTime',
   'recurrenceId',
-  'recurrenceIdTimeZone',
   'organizerCalendarAddress',
 ]
 const ANSWERS: Record<InvitationStatus, string> = {
@@ -125,10 +124,23 @@ async function send({ calendars }: CalendarActions, letter: Letter): Promise<voi
   if (outcome.kind !== 'answer' || !outcomeOf(outcome.args, 'created', 'sent')) throw untold()
 }
 
+/** Programs that do not understand how another one explains a zone take nothing of its letters. */
+function inUtc({ start, timeZone, recurrenceId, ...event }: JsonObject): JsonObject {
+  const isTimed = event.showWithoutTime !== true && Boolean(timeZone)
+  const told = (time: unknown) => (isTimed ? inZone(time, String(timeZone), 'UTC') : time)
+  return {
+    ...event,
+    start: told(start),
+    ...(isTimed && { timeZone: 'Etc/UTC' }),
+    // The main peer names a date on the clock of its event.
+    ...(Boolean(recurrenceId) && { recurrenceId: told(recurrenceId) }),
+  }
+}
+
 function written({ method, to, word, event }: Letter, { name, email }: SenderIdentity): Buffer<ArrayBuffer> {
   const title = shortText(event.title).replace(/\s+/g, ' ')
   const told = [...TOLD, 'status', 'participants'].filter((member) => event[member])
-  const entry = { ...Object.fromEntries(told.map((member) => [member, event[member]])), ...dateOnOwnClock(event) }
+  const entry = inUtc(Object.fromEntries(told.map((member) => [member, event[member]])))
   const texts = [
     textEntity('text/plain', `${name || email}: ${word}\n\n${title}\n`),
     textEntity(`text/calendar; method=${method}`, schedulingFile(entry, method)),
