@@ -8,6 +8,7 @@ import { type Connections, useConnections } from './connections.ts'
 import { emailDomain } from './providers/provider-settings.ts'
 import { savedBridge, useMailBridge } from './providers/use-mail-bridge.ts'
 import { useOtherProvider } from './providers/use-other-provider.ts'
+import { takeFocus } from './take-focus.ts'
 
 const AppPasswordGuide = lazyPart(
   () => import('./providers/AppPasswordGuide.tsx').then((part) => part.AppPasswordGuide),
@@ -271,13 +272,6 @@ function Password({ ref, server, value, onChange }: CredentialProps) {
       />
     </Field>
   )
-}
-
-/** The fields come late, after the list of servers; somebody may be elsewhere by then. The first empty one is next. */
-function takeFocus(field: HTMLInputElement | null): void {
-  const { activeElement } = document
-  const isWaiting = activeElement === document.body || activeElement instanceof HTMLDialogElement
-  if (field && isWaiting && !field.value) field.focus()
 }
 
 function submitLabel({ mailActions, drafts }: PublicServer): string {

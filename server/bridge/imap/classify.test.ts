@@ -24,6 +24,11 @@ test.each([
     'busy',
   ],
   ['a full mailbox', refused('OVERQUOTA'), 'limit'],
+  [
+    'a mailbox that was asked too much',
+    refused('OVERQUOTA', { responseText: 'Account exceeded command or bandwidth limits. (Failure)' }),
+    'busy',
+  ],
   ['a folder that exists', refused('ALREADYEXISTS'), 'exists'],
   ['a folder that is gone', refused(undefined, { mailboxMissing: true }), 'missing'],
   ['a folder in use', refused('INUSE'), 'busy'],

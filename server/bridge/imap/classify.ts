@@ -51,6 +51,8 @@ function kindOf(failure: ImapFailure): FailureKind {
     if (known && known !== 'auth') return 'busy'
     return !known && typeof responseText === 'string' && PASSING.test(responseText) ? 'busy' : 'auth'
   }
+  // A full mailbox has the same code at Gmail as one of which too much was asked.
+  if (known === 'limit' && typeof responseText === 'string' && /bandwidth/i.test(responseText)) return 'busy'
   if (known) return known
   if (mailboxMissing) return 'missing'
   if (failure.code === 'ETHROTTLE') return 'busy'

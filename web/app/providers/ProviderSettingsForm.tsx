@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
+import { takeFocus } from '../take-focus.ts'
 import { CertificateField } from './CertificateField.tsx'
 import type { OtherProvider } from './use-other-provider.ts'
 
@@ -133,6 +134,7 @@ function ServerFields({ label, name, placeholder, host, onHost, children }: Serv
     <div className="server-fields">
       <Field label={label}>
         <input
+          ref={takeFocus}
           type="text"
           name={name}
           required
