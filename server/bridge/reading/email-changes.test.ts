@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { emailId, mailboxId, threadId } from '../ids.ts'
+import { emailId, mailboxId, nativeThreadId, threadId } from '../ids.ts'
 import { testAccount } from '../testing.ts'
 
 const letter = 'Subject: Hello\r\n\r\nHello\r\n'
@@ -97,4 +97,16 @@ test('a message is a conversation of its own, but for Gmail', async () => {
   }
   const [{ threadId: thread }] = list
   expect(await run('Thread/get', { ids: [thread] })).toMatchObject({ list: [{ id: thread, emailIds: [id(2), id(1)] }] })
+
+  // A page of conversations takes no longer than one, also where they have to be looked for one by one.
+  mailbox.deliver('INBOX', `X-Thread: 8\r\n${letter}`)
+  const other = nativeThreadId('INBOX', '8')
+  for (const refused of [false, true]) {
+    if (refused) mailbox.faults.push({ method: 'search', kind: 'rejected' })
+    mailbox.asked.length = 0
+    expect(await run('Thread/get', { ids: [thread, other] })).toMatchObject({
+      list: [{ emailIds: [id(2), id(1)] }, { id: other, emailIds: [id(3)] }],
+    })
+    expect(mailbox.asked.filter((method) => method === 'search')).toHaveLength(refused ? 3 : 1)
+  }
 })

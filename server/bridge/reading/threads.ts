@@ -1,12 +1,17 @@
 import type { JsonObject } from '../../../shared/lib/json.ts'
+import { batches } from '../../jmap/ids.ts'
 import { MethodError } from '../../jmap-host/errors.ts'
+import { BridgeError } from '../bridge-error.ts'
 import type { Call } from '../call.ts'
 import type { Listing } from '../folders/folders.ts'
 import { emailId, parseThreadId } from '../ids.ts'
+import type { SearchNode } from '../imap/search-node.ts'
 import { readMessages } from './matches.ts'
 import { readRows, relocate } from './message-rows.ts'
 
 const MOST_IDS = 500
+/** Conversations that one search looks for. */
+const AT_ONCE = 10
 
 /** Only Gmail knows conversations; elsewhere each message is one of its own. */
 export async function getThreads({ ids }: JsonObject, call: Call): Promise<JsonObject> {
@@ -18,29 +23,49 @@ export async function getThreads({ ids }: JsonObject, call: Call): Promise<JsonO
     thread?.kind === 'single' ? (relocate(call, listing, thread) ?? []) : [],
   )
   const rows = await readRows(call, single, { flags: true })
+  const native = [...threads.values()].filter((thread) => thread?.kind === 'native')
+  const held = new Map<string, string[]>()
+  for (const [path, group] of Map.groupBy(native, ({ path }) => path)) {
+    const keys = group.map(({ key }) => key)
+    for (const [key, emailIds] of await conversations(call, listing, path, keys)) held.set(`${path} ${key}`, emailIds)
+  }
   const list: { id: string; emailIds: string[] }[] = []
   for (const [id, thread] of threads) {
     const place = thread?.kind === 'single' ? relocate(call, listing, thread) : undefined
     const emailIds =
-      thread?.kind === 'native' ? await conversation(call, listing, thread) : place ? [emailId(place)] : []
+      thread?.kind === 'native' ? (held.get(`${thread.path} ${thread.key}`) ?? []) : place ? [emailId(place)] : []
     if (emailIds.length > 0 && (!place || rows.has(emailIds[0]!))) list.push({ id, emailIds })
   }
   const found = new Set<unknown>(list.map(({ id }) => id))
   return { state: listing.mailState, list, notFound: [...threads.keys()].filter((id) => !found.has(id)) }
 }
 
-/** Oldest first. */
-async function conversation(
+/** What a folder holds of conversations, oldest first. A page of them takes no longer than one. */
+async function conversations(
   { account, mailbox }: Call,
   listing: Listing,
-  { path, key }: { path: string; key: string },
-): Promise<string[]> {
+  path: string,
+  keys: string[],
+): Promise<Map<string, string[]>> {
   const folder = account.folders.under(listing, path)
   const uidValidity = folder?.status?.uidValidity
-  if (!folder || uidValidity === undefined) return []
-  const uids = await mailbox.search(folder.path, { thread: key })
-  const messages = await readMessages(mailbox, { path: folder.path, hasThreads: false }, uids)
-  return messages
-    .sort((a, b) => Number(a.internalDate) - Number(b.internalDate) || a.uid - b.uid)
-    .map(({ uid }) => emailId({ path: folder.path, uidValidity, uid }))
+  if (!folder || uidValidity === undefined) return new Map()
+  const search = (node: SearchNode) => mailbox.search(folder.path, node)
+  const find = async (some: string[]) => {
+    const terms = some.map((thread) => ({ thread }))
+    return search({ or: terms }).catch(async (error: unknown) => {
+      // Gmail's own words promise no more than a search for one.
+      if (!(error instanceof BridgeError && error.kind === 'rejected')) throw error
+      return (await Promise.all(terms.map(search))).flat()
+    })
+  }
+  const uids = (await Promise.all(batches(keys, AT_ONCE).map(find))).flat()
+  const messages = await readMessages(mailbox, { path: folder.path, hasThreads: true }, uids)
+  messages.sort((a, b) => Number(a.internalDate) - Number(b.internalDate) || a.uid - b.uid)
+  return new Map(
+    Array.from(
+      Map.groupBy(messages, ({ threadId }) => threadId ?? ''),
+      ([key, held]) => [key, held.map(({ uid }) => emailId({ path: folder.path, uidValidity, uid }))],
+    ),
+  )
 }
