@@ -12,13 +12,22 @@ const PATIENCE = 3000
 const XML = '<?xml version="1.0" encoding="utf-8"?>'
 const COLLECTIONS = `${XML}<D:propfind xmlns:D="DAV:"><D:prop><D:resourcetype/></D:prop></D:propfind>`
 
-/** The server compares parts of a text only, so it has to tell whose uid it found. */
-const searchFor = (uid: string) =>
+/**
+ * The server compares parts of a text only, so it has to tell whose uid it found. It reads all events of a calendar for
+ * that, unless it is told on which `day` this one begins.
+ */
+const searchFor = (uid: string, day?: Temporal.PlainDate) =>
   `${XML}<C:calendar-query xmlns:D="DAV:" xmlns:C="urn:ietf:params:xml:ns:caldav"><D:prop><D:getetag/>` +
   '<C:calendar-data><C:comp name="VCALENDAR"><C:comp name="VEVENT"><C:prop name="UID"/></C:comp></C:comp></C:calendar-data>' +
-  '</D:prop><C:filter><C:comp-filter name="VCALENDAR"><C:comp-filter name="VEVENT"><C:prop-filter name="UID">' +
+  '</D:prop><C:filter><C:comp-filter name="VCALENDAR"><C:comp-filter name="VEVENT">' +
+  (day ? `<C:time-range start="${midnight(day, -1)}" end="${midnight(day, 2)}"/>` : '') +
+  '<C:prop-filter name="UID">' +
   `<C:text-match collation="i;octet">${escapeXml(uid)}</C:text-match>` +
   '</C:prop-filter></C:comp-filter></C:comp-filter></C:filter></C:calendar-query>'
+
+function midnight(day: Temporal.PlainDate, later: number): string {
+  return `${day.add({ days: later }).toString().replaceAll('-', '')}T000000Z`
+}
 
 interface DavRequest {
   headers?: Record<string, string>
@@ -58,19 +67,21 @@ export class CalendarDav {
     return response.status < 400 && offered.includes('calendar-managed-attachments')
   }
 
-  /** Whether the mail server itself tells the organizer of an event what its guest does (RFC 6638, section 3.2.10). */
-  async isScheduled(uid: string): Promise<boolean> {
-    const response = await this.request('HEAD', await this.resource(uid))
+  /** Whether the mail server itself tells the others of an event what happens to it (RFC 6638, section 3.2.10). */
+  async isScheduled(uid: string, day: Temporal.PlainDate): Promise<boolean> {
+    // A series can have lost its first date.
+    const place = await this.resource(uid, day).catch(() => this.resource(uid))
+    const response = await this.request('HEAD', place)
     discard(response)
     return response.status >= 400 || response.headers.has('schedule-tag')
   }
 
   /** Where an event lies: the ids of one protocol say nothing in the other. */
-  async resource(uid: string): Promise<string> {
+  async resource(uid: string, day?: Temporal.PlainDate): Promise<string> {
     const listing = await this.#list('PROPFIND', this.#home, COLLECTIONS)
     if (!listing) throw new Failure(502, 'ATTACHMENT_UNAVAILABLE', 'The calendar storage could not be read.')
     for (const { href } of listing.filter(({ isCalendar }) => isCalendar)) {
-      const found = await this.#list('REPORT', href, searchFor(uid))
+      const found = await this.#list('REPORT', href, searchFor(uid, day))
       const event = found?.find(({ calendar }) => hasUid(calendar, uid))
       if (event) return event.href
     }

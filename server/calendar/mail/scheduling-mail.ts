@@ -15,7 +15,7 @@ import type { CalendarActions } from '../calendars/calendar-actions.ts'
 import { participantsOf } from '../calendars/calendar-records.ts'
 import { address, participantAddress } from '../guests/guest-address.ts'
 import { isHost } from '../guests/series-guests.ts'
-import { inZone } from '../local-time.ts'
+import { inZone, localTime } from '../local-time.ts'
 import { schedulingFile } from '../transfer/calendar-file.ts'
 
 /** What the others have to know of the event that a letter is about (RFC 5546). */
@@ -58,12 +58,13 @@ const untold = () =>
  * Whether the others hear of what happens to an event only from us: the main peer tells nobody of a meeting that came with
  * a file or by a message from somebody new, until it has itself invited to it or filed a change.
  */
-export async function isUnscheduled({ calendars }: CalendarActions, { uid }: JsonObject): Promise<boolean> {
+export async function isUnscheduled({ calendars }: CalendarActions, { uid, start }: JsonObject): Promise<boolean> {
   const { legacy, connection, accountId } = calendars
   const account = connection.session.calendarAccounts.find(({ id }) => id === accountId)
   if (!legacy || !account) return false
+  const day = localTime(start).toPlainDate()
   // Nobody is told twice: the mail server does it as long as it does not say otherwise.
-  return !(await new CalendarDav(connection, account).isScheduled(String(uid)).catch(() => true))
+  return !(await new CalendarDav(connection, account).isScheduled(String(uid), day).catch(() => true))
 }
 
 /** Mails a guest's answer to the organizer. */
