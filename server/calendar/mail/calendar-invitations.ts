@@ -52,6 +52,8 @@ interface Invitation {
 const invalid = (message: string) => new Failure(400, 'INVALID_INVITATION', message)
 const changed = () =>
   new Failure(409, 'INVITATION_CHANGED', 'This invitation changed elsewhere. Reload it before responding.')
+const OTHER_DATE =
+  'You were invited to several dates of this series one by one, and this server can answer only the first. Answer this one by email.'
 const LOST = 'INVITATION_UNVERIFIED'
 const unverified = () =>
   new Failure(
@@ -140,8 +142,6 @@ export class CalendarInvitations {
     if (row?.uid !== uid || (row.recurrenceId || null) !== (recurrenceId || null) || series?.uid !== uid)
       throw changed()
     if (series['@type'] === 'Task' || series.isOrigin !== false) return undefined
-    // Of several dates without their series the main peer changes the first alone.
-    if (series.recurrenceId && row.recurrenceId) return undefined
 
     const current = isDate ? row : series
     const identities = await this.#actions.identities().catch(identitiesMissing)
@@ -149,7 +149,10 @@ export class CalendarInvitations {
     if (named.length === 0) return undefined
     const isWhole = this.#actions.calendars.legacy && !isDate
     const participants = isWhole ? named.map((participant) => withOpenDates(participant, series)) : named
-    return { snapshot, series, current, participants, reason: await this.#reason(series, current, isDate) }
+    // Of several dates without their series the main peer changes the first alone.
+    const isFirst = !series.recurrenceId || !row.recurrenceId
+    const reason = isFirst ? await this.#reason(series, current, isDate) : OTHER_DATE
+    return { snapshot, series, current, participants, reason }
   }
 
   async #reason(series: JsonObject, current: JsonObject, isDate: boolean): Promise<string> {
