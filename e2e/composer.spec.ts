@@ -401,6 +401,15 @@ test('a scheduled letter goes to Trash only once it is canceled', async ({ page,
   expect(await drafts(server)).toEqual([1, 0])
 })
 
+test('a part that could not be loaded while Tavro was away comes by itself', async ({ page, composer }) => {
+  await page.route('**/assets/LiveComposer*', (route) => route.abort())
+  await page.reload()
+  await page.getByRole('button', { name: 'Compose new message' }).click()
+  await expect(page.getByText('This part of Tavro could not be loaded.')).toBeVisible()
+  await page.unrouteAll()
+  await expect(composer).toBeVisible()
+})
+
 test('a letter stays in sight when its formatting editor cannot be loaded', async ({ page, composer }) => {
   await page.route('**/assets/RichTextEditor*', (route) => route.abort())
   await page.reload()

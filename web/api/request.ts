@@ -60,7 +60,8 @@ async function apiRequest(path: string, options: ApiRequest = {}): Promise<Respo
   hearPageVersion(reply.headers.get('x-tavro-page'))
   const start = reply.headers.get('x-tavro-start')
   // What is in front of Tavro may say that itself fails, but not that something was done, or that a sign-in has ended.
-  if (isForeign(start) && (reply.ok || reply.status === 401)) throw withoutAnswer(path, undefined, signal)
+  if (isForeign(start) && !isJson(reply) && (reply.ok || reply.status === 401))
+    throw withoutAnswer(path, undefined, signal)
   hearServerStart(start)
   if (!reply.ok) throw await failedReply(path, reply)
   reportConnectionHealth(path, 'ready')

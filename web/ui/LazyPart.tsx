@@ -1,6 +1,7 @@
 import { type ComponentType, createElement, useEffect, useState } from 'react'
 import { apiGetJson } from '../api/request.ts'
-import { isPageOutdated, renewal } from '../lib/page-version.ts'
+import { retryUntilAborted } from '../lib/clock.ts'
+import { isPageOutdated, renewal, useIsOutdated } from '../lib/page-version.ts'
 import { Alert } from './Alert.tsx'
 import { StatusLine } from './StatusLine.tsx'
 import './lazy-part.css'
@@ -41,33 +42,46 @@ export function lazyPart<Props extends object>(
   return function LazyPart(props: Props) {
     const [Part, setPart] = useState(() => loaded)
     const [failed, setFailed] = useState(false)
+    const [tries, setTries] = useState(0)
+    const isOutdated = useIsOutdated()
 
+    // biome-ignore lint/correctness/useExhaustiveDependencies: whoever does not want to wait tries again at once
     useEffect(() => {
-      if (Part || failed) return
-      let shown = true
-      fetchPart().then(
-        (part) => shown && setPart(() => part),
-        async () => {
+      if (Part) return
+      const unshown = new AbortController()
+      const fetchShown = async () => {
+        try {
+          return await fetchPart()
+        } catch (error) {
           // The answer tells whether the part is gone for good, because Tavro was updated.
           await apiGetJson('config').catch(() => {})
-          if (shown) setFailed(true)
-        },
-      )
-      return () => {
-        shown = false
+          if (!unshown.signal.aborted) setFailed(true)
+          if (isPageOutdated()) unshown.abort()
+          throw error
+        }
       }
-    }, [Part, failed])
+      retryUntilAborted(fetchShown, unshown.signal).then(
+        (part) => setPart(() => part),
+        () => {},
+      )
+      return () => unshown.abort()
+    }, [Part, tries])
+
+    const tryAgain = () => {
+      setFailed(false)
+      setTries(tries + 1)
+    }
 
     if (Part) return createElement(Part, props)
     if (!failed) return <StatusLine busy>{waiting}</StatusLine>
     return (
       <>
-        {isPageOutdated() ? (
+        {isOutdated ? (
           <Alert onRetry={renewal().renew} retryLabel={renewal().label}>
             Tavro was updated. {renewal().label} it to open this.
           </Alert>
         ) : (
-          <Alert onRetry={() => setFailed(false)}>This part of Tavro could not be loaded.</Alert>
+          <Alert onRetry={tryAgain}>This part of Tavro could not be loaded.</Alert>
         )}
         {instead && createElement(instead, props)}
       </>
