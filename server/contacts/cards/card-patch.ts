@@ -3,6 +3,7 @@ import { pointer, unescapePointer } from '../../../shared/lib/json-pointer.ts'
 import { memberPatch } from '../../jmap/patches.ts'
 import { COLLECTIONS, FURTHER_COLLECTIONS } from './card-members.ts'
 import { canonicalJson } from './fingerprint.ts'
+import { asPhoneGroup } from './phone-groups.ts'
 
 const ENTRIES = [...COLLECTIONS, ...FURTHER_COLLECTIONS]
 /** The maps whose entries phones label, and the member that stands in the line beside the label's. */
@@ -22,7 +23,7 @@ export function cardPatch(card: JsonObject, { vCard: given, ...wanted }: JsonObj
   const paths = Object.keys(objectOf(extras.convertedProperties))
   const told = ENTRIES.filter((name) => paths.some((path) => path.startsWith(`${name}/`)))
   const members = [...new Set([...changed, ...told])].map((name) => [name, after[name] ?? null])
-  const { vCard, ...written } = asStored({ ...Object.fromEntries(members), vCard: extras })
+  const { vCard, ...written } = asPhoneGroup(asStored({ ...Object.fromEntries(members), vCard: extras }))
   return { ...memberPatch(written), ...(isSame(objectOf(card.vCard), vCard) ? {} : { vCard }) }
 }
 

@@ -8,6 +8,7 @@ import { fromAnswer } from '../../jmap/joint-reads.ts'
 import { type Place, refreshRequired } from '../../jmap/paged-read.ts'
 import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
 import { Failure } from '../../lib/failure.ts'
+import { tellingPhoneGroups } from './phone-groups.ts'
 
 const LIST_CHANGED = 'Contacts changed. Refresh this list before continuing.'
 
@@ -78,7 +79,7 @@ export class ContactsJmap {
       throw new Failure(403, 'CONTACTS_UNAVAILABLE', 'Contacts are unavailable for this account.')
     this.connection = connection
     this.accountId = account.id
-    this.call = readCall(connection, account.id, AREA)
+    this.call = tellingPhoneGroups(readCall(connection, account.id, AREA))
   }
 
   /** Refuses an account whose contacts may not be changed. */

@@ -234,6 +234,21 @@ describe('an edit', () => {
     })
   })
 
+  test('of a group that an Apple phone has made writes its members where the phone looks for them', async () => {
+    const row = (name: string, value: string) => [`x-addressbookserver-${name}`, {}, 'unknown', value]
+    const rows = [row('kind', 'group'), row('member', 'urn:uuid:a'), row('member', 'urn:uuid:b')]
+    const view = await opened({ uid: 'choir', name: { full: 'Choir' }, vCard: { properties: rows } })
+    expect(view).toMatchObject({ contactKind: 'group', members: ['urn:uuid:a', 'urn:uuid:b'] })
+    await save(view, { members: ['urn:uuid:b', 'c'] })
+    const { members, vCard } = content(view.id)
+    expect(members).toBeUndefined()
+    const { properties } = vCard as { properties: unknown[] }
+    expect(new Set(properties)).toEqual(
+      new Set([row('kind', 'group'), row('member', 'urn:uuid:b'), row('member', 'urn:uuid:c')]),
+    )
+    expect((await actions.editor(view.id)).members).toEqual(['urn:uuid:b', 'urn:uuid:c'])
+  })
+
   test('sets categories and members alone', async () => {
     const { id, revision } = await opened({ ...group('Team', ['x']), language: 'de' })
     await actions.save({ kind: 'categories', id, revision, categories: ['a', 'A'] })

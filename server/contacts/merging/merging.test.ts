@@ -89,6 +89,16 @@ test('two contacts become one, which their group names once, and the originals c
   expect(merges().forget(id, revision)).toEqual({ removed: true })
 })
 
+test('the group of a phone, which names its members in its own way, has the one that is kept', async () => {
+  const { ids, keeperId, other } = duplicates()
+  const row = (name: string, value: string) => [`x-addressbookserver-${name}`, {}, 'unknown', value]
+  const properties = [row('kind', 'group'), row('member', `urn:uuid:${other.content.uid}`)]
+  const choir = contacts.addCard(['a'], { uid: `choir ${people}`, name: { full: 'Choir' }, vCard: { properties } })
+  expect((await finished(await prepared({ ids, keeperId }))).phase).toBe('complete')
+  const kept = row('member', `urn:uuid:${content(keeperId)!.uid}`)
+  expect(content(choir.id)!.vCard).toMatchObject({ properties: expect.arrayContaining([kept]) })
+})
+
 test('the twenty-first makes the oldest that has ended leave the history, never one that goes on', async () => {
   const own = mkdtempSync(join(tmpdir(), 'tavro-merges-'))
   const merges = () => new ContactMerges(service, accountId, new MergeJournal(own, Buffer.alloc(32, 1), Date.now))

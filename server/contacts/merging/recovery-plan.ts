@@ -147,12 +147,19 @@ function referencePatch(card: Card, sources: ReadonlySet<string>, keeperUid: str
     if (!Object.keys(links).some((uid) => sources.has(uid))) continue
     const renamed = new Map<string, unknown>()
     for (const [uid, value] of Object.entries(links)) {
-      const next = sources.has(uid) ? keeperUid : uid
+      const next = sources.has(uid) ? inItsPlace(uid, keeperUid, links) : uid
       renamed.set(next, renamed.has(next) ? joined(renamed.get(next), value) : value)
     }
     patch[name] = Object.fromEntries(renamed)
   }
   return patch
+}
+
+/** The kept contact as the card names it already, or else in the form in which it has named the one that goes. */
+function inItsPlace(gone: string, keeperUid: string, links: JsonObject): string {
+  const forms = formsOfUid(keeperUid)
+  const named = forms.find((form) => Object.hasOwn(links, form))
+  return named ?? (gone.startsWith('urn:uuid:') ? forms.at(-1)! : keeperUid)
 }
 
 function joined(a: unknown, b: unknown): unknown {
