@@ -1,4 +1,4 @@
-import type { MailFilePart, MessageRecord } from '../../../shared/mail/mail.ts'
+import type { MailFilePart, MailFileSource, MessageRecord, MessageSummary } from '../../../shared/mail/mail.ts'
 import type { ServerEntry } from '../../config-types.ts'
 import { AUTH_HEADER, authenticationSummary } from './authentication-results.ts'
 import { calendarParts } from './calendar-parts.ts'
@@ -28,6 +28,25 @@ export const SUMMARY_PROPERTIES = [
   'preview',
   'hasAttachment',
 ]
+
+/** What is asked for a row of a mail server whose own word on attachments may not be enough. */
+export const SUMMARY_REQUEST = {
+  properties: [...SUMMARY_PROPERTIES, 'attachments'],
+  bodyProperties: ['type', 'disposition', 'cid'],
+}
+
+/** A row without what was read of its files. */
+export function messageSummary(row: MessageSummary & MailFileSource): MessageSummary {
+  const { attachments: _, ...summary } = row
+  return { ...summary, hasAttachment: hasFiles(row) }
+}
+
+/** Some mail servers count the pictures in a text, so that each letter with a logo would seem to bring a file. */
+function hasFiles({ hasAttachment, attachments }: { hasAttachment: boolean } & MailFileSource): boolean {
+  const isInText = ({ type, disposition, cid }: MailFilePart) =>
+    disposition === 'inline' && Boolean(cid) && type?.startsWith('image/') === true
+  return hasAttachment && !(attachments?.length && attachments.every(isInText))
+}
 
 /** What the reader shows. */
 export const MESSAGE_PROPERTIES = [
@@ -62,6 +81,7 @@ export function messageRecord(message: StoredMessage, { authenticationServer }: 
   const authentication = authenticationSummary(message, authenticationServer)
   return {
     ...record,
+    hasAttachment: hasFiles(message),
     attachments: shownAttachments(message),
     calendarParts: calendar.map(({ partId, name }) => ({
       partId,

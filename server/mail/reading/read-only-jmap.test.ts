@@ -92,6 +92,19 @@ test('letters whose headers hardly end keep no others out of the list', async ()
   ])
 })
 
+test('a logo in the text is no file that a letter brings', async () => {
+  const logo = { type: 'image/png', disposition: 'inline', cid: 'logo@firm.test' }
+  const photo = { type: 'image/png', disposition: 'inline', cid: null }
+  const list = [[logo], [logo, photo], [photo]].map((attachments, index) => ({
+    id: `m${index}`,
+    hasAttachment: true,
+    attachments,
+  }))
+  const ids = list.map(({ id }) => id)
+  const { mail } = serving({ 'Email/query': { ids, queryState: '1' }, 'Email/get': { list } })
+  expect((await mail.messages()).items.map(({ hasAttachment }) => hasAttachment)).toEqual([false, true, true])
+})
+
 test('a folder leaves out what lies in the trash as well, and asks for that only where there is something', async () => {
   const options = { mailboxId: 'inbox', excludeMailboxId: 'trash' }
   const queries: JsonObject[] = []

@@ -41,7 +41,13 @@ import { type BlobAddress, downloadTemplate } from '../../jmap/url-template.ts'
 import { Failure } from '../../lib/failure.ts'
 import { embeddedImage } from './embedded-image.ts'
 import { LONGEST_LIST, LONGEST_PAGE, type MessageListOptions, messageQuery } from './message-query.ts'
-import { MESSAGE_PROPERTIES, type StoredMessage, SUMMARY_PROPERTIES } from './message-record.ts'
+import {
+  MESSAGE_PROPERTIES,
+  messageSummary,
+  type StoredMessage,
+  SUMMARY_PROPERTIES,
+  SUMMARY_REQUEST,
+} from './message-record.ts'
 import { originalParts, withLostText } from './original-parts.ts'
 import { quotaItems } from './quota-items.ts'
 import { readWords } from './read-words.ts'
@@ -205,7 +211,7 @@ export class ReadOnlyJmap {
       calculateTotal: true,
       collapseThreads: grouped,
     })
-    const emails = this.call('Email/get', { ids: fromAnswer(query, '/ids', most), properties: SUMMARY_PROPERTIES })
+    const emails = this.call('Email/get', { ids: fromAnswer(query, '/ids', most), ...this.#rowRequest })
     // An IMAP server has read them with the rows.
     const isWhole = grouped && !(rowsFirst && server.kind !== 'imap')
     const found = isWhole ? underWay(this.#conversations(fromAnswer(emails, '/list/*/threadId'))) : undefined
@@ -232,8 +238,14 @@ export class ReadOnlyJmap {
     }
   }
 
-  async #summaries(ids: string[], reading?: Promise<JsonObject>): Promise<MessageSummary[]> {
-    return (await readSummaries(this.call, ids, SUMMARY_PROPERTIES, reading)) as unknown as MessageSummary[]
+  async #summaries(ids: string[], reading: Promise<JsonObject>): Promise<MessageSummary[]> {
+    const found = await readSummaries(this.call, ids, SUMMARY_PROPERTIES, reading)
+    return (found as unknown as MessageSummary[]).map(messageSummary)
+  }
+
+  /** The bridge to an IMAP server tells files from pictures in the text. */
+  get #rowRequest(): JsonObject {
+    return this.connection.server.kind === 'imap' ? { properties: SUMMARY_PROPERTIES } : SUMMARY_REQUEST
   }
 
   /** What the conversations hold whose rows came alone: some mail servers take longer for that than for the rows. */
@@ -264,7 +276,7 @@ export class ReadOnlyJmap {
     const found = this.call('Thread/get', { ids: [id] })
     // Most conversations fit on a page, and come in the same request.
     const all = fromAnswer(found, '/list/*/emailIds', CONVERSATION_PAGE)
-    const early = position === 0 ? this.call('Email/get', { ids: all, properties: SUMMARY_PROPERTIES }) : undefined
+    const early = position === 0 ? this.call('Email/get', { ids: all, ...this.#rowRequest }) : undefined
     const answer = await found
     const thread = foundObject(answer, id)
     if (!thread) throw new Failure(404, 'THREAD_GONE', 'This conversation is no longer available.')
@@ -275,7 +287,8 @@ export class ReadOnlyJmap {
     const start = position === 0 ? 0 : await placeAfter(ids, position, state ?? '')
     const page = ids.slice(start, start + Math.min(this.connection.session.batchSize, CONVERSATION_PAGE))
     const isWhole = page.length === ids.length
-    const list = await this.#summaries(page, isWhole ? early : undefined)
+    const emails = (isWhole && early) || this.call('Email/get', { ids: page, ...this.#rowRequest })
+    const list = await this.#summaries(page, emails)
     if (list.some((message) => message.threadId !== id || !page.includes(message.id)))
       throw invalidAnswer('Invalid conversation messages.')
     return {
