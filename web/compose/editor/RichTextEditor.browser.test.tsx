@@ -43,6 +43,10 @@ function paste(target: Element, content: string, type = 'text/html'): void {
   target.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
 }
 
+const wordLine = ([level, sign, text]: string[]) =>
+  `<p style='text-indent:-18.0pt;mso-list:l0 ${level} lfo1'><![if !supportLists]><span style='font-family:Symbol'><span
+  style='mso-list:Ignore'>${sign}<span style='font:7.0pt "Times New Roman"'>&nbsp;&nbsp; </span></span></span><![endif]>${text}<o:p></o:p></p>`
+
 const requested = (name: string) => performance.getEntriesByType('resource').some((entry) => entry.name.includes(name))
 
 test('text, formatting and lists are written as the server stores them, and undone step by step', async () => {
@@ -139,6 +143,17 @@ test.each([
     'a dark page',
     '<p><span style="color: rgb(220, 229, 237)">light</span> <span style="color: #c00000">red</span></p>',
     '<p>light <span style="color: #c00000">red</span></p>',
+  ],
+  [
+    'a list in Word',
+    `<p class=MsoNormal>Bring:<o:p></o:p></p>${[
+      ['level1', '·', 'boots'],
+      ['level2', 'o', 'dry ones'],
+      ['level1', '·', 'tea'],
+    ]
+      .map(wordLine)
+      .join('')}<p>Then:</p>${wordLine(['level1', '1.', 'row'])}`,
+    '<p>Bring:</p><ul><li><p>boots</p><ul><li><p>dry ones</p></li></ul></li><li><p>tea</p></li></ul><p>Then:</p><ol><li><p>row</p></li></ol>',
   ],
 ])('what was copied from %s reads as it did there', async (_, html, expected) => {
   const { text, written } = await open('')

@@ -2,6 +2,7 @@ import { RICH_ATTRIBUTE_NAMES, RICH_TAGS, richColor } from '../../../shared/lib/
 import { sanitizeToFragment } from '../../safe-html/html-sanitizer.ts'
 import { keepAllowed, markupOf } from '../composer-html.ts'
 import { isLight } from './text-style.ts'
+import { makeWordLists } from './word-lists.ts'
 
 /**
  * Blocks that messages do not have. The framework makes paragraphs of them; without their tags the lines of a page would
@@ -19,6 +20,7 @@ const HEADINGS = { h1: 'h2', 'h4, h5, h6': 'h3' }
 /** What another program has copied, for the framework to read. */
 export function pastedHtml(html: string): string {
   const fragment = sanitizeToFragment(html, [...RICH_TAGS, ...BLOCKS.split(' ')], RICH_ATTRIBUTE_NAMES)
+  makeWordLists(fragment)
   for (const element of fragment.querySelectorAll<HTMLElement>('[style]')) {
     dropPage(element.style)
     if (!element.matches(STRUCTURE)) for (const tag of emphasisOf(element.style)) element.append(holding(element, tag))
