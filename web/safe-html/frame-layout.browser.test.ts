@@ -162,3 +162,13 @@ test.each([
   const { frame } = await show(html())
   expect(frame.offsetHeight).toBeGreaterThan(0)
 })
+
+test('the columns of a table that had lines stand apart without them', async () => {
+  const { body } = await show('<table border="1"><tr><td>disk</td><td>91%</td></tr></table>')
+  const [name, value] = [...body.querySelectorAll('td')].map((cell) => {
+    const text = new Range()
+    text.selectNodeContents(cell)
+    return text.getBoundingClientRect()
+  })
+  expect(value!.left - name!.right).toBeGreaterThan(10)
+})

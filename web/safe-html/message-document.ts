@@ -12,7 +12,7 @@ const TAGS =
   'ul ol li dl dt dd table caption thead tbody tfoot tr td th a img style'
 const ATTRIBUTES =
   'colspan rowspan scope start reversed value type dir lang href src alt style width height align valign role class ' +
-  'id name bgcolor color'
+  'id name bgcolor color border'
 
 const LONGEST_ADDRESS = 4_096
 const LONGEST_ALT = 200
@@ -21,8 +21,11 @@ export const EMBEDDED_IMAGE_LIMIT = 1_500_000
 const EMBEDDED_IMAGE = /^data:image\/(?:png|jpeg|gif|webp);base64,/
 const ID = /^[\p{L}\p{Nd}_:.~-]{1,256}$/u
 
-/** Marked here, as a style sheet that asks for them itself takes long over a large table. */
-const TABLE_HEADINGS = 'table > caption, table > thead, table > tbody > tr > th'
+/**
+ * What only tables of data have: headings, and lines, without which their columns would run together. Marked here, as a
+ * style sheet that asks for them itself takes long over a large table.
+ */
+const DATA = 'table > caption, table > thead, table > tbody > tr > th, table[border]:not([border="0"])'
 
 export type InlineImages = ReadonlyMap<string, string>
 
@@ -38,8 +41,8 @@ export function buildMessageDocument(
   const fragment = sanitize(html)
   for (const image of fragment.querySelectorAll('img')) markNonContentImage(image)
   const sheet = sanitizeMessageStyles(fragment, originalColors, scale)
+  for (const sign of fragment.querySelectorAll(DATA)) sign.closest('table')!.dataset.tavroSpaced = ''
   for (const element of fragment.querySelectorAll('*')) checkAttributes(element)
-  for (const heading of fragment.querySelectorAll(TABLE_HEADINGS)) heading.closest('table')!.dataset.tavroHeaded = ''
   const targets = keepFirstIds(fragment)
   for (const link of fragment.querySelectorAll('a')) rewriteLink(link, targets)
   for (const image of fragment.querySelectorAll('img')) rewriteImage(image, inlineImages, remoteImages)
@@ -106,6 +109,7 @@ function markNonContentImage(image: HTMLImageElement): void {
 }
 
 function checkAttributes(element: Element): void {
+  element.removeAttribute('border')
   const only = (tags: string, pattern: RegExp) => (value: string) => element.matches(tags) && pattern.test(value)
   const number = (value: string) => /^-?\d{1,7}$/.test(value) && Math.abs(Number(value)) <= 1_000_000
   // A browser lays out every column that is named, however many.
