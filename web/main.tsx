@@ -9,6 +9,7 @@ import { isDesktopShell } from './lib/desktop-shell.ts'
 import { ensureNotificationWorker } from './lib/notification-target.ts'
 import { addressParameter, isSecurePage } from './lib/page-address.ts'
 import { enableBackdropClose } from './ui/backdrop-close.ts'
+import { followTranslation } from './ui/follow-translation.ts'
 import { lazyPart } from './ui/LazyPart.tsx'
 import { enablePressFocus } from './ui/press-focus.ts'
 import { takeSectionFromUrl } from './workspace/taken-section.ts'
@@ -28,6 +29,7 @@ enableBackdropClose()
 if (isDesktopShell())
   import('./shell/window-frame.ts').then(({ installDesktopWindowFrame }) => installDesktopWindowFrame())
 enablePressFocus()
+followTranslation()
 takeSectionFromUrl()
 const [Review] = Object.entries(REVIEWS).flatMap(([name, screen]) => (addressParameter(name) === null ? [] : [screen]))
 if (Review) show(<Review />)
