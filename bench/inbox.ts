@@ -15,6 +15,8 @@ const FEW_ROWS = 600
 const RUNS = 5
 const MOST_BYTES = 700_000
 const MOST_AGAIN = 30_000
+/** Milliseconds after which a page has fetched all that somebody may open. */
+const QUIET = 5000
 /** Nobody notices a page that answers within it. */
 const MOST_MILLISECONDS = 50
 
@@ -66,8 +68,9 @@ async function loadedBytes(page: Page): Promise<number> {
 
 /** Opens the page anew, and counts what comes over the network until it has all it wants. */
 async function sentAgain(page: Page): Promise<number> {
-  // The first time may have ended before the browser had all that it keeps.
+  // The browser keeps what is fetched while the page has nothing else to do, and that comes late.
   await reopen(page)
+  await page.waitForTimeout(QUIET)
   const network = await page.context().newCDPSession(page)
   let bytes = 0
   await network.send('Network.enable')

@@ -1,7 +1,14 @@
-/** What reads letters, and makes them safe to show. The rows come without it. */
+import { whenIdle } from '../lib/when-idle.ts'
+
+let wholeMessage: typeof import('./whole-message.ts').wholeMessage | undefined
+
+/** What reads letters, and makes them safe to show. The rows are drawn without it, and first. */
 export async function loadWholeMessage() {
+  if (wholeMessage) return wholeMessage
+  await whenIdle()
   try {
-    return (await import('./whole-message.ts')).wholeMessage
+    ;({ wholeMessage } = await import('./whole-message.ts'))
+    return wholeMessage
   } catch {
     throw new Error('This part of Tavro could not be loaded.')
   }

@@ -2,6 +2,7 @@ import { type ComponentType, createElement, useEffect, useState } from 'react'
 import { apiGetJson } from '../api/request.ts'
 import { retryUntilAborted } from '../lib/clock.ts'
 import { isPageOutdated, renewal, useIsOutdated } from '../lib/page-version.ts'
+import { whenIdle } from '../lib/when-idle.ts'
 import { Alert } from './Alert.tsx'
 import { StatusLine } from './StatusLine.tsx'
 import './lazy-part.css'
@@ -101,7 +102,7 @@ export async function fetchExpectedParts(): Promise<void> {
 async function fetchInTurn(parts: Set<() => Promise<unknown>>): Promise<void> {
   // A part that has parts of its own adds them while this runs.
   for (const fetchPart of parts) {
-    await new Promise((idle) => (window.requestIdleCallback ?? setTimeout)(idle))
+    await whenIdle()
     // What fails here is asked for again when it is shown.
     await fetchPart().catch(() => {})
   }
