@@ -40,8 +40,7 @@ export async function prepareWrites(
   files.checkWritable()
   const ids = new Set(changes.flatMap((change) => [itemOf(change)?.id ?? [], placeOf(change)?.parentId ?? []].flat()))
   const reading = files.get([...ids])
-  const twins = changes.map((change) => hasTwin(files, change))
-  const [read, taken] = await Promise.all([reading, Promise.all(twins)])
+  const [read, taken] = await Promise.all([reading, haveTwins(files, changes)])
   return Promise.all(
     changes.map(async (change, index) => {
       try {
@@ -185,18 +184,31 @@ function copyOf(source: FileNode, { name, parentId }: Place): JsonObject {
   return { ...node, blobId, size, [type]: source[type], ...(typeof executable === 'boolean' && { executable }) }
 }
 
-/** Mail servers refuse a taken name themselves, but not the same in another form. */
-async function hasTwin(files: FilesJmap, change: FileChange): Promise<boolean> {
-  const place = placeOf(change)
-  if (!place || change.kind === 'replace') return false
-  const folder = place.parentId === null ? { isTopLevel: true } : { parentId: place.parentId }
-  const others = formsOfName(place.name).filter((form) => form !== place.name)
-  const [first, ...more] = others.map((name) => ({ ...folder, name }))
-  if (!first) return false
-  const filter = more.length === 0 ? first : { operator: 'OR', conditions: [first, ...more] }
-  const answer = await files.call('FileNode/query', { filter, limit: 2 })
-  const ids = foundIds(answer, 'The server returned an invalid file list.')
-  return ids.some((id) => id !== itemOf(change)?.id || change.kind === 'copy')
+/**
+ * Mail servers refuse a taken name themselves, but not the same in another form. That is rare: only where one question
+ * about all of them finds something, each is asked about alone.
+ */
+async function haveTwins(files: FilesJmap, changes: FileChange[]): Promise<boolean[]> {
+  const found = await twinsOf(files, changes)
+  if (found.length === 0) return changes.map(() => false)
+  const twins = changes.length === 1 ? [found] : await Promise.all(changes.map((change) => twinsOf(files, [change])))
+  return changes.map((change, index) => twins[index]!.some((id) => id !== itemOf(change)?.id || change.kind === 'copy'))
+}
+
+/** Ids of items whose names are those wanted, but stored in other characters. */
+async function twinsOf(files: FilesJmap, changes: FileChange[]): Promise<string[]> {
+  const wanted = changes.flatMap((change) => {
+    const place = change.kind === 'replace' ? undefined : placeOf(change)
+    const others = place ? formsOfName(place.name).filter((form) => form !== place.name) : []
+    return others.map((name) => ({ name, parentId: place!.parentId }))
+  })
+  if (wanted.length === 0) return []
+  const conditions = [...Map.groupBy(wanted, ({ parentId }) => parentId)].map(([parentId, group]) => {
+    const names = { operator: 'OR', conditions: group.map(({ name }) => ({ name })) }
+    return { operator: 'AND', conditions: [parentId === null ? { isTopLevel: true } : { parentId }, names] }
+  })
+  const answer = await files.call('FileNode/query', { filter: { operator: 'OR', conditions }, limit: 2 })
+  return foundIds(answer, 'The server returned an invalid file list.')
 }
 
 function itemOf(change: FileChange): Reviewed | undefined {
