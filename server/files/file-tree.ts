@@ -20,6 +20,8 @@ interface FileAbilities {
 export class FileTree {
   readonly #nodes: Map<string, FileNode>
   readonly #abilities: FileAbilities
+  /** Of many changes in one folder, each asks about that. */
+  readonly #items = new WeakMap<FileNode, FileItem>()
 
   constructor(nodes: FileNode[], abilities: FileAbilities) {
     this.#nodes = new Map(nodes.map((node) => [node.id, node]))
@@ -71,6 +73,12 @@ export class FileTree {
   }
 
   item(node: FileNode): FileItem {
+    const item = this.#items.get(node) ?? this.#describe(node)
+    this.#items.set(node, item)
+    return item
+  }
+
+  #describe(node: FileNode): FileItem {
     const { account, writable, uploads, downloads } = this.#abilities
     const kind = fileKind(node)
     const rights = this.#rights(node)
