@@ -13,13 +13,22 @@ import { draftScope } from './draft-scope.ts'
 import { filesSource } from './files-source.ts'
 import { hasSearchCriteria, isSearch } from './is-search.ts'
 import { loadWholeMessage } from './load-whole-message.ts'
+import { noteUpload, saveWithUploads } from './lost-uploads.ts'
 import { mailImport } from './mail-import.ts'
 import { automaticReplies, mailRules } from './mail-rules.ts'
 import { meetings } from './meetings.ts'
 import type { MailMessage, RowConversation } from './message.ts'
 import { normalizeMessage, normalizeMessageWithThread, rowConversation } from './normalize-message.ts'
 import { type ApiRequest, type Parameters, REQUEST_TIMEOUT } from './request.ts'
-import type { DownloadLink, FetchedFile, LiveSource, MailFolder, MailQuery, PreparedExport } from './source.ts'
+import type {
+  DownloadLink,
+  FetchedFile,
+  LiveSource,
+  MailFolder,
+  MailQuery,
+  MailSource,
+  PreparedExport,
+} from './source.ts'
 import { uploadWithProgress } from './upload.ts'
 
 /** Rows of each page after the first. */
@@ -65,6 +74,13 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     const prepared = await post('mail-export-prepare', request, signal, 0)
     const { ticket, name, bytes: size, count } = prepared
     return { name, size, count, url: connection.url(path('mail-export', { ticket })) }
+  }
+
+  const uploadFile: NonNullable<MailSource['uploadDraftFile']> = (file, signal, onProgress) => {
+    const type = file.type.split(';')[0]!.trim().toLowerCase() || 'application/octet-stream'
+    const url = connection.url(path('draft-upload', { name: file.name, type }))
+    const isReceipt = (value: unknown) => isDraftUpload(value, file.size)
+    return uploadWithProgress(url, file, session.csrf, isReceipt, signal, onProgress)
   }
 
   return {
@@ -140,13 +156,13 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     ...(offers('quota') && { quota: read('quota') }),
 
     loadDraft: (id, signal) => get('draft', { id }, signal, LETTER_TIMEOUT),
-    saveDraft: (draft) => post('draft-save', { accountId, draft }, undefined, LETTER_TIMEOUT),
-    uploadDraftFile(file, signal, onProgress) {
-      const type = file.type.split(';')[0]!.trim().toLowerCase() || 'application/octet-stream'
-      const url = connection.url(path('draft-upload', { name: file.name, type }))
-      const isReceipt = (value: unknown) => isDraftUpload(value, file.size)
-      return uploadWithProgress(url, file, session.csrf, isReceipt, signal, onProgress)
-    },
+    saveDraft: (draft) =>
+      saveWithUploads(
+        draft,
+        (known) => post('draft-save', { accountId, draft: known }, undefined, LETTER_TIMEOUT),
+        uploadFile,
+      ),
+    uploadDraftFile: async (file, signal, onProgress) => noteUpload(file, await uploadFile(file, signal, onProgress)),
     sendDraft: (draft) => post('send', { accountId, draft }, undefined, LETTER_TIMEOUT),
     sendStatus: ({ id, draftId }) => get('send-status', { id, draftId }),
     scheduled: ({ status, position = 0, queryState }, signal) =>
