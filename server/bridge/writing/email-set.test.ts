@@ -240,3 +240,14 @@ test('deleted messages are gone, and at Gmail from everywhere', async () => {
     expect(mailbox.asked.includes('move')).toBe(isGmail)
   }
 })
+
+test('a message that loses its star in the folder of those at Gmail is found again', async () => {
+  const { mailbox, run } = testAccount({ Starred: { specialUse: '\\Flagged' }, All: { specialUse: '\\All' } })
+  mailbox.capabilities.add('X-GM-EXT-1')
+  const id = emailId({ path: 'Starred', uidValidity: 1000, uid: mailbox.deliver('Starred', letter, ['\\Flagged']) })
+  await run('Email/set', { update: { [id]: { 'keywords/$flagged': null } } })
+  expect(mailbox.folders.get('Starred')?.messages).toEqual([])
+  expect(await run('Email/get', { ids: [id], properties: ['mailboxIds'] })).toMatchObject({
+    list: [{ id, mailboxIds: { [mailboxId('All')]: true } }],
+  })
+})

@@ -57,6 +57,10 @@ export async function plannedUpdate(
   if (![...added].every(flagFromKeyword)) throw invalidProperties('This is no keyword.', 'keywords')
   const kept = await keptIn(call, place.folder, [...added])
   const target = targetOf(call, listing, place, trueKeys(wanted.mailboxIds))
+  // At Gmail a message without its star leaves the folder of the starred ones, and would seem deleted.
+  const isUnstarred = call.account.isGmail && !target && place.folder.role === 'flagged' && removed.has('$flagged')
+  const rest = isUnstarred ? listing.folders.values().find(({ role }) => role === 'all') : undefined
+  if (rest) removed.delete('$flagged')
   return {
     place,
     add: kept.flags,
@@ -69,7 +73,7 @@ export async function plannedUpdate(
     ),
     marks: marks.difference(removed).union(new Set(kept.marks)),
     addsMarks: kept.marks.length > 0,
-    target,
+    target: target ?? rest,
   }
 }
 
