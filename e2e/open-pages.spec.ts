@@ -158,5 +158,5 @@ test('an open message that another device deletes says so', { tag: ['@cyrus', '@
   await expect(page.getByText('Hello').last()).toBeVisible()
   await samples.remove('mira@tavro.test', subject)
   await page.evaluate(() => window.dispatchEvent(new Event('focus')))
-  await expect(page.getByText('This message was deleted on another device.')).toBeVisible({ timeout: 20_000 })
+  await expect(page.getByText('This message was moved or deleted on another device.')).toBeVisible({ timeout: 20_000 })
 })

@@ -83,7 +83,7 @@ export function MessageReader() {
       />
       <div ref={scroller as RefObject<HTMLDivElement | null>} className={`${CLASS.readerScroll} scroller`}>
         <ConversationPanel />
-        {gone && <Alert>This message was deleted on another device.</Alert>}
+        {gone && <Alert>This message was moved or deleted on another device.</Alert>}
         {message ? (
           <OpenMessage
             key={message.id}
