@@ -76,6 +76,9 @@ test('a subscribed calendar is read when it is time, and keeps its last good eve
   expect(kept).toMatchObject({ stale: true, errorCode: expect.stringMatching(/^FEED_(PARSE|COMPLEXITY)$/) })
   expect(kept.events).toHaveLength(7)
   expect(downloads).toBe(2)
+  // The clock is put back.
+  passed -= 120 * MINUTE
+  expect(await events()).toMatchObject({ events: kept.events, stale: true })
 
   rule = 'FREQ=WEEKLY'
   passed += MINUTE

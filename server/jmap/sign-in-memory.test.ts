@@ -9,6 +9,12 @@ test('each sign-in has a value of its own, and keeps it', () => {
   expect([seen(one!).size, seen(other!).size]).toEqual([1, 0])
 })
 
+test('entries end also when the clock is put back an hour', () => {
+  const memory = new ShortMemory<string>({ lifetime: 60_000 })
+  memory.set('a', 'locked out', 3_600_000)
+  expect([memory.get('a', 3_600_000), memory.get('a', 0)]).toEqual(['locked out', undefined])
+})
+
 test('entries end after their lifetime, and the oldest make room', () => {
   const memory = new ShortMemory<string>({ lifetime: 100, most: 8, weigh: ({ length }) => length })
   memory.set('a', 'four', 0)

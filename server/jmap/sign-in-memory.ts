@@ -21,6 +21,9 @@ interface Limits<Value> {
   weigh?: (value: Value) => number
 }
 
+/** Milliseconds. Who calls may name the moment in which its work began. */
+const CLOCK_JUMP = 60_000
+
 /** A map that forgets. Every call names the moment, as clocks belong to those who call. */
 export class ShortMemory<Value> {
   /** In the order in which they end. */
@@ -42,7 +45,9 @@ export class ShortMemory<Value> {
 
   get(key: string, now = Date.now()): Value | undefined {
     const entry = this.#entries.get(key)
-    return entry && entry.ends > now ? entry.value : undefined
+    if (!entry || entry.ends <= now) return undefined
+    // A clock that was put back must not make a minute last an hour.
+    return entry.ends - now > this.#lifetime + CLOCK_JUMP ? undefined : entry.value
   }
 
   /** A key that is set again starts anew. */

@@ -1,6 +1,6 @@
 import type { BrowserSubscription } from '../../shared/accounts/push.ts'
 import { object } from '../../shared/lib/json.ts'
-import { VaultFile } from '../vault/vault-file.ts'
+import { UnreadableFile, VaultFile } from '../vault/vault-file.ts'
 import { createVapidKeys, type VapidKeys } from './vapid.ts'
 
 const LABEL = 'push-v1'
@@ -78,8 +78,9 @@ function readable(file: VaultFile): PushFile | undefined {
   try {
     const content = file.read()
     if (object(content) && content.vapid && Array.isArray(content.subscriptions)) return content as unknown as PushFile
-  } catch {
-    // As if it were not there.
+  } catch (error) {
+    // One that cannot even be read may be there the next time, and must not be written over.
+    if (!(error instanceof UnreadableFile)) throw error
   }
   return undefined
 }

@@ -3,6 +3,7 @@ import { mkdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { text } from '../../shared/lib/json.ts'
 import type { Failure } from '../lib/failure.ts'
+import { logCause } from '../lib/log.ts'
 import { VaultFile } from './vault-file.ts'
 
 /** One user's account at one mail server: its session address, the user name and the account's id. */
@@ -44,14 +45,20 @@ export class ScopeFiles<Content> {
   read(scope: Scope): Content | undefined {
     const { path, file } = this.#locate(scope)
     const { accept, largestFile, unreadable } = this.#rules
+    let cause = 'it was damaged, or written with another key or by a newer version'
     try {
       const size = statSync(path, { throwIfNoEntry: false })?.size
       if (size === undefined) return undefined
       const content = size > largestFile ? undefined : accept(file.read())
       if (content !== undefined) return content
-    } catch {
-      // Told below, as for content that is not this store's.
+    } catch (error) {
+      const { syscall, code } = error as NodeJS.ErrnoException
+      if (syscall && code) cause = code
     }
+    logCause(
+      path,
+      `Tavro cannot read ${path}: ${cause}. What it holds stays away until that file is restored or removed.`,
+    )
     throw unreadable()
   }
 

@@ -102,7 +102,13 @@ export class FeedService {
       const code = error instanceof Failure ? error.code : undefined
       if (signal.aborted || PASSING.includes(code ?? '')) throw error
       const { url, text, etag, modified, succeededAt } = known ?? NOTHING_READ
-      const failed = { attemptedAt: this.#now(), succeededAt, error: isFeedFailure(code) ? code : 'FEED_UNAVAILABLE' }
+      const now = this.#now()
+      const failed = {
+        attemptedAt: now,
+        // The clock may have been put back since.
+        succeededAt: Math.min(succeededAt, now),
+        error: isFeedFailure(code) ? code : 'FEED_UNAVAILABLE',
+      }
       return { cache: save({ url: url ?? feed.url, text, etag, modified, ...failed }) }
     }
   }

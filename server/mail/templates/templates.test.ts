@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdtempSync, readdirSync, renameSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { Scope } from '../../vault/scope-files.ts'
 import { mailTemplateStore } from './mail-templates.ts'
 
@@ -81,7 +81,8 @@ test('an import adds what is new, all of it or nothing, and a second time nothin
   expect(store.list(ada).items).toHaveLength(2)
 })
 
-test("another account's file does not open, and never looks empty", async () => {
+test("another account's file does not open, never looks empty, and is told to whoever looks after Tavro", async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
   const { directory, store } = open()
   const save = { kind: 'save', expectedRevision: null, template: content() }
   await store.act(ada, { ...save, id: randomUUID() })
@@ -91,6 +92,8 @@ test("another account's file does not open, and never looks empty", async () => 
   renameSync(join(directory, mine!), join(directory, other!))
   expect(() => store.list(ben)).toThrow(refused('TEMPLATE_STORAGE'))
   await expect(store.act(ben, { ...save, id: randomUUID() })).rejects.toThrow(refused('TEMPLATE_STORAGE'))
+  expect(log.mock.calls).toEqual([[expect.stringContaining(other!)]])
+  log.mockRestore()
 })
 
 test('large templates are cleaned while others are served', async () => {
