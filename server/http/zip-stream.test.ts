@@ -26,10 +26,10 @@ test.each([0, 3, 2000, 65_535])(
   },
 )
 
-test('a folder can be opened by whoever unpacks the archive', async () => {
+test('whoever unpacks the archive can open its folders, and finds files as old as they are', async () => {
   const entries = [
     { name: 'Trip/', size: 0 },
-    { name: 'Trip/plan.txt', size: 5 },
+    { name: 'Trip/plan.txt', size: 5, modified: '2019-05-06T07:08:09Z' },
   ]
   const archive = await buffer(zipStream(entries, () => bytes('Frogs')))
   const reader = new ZipReader(new BlobReader(new Blob([archive])), { ...strict, useWebWorkers: false })
@@ -38,6 +38,7 @@ test('a folder can be opened by whoever unpacks the archive', async () => {
     [true, 0o040700],
     [false, 0o100600],
   ])
+  expect(read[1]!.lastModDate).toEqual(new Date('2019-05-06T07:08:09Z'))
 })
 
 test.each([

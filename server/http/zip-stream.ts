@@ -20,6 +20,8 @@ const LOCAL_64 = 20
 const DESCRIPTOR = 16
 const DESCRIPTOR_64 = 24
 const CENTRAL = 46
+/** The time of a file in UTC, which its header tells only as a clock on a wall shows it. */
+const TIME = 9
 const CENTRAL_64 = 28
 const END = 22
 const END_64 = 76
@@ -28,6 +30,8 @@ export interface ArchiveEntry {
   /** A path with "/" between its parts. That of a folder ends in one, and nobody is asked for its content. */
   name: string
   size: number
+  /** When it was changed last; now unless given. */
+  modified?: string
 }
 
 /** The exact length of the archive that `zipStream` writes. */
@@ -48,10 +52,11 @@ export function zipStream(
 }
 
 async function* archive(entries: readonly ArchiveEntry[], content: (index: number) => AsyncIterable<Uint8Array>) {
-  const moment = dosTime(new Date())
+  const now = new Date()
   const checksums = new Uint32Array(entries.length)
-  for (const [index, { name, size }] of entries.entries()) {
-    yield localHeader(name, size, moment)
+  for (const [index, entry] of entries.entries()) {
+    const { name, size } = entry
+    yield localHeader(entry, momentOf(entry, now))
     let checksum = 0
     let length = 0
     for await (const chunk of isFolder(name) ? [] : content(index)) {
@@ -67,7 +72,7 @@ async function* archive(entries: readonly ArchiveEntry[], content: (index: numbe
 
   let at = { offset: 0, central: 0 }
   for (const [index, entry] of entries.entries()) {
-    yield centralHeader(entry, { offset: at.offset, checksum: checksums[index]!, moment })
+    yield centralHeader(entry, { offset: at.offset, checksum: checksums[index]!, moment: momentOf(entry, now) })
     at = placed(at, entry)
   }
   yield end(entries.length, at)
@@ -88,8 +93,8 @@ function placed({ offset, central }: Place, { name, size }: ArchiveEntry): Place
   const named = Buffer.byteLength(name)
   const isLarge = size >= MOST_32
   return {
-    offset: offset + LOCAL + named + size + (isLarge ? LOCAL_64 + DESCRIPTOR_64 : DESCRIPTOR),
-    central: central + CENTRAL + named + (isLarge || offset >= MOST_32 ? CENTRAL_64 : 0),
+    offset: offset + LOCAL + TIME + named + size + (isLarge ? LOCAL_64 + DESCRIPTOR_64 : DESCRIPTOR),
+    central: central + CENTRAL + TIME + named + (isLarge || offset >= MOST_32 ? CENTRAL_64 : 0),
   }
 }
 
@@ -97,18 +102,18 @@ function isLong(count: number, offset: number, central: number): boolean {
   return count >= MOST_16 || offset >= MOST_32 || central >= MOST_32
 }
 
-function localHeader(name: string, size: number, moment: number): Buffer {
+function localHeader({ name, size }: ArchiveEntry, moment: Date): Buffer {
   const isLarge = size >= MOST_32
   const named = Buffer.from(name)
   const header = Buffer.alloc(LOCAL)
   header.write('PK\x03\x04', 0, 'latin1')
   header.writeUInt16LE(isLarge ? VERSION_64 : VERSION, 4)
   header.writeUInt16LE(FLAGS, 6)
-  header.writeUInt32LE(moment, 10)
+  header.writeUInt32LE(dosTime(moment), 10)
   if (isLarge) header.fill(0xff, 18, 26)
   header.writeUInt16LE(named.length, 26)
-  header.writeUInt16LE(isLarge ? LOCAL_64 : 0, 28)
-  return Buffer.concat([header, named, ...(isLarge ? [extraField(0, 0)] : [])])
+  header.writeUInt16LE((isLarge ? LOCAL_64 : 0) + TIME, 28)
+  return Buffer.concat([header, named, ...(isLarge ? [extraField(0, 0)] : []), timeField(moment)])
 }
 
 function descriptor(checksum: number, size: number): Buffer {
@@ -123,7 +128,7 @@ function descriptor(checksum: number, size: number): Buffer {
 
 function centralHeader(
   { name, size }: ArchiveEntry,
-  { offset, checksum, moment }: { offset: number; checksum: number; moment: number },
+  { offset, checksum, moment }: { offset: number; checksum: number; moment: Date },
 ): Buffer {
   const isLarge = size >= MOST_32 || offset >= MOST_32
   const named = Buffer.from(name)
@@ -132,15 +137,22 @@ function centralHeader(
   header.writeUInt16LE(MADE_ON_UNIX | VERSION_64, 4)
   header.writeUInt16LE(isLarge ? VERSION_64 : VERSION, 6)
   header.writeUInt16LE(FLAGS, 8)
-  header.writeUInt32LE(moment, 12)
+  header.writeUInt32LE(dosTime(moment), 12)
   header.writeUInt32LE(checksum, 16)
   header.writeUInt32LE(isLarge ? MOST_32 : size, 20)
   header.writeUInt32LE(isLarge ? MOST_32 : size, 24)
   header.writeUInt16LE(named.length, 28)
-  header.writeUInt16LE(isLarge ? CENTRAL_64 : 0, 30)
+  header.writeUInt16LE((isLarge ? CENTRAL_64 : 0) + TIME, 30)
   header.writeUInt32LE(isFolder(name) ? FOLDER_MODE * 0x10000 + FOLDER_MARK : FILE_MODE * 0x10000, 38)
   header.writeUInt32LE(isLarge ? MOST_32 : offset, 42)
-  return Buffer.concat([header, named, ...(isLarge ? [extraField(size, size, offset)] : [])])
+  return Buffer.concat([header, named, ...(isLarge ? [extraField(size, size, offset)] : []), timeField(moment)])
+}
+
+function timeField(moment: Date): Buffer {
+  const field = Buffer.alloc(TIME)
+  field.write('UT\x05\x00\x01', 0, 'latin1')
+  field.writeInt32LE(Math.floor(moment.getTime() / 1000), 5)
+  return field
 }
 
 /** Numbers that are too great for their places in a header. */
@@ -176,6 +188,13 @@ function end(count: number, { offset, central }: Place): Buffer {
   long.writeBigUInt64LE(BigInt(offset + central), 64)
   long.writeUInt32LE(1, 72)
   return Buffer.concat([long, short])
+}
+
+/** Archives know no time before 1980, nor after 2037. */
+function momentOf({ modified = '' }: ArchiveEntry, now: Date): Date {
+  const moment = new Date(modified)
+  const year = moment.getFullYear()
+  return year >= 1980 && year < 2038 ? moment : now
 }
 
 /** Time and date as MS-DOS kept them, in one number. */

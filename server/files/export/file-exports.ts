@@ -33,6 +33,7 @@ interface ExportedItem {
   size: number
   /** Empty for folders. */
   blobId: string
+  modified: string
 }
 
 export interface FileExportManifest extends Manifest {
@@ -179,6 +180,7 @@ class ExportList {
       revision: item.revision,
       name: path + name + (isFolder ? '/' : ''),
       size: isFolder ? 0 : (item.size ?? 0),
+      modified: item.modified,
       blobId: isFolder ? '' : String(node.blobId),
     }
     const pathBytes = Buffer.byteLength(entry.name)
