@@ -15,7 +15,7 @@ const RUNS = 201
 type Work = () => Promise<void>
 
 interface Added {
-  /** How many times longer the work takes through the local API than the calls to the mail server that it makes. */
+  /** How many times longer the work takes through the local API than the calls to the mail server that it first makes. */
   time: number
   /** How many calls that are. */
   calls: number

@@ -1,7 +1,10 @@
 import { hash } from 'node:crypto'
+import { isDeepStrictEqual } from 'node:util'
 import type { ContactCategoryPage, ContactPage } from '../../../shared/contacts/contacts.ts'
 import { type JsonObject, trueKeys, whole } from '../../../shared/lib/json.ts'
+import { underWay } from '../../jmap/joint-reads.ts'
 import { endOfPage, type Place, readOnFrom } from '../../jmap/paged-read.ts'
+import { perSignIn } from '../../jmap/sign-in-memory.ts'
 import { Failure } from '../../lib/failure.ts'
 import { contactSummary, SUMMARY_PROPERTIES } from '../cards/contact-summary.ts'
 import { type ContactsJmap, listChanged } from '../cards/contacts-jmap.ts'
@@ -24,17 +27,29 @@ const LARGEST_CATEGORY_PAGE = 100
 /** The query state of a list that has no address book to read from. */
 const NO_BOOKS = 'subscribed-empty'
 
+/** What the newest contacts were last looked for in, by account and book. Mostly they still are. */
+const filters = perSignIn(() => new Map<string, JsonObject>())
+
 /** One page of the contacts: the newest first, or in an order or search that only this server knows. */
 export async function contactPage(contacts: ContactsJmap, options: ContactListOptions): Promise<ContactPage> {
   const sort = checkedSort(options)
-  const filter = await listFilter(contacts, options.bookId, options.subscribedOnly)
-  if (!filter) return emptyPage(contacts, options)
+  const { bookId, subscribedOnly } = options
   const isSearch = options.query.trim() !== ''
   // The mail server cannot pick out groups and categories.
   const isPicked = options.kind !== '' || options.category !== '' || options.uncategorized
-  if (sort !== 'updated' || isSearch || isPicked)
+  const isNewest = sort === 'updated' && !isSearch && !isPicked
+  const seen = filters(contacts.connection.session)
+  const list = JSON.stringify([contacts.accountId, bookId, subscribedOnly])
+  const before = seen.get(list)
+  const reading = listFilter(contacts, bookId, subscribedOnly)
+  // In the same request as the address books, which tell whether it is the right one.
+  const early = before && isNewest ? underWay(newestPage(contacts, options, before)) : undefined
+  const filter = await reading
+  if (!filter) return emptyPage(contacts, options)
+  if (!isNewest)
     return sortedContacts(contacts, { ...options, sort: isSearch && sort === 'updated' ? 'closest' : sort, filter })
-  return newestPage(contacts, options, filter)
+  seen.set(list, filter)
+  return early && isDeepStrictEqual(filter, before) ? early : newestPage(contacts, options, filter)
 }
 
 /**
