@@ -106,14 +106,16 @@ class EventWriter {
 
   /** The event as it is kept, and whose it is. Who invites without saying so is the organizer. */
   #stored(given: JsonObject): Pick<CalendarEvent, 'content' | 'isOrigin'> {
-    const { standard, store, switches } = this.#context
+    const { standard, store, switches, user } = this.#context
     const own = `mailto:${this.#account.login}`
     const titled = switches.altersTitles && typeof given.title === 'string' ? `${given.title} (kept)` : given.title
     const now = new Date(store.clock.now()).toISOString().replace(/\.\d+/, '')
     const content = storedEvent({ ...given, ...(titled === undefined ? {} : { title: titled }) }, now, standard)
     if (content.participants && !content.organizerCalendarAddress) {
-      content.organizerCalendarAddress = own
-      if (!standard) content.participants = withOwner(content.participants as JsonObject, own)
+      // The real server takes whoever writes for it, also in a calendar that somebody shares.
+      const host = standard ? own : `mailto:${user.login}`
+      content.organizerCalendarAddress = host
+      if (!standard) content.participants = withOwner(content.participants as JsonObject, host)
     }
     for (const patch of Object.values(overridesOf(content))) {
       if (switches.exceptionCreated === 'kept' || patch.created === undefined) continue

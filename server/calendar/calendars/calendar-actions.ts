@@ -179,6 +179,15 @@ export class CalendarActions {
     return list.filter(object)
   }
 
+  /** Who invites to what is planned here: the user, or whoever shares the account, since the answers come there. */
+  async organizers(): Promise<JsonObject[]> {
+    const { accountId, connection } = this.calendars
+    const { calendarAccounts, primaryCalendarAccountId } = connection.session
+    const shared = calendarAccounts.find(({ id }) => id === accountId && id !== primaryCalendarAccountId)
+    const identities = await this.identities()
+    return shared && identities.length === 0 ? [{ calendarAddress: `mailto:${shared.name}` }] : identities
+  }
+
   /** Reads what the next question for `rights` needs to know, in one request with what is read next. */
   expectRights(): void {
     this.#listed = underWay(this.calendars.calendars())

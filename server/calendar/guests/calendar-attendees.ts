@@ -56,12 +56,17 @@ export function areGuestsStored(attendees: unknown, stored: JsonObject): boolean
   return isDeepStrictEqual(new Set(kept.map(({ email, optional }) => key(email, optional))), wanted)
 }
 
+interface Guests {
+  participants?: JsonObject | null
+  organizerCalendarAddress?: string
+}
+
 /** The participants that an event gets from the editor's list of guests; nothing when the list is as it was. */
 export async function attendeePatch(
   actions: CalendarActions,
   { attendees, scope }: { attendees?: unknown; scope?: unknown },
   stored: JsonObject,
-): Promise<{ participants?: JsonObject | null }> {
+): Promise<Guests> {
   if (attendees === undefined || isDeepStrictEqual(attendees, attendeeView(stored))) return {}
   if (scope === 'occurrence') throw new Failure(400, 'ATTENDEE_SERIES', 'Edit the whole series to change its guests.')
   const places = new Map(placesOf(stored))
@@ -84,7 +89,7 @@ export async function attendeePatch(
   const participants = Object.fromEntries(attendees.map((guest) => [guest.id, participant(guest, known.get(guest.id))]))
   if (attendees.length === 0) return { participants: null }
   const hasOwner = Object.values(participants).some(({ roles }) => trueKeys(roles).includes('owner'))
-  return { participants: hasOwner ? participants : await withOwner(actions, participants) }
+  return hasOwner ? { participants } : withOwner(actions, participants)
 }
 
 const invalid = (message: string) => new Failure(400, 'INVALID_ATTENDEES', message)
@@ -114,10 +119,11 @@ function participant({ name, email, optional }: GuestEntry, stored: JsonObject |
   }
 }
 
-/** An event with guests has the user as its owner. */
-async function withOwner(actions: CalendarActions, participants: Record<string, JsonObject>): Promise<JsonObject> {
-  const { username } = actions.calendars.connection.session
-  const usable = (await actions.identities()).filter(({ calendarAddress }) =>
+/** An event with guests has the user as its owner, or whose calendar it is in. */
+async function withOwner(actions: CalendarActions, participants: Record<string, JsonObject>): Promise<Guests> {
+  const { connection, accountId } = actions.calendars
+  const { username, primaryCalendarAccountId } = connection.session
+  const usable = (await actions.organizers()).filter(({ calendarAddress }) =>
     isGuestAddress(ownAddress(calendarAddress)),
   )
   const identity = usable.find(({ calendarAddress }) => address(calendarAddress) === address(username)) ?? usable[0]
@@ -136,7 +142,11 @@ async function withOwner(actions: CalendarActions, participants: Record<string, 
     participationStatus: 'accepted',
     expectReply: false,
   }
-  return { ...participants, [key]: owner }
+  return {
+    participants: { ...participants, [key]: owner },
+    // The mail server would take a colleague who invites from a shared calendar for the organizer.
+    ...(accountId !== primaryCalendarAccountId && { organizerCalendarAddress: owner.calendarAddress }),
+  }
 }
 
 const ownAddress = (value: unknown) => withoutScheme(typeof value === 'string' ? value : '')

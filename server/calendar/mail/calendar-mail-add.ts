@@ -95,7 +95,7 @@ export async function addFromMail(
  */
 async function withoutOwnGuests(actions: CalendarActions, entry: JsonObject): Promise<JsonObject> {
   const organizer = organizerOf(entry)
-  const own = (await actions.identities()).map((identity) => calendarAddress(identity.calendarAddress))
+  const own = (await actions.organizers()).map((identity) => calendarAddress(identity.calendarAddress))
   if (organizer && !own.includes(organizer)) return entry
   const without = (event: JsonObject) =>
     Object.fromEntries(Object.entries(event).filter(([pointer]) => !GUESTS.includes(rootOf(pointer))))
