@@ -1,7 +1,10 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import { CALENDAR_RIGHTS } from '../../../mailserver/store/calendars.ts'
+import { allRights } from '../../../mailserver/store/sharing.ts'
 import { anna, ben } from '../../../mailserver/test-people.ts'
 import type { EventEditorView, EventSummary } from '../../../shared/calendar/calendar.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
+import { serviceFor } from '../../jmap/testing.ts'
 import { CalendarsJmap } from '../calendars/calendars.ts'
 import { CalendarReminders } from '../reminders/calendar-reminders.ts'
 import { type Family, families, zone } from '../testing.ts'
@@ -205,9 +208,10 @@ describe.each(servers)('$name', (family) => {
   test.each([
     ['the first change', '2036-10-06', 'REQUEST'],
     ['the end', '2036-10-07', 'CANCEL'],
-  ])('who has accepted a meeting that came with a file hears of %s', async (_, day, method) => {
+  ])('who has accepted a meeting that came with a file hears once of %s, whoever answers', async (...given) => {
+    const [, day, method] = given
     const guest = { '@type': 'Participant', roles: { attendee: true }, participationStatus: 'accepted' }
-    await put({
+    const id = await put({
       ...{ title: 'Chess', start: `${day}T10:00:00`, organizerCalendarAddress: `mailto:${anna.login}` },
       participants: {
         a: { ...guest, calendarAddress: `mailto:${anna.login}`, roles: { owner: true } },
@@ -216,12 +220,33 @@ describe.each(servers)('$name', (family) => {
     })
     const sent = mail.sent().length
     const view = await open((await dates(day, 1))[0]!, 'series')
-    const change = { end: `${day}T12:00:00`, notifyParticipants: true }
-    await save(edited(view, method === 'CANCEL' ? { ...change, kind: 'delete' } : change))
+    const longer = { end: `${day}T12:00:00`, notifyParticipants: true }
+    const { events } = mail.account(anna.login).calendars
+    const answered = events.get(id)!
+    mail.faults.meanwhile = (called) => {
+      if (called !== 'CalendarEvent/set') return
+      mail.faults.meanwhile = undefined
+      const { b, ...others } = answered.content.participants as Record<string, JsonObject>
+      const participants = { ...others, b: { ...b, participationStatus: 'tentative' } }
+      answered.content = { ...answered.content, participants }
+      events.changed(id)
+    }
+    await save(edited(view, method === 'CANCEL' ? { ...longer, kind: 'delete' } : longer))
     const told = mail.sent().slice(sent)
     expect(told.map(({ to, source }) => [to, String(source).includes(`METHOD:${method}`)])).toEqual([
       [[ben.login], true],
     ])
+  })
+
+  test('who plans in the calendar of a colleague invites in the name of the colleague', async () => {
+    const { calendars, id: account } = mail.account(ben.login)
+    calendars.calendars.get(calendars.defaultId)!.shareWith.set(accountId, allRights(CALENDAR_RIGHTS))
+    const shared = new EventEditor(await serviceFor(mail, anna), account)
+    const attendees = [{ id: 'g1', name: '', email: anna.login, optional: false, organizer: false }]
+    const planned = draft(family, { calendarIds: [calendars.defaultId], attendees, notifyParticipants: true })
+    const { id } = await shared.save(planned)
+    const { isOrigin, content } = calendars.events.get(id)!
+    expect([isOrigin, content.organizerCalendarAddress]).toEqual([true, `mailto:${ben.login}`])
   })
 
   test.each([

@@ -20,7 +20,7 @@ import { areGuestsStored, attendeePatch } from '../guests/calendar-attendees.ts'
 import { address, participantAddress } from '../guests/guest-address.ts'
 import { isHost, isPassedOver, reachingAll } from '../guests/series-guests.ts'
 import { isLocalTime } from '../local-time.ts'
-import { isUnscheduled, mailRemoval } from '../mail/scheduling-mail.ts'
+import { isUnscheduled, removalNotice } from '../mail/scheduling-mail.ts'
 import { exceptionWith } from '../recurrence/series-exceptions.ts'
 import { noDefaults } from '../reminders/calendar-alerts.ts'
 import { differences } from './event-changes.ts'
@@ -85,6 +85,15 @@ const MOST_TRIES = 4
 /** So many guests the main peer writes to. */
 const MOST_INVITED = 99
 const OF_WHOLE_SERIES = ['calendarIds', 'privacy', 'isDraft', 'recurrenceRule', 'recurrenceOverrides']
+
+interface Update {
+  snapshot: Snapshot
+  options: JsonObject
+  /** One date as it is to be listed, where its reminders change. */
+  reminded?: JsonObject
+  /** What is over for somebody after the change, who may hear of it only from us. */
+  ended?: JsonObject
+}
 
 const wantsDefaults = ({ reminder }: JsonObject) => object(reminder) && reminder.mode === 'default'
 
@@ -234,11 +243,9 @@ export class EventEditor {
     const whole = await this.#actions.withExceptions(base, patch, snapshot)
     const staying = participantsOf({ ...base, ...patch }).map(participantAddress)
     const leaving = participantsOf(base).filter((guest) => !staying.includes(participantAddress(guest)))
-    const isTelling = options.sendSchedulingMessages === true
-    const reached = isTelling ? await this.#reaching(leaving, base, snapshot) : snapshot
-    if (isTelling && leaving.length > 0 && (await isUnscheduled(this.#actions, base)))
-      await mailRemoval(this.#actions, { ...base, participants: { ...leaving } })
-    return this.#update(action, base, whole, { snapshot: reached, options })
+    const reached = options.sendSchedulingMessages ? await this.#reaching(leaving, base, snapshot) : snapshot
+    const ended = leaving.length > 0 ? { ...base, participants: { ...leaving } } : undefined
+    return this.#update(action, base, whole, { snapshot: reached, options, ended })
   }
 
   async #delete(action: Change, base: JsonObject, snapshot: Snapshot): Promise<EventActionResult> {
@@ -248,14 +255,17 @@ export class EventEditor {
     await this.#actions.rights(base, memberIds(base), true)
     if (base.recurrenceId) await this.#checkAlone(base, snapshot)
     const options = this.#notifying(action, base, {})
-    const reached = options.sendSchedulingMessages
-      ? await this.#reaching(participantsOf(base), base, snapshot)
-      : snapshot
-    if (options.sendSchedulingMessages && (await isUnscheduled(this.#actions, base)))
-      await mailRemoval(this.#actions, base)
-    await destroyObject(this.#actions.calendars.connection, this.#actions.written(reached, options), id, EVENT_WORDS)
+    const isTelling = options.sendSchedulingMessages === true
+    const isUntold = isTelling && (await isUnscheduled(this.#actions, base))
+    const tell = isUntold ? await removalNotice(this.#actions, base) : undefined
+    const isPassedOn = isTelling && !isUntold
+    const reached = isPassedOn ? await this.#reaching(participantsOf(base), base, snapshot) : snapshot
+    const written = this.#actions.written(reached, options)
+    const destroyed = destroyObject(this.#actions.calendars.connection, written, id, EVENT_WORDS)
+    await (tell ? destroyed.catch(unlessLost) : destroyed)
     const { list } = await this.#actions.snapshot(id).catch(uncertain)
     if (list.length > 0) throw eventUncertain()
+    await tell?.()
     return { id }
   }
 
@@ -315,9 +325,6 @@ export class EventEditor {
     await this.#actions.rights(base, memberIds(base), kind === 'delete')
     this.#actions.permitReminders(fields, date)
     const options = this.#notifying(action, base, desired, kind === 'save' ? fields : undefined)
-    const isDeclined = kind === 'delete' && base.isOrigin === false && options.sendSchedulingMessages === true
-    if (isDeclined && (await isUnscheduled(this.#actions, base)))
-      await mailRemoval(this.#actions, { ...base, start: date.start, recurrenceId })
 
     const series = await this.#actions.onOneClock(base, state)
     // Some servers drop an exception that changes reminders alone; with its start it stays, and does not move.
@@ -332,7 +339,11 @@ export class EventEditor {
     const isNews = kind === 'save' && !before && calendars.legacy && options.sendSchedulingMessages === true
     const asItWas = isNews ? withDate(exceptionWith(series, date, { start: date.start }, true)) : {}
     const known = isNews ? await this.#prepare(base, asItWas, snapshot) : snapshot
-    return this.#update(action, { ...base, ...asItWas }, withDate(exception), { snapshot: known, options, reminded })
+    const isDeclined = kind === 'delete' && base.isOrigin === false
+    return this.#update(action, { ...base, ...asItWas }, withDate(exception), {
+      ...{ snapshot: known, options, reminded },
+      ended: isDeclined ? { ...base, start: date.start, recurrenceId } : undefined,
+    })
   }
 
   async #desired(action: Change & JsonObject, stored: JsonObject): Promise<JsonObject> {
@@ -349,23 +360,29 @@ export class EventEditor {
     { uid, recurrenceId }: Change,
     base: JsonObject,
     change: JsonObject,
-    { snapshot, options, reminded }: { snapshot: Snapshot; options: JsonObject; reminded?: JsonObject },
+    { snapshot, options, reminded, ended }: Update,
   ): Promise<EventActionResult> {
     const isTelling = options.sendSchedulingMessages === true
-    const isFirst = isTelling && base.isOrigin === true && (await isUnscheduled(this.#actions, base))
-    const patch = isTelling ? reachingAll(base, change, { isFirst }) : change
+    const isUntold = isTelling && (await isUnscheduled(this.#actions, base))
+    const tell = isUntold && ended ? await removalNotice(this.#actions, ended) : undefined
+    const patch = isTelling ? reachingAll(base, change, { isFirst: isUntold }) : change
     const { legacy } = this.#actions.calendars
     const id = String(base.id)
     const written = {
       ...this.#actions.written(snapshot, options),
       basis: { reread: () => this.#stillHolds(base, patch) },
     }
-    await this.#actions.update(written, id, patch, EVENT_WORDS)
+    const updated = this.#actions.update(written, id, patch, EVENT_WORDS)
+    await (tell ? updated.catch(unlessLost) : updated)
     const { saved, state } = await this.#readBack(id, uid)
     const expected = Object.fromEntries(
       COMPARED.map((name) => [name, name in patch ? patch[name] : (base[name] ?? null)]),
     )
-    if (!reminded) return this.#verified(id, saved, expected)
+    if (!reminded) {
+      const result = this.#verified(id, saved, expected)
+      await tell?.()
+      return result
+    }
 
     const shown = await this.#actions.verifyOccurrence(saved, reminded, state)
     if (Object.keys(differences(shown, { alerts: reminded.alerts }, legacy)).length > 0) throw eventUncertain()
@@ -440,6 +457,11 @@ export class EventEditor {
 const isTask = () => new Failure(400, 'EVENT_IS_TASK', 'Open this item as a task.')
 const reviewRequired = () =>
   new Failure(409, 'EVENT_REVIEW_REQUIRED', 'Review this event in the editor before changing its time.')
+
+/** What has become of a write whose answer was lost is read after it: who is told by us then still hears of it. */
+function unlessLost(error: unknown): void {
+  if (!(error instanceof Failure && error.code === eventUncertain().code)) throw error
+}
 
 function uncertain(): never {
   throw eventUncertain()

@@ -16,6 +16,7 @@ import { participantsOf } from '../calendars/calendar-records.ts'
 import { address, participantAddress } from '../guests/guest-address.ts'
 import { isHost } from '../guests/series-guests.ts'
 import { inZone, localTime } from '../local-time.ts'
+import { occurrences } from '../recurrence/occurrences.ts'
 import { schedulingFile } from '../transfer/calendar-file.ts'
 
 /** What the others have to know of the event that a letter is about (RFC 5546). */
@@ -47,6 +48,12 @@ interface Letter {
   event: JsonObject
 }
 
+/** Sends a letter that is ready to go. */
+type Notice = () => Promise<void>
+
+/** In milliseconds. */
+const A_LIFETIME = 80 * 365 * 86_400_000
+
 const untold = () =>
   new Failure(
     409,
@@ -58,71 +65,95 @@ const untold = () =>
  * Whether the others hear of what happens to an event only from us: the main peer tells nobody of a meeting that came with
  * a file or by a message from somebody new, until it has itself invited to it or filed a change.
  */
-export async function isUnscheduled({ calendars }: CalendarActions, { uid, start }: JsonObject): Promise<boolean> {
+export async function isUnscheduled({ calendars }: CalendarActions, event: JsonObject): Promise<boolean> {
   const { legacy, connection, accountId } = calendars
   const account = connection.session.calendarAccounts.find(({ id }) => id === accountId)
-  if (!legacy || !account) return false
-  const day = localTime(start).toPlainDate()
+  if (!legacy || !account || !isAhead(event)) return false
+  const day = localTime(event.start).toPlainDate()
   // Nobody is told twice: the mail server does it as long as it does not say otherwise.
-  return !(await new CalendarDav(connection, account).isScheduled(String(uid), day).catch(() => true))
+  return !(await new CalendarDav(connection, account).isScheduled(String(event.uid), day).catch(() => true))
+}
+
+/** Of what is over nobody is told, be it a series that ended years ago. */
+function isAhead(event: JsonObject): boolean {
+  const from = Date.now()
+  try {
+    return occurrences(event, { from, to: from + A_LIFETIME, timeZone: 'UTC', limit: 1 }).length > 0
+  } catch {
+    // Nobody can follow such a rule.
+    return true
+  }
 }
 
 /** Mails a guest's answer to the organizer. */
-export function mailAnswer(
+export async function mailAnswer(
   actions: CalendarActions,
   event: JsonObject,
   participant: JsonObject,
   status: InvitationStatus,
 ): Promise<void> {
+  const send = await prepared(actions, answerLetter(event, participant, status))
+  await send()
+}
+
+function answerLetter(event: JsonObject, participant: JsonObject, status: InvitationStatus): Letter {
   const answer = { ...participant, participationStatus: status }
-  return send(actions, {
+  return {
     method: 'REPLY',
     from: participantAddress(participant),
     to: [address(event.organizerCalendarAddress)],
     word: ANSWERS[status],
     event: { ...event, participants: { answer } },
-  })
+  }
 }
 
-/** Tells the others of an event that the user is about to remove: its guests, or the organizer of somebody else's. */
-export async function mailRemoval(actions: CalendarActions, event: JsonObject): Promise<void> {
+/**
+ * Prepares to tell the others of an event that it is over: its guests, or the organizer of somebody else's. Refuses what
+ * cannot be told as long as nothing has been changed.
+ */
+export async function removalNotice(actions: CalendarActions, event: JsonObject): Promise<Notice | undefined> {
   const own = (await actions.identities()).map(participantAddress)
   const guests = participantsOf(event)
   if (event.isOrigin === false) {
     const guest = guests.find((each) => own.includes(participantAddress(each)))
-    return guest && mailAnswer(actions, event, guest, 'declined')
+    return guest && prepared(actions, answerLetter(event, guest, 'declined'))
   }
   const to = guests.filter((guest) => !isHost(guest)).map(participantAddress)
   const told = to.filter((each) => each !== '' && !own.includes(each))
-  if (told.length === 0) return
+  if (told.length === 0) return undefined
   const cancelled = { ...event, status: 'cancelled', sequence: Number(event.sequence ?? 0) + 1 }
   const from = address(event.organizerCalendarAddress)
-  await send(actions, { method: 'CANCEL', from, to: told, word: 'Cancelled', event: cancelled })
+  return prepared(actions, { method: 'CANCEL', from, to: told, word: 'Cancelled', event: cancelled })
 }
 
-async function send({ calendars }: CalendarActions, letter: Letter): Promise<void> {
+/** Finds out who sends a letter, and from which folder. */
+async function prepared({ calendars }: CalendarActions, letter: Letter): Promise<Notice> {
   const { connection, accountId } = calendars
-  const { uploadUrl } = connection.session
+  const { uploadUrl, primaryCalendarAccountId } = connection.session
+  // Colleagues may change a calendar, but write no mail in the name of whoever shares it.
+  if (accountId !== primaryCalendarAccountId || !uploadUrl) throw untold()
   const { identities, sentMailbox } = await new ReadOnlyJmap(connection, accountId).writingOptions()
   const identity = identities.find(({ email }) => address(email) === letter.from)
-  if (!identity || !sentMailbox || !uploadUrl) throw untold()
+  if (!identity || !sentMailbox) throw untold()
 
-  const url = fillTemplate(uploadUrl, { accountId }, 'The upload endpoint is not supported.')
-  const bytes = written(letter, identity)
-  const blob = await uploadBlob(connection, url, { accountId, type: 'message/rfc822', bytes })
-  if (!blob) throw untold()
-  const message = { blobId: blob.blobId, mailboxIds: { [sentMailbox.id]: true }, keywords: { $seen: true } }
-  const submission = { emailId: '#letter', identityId: identity.id }
-  const responses = await postMethods(
-    connection,
-    [MAIL, SUBMISSION],
-    [
-      ['Email/import', { accountId, emails: { letter: message } }, 'file'],
-      ['EmailSubmission/set', { accountId, create: { sent: submission } }, 'send'],
-    ],
-  )
-  const outcome = methodOutcome(responses, 'EmailSubmission/set', accountId, 'send')
-  if (outcome.kind !== 'answer' || !outcomeOf(outcome.args, 'created', 'sent')) throw untold()
+  return async () => {
+    const url = fillTemplate(uploadUrl, { accountId }, 'The upload endpoint is not supported.')
+    const bytes = written(letter, identity)
+    const blob = await uploadBlob(connection, url, { accountId, type: 'message/rfc822', bytes })
+    if (!blob) throw untold()
+    const message = { blobId: blob.blobId, mailboxIds: { [sentMailbox.id]: true }, keywords: { $seen: true } }
+    const submission = { emailId: '#letter', identityId: identity.id }
+    const responses = await postMethods(
+      connection,
+      [MAIL, SUBMISSION],
+      [
+        ['Email/import', { accountId, emails: { letter: message } }, 'file'],
+        ['EmailSubmission/set', { accountId, create: { sent: submission } }, 'send'],
+      ],
+    )
+    const outcome = methodOutcome(responses, 'EmailSubmission/set', accountId, 'send')
+    if (outcome.kind !== 'answer' || !outcomeOf(outcome.args, 'created', 'sent')) throw untold()
+  }
 }
 
 /** Programs that do not understand how another one explains a zone take nothing of its letters. */
