@@ -216,8 +216,10 @@ export class FileStagingService {
   }
 }
 
-function changeTo({ name, parentId, replacement }: StagedFile, content: UploadedFile): FileChange {
-  const place = { name, parentId, content }
+function changeTo({ name, parentId, replacement, lastModified }: StagedFile, sent: UploadedFile): FileChange {
+  const isDated = lastModified > 0 && lastModified <= Date.now()
+  const modified = isDated ? new Date(lastModified).toISOString().replace(/\.\d+/, '') : undefined
+  const place = { name, parentId, content: { ...sent, modified } }
   return replacement ? { kind: 'replace', ...replacement, ...place } : { kind: 'upload', ...place }
 }
 

@@ -42,7 +42,7 @@ const film = (changes: Partial<StagedFile> = {}): StagedFile => ({
   mediaType: 'video/mp4',
   size: FILM.length,
   parentId: stored().find('Films')!.id,
-  lastModified: 1,
+  lastModified: Date.UTC(2019, 4, 6),
   ...changes,
 })
 
@@ -82,6 +82,7 @@ test('an upload goes on after a restart, is saved once, and leaves only a receip
   expect(await (await uploads()).publish(id)).toEqual({ ...first, unchanged: true })
   expect(await service.create(id, film())).toMatchObject({ phase: 'saved', result: first })
   await expect.poll(() => onDisk().map((file) => statSync(file).size < 2000)).toEqual([true])
+  expect(named('film.mp4')).toMatchObject([{ modified: Date.UTC(2019, 4, 6) }])
 })
 
 test.each<[string, Fault]>([

@@ -8,6 +8,8 @@ export interface UploadedFile {
   sha256: string
   size: number
   mediaType: string
+  /** When the file was changed last, where that is known. */
+  modified?: string
 }
 
 export interface Place {

@@ -165,8 +165,9 @@ function newNode(files: FilesJmap, { name, parentId }: Place, content?: Uploaded
   const type = content ? 'File' : 'Directory'
   const node = { name, parentId, ...(isNewer ? { '@type': type } : { nodeType: type.toLowerCase() }) }
   if (!content) return node
-  const { blobId, size, mediaType } = content
-  return { ...node, blobId, size, [isNewer ? 'mediaType' : 'type']: mediaType }
+  const { blobId, size, mediaType, modified } = content
+  const file = { blobId, size, [isNewer ? 'mediaType' : 'type']: mediaType }
+  return { ...node, ...file, ...(modified && { modified }) }
 }
 
 function copyOf(source: FileNode, { name, parentId }: Place): JsonObject {
