@@ -17,7 +17,7 @@ export function useAddressInput(): ComponentProps<'input'> {
 }
 
 /** Some programs write an address as the name of its owner, too. */
-const NAMES = /[^\s<>,;]+@[^\s<>,;]+(?=[ \t]*<)/g
+const NAMES = /(?<![^\s<>,;])[^\s<>,;]+@[^\s<>,;]+(?=[ \t]*<)/g
 const ADDRESSES = /[^\s<>@,;:"()[\]\\]+@[^\s<>@,;:?"'()[\]\\]+/g
 
 function pasteAddresses(event: ClipboardEvent): void {
