@@ -70,7 +70,11 @@ test('a saved message opens with its pictures, and its parts can be opened in tu
   await expect.element(screen.getByRole('heading', { name: 'Saved', exact: true })).toBeVisible()
   expect(frameDocument('Saved email body')).toContain('src="data:image/gif;base64,')
   expect(frameDocument('Saved email body')).not.toMatch(/ href="|a\.png/)
-  await expect.element(screen.getByRole('link', { name: /^Download .*txt/ })).toHaveAttribute('download', 'a_b.txt')
+  const link = screen.getByRole('link', { name: /^Download .*txt/ })
+  await expect.element(link).toHaveAttribute('download', 'a_b.txt')
+  // In a tab of its own, a page would open under the address of this one.
+  const opened = await fetch((link.element() as HTMLAnchorElement).href)
+  expect(opened.headers.get('content-type')).toBe('application/octet-stream')
   await screen.getByRole('button', { name: /^Preview .*txt/ }).click()
   await expect.element(screen.getByText('Inside')).toBeVisible()
   expect(document.querySelectorAll('dialog[open]')).toHaveLength(2)

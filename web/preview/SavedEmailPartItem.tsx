@@ -38,8 +38,9 @@ export function SavedEmailPartItem({ part, onPreview }: SavedEmailPartItemProps)
   )
 }
 
-function base64ToBlob({ content, type }: Pick<SavedEmailPart, 'content' | 'type'>): Blob {
-  return new Blob([Uint8Array.fromBase64(content)], { type })
+/** Of a type that no browser shows: opened in a tab, a page that a stranger wrote would stand under Tavro's address. */
+function base64ToBlob({ content }: SavedEmailPart): Blob {
+  return new Blob([Uint8Array.fromBase64(content)], { type: 'application/octet-stream' })
 }
 
 function safeFileName(name: string): string {
