@@ -108,7 +108,7 @@ export class ImapLine {
       const before = session.received
       // Those who ask at the same moment may be some steps apart.
       await setImmediate()
-      if (this.#reads === reads) this.#reads = undefined
+      close()
       const open = works.filter((work) => !done.has(work))
       const outcomes = await session.readTogether(open)
       received += session.received - before
@@ -118,7 +118,12 @@ export class ImapLine {
       return works.map((work) => done.get(work)!)
     }
     const progress = () => (received > MOST_KEPT ? 0 : done.size)
-    const reads = { unit, works, outcomes: this.#inTurn(readAll, { ...unit, progress }) }
+    const close = () => {
+      if (this.#reads === reads) this.#reads = undefined
+    }
+    // Without a connection nothing was read, and whoever asks later has to try anew.
+    const outcomes = this.#inTurn(readAll, { ...unit, progress }).finally(close)
+    const reads = { unit, works, outcomes }
     this.#reads = reads
     return reads
   }

@@ -7,12 +7,14 @@ import { ImapMailbox } from './imap-mailbox.ts'
 /** A server that says what real ones cannot be made to say: an answer for each command that begins so. */
 async function mailboxAt(script: Record<string, string[]>, capabilities = 'IMAP4rev1') {
   const commands: string[] = []
+  const sockets = new Set<Socket>()
   const usual = {
     NAMESPACE: ['* NAMESPACE (("" "/")) NIL NIL'],
     SELECT: ['* 3 EXISTS', '* OK [UIDVALIDITY 7] x', '* OK [UIDNEXT 4] x'],
     CAPABILITY: [`* CAPABILITY ${capabilities}`],
   }
   const server = createServer(async (socket) => {
+    sockets.add(socket)
     socket.on('error', () => {})
     socket.write(`* OK [CAPABILITY ${capabilities}] Hello\r\n`)
     for await (const line of createInterface({ input: socket })) {
@@ -28,7 +30,8 @@ async function mailboxAt(script: Record<string, string[]>, capabilities = 'IMAP4
   })
   const mailbox = await mailboxOf(server)
   await mailbox.verify()
-  return { mailbox, commands }
+  const cut = () => sockets.forEach((socket) => void socket.destroy())
+  return { mailbox, commands, cut }
 }
 
 async function mailboxOf(server: Server): Promise<ImapMailbox> {
@@ -90,6 +93,16 @@ test('a provider that allows a single connection is not taken for one that refus
   const search = () => mailbox.search('INBOX', { field: 'text', value: 'x' })
   expect([await search(), await search()]).toEqual([[2], [2]])
   expect(commands.filter((command) => command.startsWith('LOGIN'))).toHaveLength(2)
+})
+
+test('a provider that was away for a moment is asked again', async () => {
+  const script: Record<string, string[]> = {}
+  const { mailbox, cut } = await mailboxAt(script)
+  script.LOGIN = ['NO [UNAVAILABLE] Later']
+  cut()
+  await expect(mailbox.search('INBOX', all)).rejects.toMatchObject({ kind: 'busy' })
+  delete script.LOGIN
+  expect(await mailbox.search('INBOX', all)).toEqual([])
 })
 
 test('ranges are read in their order, unless they name more messages than there can be', async () => {
