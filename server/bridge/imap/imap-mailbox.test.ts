@@ -100,7 +100,9 @@ test('a provider that was away for a moment is asked again', async () => {
   const { mailbox, cut } = await mailboxAt(script)
   script.LOGIN = ['NO [UNAVAILABLE] Later']
   cut()
-  await expect(mailbox.search('INBOX', all)).rejects.toMatchObject({ kind: 'busy' })
+  // The first time the lost line was still there to be tried.
+  for (let tries = 0; tries < 2; tries++)
+    await expect(mailbox.search('INBOX', all)).rejects.toMatchObject({ kind: 'busy' })
   delete script.LOGIN
   expect(await mailbox.search('INBOX', all)).toEqual([])
 })
