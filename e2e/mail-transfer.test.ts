@@ -101,6 +101,20 @@ test("somebody else's folder leaves without those around it that are not shared"
   owner.messages.remove(shared)
 })
 
+test('letters whose subjects hardly end leave with all others', async () => {
+  const subjects = ['x'.repeat(6_000_000), 'Hello', 'x'.repeat(6_000_000)]
+  const place = { mailboxes: ['Inbox'], receivedAt: new Date('2026-01-04') }
+  const messages = subjects.map((subject) => ({ ...place, source: Buffer.from(letter(subject)) }))
+  const filled = await startMailServer({ accounts: [{ ...ann, messages }] })
+  const other = await startTavro([testServer(`${filled.url}/jmap/session`)])
+  const owner = new Client(other.url)
+  const { primaryAccountId } = await owner.signIn(ann.login, ann.password)
+  const { files } = await exportMail(owner, primaryAccountId!, whole)
+  expect(files.size).toBe(3)
+  await other.close()
+  await filled.close()
+})
+
 test('a message that goes while an archive is fetched breaks the download off, or refuses it', async () => {
   const { messages } = mail.account(ann.login)
   const extra = mail.deliver(ann.login, letter('Gone soon'))

@@ -12,12 +12,13 @@ import {
 } from '../../../shared/mail/mail-backup.ts'
 import type { ExportScope } from '../../../shared/mail/mail-transfer.ts'
 import type { Manifest } from '../../http/export-tickets.ts'
-import { foundObjects, inOrder, invalidAnswer } from '../../jmap/answers.ts'
+import { inOrder, invalidAnswer } from '../../jmap/answers.ts'
 import { changesSince, isState } from '../../jmap/changes.ts'
 import { isId } from '../../jmap/ids.ts'
 import { mostObjects } from '../../jmap/limits.ts'
 import { Failure } from '../../lib/failure.ts'
 import { MESSAGE_FILE_PROPERTIES } from '../reading/stored-files.ts'
+import { readSummaries } from '../reading/summaries.ts'
 import type { MessageFile, TransferMail } from './transfer-mail.ts'
 
 const EXPORT_LIMIT = 500
@@ -40,9 +41,8 @@ export async function selectionManifest(mail: TransferMail, ids: unknown): Promi
   const isSelection =
     Array.isArray(ids) && whole(ids.length, 1, EXPORT_LIMIT) && ids.every(isId) && new Set(ids).size === ids.length
   if (!isSelection) throw new Failure(400, 'INVALID_EXPORT', 'Select between 1 and 500 different messages per mailbox.')
-  const answer = await mail.call('Email/get', { ids, properties: EMAIL_PROPERTIES })
   const list = new ExportList(mail, 3, 'Select fewer messages for this export.')
-  const emails = inOrder(ids, foundObjects(answer, 'Invalid message data.'))
+  const emails = inOrder(ids, await readSummaries(mail.call, ids, EMAIL_PROPERTIES))
   if (emails.length < ids.length) mail.file(undefined)
   for (const email of emails) list.put(email)
   return list.manifest(await folderCatalog(mail), { kind: 'selection' }, [])
@@ -116,9 +116,9 @@ async function catchUp(
     const changes = isState(since) ? await changesSince(mail.call, 'Email', { since, most }, changed) : undefined
     if (!changes) throw changed()
     const touched = [...changes.created, ...changes.updated]
-    const answer = await mail.call('Email/get', { ids: touched, properties: EMAIL_PROPERTIES })
+    const emails = await readSummaries(mail.call, touched, EMAIL_PROPERTIES)
     for (const id of [...touched, ...changes.destroyed]) list.remove(id)
-    for (const email of foundObjects(answer, 'Invalid message data.'))
+    for (const email of emails)
       if (mailboxId === undefined || trueKeys(email.mailboxIds).includes(mailboxId)) list.put(email)
     since = changes.newState
     if (!changes.hasMoreChanges) return

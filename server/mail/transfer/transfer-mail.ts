@@ -1,14 +1,14 @@
 import { createHash } from 'node:crypto'
 import type { MailAccount } from '../../../shared/accounts/session.ts'
-import { type JsonObject, object, text, whole } from '../../../shared/lib/json.ts'
-import { foundObjects, inOrder, isIdList } from '../../jmap/answers.ts'
+import { type JsonObject, text, whole } from '../../../shared/lib/json.ts'
+import { inOrder, isIdList } from '../../jmap/answers.ts'
 import { smallBlobs, toldBlobs } from '../../jmap/blob-portions.ts'
 import type { BlobDownload } from '../../jmap/blob-streams.ts'
 import { openBlob } from '../../jmap/blobs.ts'
 import { BLOB, MAIL } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { isId } from '../../jmap/ids.ts'
-import { fromAnswer } from '../../jmap/joint-reads.ts'
+import { fromAnswer, underWay } from '../../jmap/joint-reads.ts'
 import { endOfPage, type Place, readOnFrom } from '../../jmap/paged-read.ts'
 import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
 import { downloadTemplate } from '../../jmap/url-template.ts'
@@ -16,6 +16,7 @@ import { Failure } from '../../lib/failure.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import { readWords } from '../reading/read-words.ts'
 import { MESSAGE_FILE_PROPERTIES, messageFile } from '../reading/stored-files.ts'
+import { readSummaries } from '../reading/summaries.ts'
 
 const AREA: ReadArea = {
   methods: {
@@ -114,20 +115,20 @@ export class TransferMail {
   ): Promise<Omit<MessagePage, 'end'>> {
     const before = this.state()
     const list = this.call('Email/query', { collapseThreads: false, calculateTotal: true, ...query })
-    const messages = this.call('Email/get', { ids: fromAnswer(list, '/ids'), properties })
-    const [state, { ids, total, position }, answer] = await Promise.all([before, list, messages])
-    if (!isIdList(ids) || ids.length > query.limit || !Array.isArray(answer.list) || !text(state)) throw invalid()
+    const messages = underWay(this.call('Email/get', { ids: fromAnswer(list, '/ids'), properties }))
+    const [state, { ids, total, position }] = await Promise.all([before, list])
+    if (!isIdList(ids) || ids.length > query.limit || !text(state)) throw invalid()
     // Past the end some servers answer for position 0.
     const isPlace = ids.length === 0 || (whole(position) && ('anchor' in query || query.position === position))
     const end = ids.length === 0 ? 0 : Number(position) + ids.length
     if (!isPlace || !whole(total, end)) throw invalid()
-    const emails = inOrder(ids, answer.list.filter(object))
+    const emails = inOrder(ids, await readSummaries(this.call, ids, properties, messages))
     return { ids, total, isLast: ids.length === 0 || end >= total, emails, state }
   }
 
   async files(ids: string[]): Promise<MessageFile[]> {
-    const answer = await this.call('Email/get', { ids, properties: MESSAGE_FILE_PROPERTIES })
-    return foundObjects(answer, 'Invalid message data.').map((email) => this.file(email))
+    const emails = await readSummaries(this.call, ids, MESSAGE_FILE_PROPERTIES)
+    return emails.map((email) => this.file(email))
   }
 
   /** The file of a message that was read with the properties of its file. */
