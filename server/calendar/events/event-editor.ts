@@ -262,7 +262,7 @@ export class EventEditor {
     const reached = isPassedOn ? await this.#reaching(participantsOf(base), base, snapshot) : snapshot
     const written = this.#actions.written(reached, options)
     const destroyed = destroyObject(this.#actions.calendars.connection, written, id, EVENT_WORDS)
-    await (tell ? destroyed.catch(unlessLost) : destroyed)
+    await (tell ? destroyed.catch(ifLost) : destroyed)
     const { list } = await this.#actions.snapshot(id).catch(uncertain)
     if (list.length > 0) throw eventUncertain()
     await tell?.()
@@ -373,13 +373,13 @@ export class EventEditor {
       basis: { reread: () => this.#stillHolds(base, patch) },
     }
     const updated = this.#actions.update(written, id, patch, EVENT_WORDS)
-    await (tell ? updated.catch(unlessLost) : updated)
+    const outcome = await (tell ? updated.catch(ifLost) : updated)
     const { saved, state } = await this.#readBack(id, uid)
     const expected = Object.fromEntries(
       COMPARED.map((name) => [name, name in patch ? patch[name] : (base[name] ?? null)]),
     )
     if (!reminded) {
-      const result = this.#verified(id, saved, expected)
+      const result = this.#verified(id, saved, expected, outcome instanceof Failure ? outcome : undefined)
       await tell?.()
       return result
     }
@@ -408,13 +408,9 @@ export class EventEditor {
     return { saved, state }
   }
 
-  #verified(id: string, saved: JsonObject, expected: JsonObject): EventActionResult {
+  #verified(id: string, saved: JsonObject, expected: JsonObject, otherwise = notPreserved()): EventActionResult {
     if (Object.keys(differences(saved, expected, this.#actions.calendars.legacy)).length === 0) return { id }
-    throw new Failure(
-      409,
-      'EVENT_UNVERIFIED',
-      'The server accepted this change but did not preserve all event fields. Reload to inspect the result. Your edits are kept here.',
-    )
+    throw otherwise
   }
 
   /** Whether the mail server writes to the guests: when that is wanted and allowed, and they see what has `changed`. */
@@ -458,9 +454,17 @@ const isTask = () => new Failure(400, 'EVENT_IS_TASK', 'Open this item as a task
 const reviewRequired = () =>
   new Failure(409, 'EVENT_REVIEW_REQUIRED', 'Review this event in the editor before changing its time.')
 
+const notPreserved = () =>
+  new Failure(
+    409,
+    'EVENT_UNVERIFIED',
+    'The server accepted this change but did not preserve all event fields. Reload to inspect the result. Your edits are kept here.',
+  )
+
 /** What has become of a write whose answer was lost is read after it: who is told by us then still hears of it. */
-function unlessLost(error: unknown): void {
-  if (!(error instanceof Failure && error.code === eventUncertain().code)) throw error
+function ifLost(error: unknown): Failure {
+  if (error instanceof Failure && error.code === eventUncertain().code) return error
+  throw error
 }
 
 function uncertain(): never {

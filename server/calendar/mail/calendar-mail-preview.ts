@@ -25,6 +25,8 @@ import { isWholeEvent, mailedEntries, methodOf } from './mailed-entries.ts'
 const MOST_LOCATIONS = 20
 const MOST_PARTICIPANTS = 100
 const MOST_DATES = 100
+const OTHER_DATE =
+  'Your calendar has another date of this series alone, and cannot take a second one. Answer this invitation by email.'
 
 interface Selection {
   messageId: unknown
@@ -117,7 +119,10 @@ async function storedEntry(calendars: CalendarsJmap, entry: JsonObject): Promise
   const event = foundObject(read, String(ids[0]))
   if (!event || event.uid !== uid) return { exists: true }
   if (isStoredDate(entry, event, calendars.legacy)) return { exists: true, event: asSingle(event) }
-  return { exists: true, ...(entry.recurrenceId ? await storedDate(calendars, event, entry.recurrenceId) : { event }) }
+  if (!entry.recurrenceId) return { exists: true, event }
+  const stored = { exists: true, ...(await storedDate(calendars, event, entry.recurrenceId)) }
+  const isOther = event.recurrenceId && !stored.event && methodOf(entry) === 'request'
+  return isOther ? { reason: OTHER_DATE, ...stored } : stored
 }
 
 async function storedDate(

@@ -111,6 +111,11 @@ describe.each(servers)('$name', (family) => {
     const { items } = await listEvents(new CalendarsJmap(connection, accountId), range)
     expect(items.filter((item) => item.uid === uid)).toMatchObject([{ recurring: false, isDeclined: true }])
     expect((await preview(message)).items).toMatchObject([{ canAdd: false, match: { canRespond: true } }])
+    if (lines.length === 0) return
+    const another = receive('REQUEST', vevent(uid, ['RECURRENCE-ID:20320510T070000Z'], '2032-05-10T09:00:00'))
+    expect((await preview(another)).items).toMatchObject([
+      { canAdd: false, reason: expect.stringContaining('another date') },
+    ])
   })
 
   test.each([
