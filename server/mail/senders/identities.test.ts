@@ -6,6 +6,7 @@ import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { startMailServer } from '../../../mailserver/server.ts'
 import { anna } from '../../../mailserver/test-people.ts'
 import { serviceFor } from '../../jmap/testing.ts'
+import { onBehalfOf } from '../../lib/turns.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { IdentityActions } from './identities.ts'
 import { LongSignatures } from './long-signatures.ts'
@@ -111,6 +112,22 @@ test('a logo for which the mail server has no room is kept here, until another p
   expect(shown()).toBe(signatures[0])
   Object.assign(identities()[0]!, { htmlSignature: styled })
   expect(shown()).toBe(styled)
+})
+
+test('two senders that are saved in the same moment both keep their logo', async () => {
+  const long = new LongSignatures(mkdtempSync(join(tmpdir(), 'tavro-')), randomBytes(32))
+  await actions().create({ name: 'Second', email: anna.login })
+  const logos = [20_000, 21_000].map((size) => `<img src="${png(size)}" alt="Logo">`)
+  const saves = identities().map(({ id, name, textSignature = '', htmlSignature = '' }, index) => {
+    const expected = { name, textSignature, htmlSignature }
+    const action = { id, name, textSignature, htmlSignature: logos[index], expected }
+    return onBehalfOf({ server: service.server, jmap: service.session }, () =>
+      new IdentityActions(service, accountId, long).save(action),
+    )
+  })
+  await Promise.all(saves)
+  const mail = new ReadOnlyJmap(service, accountId)
+  expect(identities().map(({ htmlSignature }) => long.wholeOf(mail, htmlSignature))).toEqual(logos)
 })
 
 test.each([

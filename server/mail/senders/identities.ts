@@ -10,6 +10,7 @@ import type { JmapConnection } from '../../jmap/connection.ts'
 import { isId } from '../../jmap/ids.ts'
 import { createObject, updateObject, type WriteWords, type Written } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
+import { inOwnTurn } from '../../lib/turns.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { IDENTITY_PROPERTIES } from '../reading/writing-options.ts'
 import type { LongSignatures } from './long-signatures.ts'
@@ -83,23 +84,27 @@ export class IdentityActions {
     const stored = identities?.find((identity) => identity.id === id)
     if (!stored || !state) throw changed('This sender is no longer available. Refresh sender settings.')
 
-    const { htmlSignature } = stored
-    const whole = typeof htmlSignature === 'string' && this.#long?.wholeOf(this.#mail, htmlSignature)
+    const whole = typeof stored.htmlSignature === 'string' && this.#long?.wholeOf(this.#mail, stored.htmlSignature)
     const now = comparable(whole ? { ...stored, htmlSignature: whole } : stored, wanted)
     // Before the comparison with what was shown, so that a repeated save finds its own result.
     if (now === comparable(wanted, wanted)) return { id, unchanged: true }
     if (now !== comparable(expected, wanted))
       throw changed('Sender settings changed in another session. Refresh before saving.')
 
-    const written = this.#written(state)
+    const write = (values: JsonObject) =>
+      updateObject(this.#mail.connection, this.#written(state), id, values, saveWords)
+    const { htmlSignature: signature } = wanted
+    const long = this.#long
     try {
-      await updateObject(this.#mail.connection, written, id, wanted, saveWords)
+      await write(wanted)
     } catch (error) {
-      if (!(error instanceof SignatureRefused && wanted.htmlSignature && this.#long)) throw error
-      const { identities: all = [] } = await this.#identities(null)
-      const kept = all.map((identity) => String(identity.htmlSignature))
-      const standIn = this.#long.keep(this.#mail, wanted.htmlSignature, kept)
-      await updateObject(this.#mail.connection, written, id, { ...wanted, htmlSignature: standIn }, saveWords)
+      if (!(error instanceof SignatureRefused && signature && long)) throw error
+      // One after the other: what the mail server does not have yet would be over for the next.
+      await inOwnTurn('long signatures', 1, async () => {
+        const { identities: all = [] } = await this.#identities(null)
+        const kept = all.map((identity) => String(identity.htmlSignature))
+        await write({ ...wanted, htmlSignature: long.keep(this.#mail, signature, kept) })
+      })
     }
     return { id }
   }
