@@ -352,6 +352,20 @@ test('whoever was asked about a missing attachment is not asked again about the 
   expect(sendDraft).toHaveBeenCalledTimes(2)
 })
 
+test('a message whose answer was lost is settled by itself once the line is back, and sent no second time', async () => {
+  const sendDraft = vi.fn<Sending>().mockRejectedValueOnce(refused(503, 'CONNECTION_FAILED'))
+  const sendStatus = vi.fn<Sending>().mockRejectedValueOnce(refused(503, 'CONNECTION_FAILED'))
+  sendStatus.mockResolvedValue({ status: 'accepted' })
+  const { composer } = await openComposer({}, { sendDraft, sendStatus })
+  composer.edit({ to: 'jonas@tavro.test', subject: 'Pond', body: 'one' })
+  send(composer)
+  await pass(20_000)
+  expect(composer.state).toMatchObject({ open: true, error: expect.stringMatching(/could not be confirmed/) })
+  await pass(15_000)
+  expect(composer.state.open).toBe(false)
+  expect(sendDraft).toHaveBeenCalledTimes(1)
+})
+
 test('who was not reached is named, also by a later look at the status', async () => {
   const reason = 'no such user'
   const [sendDraft, sendStatus] = [vi.fn<Sending>(), vi.fn<Sending>()]

@@ -34,6 +34,7 @@ const REFUSALS = [
 const AT_ONCE = 'at once'
 const LEAST_LEAD = 60_000
 const LONGEST_SAVED = 3_600_000
+const CHECK_AGAIN = 15_000
 const OUT_OF_REACH = 'Choose a time at least one minute ahead and within the server scheduling limit.'
 const UNCONFIRMED =
   'Sending could not be confirmed. Check send status before continuing. This client will not send another copy.'
@@ -162,11 +163,21 @@ async function submit(
     composer.setAside(false)
   } catch (error) {
     composer.setAside(false)
-    if (write.request) unconfirmed(composer)
-    else refused(composer, error)
+    if (!write.request) return refused(composer, error)
+    unconfirmed(composer)
+    void checkWhenBack(composer)
     return
   }
   settle(composer, outcome)
+}
+
+/** Once the line is there again, nobody has to ask what became of the message. */
+async function checkWhenBack(composer: Composer): Promise<void> {
+  const { sendStatus } = composer.source ?? {}
+  while (sendStatus && (composer.state.sending || composer.state.error === UNCONFIRMED)) {
+    await composer.outcome(pause(composer.clock, CHECK_AGAIN, composer.opening))
+    if (composer.state.error === UNCONFIRMED) await checkStatus(composer, sendStatus)
+  }
 }
 
 async function checkStatus(
