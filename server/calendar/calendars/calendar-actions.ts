@@ -2,7 +2,7 @@ import { applyOverride, mergeOverride, overrideAt, overridesOf } from '../../../
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { object, text, trueKeys, whole } from '../../../shared/lib/json.ts'
 import { foundObject } from '../../jmap/answers.ts'
-import { CALENDARS } from '../../jmap/capabilities.ts'
+import { CALENDARS, MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { fromAnswer, underWay } from '../../jmap/joint-reads.ts'
 import { type Confirmed, updateObject, type WriteWords, type Written } from '../../jmap/object-write.ts'
@@ -59,7 +59,7 @@ const UNCERTAIN: ReadArea['failed'] = [409, 'EVENT_UNCERTAIN', eventUncertain().
 const OF_OWNER = 'IDENTITIES_OF_OWNER'
 /** Under which addresses the user takes part in events. */
 const IDENTITIES: ReadArea = {
-  methods: { 'ParticipantIdentity/get': [CALENDARS] },
+  methods: { 'ParticipantIdentity/get': [CALENDARS], 'Identity/get': [MAIL, SUBMISSION] },
   readOnly: [405, 'INVALID_METHOD', 'Unsupported calendar operation.'],
   errors: { forbidden: [403, OF_OWNER, 'Only its owner takes part in events with this account.'] },
   failed: UNCERTAIN,
@@ -167,16 +167,26 @@ export class CalendarActions {
     }
   }
 
-  /** None in an account that somebody else shares. */
+  /**
+   * None in an account that somebody else shares. The main peer leaves out each address that the user has got since the
+   * first look at a calendar, though it takes part under those as well.
+   */
   async identities(): Promise<JsonObject[]> {
-    const { connection, accountId } = this.calendars
-    const read = readCall(connection, accountId, IDENTITIES)('ParticipantIdentity/get', { ids: null })
+    const { connection, accountId, legacy } = this.calendars
+    const call = readCall(connection, accountId, IDENTITIES)
+    const read = call('ParticipantIdentity/get', { ids: null })
+    const senders = legacy ? call('Identity/get', { ids: null, properties: ['name', 'email'] }) : undefined
+    const later = senders?.then(({ list }) => (Array.isArray(list) ? list.filter(object) : [])).catch(() => [])
     const { list } = await read.catch((error) => {
       if (error instanceof Failure && error.code === OF_OWNER) return { list: [] }
       throw error
     })
     if (!Array.isArray(list)) throw eventUncertain()
-    return list.filter(object)
+    const known = list.filter(object)
+    if (known.length === 0 || !later) return known
+    const isNew = ({ email }: JsonObject) => known.every((one) => address(one.calendarAddress) !== address(email))
+    const added = (await later).filter(isNew)
+    return [...known, ...added.map(({ name, email }) => ({ name, calendarAddress: `mailto:${email}` }))]
   }
 
   /** Who invites to what is planned here: the user, or whoever shares the account, since the answers come there. */

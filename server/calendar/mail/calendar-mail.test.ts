@@ -58,6 +58,10 @@ describe.each(servers)('$name', (family) => {
       vevent(crypto.randomUUID()).map((line) => line.replace('anna@', 'list@')),
     )
     expect((await preview(forOthers)).items).toMatchObject([{ canAdd: true, canAnswer: false }])
+    // There an address that the user gets later is only one to send mail from.
+    const { identities } = mail.account(anna.login)
+    identities.add({ ...identities.all()[0]!, id: identities.newId(), email: 'list@tavro.test' })
+    expect((await preview(forOthers)).items).toMatchObject([{ canAnswer: isMainPeer }])
     expect((await preview(message, { calendarAccountId: '' })).items).toMatchObject([{ canAdd: false, reason: '' }])
 
     expect(await add(message)).toMatchObject({ alreadyPresent: false, event: { uid, isOrigin: false } })
