@@ -22,18 +22,27 @@ let directory: string
 let now: number
 let owner: Client
 let accountId: string
+/** Who has asked the mail server too often. */
+let refused: typeof ben | undefined
+
+const asked: typeof fetch = async (input, init) => {
+  const isRefused =
+    refused && new Headers(init?.headers).get('authorization')?.endsWith(btoa(`${refused.login}:${refused.password}`))
+  return isRefused ? new Response(null, { status: 429 }) : fetch(input, init)
+}
 
 const start = (port?: number) =>
   startTavro([testServer(`${mail.url}/jmap/session`)], {
     port,
     settings: { office: officeSettings },
-    fetcher: withEditor(),
+    fetcher: withEditor(asked),
     sessionDirectory: directory,
     now: () => now,
   })
 
 beforeEach(async () => {
   now = Date.now()
+  refused = undefined
   directory = mkdtempSync(join(tmpdir(), 'tavro-office-'))
   const files = [
     { path: 'Letter.odt', content: 'first text', type: 'application/vnd.oasis.opendocument.text' },
@@ -321,6 +330,21 @@ test('a colleague who has uploads left opens the document with what its last wri
   await editor.lock('UNLOCK', 'L')
   expect((await (await launch(owner, accountId, await plan())).get()).bytes.toString()).toBe('by Ben')
   await expect.poll(() => readdirSync(join(directory, 'office-staging'))).toEqual([])
+})
+
+test('whoever may no longer change a document gets no text into it by way of the next person who opens it', async () => {
+  const other = new Client(tavro.url)
+  await other.signIn(ben.login, ben.password)
+  const plan = async () => listed(owner, accountId, 'Plan.odt', (await listed(owner, accountId, 'Shared')).id)
+  const editor = await launch(other, accountId, await plan())
+  await editor.lock('LOCK', 'L')
+  const { files } = mail.account(ann.login)
+  for (const path of ['Shared', 'Shared/Plan.odt']) files.change(files.find(path)!, { shareWith: new Map() })
+  // Whoever asks the mail server too often is not told that the right has gone.
+  refused = ben
+  expect((await editor.put('by Ben', 'L')).status).toBe(429)
+  await editor.lock('UNLOCK', 'L')
+  expect((await (await launch(owner, accountId, await plan())).get()).bytes.toString()).toBe('first plan')
 })
 
 test('a document keeps its contents for its editor, and its place for everybody', async () => {

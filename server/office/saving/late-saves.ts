@@ -105,7 +105,7 @@ export class LateSaves {
     for (const late of this.#of(address)) {
       if (turns.locks.find(address)) return
       await this.#try(late)
-      if (!this.#of(address).includes(late)) continue
+      if (!this.#of(address).includes(late) || !(await this.#mayStillSave(late))) continue
       try {
         await turns.withNodes(address, [nodeId], () => this.#bring(files, late))
       } catch {
@@ -213,6 +213,19 @@ export class LateSaves {
       await this.#staging.discard(scope, stageId, [])
     }
     late.address = { serverUrl, accountId, nodeId: stageId }
+  }
+
+  /** Asked in the writer's own name: what others bring into the document was never checked for that person. */
+  async #mayStillSave({ session, address }: LateSave): Promise<boolean> {
+    const now = this.#documents.grants.successor(session)
+    if (!now) return false
+    const { accountId, nodeId } = address
+    return this.#documents
+      .askAs(now, accountId, (files) => readDocument(files, nodeId))
+      .then(
+        ({ item }) => item.replaceable,
+        () => false,
+      )
   }
 
   /** Whoever opens the document may have uploads left where its last writer has none. */
