@@ -69,8 +69,8 @@ export function knownName(stored: unknown): string {
 
 /** How a known item is to be named: where its name is one of an address, WebDAV finds it under no other. */
 export function nameLike({ name: stored }: FileNode, name: string): string {
-  if (sameName(stored, name)) return String(stored)
-  return knownName(stored) === stored ? name : encodeURIComponent(name)
+  if (knownName(stored) === stored) return name
+  return sameName(stored, name) ? String(stored) : encodeURIComponent(name)
 }
 
 /** Mac computers send accents apart from their letters: the same name in other bytes. */
