@@ -39,8 +39,9 @@ test('a long folder stands where it was left, and details stay open, while other
   }, 300)
 
   await openFiles(page, tavro)
-  await row(page, 'Archive').click()
+  await row(page, 'Archive').press('Enter')
   await expect(row(page, 'Letter 1000.txt')).toBeVisible()
+  await expect(page.locator('.file-row:focus-visible')).toHaveCount(1)
   await expect(async () => {
     await page.locator('.file-row').last().scrollIntoViewIfNeeded()
     expect(await page.locator('.file-row').count()).toBeGreaterThan(150)

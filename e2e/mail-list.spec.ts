@@ -156,6 +156,8 @@ test('the keyboard walks the list, opens messages and always shows where it is',
   await expect(focused).toHaveCount(0)
   await page.keyboard.press('Escape')
   await expect(focused).toContainText('Letter 20')
+  await page.keyboard.press('ArrowDown')
+  await expect(focused).toContainText('Letter 21')
 })
 
 test('the keyboard goes on where it was when a change has run', { tag: '@dovecot' }, async () => {

@@ -9,6 +9,7 @@ import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useFocusAtRow } from '../../ui/use-focus-at-row.ts'
 import { useFocusBeside } from '../../ui/use-focus-beside.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
+import { walkRows } from '../../ui/walk-rows.ts'
 import { workspaceScope } from '../../workspace/account.ts'
 import { useOutage } from '../../workspace/use-outage.ts'
 import { useSection, useSource } from '../../workspace/use-workspace.ts'
@@ -77,12 +78,14 @@ function ContactRows() {
   const failure = error || booksError
   const isHeaded = grouped && view.sort !== 'updated'
   return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the keys are for the rows in it
     <div
       ref={scroller}
       className="contact-list scroller"
       aria-busy={loading}
       inert={outdated}
       onScroll={list.readAhead}
+      onKeyDown={(event) => walkRows(event, '.contact-row')}
     >
       {failure && (
         <Alert

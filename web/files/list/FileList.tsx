@@ -1,12 +1,14 @@
-import { type KeyboardEvent, useMemo, useRef } from 'react'
+import { type RefObject, useEffect, useMemo, useRef } from 'react'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { EmptyState } from '../../ui/EmptyState.tsx'
+import { focusableIn } from '../../ui/focusable.ts'
 import { LoadMore } from '../../ui/LoadMore.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useFocusAtRow } from '../../ui/use-focus-at-row.ts'
 import { useFocusBeside } from '../../ui/use-focus-beside.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
+import { walkRows } from '../../ui/walk-rows.ts'
 import { workspaceScope } from '../../workspace/account.ts'
 import { useSection, useSource } from '../../workspace/use-workspace.ts'
 import { MOST_SELECTED } from '../files-store.ts'
@@ -31,6 +33,7 @@ export function FileList() {
     loadMore: list.more,
   })
   useFocusBeside(scroller)
+  useFocusInFolder(scroller, view.folderId, loading)
   useFocusAtRow(scroller, open?.id)
   const picked = useMemo(() => new Set(selection.map(({ id }) => id)), [selection])
   const starred = useMemo(() => new Set(favorites), [favorites])
@@ -43,7 +46,7 @@ export function FileList() {
       inert={outdated}
       onScroll={list.readAhead}
       onClick={({ target, currentTarget }) => target === currentTarget && files.closeDetails()}
-      onKeyDown={walkRows}
+      onKeyDown={(event) => walkRows(event, '.file-row:enabled', columnsOf)}
     >
       <ListTroubles />
       {loading && rows.length === 0 && <StatusLine busy>Loading files...</StatusLine>}
@@ -77,23 +80,25 @@ export function FileList() {
   )
 }
 
-/** The arrow keys lead from row to row, and in a grid also beside it. */
-function walkRows(event: KeyboardEvent<HTMLElement>): void {
-  const { key, currentTarget: list } = event
-  const rows = [...list.querySelectorAll<HTMLElement>('.file-row:enabled')]
-  const current = rows.indexOf(document.activeElement as HTMLElement)
-  if (current < 0) return
-  // Measured are the entries: to measure what is in them would draw those that nobody sees.
+/** The row that opened a folder goes with its list: the keyboard goes on in the folder. */
+function useFocusInFolder(list: RefObject<HTMLElement | null>, folderId: string, loading: boolean): void {
+  const entered = useRef(folderId)
+  useEffect(() => {
+    if (loading || entered.current === folderId) return
+    entered.current = folderId
+    if (document.activeElement !== document.body) return
+    const place = focusableIn(list.current!) ?? document.querySelector<HTMLElement>('.files-header > h1')
+    place?.focus({ preventScroll: true })
+  }, [list, folderId, loading])
+}
+
+/** Measured are the entries: to measure what is in them would draw those that nobody sees. */
+function columnsOf(rows: HTMLElement[]): number {
   const top = (row: HTMLElement) => row.parentElement!.offsetTop
-  const columns = Math.max(
+  return Math.max(
     1,
     rows.findIndex((row) => top(row) !== top(rows[0]!)),
   )
-  const steps: Record<string, number> = { ArrowDown: columns, ArrowUp: -columns, ArrowRight: 1, ArrowLeft: -1 }
-  const next = rows[current + (steps[key] ?? Number.NaN)]
-  if (!next) return
-  event.preventDefault()
-  next.focus()
 }
 
 /** Why the folder could not load, and what became of a download whose file is not shown beside the list. */

@@ -5,6 +5,7 @@ import { EmptyState } from '../../ui/EmptyState.tsx'
 import { LoadMore } from '../../ui/LoadMore.tsx'
 import { useOpenSettings } from '../../ui/open-settings.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
+import { walkRows } from '../../ui/walk-rows.ts'
 import { accountSources, shownScope } from '../../workspace/account.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
 import type { Organize } from '../actions.ts'
@@ -40,6 +41,7 @@ export function MessageList() {
         aria-busy={mail.loading}
         inert={mail.outdated}
         onScroll={mail.readAhead}
+        onKeyDown={(event) => walkRows(event, `.${CLASS.messageRow}`)}
       >
         <ListBody mail={mail} scroller={scroller} onOrganize={organize} />
       </div>
