@@ -14,6 +14,8 @@ export interface SignInSession {
   notRemembered?: true
   /** "default", or the 22-character selector of an added connection. */
   connectionId: string
+  /** Absent in what earlier versions have remembered: its cookie still has the `OPEN_COOKIE` name. */
+  hasHostCookie?: true
   /** Open reminder streams and feed refreshes. This member and those below live only in memory. */
   calendarStreams?: Set<AbortController>
   /** Set when it is over, for whoever still holds the record: an editor may have something to save. */

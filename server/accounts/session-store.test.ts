@@ -1,5 +1,7 @@
 import { hash } from 'node:crypto'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { IncomingMessage, ServerResponse } from 'node:http'
+import { Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
@@ -9,6 +11,7 @@ import type { SignInSession } from '../session-types.ts'
 import { openVault } from '../vault/vault.ts'
 import { VaultFile } from '../vault/vault-file.ts'
 import { sessionStore } from './session-store.ts'
+import { Sessions } from './sessions.ts'
 
 const entry = { sessionUrl: 'https://mail.test/', allowedOrigins: ['https://mail.test'], password: true }
 const config = validateConfig({ publicUrl: 'https://app.test/', servers: [{ ...entry, id: 'mail' }] })
@@ -61,17 +64,34 @@ function signIn(changes: Partial<SignInSession> = {}): SignInSession {
 
 const id = (letter: string) => letter.repeat(43)
 
+test('nobody gets a sign-in that another site of the domain has planted, or loses the own one at an update', () => {
+  vault().saveAll([[id('a'), signIn()]])
+  const store = vault()
+  const sessions = new Sessions({ config, now, store, fetcher: fetch, release: () => {}, desktop: false })
+  const request = (cookie: string) => Object.assign(new IncomingMessage(new Socket()), { headers: { cookie } })
+  const response = new ServerResponse(request(''))
+  sessions.establish(request(''), response, { ...signIn(), remember: true })
+  const [, name, planted] = /^(.*?)=(.*?); Path=\/; HttpOnly; SameSite=Lax; .*Secure$/.exec(
+    `${response.getHeader('set-cookie')}`,
+  )!
+  const found = (cookie: string) => sessions.connections(request(cookie)).map((connection) => connection.id)
+  expect(name).toBe('__Host-tavro')
+  expect(found(`__Secure-tavro=${planted}`)).toEqual([])
+  expect(found(`__Secure-tavro=${id('a')}`)).toEqual([id('a')])
+  expect(found(`__Secure-tavro=${id('a')}; ${name}=${planted}`)).toEqual([planted])
+})
+
 test('what is remembered comes back, without what services hung on it and without a secret in the clear', () => {
   const jmap = { username: 'allowed' } as JmapDiscovery
   vault().saveAll([
-    [id('a'), signIn()],
+    [id('a'), signIn({ hasHostCookie: true })],
     [id('c'), signIn({ expires: 1000 })],
     [id('d'), signIn({ server: customServer, jmap })],
     [id('e'), signIn({ server: customServer })],
   ])
   const loaded = vault().load()
   expect([...loaded.keys()].sort()).toEqual([id('a'), id('d')])
-  expect(loaded.get(id('a'))).toEqual({ ...signIn(), jmap: { username: 'ada' } })
+  expect(loaded.get(id('a'))).toEqual({ ...signIn({ hasHostCookie: true }), jmap: { username: 'ada' } })
   const files = readdirSync(join(directory, 'sign-ins')).map((name) => join(directory, 'sign-ins', name))
   // One more waits for the policy to allow its provider again.
   expect(files).toHaveLength(3)

@@ -32,6 +32,7 @@ export interface SavedSignIn {
   csrf: string
   expires: number
   remember: true
+  hasHostCookie?: true
   /** The `wayTo` its server when it was saved. */
   way: string
 }
@@ -106,7 +107,8 @@ function side(endpoint: MailEndpoint | undefined) {
   return [host, port, security, ...trusted]
 }
 
-function savedForm(id: string, { server, jmap, auth, csrf, expires, connectionId }: SignInSession): SavedSignIn {
+function savedForm(id: string, session: SignInSession): SavedSignIn {
+  const { server, jmap, auth, csrf, expires, connectionId, hasHostCookie } = session
   return {
     id,
     serverId: server.id,
@@ -117,13 +119,14 @@ function savedForm(id: string, { server, jmap, auth, csrf, expires, connectionId
     csrf,
     expires,
     remember: true,
+    hasHostCookie,
     way: wayTo(server, auth),
   }
 }
 
 function restored(
-  { connectionId, jmap, auth, csrf, expires, remember }: SavedSignIn,
+  { connectionId, jmap, auth, csrf, expires, remember, hasHostCookie }: SavedSignIn,
   server: ServerEntry,
 ): SignInSession {
-  return { server, jmap, auth, csrf, expires, remember, connectionId }
+  return { server, jmap, auth, csrf, expires, remember, connectionId, hasHostCookie }
 }

@@ -4,7 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { Bridge } from '../bridge/bridge.ts'
 import type { AppConfig } from '../config.ts'
 import type { ServerEntry } from '../config-types.ts'
-import { connectionCookie, cookie, cookies, setCookie } from '../http/cookies.ts'
+import { connectionCookie, cookie, cookies, HOST_COOKIE, OPEN_COOKIE, setCookie } from '../http/cookies.ts'
 import { isSameUser } from '../http/same-user.ts'
 import { token } from '../http/tokens.ts'
 import { type JmapDiscovery, parseSession } from '../jmap/discovery.ts'
@@ -85,16 +85,23 @@ export class Sessions {
   connections(request: IncomingMessage): SelectedConnection[] {
     // Not "signed out": the page would believe it, and the remembered sign-in would be back after the restart.
     if (this.#closed) throw atCapacity()
-    const base = connectionCookie(this.#around.config)
-    const live: SelectedConnection[] = []
-    for (const [name, id] of cookies(request)) {
+    const sent = cookies(request)
+    const own = connectionCookie(this.#around.config)
+    const live = this.#named(sent, own)
+    const isOlder = ({ selector, session }: SelectedConnection) =>
+      !session.hasHostCookie && !live.some((each) => each.selector === selector)
+    const older = own === HOST_COOKIE ? this.#named(sent, OPEN_COOKIE).filter(isOlder) : []
+    return [...live, ...older].slice(0, MOST_CONNECTIONS)
+  }
+
+  #named(sent: Map<string, string>, base: string): SelectedConnection[] {
+    return Array.from(sent).flatMap(([name, id]) => {
       const selector = name === base ? 'default' : name.startsWith(`${base}_`) ? name.slice(base.length + 1) : ''
-      if (name !== base && !ADDED_SELECTOR.test(selector)) continue
+      if (name !== base && !ADDED_SELECTOR.test(selector)) return []
       const session = this.get(id)
-      if (session && session.expires > this.#time && session.connectionId === selector)
-        live.push({ id, selector, session })
-    }
-    return live.slice(0, MOST_CONNECTIONS)
+      const isLive = session && session.expires > this.#time && session.connectionId === selector
+      return isLive ? [{ id, selector, session }] : []
+    })
   }
 
   /** Turns a successful sign-in into a connection of this browser. */
@@ -110,6 +117,7 @@ export class Sessions {
       csrf: token(),
       expires: now() + SIGN_IN_MS,
       remember: false,
+      hasHostCookie: true,
       connectionId: replaced?.selector ?? (signIn.parent ? randomBytes(16).toString('base64url') : 'default'),
     }
     const id = token()

@@ -5,9 +5,14 @@ interface CookieScope {
   secure: boolean
 }
 
-export function connectionCookie(config: CookieScope, selector = 'default'): string {
-  const base = config.secure ? '__Secure-tavro' : 'tavro_dev'
-  return selector === 'default' ? base : `${base}_${selector}`
+/** Other sites of the same domain can set this one here, too; earlier versions had it everywhere. */
+export const OPEN_COOKIE = '__Secure-tavro'
+/** No other site can set this one. Browsers take it only for a whole host. */
+export const HOST_COOKIE = '__Host-tavro'
+
+export function connectionCookie({ base, secure }: CookieScope, selector = 'default'): string {
+  const name = !secure ? 'tavro_dev' : base === '/' ? HOST_COOKIE : OPEN_COOKIE
+  return selector === 'default' ? name : `${name}_${selector}`
 }
 
 /** One Set-Cookie value; without an age (in seconds) the cookie ends with the browser session. */
