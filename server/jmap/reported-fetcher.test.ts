@@ -1,9 +1,19 @@
 import { expect, test, vi } from 'vitest'
+import { Failure } from '../lib/failure.ts'
 import { reportedFetcher } from './reported-fetcher.ts'
 
 const failing = (cause: object) => async () => {
   throw new TypeError('fetch failed', { cause })
 }
+
+test('what cannot be read here is no trouble of the mail server', async () => {
+  const told = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const damaged = new Failure(503, 'FILE_STAGE_STORAGE', 'Not readable.')
+  const ask = reportedFetcher(failing(damaged), () => 'The mail server')
+  await expect(ask('https://mail.test/upload', {})).rejects.toBe(damaged)
+  expect(told).not.toHaveBeenCalled()
+  told.mockRestore()
+})
 
 test('each trouble with a mail server is told once a minute, without the address that was asked for', async () => {
   vi.useFakeTimers()

@@ -1,3 +1,4 @@
+import { Failure } from '../lib/failure.ts'
 import { logCause } from '../lib/log.ts'
 import { connectionTrouble } from './connection-trouble.ts'
 import { CLOSED, errorCode, type Fetcher } from './protocol.ts'
@@ -18,6 +19,8 @@ export function reportedFetcher(fetcher: Fetcher, nameOf: (origin: string) => st
       if (response.status >= 500) report(`answers with status ${response.status}`)
       return response
     } catch (error) {
+      // What was to be sent could not be read here: that is no trouble of the other one.
+      if (error instanceof Error && error.cause instanceof Failure) throw error.cause
       const code = errorCode(error)
       if (!USUAL.includes(code)) report(connectionTrouble(code))
       throw error

@@ -85,7 +85,7 @@ export class FileStaging {
     this.#records = new SealedRecords(directory, key, {
       label: 'file-staging-1',
       accept: (content) => content as StagedUpload,
-      failed: storageFailed,
+      failed: (cause) => storageFailed(directory, cause),
     })
   }
 
@@ -142,7 +142,7 @@ export class FileStaging {
     const name = recordName(scope, id)
     for (const [part, digest] of this.#whole(name).chunks.entries()) {
       const bytes = await this.#records.readPart(name, part)
-      if (hash('sha256', bytes) !== digest) throw storageFailed()
+      if (hash('sha256', bytes) !== digest) throw storageFailed(this.#directory)
       yield bytes
     }
   }
@@ -324,10 +324,10 @@ function noRoom(directory: string, free: number): Failure {
   return failure
 }
 
-function storageFailed(): Failure {
-  return new Failure(
-    503,
-    'FILE_STAGE_STORAGE',
-    'Upload recovery storage is unavailable. No further bytes were confirmed.',
-  )
+function storageFailed(directory: string, cause?: unknown): Failure {
+  const words = 'Upload recovery storage is unavailable. No further bytes were confirmed.'
+  const failure = new Failure(503, 'FILE_STAGE_STORAGE', words)
+  const { syscall, code } = (cause ?? {}) as NodeJS.ErrnoException
+  failure.report = `An upload cannot be kept or read in ${directory}: ${syscall && code ? code : 'a file there is damaged'}.`
+  return failure
 }
