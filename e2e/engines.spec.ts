@@ -1,4 +1,4 @@
-import { copyFileSync, utimesSync, writeFileSync } from 'node:fs'
+import { copyFileSync, globSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect } from '@playwright/test'
 import { letter, test } from './page.ts'
@@ -15,7 +15,10 @@ for (const [name, start] of Object.entries(engines)) {
     test.skip(!testsEngines, 'tools/install-engines.sh brings the browsers.')
     test.slow()
     const subject = `Hello ${name}`
-    await samples.deliver(MIRA, letter(1, subject, 'Content-Type: text/html\r\n'))
+    const source = letter(1, subject, 'Content-Type: text/html\r\n')
+    await samples.deliver(MIRA, source.replace('\nHello', '$& <a href="https://opened.invalid/">there</a>'))
+    const hosts = join(directory, 'hosts')
+    Object.assign(process.env, { MOZ_LOG: 'sync,nsHostResolver:5', MOZ_LOG_FILE: hosts })
     const { calendars } = mail.account(MIRA)
     const page = new DrivenPage(await start())
     try {
@@ -83,6 +86,12 @@ for (const [name, start] of Object.entries(engines)) {
     } finally {
       await page.close()
     }
+
+    // Only Firefox tells whose addresses it has looked up. The sender's would have told that the letter was opened.
+    if (name !== 'Firefox') return
+    const log = globSync(`${hosts}*`).map((path) => readFileSync(path, 'latin1'))
+    expect(log.join()).toContain('host [127.0.0.1]')
+    expect(log.join()).not.toContain('opened.invalid')
   })
 }
 

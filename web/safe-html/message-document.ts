@@ -215,6 +215,8 @@ function serialize(body: DocumentFragment, styles: string[], remoteImages: boole
     meta({ charset: 'utf-8' }),
     meta({ 'http-equiv': 'Content-Security-Policy', content: securityPolicy(remoteImages) }),
     meta({ name: 'referrer', content: 'no-referrer' }),
+    // Firefox looks up the hosts of links unless the frame itself says no, which tells the sender that it was opened.
+    meta({ 'http-equiv': 'x-dns-prefetch-control', content: 'off' }),
     meta({ name: 'color-scheme', content: originalColors ? 'light' : 'dark' }),
     ...styles.map((style) => styleElement(document, style)),
   )
