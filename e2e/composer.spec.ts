@@ -214,6 +214,8 @@ test('a message without subject and attachment asks about one, then the other; u
   await expect(composer.getByRole('group', { name: 'Missing subject' })).toBeFocused()
   await composer.getByRole('button', { name: 'Send without subject' }).click()
   await expect(composer.getByRole('group', { name: 'Missing attachment' })).toBeFocused()
+  // Until then time passes by itself, and a busy machine would send the message before it is undone.
+  await page.clock.pauseAt(Date.now() + 60_000)
   await composer.getByRole('button', { name: 'Send without attachment' }).click()
 
   await expect(page.getByText('Sending in 5 s.')).toBeVisible()

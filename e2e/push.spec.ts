@@ -197,13 +197,15 @@ test('who signs in after somebody else is never shown under that name', async ({
   await push(WITHOUT_DETAILS, JSON.stringify(payload))
 })
 
-test('a page that cannot be reached says so', async ({ page }) => {
+test('a page that cannot be reached says so, and comes by itself once it can', async ({ page }) => {
   await page.goto(tavro.url)
   await page.waitForFunction(() => navigator.serviceWorker.controller)
   await tavro.close()
   await page.reload()
   await expect(page.getByRole('heading', { name: 'Tavro cannot be reached' })).toBeVisible()
   expect(await page.locator('img').evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(0)
+  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], { port: Number(new URL(tavro.url).port) })
+  await expect(page.getByLabel('Password')).toBeVisible({ timeout: 20_000 })
 })
 
 test('who signs out is told of nothing more', async ({ context }) => {
