@@ -212,6 +212,24 @@ test('for unread mail, no folder is opened that has none', async () => {
   expect(mailbox.asked).toEqual(['list', 'sort'])
 })
 
+test.each([
+  ['sorts', true],
+  ['does not', false],
+])(
+  'what people put among important mail is found, and nothing twice that a folder shows again (%s)',
+  async (_, sorts) => {
+    const letters = ['one', 'two', 'three'].map((subject, minutes): Letter => ({ subject, minutes }))
+    const again = letters.map((letter) => ({ ...letter, folder: 'All' }))
+    const { mailbox, query, found } = mailboxWith(
+      [...letters, ...again, { subject: 'kept', folder: 'Kept', minutes: 1 }],
+      { All: { specialUse: '\\All' }, Kept: { specialUse: '\\Important' }, INBOX: {} },
+    )
+    if (!sorts) mailbox.capabilities.delete('SORT')
+    expect(await found()).toEqual(['three', 'two', 'kept', 'one'])
+    expect(await query()).toMatchObject({ total: 4 })
+  },
+)
+
 test('at Gmail a row is a conversation, and a search finds each message once, also in Trash and Junk', async () => {
   const inThread = (thread: number) => `X-Thread: ${thread}\r\n\r\nHello\r\n`
   const { mailbox, query, found } = mailboxWith(

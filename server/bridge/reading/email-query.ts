@@ -101,20 +101,27 @@ async function positionIn(list: MessageList, position: unknown, mailbox: Mailbox
   return Math.max(list.total! + (position as number), 0)
 }
 
-function foldersFor(filter: MailFilter, { folders }: Listing, { isGmail }: Account): ListedFolder[] {
+function foldersFor(filter: MailFilter, { folders }: Listing, account: Account): ListedFolder[] {
   const open = [...folders.values()].filter(
     ({ path, status }) => status && !filter.except.has(path) && (filter.only?.has(path) ?? true),
   )
   const ofRole = (...roles: unknown[]) => open.filter(({ role }) => roles.includes(role))
   const drafts = filter.findsDrafts ? ofRole('drafts') : []
   // There one folder shows the mail of all the others, but for the last two.
-  const isInOne = isGmail && !filter.only && ofRole('all').length > 0
+  const isInOne = account.isGmail && !filter.only && ofRole('all').length > 0
   const all = isInOne ? ofRole('inbox', 'drafts', 'all', 'trash', 'junk') : []
-  // Elsewhere, too, some folders show again what lies in others.
-  const own = filter.only ? [] : open.filter(({ role }) => !COLLECTIONS.includes(role))
-  const chosen = [drafts, all, own].find((found) => found.length > 0) ?? open
+  const ordered = open.toSorted((a, b) => Number(mayRepeat(a, account)) - Number(mayRepeat(b, account)))
+  const chosen = [drafts, all].find((found) => found.length > 0) ?? ordered
   const isUnread = filter.terms.some((term) => 'flag' in term && term.flag === '\\Seen' && !term.set)
   return chosen.filter(({ status }) => (isUnread ? status!.unseen : status!.messages) > 0)
+}
+
+/**
+ * Whether a folder may show again what lies in others. Some servers let people fill such a folder themselves, so it is not
+ * left out. Gmail is asked for the rest alone.
+ */
+function mayRepeat({ role }: ListedFolder, { isGmail }: Account): boolean {
+  return COLLECTIONS.includes(role) && !(isGmail && role === 'all')
 }
 
 interface Search {
@@ -130,7 +137,10 @@ async function search(
   { filter, folders, isAscending, collapses }: Search,
 ): Promise<MessageList> {
   const found: Matches[] = []
-  const searchIn = async (mailbox: MailboxConnection, { path, status, role }: ListedFolder, index: number) => {
+  const isAlone = folders.length === 1
+  const hasSizes = !isAlone && folders.some((folder) => mayRepeat(folder, account))
+  const searchIn = async (mailbox: MailboxConnection, folder: ListedFolder, index: number) => {
+    const { path, status, role } = folder
     const uidValidity = status!.uidValidity ?? (await mailbox.select(path)).uidValidity
     const field: Field = {
       path,
@@ -140,14 +150,14 @@ async function search(
       choose: attachmentChoice(account, { path, uidValidity }, filter.hasAttachment),
       isAscending,
       hasThreads: collapses,
+      hasSizes,
     }
-    const isAlone = folders.length === 1
     const matches = account.mailbox.capabilities.has('SORT')
       ? await sortedMatches(mailbox, field, isAlone)
       : await datedMatches(mailbox, field)
     if (matches.found > status!.messages + VERY_MANY) throw new BridgeError('limit')
     // The first of each folder have to be compared anyway, and now it is open.
-    found[index] = isAlone ? matches : await begun(matches, mailbox)
+    found[index] = isAlone ? matches : await begun({ ...matches, isRest: mayRepeat(folder, account) }, mailbox)
     if (found.reduce((sum, { found }) => sum + found, 0) > MOST_FOUND) throw new BridgeError('limit')
   }
   const messages = folders.reduce((sum, { status }) => sum + status!.messages, 0)

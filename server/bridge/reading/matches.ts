@@ -29,6 +29,8 @@ export interface Field {
   isAscending: boolean
   /** Whether to read which conversation a message belongs to. */
   hasThreads: boolean
+  /** Whether to read how long messages are. */
+  hasSizes?: boolean
 }
 
 /** The matches of a server that sorts. `isAlone` when no other folder is in the list: then nobody asks for dates. */
@@ -137,18 +139,22 @@ function compare(a: Match, b: Match): number {
   return a.time - b.time || a.place.uid - b.place.uid
 }
 
-function matchOf({ uid, internalDate, threadId }: FetchedMessage, { path, uidValidity }: Field): Match {
-  return { place: { path, uidValidity, uid }, time: internalDate?.getTime() ?? 0, thread: threadId }
+function matchOf({ uid, internalDate, size, threadId }: FetchedMessage, { path, uidValidity }: Field): Match {
+  return { place: { path, uidValidity, uid }, time: internalDate?.getTime() ?? 0, size, thread: threadId }
 }
 
 /** Reads when messages came in. */
 export async function readMessages(
   mailbox: MailboxConnection,
-  { path, hasThreads }: Pick<Field, 'path' | 'hasThreads'>,
+  { path, hasThreads, hasSizes }: Pick<Field, 'path' | 'hasThreads' | 'hasSizes'>,
   uids: number[],
 ): Promise<FetchedMessage[]> {
   const messages: FetchedMessage[][] = []
-  const request: FetchRequest = { internalDate: true, ...(hasThreads && { threadId: true }) }
+  const request: FetchRequest = {
+    internalDate: true,
+    ...(hasThreads && { threadId: true }),
+    ...(hasSizes && { size: true }),
+  }
   for (const portion of batches(uids, PORTION)) messages.push(await mailbox.fetch(path, portion, request))
   return messages.flat()
 }

@@ -6,6 +6,8 @@ export interface Match {
   place: Place
   /** When it came in, in milliseconds; of no meaning where all are from one folder. */
   time: number
+  /** Bytes; read only where some folder may show again what lies in others. */
+  size?: number
   /** The conversation that stands for all its messages. */
   thread?: string
 }
@@ -16,6 +18,8 @@ export interface Matches {
   found: number
   /** Whether only some of them are in the list. */
   isChosen: boolean
+  /** Whether only those are in the list that no folder before this one has, too. */
+  isRest?: boolean
   /** The next ones in order; none at the end. */
   next: (mailbox: MailboxConnection) => Promise<Match[]>
 }
@@ -26,6 +30,8 @@ export class MessageList {
   readonly #isAscending: boolean
   readonly #places: Place[] = []
   readonly #threads = new Set<string>()
+  /** By when they came in and how long they are: few servers give a letter a name that it keeps in other folders. */
+  readonly #letters = new Set<string>()
   #hasThreads = false
   #isWhole = false
   #last: Promise<unknown> = Promise.resolve()
@@ -43,7 +49,7 @@ export class MessageList {
   /** Unknown until the end was seen, where not every message that was found has a row of its own. */
   get total(): number | undefined {
     if (this.#isWhole) return this.#places.length
-    const isCertain = !this.#hasThreads && this.#sources.every(({ matches }) => !matches.isChosen)
+    const isCertain = !this.#hasThreads && this.#sources.every(({ matches }) => !matches.isChosen && !matches.isRest)
     return isCertain ? this.found : undefined
   }
 
@@ -72,7 +78,8 @@ export class MessageList {
     this.#isWhole = open.length === 0
     while (open.length > 0 && open.every(({ ready }) => ready.length > 0) && this.#places.length < end) {
       const first = open.reduce((best, source) => (this.#isBefore(source.ready, best.ready) ? source : best))
-      const { place, thread } = first.ready.pop()!
+      const { place, thread, time, size } = first.ready.pop()!
+      if (size !== undefined && this.#isRepeated(`${time} ${size}`, first.matches)) continue
       if (thread !== undefined) {
         this.#hasThreads = true
         if (this.#threads.has(thread)) continue
@@ -80,6 +87,12 @@ export class MessageList {
       }
       this.#places.push(place)
     }
+  }
+
+  #isRepeated(letter: string, { isRest }: Matches): boolean {
+    if (isRest) return this.#letters.has(letter)
+    this.#letters.add(letter)
+    return false
   }
 
   #isBefore(some: Match[], others: Match[]): boolean {
