@@ -2,6 +2,7 @@ import { hash } from 'node:crypto'
 import { token } from '../../http/tokens.ts'
 import { ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { ownRound } from '../../lib/turns.ts'
+import { BridgeError } from '../bridge-error.ts'
 import { isNameablePath, mailboxId, mailboxPath } from '../ids.ts'
 import type { FolderEntry, FolderList, FolderStatus, MailboxConnection } from '../imap/mailbox-connection.ts'
 import { assignRoles, isInbox, type Role } from './folder-roles.ts'
@@ -82,6 +83,17 @@ export class Folders {
   /** As they stood a minute ago at most. Whoever reads a message finds out by himself when its folder was made anew. */
   async usable(): Promise<Listing> {
     return this.#last && this.#now() - this.#last.at < USABLE ? this.#last : this.recent()
+  }
+
+  /** Reads messages by such a list, and by a new one when a folder of theirs has gone since, or was made anew. */
+  async whileUsable<T>(read: (listing: Listing) => Promise<T>): Promise<T> {
+    try {
+      return await read(await this.usable())
+    } catch (error) {
+      if (!(error instanceof BridgeError && error.kind === 'missing')) throw error
+      this.outdated()
+      return read(await this.recent())
+    }
   }
 
   /** As they stood when they were listed last, however long ago. */

@@ -68,6 +68,18 @@ test('who opens a letter does not wait until all folders are counted, but sees a
   expect((await run('Email/get', { ids: [] })).state).not.toBe(state)
 })
 
+test('letters are read although the folder of another one has just been deleted elsewhere', async () => {
+  const { mailbox, run, wait, ids } = await accountWith(LETTER)
+  const other = { path: 'Projects', uidValidity: 1001, uid: mailbox.deliver('Projects', LETTER) }
+  await run('Mailbox/get')
+  wait(10_000)
+  await mailbox.deleteFolder(other.path)
+  expect(await run('Email/get', { ids: [...ids, emailId(other)], properties: ['subject'] })).toMatchObject({
+    list: [{ id: ids[0] }],
+    notFound: [emailId(other)],
+  })
+})
+
 test('a letter tells what it says and how large its files are', async () => {
   const { get, ids, newRequest } = await accountWith(LETTER)
   const properties = ['subject', 'keywords', 'mailboxIds', 'receivedAt', 'preview', 'hasAttachment', 'attachments']

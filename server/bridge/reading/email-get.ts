@@ -8,6 +8,7 @@ import { type MimeNode, parseMessage } from '../../mime/parse.ts'
 import type { Account } from '../account.ts'
 import { BridgeError } from '../bridge-error.ts'
 import type { Call } from '../call.ts'
+import type { Listing } from '../folders/folders.ts'
 import { emailId, messageBlobId, nativeThreadId, partBlobId, threadId } from '../ids.ts'
 import type { FetchedMessage, FetchRequest } from '../imap/mailbox-connection.ts'
 import { keywordsFromFlags } from '../keywords.ts'
@@ -29,7 +30,17 @@ export async function getEmails(args: JsonObject, call: Call): Promise<JsonObjec
   const question = questionOf(args)
   const read = readAhead(call, ids, requestFor(question, call.account))
   const { folders } = call.account
-  const listing = await (ids.length > 0 ? folders.usable() : folders.recent())
+  const readAt = (listing: Listing) => findEmails(ids, { question, read, listing }, call)
+  return ids.length > 0 ? folders.whileUsable(readAt) : readAt(await folders.recent())
+}
+
+interface Reading {
+  question: Question
+  read: ReturnType<typeof readAhead>
+  listing: Listing
+}
+
+async function findEmails(ids: unknown[], { question, read, listing }: Reading, call: Call): Promise<JsonObject> {
   const places = new Map(ids.flatMap((id) => [[id, locate(call, listing, id)] as const]))
   const found = [...places.values()].filter((place) => place !== undefined)
   const rows = await read(found)
@@ -38,7 +49,7 @@ export async function getEmails(args: JsonObject, call: Call): Promise<JsonObjec
     return row ? { id: id as string, place, row, structure: structureOf(row, question) } : []
   })
   // Somebody has taken a message away since the folders were read, and it may be in another one by now.
-  if (list.length < found.length) folders.outdated()
+  if (list.length < found.length) call.account.folders.outdated()
   const objects = await describe(list, question, call)
   const known = new Set<unknown>(objects.map(({ id }) => id))
   return { state: listing.mailState, list: objects, notFound: [...places.keys()].filter((id) => !known.has(id)) }

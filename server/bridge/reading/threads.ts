@@ -17,7 +17,10 @@ const AT_ONCE = 10
 export async function getThreads({ ids }: JsonObject, call: Call): Promise<JsonObject> {
   if (!Array.isArray(ids) || ids.length > MOST_IDS)
     throw new MethodError('requestTooLarge', `At most ${MOST_IDS} conversations are read at once.`)
-  const listing = await call.account.folders.usable()
+  return call.account.folders.whileUsable((listing) => findThreads(ids, listing, call))
+}
+
+async function findThreads(ids: string[], listing: Listing, call: Call): Promise<JsonObject> {
   const threads = new Map([...new Set(ids)].map((id) => [id, parseThreadId(id)]))
   const single = [...threads.values()].flatMap((thread) =>
     thread?.kind === 'single' ? (relocate(call, listing, thread) ?? []) : [],
