@@ -75,6 +75,7 @@ export class AccessLists {
   }
 
   async detail(id: unknown): Promise<ShareDetail> {
+    const { legacyCalendarAlerts: isMainPeer } = this.#connection.session
     const shared = await this.#read(id)
     const { people, notice } = await this.#directory.named([...shared.access.keys()])
     return {
@@ -88,6 +89,8 @@ export class AccessLists {
         rights,
         person: people.find((person) => person.id === principal) ?? unknownPerson(principal),
       })),
+      // It asks whether a message may be added to the one folder, and not whether it may be taken from the other.
+      ...(isMainPeer && this.#kind.type === 'Mailbox' && { addersReadAll: true }),
     }
   }
 

@@ -28,6 +28,8 @@ export interface ShareDetail {
   /** Why nobody can be looked up, or empty. */
   directoryNotice: string
   entries: ShareEntry[]
+  /** Whoever may add messages to a folder can take those of all others into it, and read them there. */
+  addersReadAll?: true
 }
 
 export interface SharePeople {

@@ -54,6 +54,14 @@ test('a shared folder opens to the person for what was granted', async () => {
   expect(await sharing().save(removal)).toEqual({ id, unchanged: true })
 })
 
+test('people are told where a colleague who may add messages to a folder can read all others', async () => {
+  const told = async (legacyCalendarAlerts: boolean) => {
+    const connection = changedConnection(service, { session: { ...service.session, legacyCalendarAlerts } })
+    return (await mailboxSharing(connection, accountId).detail(folder('Club').id)).addersReadAll
+  }
+  expect([await told(true), await told(false)]).toEqual([true, undefined])
+})
+
 test('a lost answer is settled by the same request', async () => {
   const { id } = folder('Trips')
   const detail = await sharing().detail(id)

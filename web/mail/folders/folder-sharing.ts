@@ -23,6 +23,12 @@ export const FOLDER_SHARING: SharingKind = {
     { rights: ['mayRename', 'mayDelete'], label: 'Rename and delete folder' },
   ],
   readRight: 'mayReadItems',
+  notes: ({ addersReadAll }) =>
+    addersReadAll
+      ? [
+          'This mail server cannot keep people who may add messages to one folder from reading your other folders. Allow that only to people who may read all your mail.',
+        ]
+      : [],
   presets: [
     { label: 'Read only', rights: ['mayReadItems'] },
     {
