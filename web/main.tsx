@@ -35,9 +35,10 @@ const [Review] = Object.entries(REVIEWS).flatMap(([name, screen]) => (addressPar
 if (Review) show(<Review />)
 // Nobody can sign in over an open network; there is mail to look at all the same.
 else if (isSecurePage()) {
-  // What fails here is asked for again when it is shown.
-  if (!isTooOld && !askEarly()) import('./app/ConnectionDialog.tsx').catch(() => {})
+  const wasSignedIn = isTooOld || askEarly()
   showMail()
+  // What fails here is asked for again when it is shown.
+  if (!wasSignedIn) import('./app/ConnectionDialog.tsx').catch(() => {})
 } else {
   import('./mail/sample/sample-source.ts').then(({ createSampleSource }) => showMail(createSampleSource()))
 }
