@@ -67,10 +67,10 @@ const conditions = ({ messages }: Account): Conditions<Message> => {
     inThread: (value: string) => (message) => message.threadId === value,
     inMailbox: (value: string) => (message) => message.mailboxIds.has(value),
     inMailboxOtherThan: (value: string[]) => (message) => [...message.mailboxIds].some((id) => !value.includes(id)),
-    before: (value: string) => (message) => message.receivedAt < Date.parse(value),
-    after: (value: string) => (message) => message.receivedAt > Date.parse(value),
-    sentBefore: (value: string) => (message) => message.sentAt < Date.parse(value),
-    sentAfter: (value: string) => (message) => message.sentAt > Date.parse(value),
+    before: when(({ receivedAt }, time) => receivedAt < time),
+    after: when(({ receivedAt }, time) => receivedAt > time),
+    sentBefore: when(({ sentAt }, time) => sentAt < time),
+    sentAfter: when(({ sentAt }, time) => sentAt > time),
     minSize: (value: number) => (message) => message.size >= value,
     maxSize: (value: number) => (message) => message.size < value,
     hasKeyword: (value: string) => (message) => message.keywords.has(normalKeyword(value)),
@@ -92,6 +92,12 @@ const conditions = ({ messages }: Account): Conditions<Message> => {
     // The real server indexes no headers unless it is set up to: the filter is known and finds nothing.
     header: () => () => false,
   }
+}
+
+/** The time is read once, not for each message of a great account. */
+const when = (test: (message: Message, time: number) => boolean) => (value: string) => {
+  const time = Date.parse(value)
+  return (message: Message) => test(message, time)
 }
 
 type Field = (message: Message) => string
