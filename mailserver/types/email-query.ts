@@ -142,14 +142,21 @@ function find(
   { filter, sort, collapseThreads }: JsonObject,
   missing: ReadonlySet<Message>,
 ): string[] {
-  const { inMailbox, ...others } = (filter ?? {}) as JsonObject & { inMailbox?: string }
+  const { inMailbox, after, ...others } = (filter ?? {}) as JsonObject & { inMailbox?: string; after?: string }
   const fits = compileFilter(others, conditions(account))
   const isOpen = account === user ? () => true : (message: Message) => mayReadMessage(account, message, user)
-  const found = account.messages
-    .inOrder(inMailbox)
-    .filter((message) => !missing.has(message) && isOpen(message) && fits(message))
+  const found = since(account.messages.inOrder(inMailbox), after).filter(
+    (message) => !missing.has(message) && isOpen(message) && fits(message),
+  )
   const order = inArrivalOrder(sort) ? arranged(found, sort) : sorted(asStored(found), sort, comparisons(account))
   return (collapseThreads ? firstOfThreads(order) : order).map((message) => message.id)
+}
+
+/** What came in later lies at the end. */
+function since(messages: readonly Message[], after?: string): readonly Message[] {
+  if (after === undefined) return messages
+  const time = Date.parse(after)
+  return messages.slice(messages.findLastIndex(({ receivedAt }) => !(receivedAt > time)) + 1)
 }
 
 /** The store already keeps this order: a sort of a great folder would cost more than the rest of the query. */
