@@ -142,7 +142,7 @@ function find(
   { filter, sort, collapseThreads }: JsonObject,
   missing: ReadonlySet<Message>,
 ): string[] {
-  const { inMailbox, after, ...others } = (filter ?? {}) as JsonObject & { inMailbox?: string; after?: string }
+  const { inMailbox, after, ...others } = simplest(filter) as JsonObject & { inMailbox?: string; after?: string }
   const fits = compileFilter(others, conditions(account))
   const isOpen = account === user ? () => true : (message: Message) => mayReadMessage(account, message, user)
   const found = since(account.messages.inOrder(inMailbox), after).filter(
@@ -150,6 +150,13 @@ function find(
   )
   const order = inArrivalOrder(sort) ? arranged(found, sort) : sorted(asStored(found), sort, comparisons(account))
   return (collapseThreads ? firstOfThreads(order) : order).map((message) => message.id)
+}
+
+/** One condition costs the same however it is wrapped up. */
+function simplest(filter: unknown): JsonObject {
+  const { operator, conditions } = (filter ?? {}) as { operator?: string; conditions?: JsonObject[] }
+  const isAlone = operator === 'AND' && conditions?.length === 1
+  return isAlone ? simplest(conditions[0]) : ((filter ?? {}) as JsonObject)
 }
 
 /** What came in later lies at the end. */
