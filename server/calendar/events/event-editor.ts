@@ -20,7 +20,7 @@ import { areGuestsStored, attendeePatch } from '../guests/calendar-attendees.ts'
 import { address, participantAddress } from '../guests/guest-address.ts'
 import { isHost, isPassedOver, reachingAll } from '../guests/series-guests.ts'
 import { isLocalTime } from '../local-time.ts'
-import { isUnscheduled, removalNotice } from '../mail/scheduling-mail.ts'
+import { isUnscheduled, removalLetter } from '../mail/scheduling-mail.ts'
 import { exceptionWith } from '../recurrence/series-exceptions.ts'
 import { noDefaults } from '../reminders/calendar-alerts.ts'
 import { differences } from './event-changes.ts'
@@ -257,15 +257,15 @@ export class EventEditor {
     const options = this.#notifying(action, base, {})
     const isTelling = options.sendSchedulingMessages === true
     const isUntold = isTelling && (await isUnscheduled(this.#actions, base))
-    const tell = isUntold ? await removalNotice(this.#actions, base) : undefined
+    const letter = isUntold ? await removalLetter(this.#actions, base) : undefined
     const isPassedOn = isTelling && !isUntold
     const reached = isPassedOn ? await this.#reaching(participantsOf(base), base, snapshot) : snapshot
     const written = this.#actions.written(reached, options)
     const destroyed = destroyObject(this.#actions.calendars.connection, written, id, EVENT_WORDS)
-    await (tell ? destroyed.catch(ifLost) : destroyed)
+    await (letter ? destroyed.catch(ifLost) : destroyed)
     const { list } = await this.#actions.snapshot(id).catch(uncertain)
     if (list.length > 0) throw eventUncertain()
-    await tell?.()
+    await letter?.send()
     return { id }
   }
 
@@ -364,7 +364,7 @@ export class EventEditor {
   ): Promise<EventActionResult> {
     const isTelling = options.sendSchedulingMessages === true
     const isUntold = isTelling && (await isUnscheduled(this.#actions, base))
-    const tell = isUntold && ended ? await removalNotice(this.#actions, ended) : undefined
+    const letter = isUntold && ended ? await removalLetter(this.#actions, ended) : undefined
     const patch = isTelling ? reachingAll(base, change, { isFirst: isUntold }) : change
     const { legacy } = this.#actions.calendars
     const id = String(base.id)
@@ -373,14 +373,14 @@ export class EventEditor {
       basis: { reread: () => this.#stillHolds(base, patch) },
     }
     const updated = this.#actions.update(written, id, patch, EVENT_WORDS)
-    const outcome = await (tell ? updated.catch(ifLost) : updated)
+    const outcome = await (letter ? updated.catch(ifLost) : updated)
     const { saved, state } = await this.#readBack(id, uid)
     const expected = Object.fromEntries(
       COMPARED.map((name) => [name, name in patch ? patch[name] : (base[name] ?? null)]),
     )
     if (!reminded) {
       const result = this.#verified(id, saved, expected, outcome instanceof Failure ? outcome : undefined)
-      await tell?.()
+      await letter?.send()
       return result
     }
 

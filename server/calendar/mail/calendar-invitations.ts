@@ -12,6 +12,7 @@ import { type Check, exactRecord, isAnything, oneOf } from '../../../shared/lib/
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { underWay } from '../../jmap/joint-reads.ts'
 import type { WriteWords } from '../../jmap/object-write.ts'
+import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
 import { CalendarActions, memberIds, type Snapshot } from '../calendars/calendar-actions.ts'
@@ -21,7 +22,8 @@ import { withoutMembers } from '../events/stored-copies.ts'
 import { LOCAL_TIME } from '../local-time.ts'
 import { dateOfSeries } from '../recurrence/series-dates.ts'
 import { calendarAddress } from './calendar-address.ts'
-import { isUnscheduled, mailAnswer } from './scheduling-mail.ts'
+import type { SchedulingLetter } from './scheduling-letter.ts'
+import { answerLetter, isUnscheduled } from './scheduling-mail.ts'
 
 /** What is to be answered, as it was listed. */
 type Expected = Record<'uid' | 'scope' | 'recurrenceId', unknown>
@@ -48,6 +50,15 @@ interface Invitation {
   /** Why it cannot be answered. */
   reason: string
 }
+
+const A_DAY = 86_400_000
+/** Answers that are in the calendar, but whose letter may not have left. */
+const lettersOf = perSignIn(
+  () => new ShortMemory<{ status: string; letter: SchedulingLetter }>({ lifetime: A_DAY, most: 100 }),
+)
+/** Once the organizer has changed the event, another answer is due. */
+const letterKey = ({ id, sequence = 0, start }: JsonObject, participantId: string) =>
+  JSON.stringify([id, sequence, start, participantId])
 
 const invalid = (message: string) => new Failure(400, 'INVALID_INVITATION', message)
 const changed = () =>
@@ -128,9 +139,27 @@ export class CalendarInvitations {
       if (!(error instanceof Failure) || error.code !== LOST || !(await isUntold)) throw error
       await this.#verify(applyOverride(series, patch), current, action)
     })
-    if (await isUntold) await mailAnswer(this.#actions, current, participantAt(current, participantId), status)
+    if (await isUntold) await this.#mail(action, current)
     await this.#verify(applyOverride(series, patch), current, action)
     return { id, notification: 'requested' }
+  }
+
+  /** An answer that could not leave counts as none until it is given again: then the same letter goes on. */
+  async #mail({ participantId, status }: InvitationAction, current: JsonObject): Promise<void> {
+    const { session } = this.#actions.calendars.connection
+    const key = letterKey(current, participantId)
+    const known = lettersOf(session).get(key)
+    const place = participantAt(current, participantId)
+    const letter = known?.status === status ? known.letter : answerLetter(this.#actions, current, place, status)
+    lettersOf(session).set(key, { status, letter })
+    await letter.send()
+    lettersOf(session).delete(key)
+  }
+
+  #asHeard(participant: InvitationParticipant, series: JsonObject): InvitationParticipant {
+    const { session } = this.#actions.calendars.connection
+    const waiting = lettersOf(session).get(letterKey(series, participant.participantId))
+    return waiting?.status === participant.status ? { ...participant, status: 'needs-action' } : participant
   }
 
   async #resolve(selectionId: unknown, { uid, scope, recurrenceId }: Expected): Promise<Invitation | undefined> {
@@ -148,7 +177,8 @@ export class CalendarInvitations {
     const named = ownParticipants(current, ownAddresses(identities))
     if (named.length === 0) return undefined
     const isWhole = this.#actions.calendars.legacy && !isDate
-    const participants = isWhole ? named.map((participant) => withOpenDates(participant, series)) : named
+    const answered = named.map((participant) => this.#asHeard(participant, series))
+    const participants = isWhole ? answered.map((participant) => withOpenDates(participant, series)) : answered
     // Of several dates without their series the main peer changes the first alone.
     const isFirst = !series.recurrenceId || !row.recurrenceId
     const reason = isFirst ? await this.#reason(series, current, isDate) : OTHER_DATE

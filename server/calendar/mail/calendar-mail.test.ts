@@ -37,6 +37,17 @@ describe.each(servers)('$name', (family) => {
       .calendars.events.all()
       .filter((event) => event.content.uid === uid)
 
+  /** Answers an invitation as it is shown, and tells which answer that showed before. */
+  async function respond(id: string, uid: string, status: string): Promise<string> {
+    const invitations = new CalendarInvitations(connection, accountId)
+    const view = await invitations.invitation(id, { uid, scope: 'series', recurrenceId: null })
+    if (!view.available) throw new Error('No invitation')
+    const { available: _, participants, organizer: __, canRespond: ___, reason: ____, ...answer } = view
+    const [own] = participants
+    await invitations.respond({ ...answer, participantId: own!.participantId, status })
+    return own!.status
+  }
+
   test('an invitation is shown, added once without its reminders, and can then be answered', async () => {
     const uid = crypto.randomUUID()
     const file = vevent(uid, ['LOCATION:Kitchen', 'SEQUENCE:1', ...alarm])
@@ -90,15 +101,12 @@ describe.each(servers)('$name', (family) => {
     expect((await preview(message)).items).toMatchObject([{ canAdd: true, canAnswer: true }])
     const { event } = await add(message)
     expect(event).toMatchObject({ recurring: false, recurrenceId: null })
-    const invitations = new CalendarInvitations(connection, accountId)
     // There the organizer is told by a letter of its own, which must leave all the same.
-    if (isMainPeer) mail.faults.add({ at: 'CalendarEvent/set', effect: 'apply-then-drop' })
-    for (const status of ['accepted', 'accepted', 'declined']) {
-      const view = await invitations.invitation(event.id, { uid, scope: 'series', recurrenceId: null })
-      if (!view.available) throw new Error('No invitation')
-      const { available: _, participants, organizer: __, canRespond: ___, reason: ____, ...answer } = view
-      await invitations.respond({ ...answer, participantId: participants[0]!.participantId, status })
+    if (isMainPeer) {
+      mail.faults.add({ at: 'CalendarEvent/set', effect: 'apply-then-drop' })
+      mail.faults.add({ at: 'EmailSubmission/set', effect: 'apply-then-drop' })
     }
+    for (const status of ['accepted', 'accepted', 'declined']) await respond(event.id, uid, status)
     const replies = mail.sent().slice(sent)
     expect(replies.map(({ to }) => to)).toEqual([['ben@tavro.test'], ['ben@tavro.test']])
     for (const [index, status] of ['ACCEPTED', 'DECLINED'].entries()) {
@@ -120,6 +128,17 @@ describe.each(servers)('$name', (family) => {
     expect((await preview(another)).items).toMatchObject([
       { canAdd: false, reason: expect.stringContaining('another date') },
     ])
+  })
+
+  test.runIf(isMainPeer)('an answer whose letter cannot leave counts as none until it is given again', async () => {
+    const uid = crypto.randomUUID()
+    const { event } = await add(receive('REQUEST', vevent(uid)))
+    const sent = mail.sent().length
+    mail.faults.add({ at: 'upload', effect: 'status', status: 500 })
+    await expect(respond(event.id, uid, 'accepted')).rejects.toBeTruthy()
+    expect(mail.sent()).toHaveLength(sent)
+    expect(await respond(event.id, uid, 'accepted')).toBe('needs-action')
+    expect(mail.sent()).toHaveLength(sent + 1)
   })
 
   test.each([
