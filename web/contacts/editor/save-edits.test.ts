@@ -14,8 +14,11 @@ const card: ContactEditorView = {
 }
 
 /** What is sent in the end when the card has been changed after the editor had read it. */
-async function savedOn(now: Partial<ContactEditorView>, edits: Partial<ContactForm>): Promise<ContactAction> {
-  const shown = formOf(card)
+async function savedOn(
+  now: Partial<ContactEditorView>,
+  edits: Partial<ContactForm>,
+  shown = formOf(card),
+): Promise<ContactAction> {
   const stored = { ...card, ...now, revision: 'second' }
   const sent: ContactAction[] = []
   const save = async (_: string, action: ContactAction) => {
@@ -41,6 +44,20 @@ test('what a phone has changed meanwhile stays, and so does what was typed', asy
     emails: [email('e1', 'ann@new.example'), email('e3', 'ann@club.example')],
     categories: ['Choir'],
   })
+})
+
+test('the first number of somebody can be typed while a phone adds another', async () => {
+  const shown = formOf(card)
+  const phones = [{ ...shown.phones[0]!, number: '+49 170 1' }]
+  const now = { phones: [{ id: 'k1', number: '+49 30 1', label: '' }] }
+  expect(await savedOn(now, { phones }, shown)).toMatchObject({ phones: [...now.phones, ...phones] })
+  expect(await savedOn({ categories: [] }, { phones }, shown)).toMatchObject({ phones: [{ number: '+49 170 1' }] })
+})
+
+test('an address that was taken out does not come back when a phone takes out another, and numbers them anew', async () => {
+  const now = { emails: [email('e1', 'ann@work.example')] }
+  expect(await savedOn(now, { emails: [home] })).toMatchObject({ emails: [] })
+  expect(await savedOn(now, { emails: [work] })).toMatchObject(now)
 })
 
 test('what had arrived although its answer was lost is not added again', async () => {

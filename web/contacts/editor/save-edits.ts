@@ -1,5 +1,5 @@
 import type { ContactActionResult } from '../../../shared/contacts/contacts.ts'
-import { object } from '../../../shared/lib/json.ts'
+import { object, objectOf } from '../../../shared/lib/json.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { ApiError } from '../../api/request.ts'
 import { type ContactForm, type EditedCard, formOf, saveAction } from './contact-form.ts'
@@ -58,19 +58,50 @@ function merged(shown: unknown, typed: unknown, now: unknown): unknown {
   if (isSame(typed, shown) || isSame(typed, now)) return now
   if (isSame(now, shown)) return typed
   if (!Array.isArray(shown) || !Array.isArray(typed) || !Array.isArray(now)) throw new Clash()
+  return mergedRows(shown, typed, now)
+}
+
+/** Does to the present rows what was done to the shown ones. Rows go by what they say: a phone numbers them anew. */
+function mergedRows(shown: unknown[], typed: unknown[], now: unknown[]): unknown[] {
+  const rows = [...now]
+  for (const before of shown) {
+    const after = rowIn(typed, before)
+    if (isSame(after, before)) continue
+    const place = rows.findIndex((row) => saysSame(row, before))
+    if (place >= 0) rows.splice(place, 1, ...(after === undefined ? [] : [withIdOf(rows[place], after)]))
+    else if (after === undefined) {
+      const instead = rowIn(now, before)
+      if (instead !== undefined && !isIn(shown, instead)) throw new Clash()
+    } else if (isBlank(before)) rows.push(after)
+    else if (!isIn(now, after)) throw new Clash()
+  }
   // Whose answer was lost finds what it has added.
-  const added = typed.filter((row) => !now.some((other) => isSame(withoutId(row), withoutId(other))))
-  const rows = new Set([...now, ...added].map(idOf))
-  const rowIn = (list: unknown[], id: unknown) => list.find((row) => idOf(row) === id)
-  return [...rows].flatMap((id) => merged(rowIn(shown, id), rowIn(typed, id), rowIn(now, id)) ?? [])
+  return [...rows, ...typed.filter((row) => rowIn(shown, row) === undefined && !isIn(now, row))]
+}
+
+function rowIn(rows: unknown[], wanted: unknown): unknown {
+  return rows.find((row) => idOf(row) === idOf(wanted))
+}
+
+function isIn(rows: unknown[], wanted: unknown): boolean {
+  return rows.some((row) => saysSame(row, wanted))
+}
+
+function saysSame(one: unknown, other: unknown): boolean {
+  return isSame(withIdOf(undefined, one), withIdOf(undefined, other))
+}
+
+/** The row that the form adds to an empty list, to be filled in. */
+function isBlank(row: unknown): boolean {
+  return Object.entries(objectOf(row)).every(([name, value]) => name === 'id' || value === '')
 }
 
 function idOf(row: unknown): unknown {
   return object(row) ? row.id : row
 }
 
-function withoutId(row: unknown): unknown {
-  return object(row) ? { ...row, id: undefined } : row
+function withIdOf(other: unknown, row: unknown): unknown {
+  return object(row) ? { ...row, id: idOf(other) } : row
 }
 
 function isSame(one: unknown, other: unknown): boolean {
