@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from 'node:timers/promises'
 import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import type { SenderIdentity } from '../../../shared/mail/mail.ts'
 import { outcomeOf, shortText } from '../../jmap/answers.ts'
@@ -15,6 +14,7 @@ import type { CalendarsJmap } from '../calendars/calendars.ts'
 import { address } from '../guests/guest-address.ts'
 import { inZone } from '../local-time.ts'
 import { schedulingFile } from '../transfer/calendar-file.ts'
+import { patiently } from './patiently.ts'
 
 /** What the others have to know of the event that a letter is about (RFC 5546). */
 const TOLD = [
@@ -29,9 +29,6 @@ const TOLD = [
   'recurrenceId',
   'organizerCalendarAddress',
 ]
-/** In milliseconds: between the tries over a line that breaks. */
-const PAUSES = [500, 2000, 4000]
-
 /** A letter that calendars read as well as people (RFC 6047). */
 export interface Letter {
   method: 'REPLY' | 'CANCEL'
@@ -77,22 +74,10 @@ export class SchedulingLetter {
 
   /** Two windows may ask for it at once. */
   send(): Promise<void> {
-    this.#sending ??= this.#sendPatiently().finally(() => {
+    this.#sending ??= patiently(() => this.#sendOnce()).finally(() => {
       this.#sending = undefined
     })
     return this.#sending
-  }
-
-  async #sendPatiently(): Promise<void> {
-    for (const pause of PAUSES) {
-      try {
-        return await this.#sendOnce()
-      } catch (error) {
-        if (!(error instanceof Failure) || error.code !== 'CONNECTION_FAILED') throw error
-        await sleep(pause)
-      }
-    }
-    return this.#sendOnce()
   }
 
   async #findSender(): Promise<Sender> {

@@ -7,6 +7,7 @@ import { address, participantAddress } from '../guests/guest-address.ts'
 import { isHost } from '../guests/series-guests.ts'
 import { localTime } from '../local-time.ts'
 import { occurrences } from '../recurrence/occurrences.ts'
+import { patiently } from './patiently.ts'
 import { SchedulingLetter } from './scheduling-letter.ts'
 
 const ANSWERS: Record<InvitationStatus, string> = {
@@ -27,8 +28,9 @@ export async function isUnscheduled({ calendars }: CalendarActions, event: JsonO
   const account = connection.session.calendarAccounts.find(({ id }) => id === accountId)
   if (!legacy || !account || !isAhead(event)) return false
   const day = localTime(event.start).toPlainDate()
+  const dav = new CalendarDav(connection, account)
   // Nobody is told twice: the mail server does it as long as it does not say otherwise.
-  return !(await new CalendarDav(connection, account).isScheduled(String(event.uid), day).catch(() => true))
+  return !(await patiently(() => dav.isScheduled(String(event.uid), day)).catch(() => true))
 }
 
 /** Of what is over nobody is told, be it a series that ended years ago. */
