@@ -4,9 +4,11 @@ import { startMailServer } from '../../mailserver/server.ts'
 import type { ContactPage } from '../../shared/contacts/contacts.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
 import { JmapConnection } from '../jmap/connection.ts'
-import { serviceFor } from '../jmap/testing.ts'
+import type { Fetcher } from '../jmap/protocol.ts'
+import { changedConnection, serviceFor } from '../jmap/testing.ts'
 import { contactSummary } from './cards/contact-summary.ts'
 import { ContactsJmap } from './cards/contacts-jmap.ts'
+import { contactSnapshot } from './cards/snapshot.ts'
 import { categoryPage, contactPage } from './lists/contact-list.ts'
 import { type ContactListOptions, wholeList } from './lists/list-options.ts'
 import { birthdayPage } from './people/contact-birthdays.ts'
@@ -177,6 +179,28 @@ describe('the contact list', () => {
     })
     const page = await contactPage(new ContactsJmap(withLateIndex, contacts.accountId), { ...wholeList, bookId: 'a' })
     expect([isLate, page.total]).toEqual([false, 3])
+  })
+
+  test('and a whole contact are there where the mail server refuses to tell what vCards say beside them', async () => {
+    const { connection, accountId } = await contactsOf('few')
+    let refusals = 0
+    const fetcher: Fetcher = async (url, init) => {
+      const answer = await (await fetch(url, init)).json()
+      const { methodCalls } = JSON.parse(String(init.body))
+      for (const [index, [, { properties }, callId]] of methodCalls.entries()) {
+        if (!properties?.includes('vCard')) continue
+        answer.methodResponses[index] = ['error', { type: 'invalidArguments' }, callId]
+        refusals++
+      }
+      return Response.json(answer)
+    }
+    const session = { ...connection.session }
+    const strict = new ContactsJmap(changedConnection(connection, { session, fetcher }), accountId)
+    const { items } = await contactPage(strict, { ...wholeList, bookId: 'b' })
+    const first = refusals
+    expect(items.map(({ name }) => name)).toEqual(['Ann Reed'])
+    expect((await contactSnapshot(strict, [items[0]!.id])).list).toMatchObject([{ name: { full: 'Ann Reed' } }])
+    expect(refusals).toBe(first)
   })
 
   test.each([

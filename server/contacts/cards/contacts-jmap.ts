@@ -8,8 +8,10 @@ import { fromAnswer } from '../../jmap/joint-reads.ts'
 import { type Place, refreshRequired } from '../../jmap/paged-read.ts'
 import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
 import { Failure } from '../../lib/failure.ts'
+import { NOT_UNDERSTOOD, withOptionalVcard } from './optional-vcard.ts'
 import { tellingPhoneGroups } from './phone-groups.ts'
 
+const NOT_LOADED = 'The server could not load contacts.'
 const LIST_CHANGED = 'Contacts changed. Refresh this list before continuing.'
 
 const PERMISSION = [403, 'PERMISSION_DENIED', 'This account does not permit reading these contacts.'] as const
@@ -29,10 +31,11 @@ const AREA: ReadArea = {
     ],
     anchorNotFound: [409, 'REFRESH_REQUIRED', LIST_CHANGED],
     cannotCalculateChanges: [409, 'CHANGES_EXPIRED', LIST_CHANGED],
+    invalidArguments: [502, NOT_UNDERSTOOD, NOT_LOADED],
     forbidden: PERMISSION,
     accountReadOnly: PERMISSION,
   },
-  failed: [502, 'CONTACTS_FAILED', 'The server could not load contacts.'],
+  failed: [502, 'CONTACTS_FAILED', NOT_LOADED],
 }
 
 /** Some mail servers sort by an index that learns of a new card a moment after it was saved. */
@@ -79,7 +82,7 @@ export class ContactsJmap {
       throw new Failure(403, 'CONTACTS_UNAVAILABLE', 'Contacts are unavailable for this account.')
     this.connection = connection
     this.accountId = account.id
-    this.call = tellingPhoneGroups(readCall(connection, account.id, AREA))
+    this.call = tellingPhoneGroups(withOptionalVcard(connection, readCall(connection, account.id, AREA)))
   }
 
   /** Refuses an account whose contacts may not be changed. */
