@@ -118,7 +118,7 @@ test.describe('with a mail provider of one’s own', () => {
     const side = (port: number) => ({ host: 'mail.firm.com', port })
     const saved = [['firm.com', { imap: side(provider.imapsPort), smtp: side(465) }]]
     await page.addInitScript((list) => {
-      localStorage.setItem('tavro:other-providers', list)
+      localStorage['tavro:other-providers'] ??= list
     }, JSON.stringify(saved))
     await choose(page, 'ada@firm.com')
     await expect(servers(page)).toContainText('Using the settings saved on this device for firm.com.')
@@ -131,5 +131,12 @@ test.describe('with a mail provider of one’s own', () => {
     await page.getByRole('button', { name: 'Connect mailbox' }).click()
     await expect(account(page)).toContainText('ada@firm.com')
     await expect(page.locator('.message-row')).toContainText('For ab12')
+
+    // Others at the same provider are not taken for the one who was there last.
+    await page.context().clearCookies()
+    await choose(page, 'ben@firm.com')
+    await expect(page.getByLabel(/^User name/)).toHaveValue('')
+    await page.getByLabel('Email address').fill('ada@firm.com')
+    await expect(page.getByLabel(/^User name/)).toHaveValue('ab12')
   })
 })

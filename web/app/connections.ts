@@ -42,7 +42,7 @@ import {
   type PendingSignOut,
   readPendingSignOuts,
 } from './pending-sign-outs.ts'
-import { emailDomain, saveProviderSettings } from './providers/provider-settings.ts'
+import { saveProviderSettings } from './providers/provider-settings.ts'
 import { bridgeFailure, browserSession, type Credentials, postSignIn } from './sign-in-requests.ts'
 import {
   isConnectionId,
@@ -119,7 +119,7 @@ export class Connections extends Store<ConnectionState> {
       const session = await this.#post('login', credentials).catch((error) => {
         throw credentials.provider?.network === 'loopback' ? bridgeFailure(error) : error
       })
-      saveProviderSettings(emailDomain(session.username), session.customProvider)
+      saveProviderSettings(session.username, session.customProvider)
       this.#signedIn(session)
       // The new mailbox is open; the others can be listed at the next occasion.
       await this.#refreshConnections().catch(() => {})

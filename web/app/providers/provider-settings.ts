@@ -10,7 +10,7 @@ const LONGEST_LOGIN = 320
 export const IMAP_PORT = 993
 export const SMTP_PORT = 465
 
-type Saved = [domain: string, settings: ProviderSettings]
+type Saved = [domain: string, settings: ProviderSettings, address?: string]
 
 /** The domain of a whole address, else nothing. */
 export function emailDomain(address: string): string {
@@ -24,9 +24,17 @@ export function findSavedProvider(domain: string): ProviderSettings | undefined 
   return readSavedProviders().find(([saved]) => saved === domain)?.[1]
 }
 
+/** What the provider calls the user of that address. Others of its domain have names of their own. */
+export function findSavedLogin(address: string): string {
+  const owner = address.trim().toLowerCase()
+  return readSavedProviders().find(([, , saved]) => saved === owner)?.[1].login ?? ''
+}
+
 /** Keeps what has worked. These are no secrets. */
-export function saveProviderSettings(domain: string, settings: unknown): void {
-  if (domain && isProviderSettings(settings)) saveList([[domain, normalized(settings)], ...othersThan(domain)])
+export function saveProviderSettings(address: string, settings: unknown): void {
+  const domain = emailDomain(address)
+  if (domain && isProviderSettings(settings))
+    saveList([[domain, normalized(settings), address.trim().toLowerCase()], ...othersThan(domain)])
 }
 
 export function forgetSavedProvider(domain: string): void {

@@ -7,6 +7,7 @@ import {
   buildProviderSettings,
   type ChosenServers,
   emailDomain,
+  findSavedLogin,
   findSavedProvider,
   forgetSavedProvider,
   IMAP_PORT,
@@ -32,8 +33,8 @@ interface Form {
   /** The user has typed some of them. */
   typed: boolean
   guide: string
-  /** The user name at the provider; empty where that is the address. */
-  login: string
+  /** The user name at the provider, once it was typed; empty where that is the address. */
+  login?: string
   isPrivate: boolean
   certificate?: ChosenCertificate
 }
@@ -93,9 +94,11 @@ export function useOtherProvider(email: string, { privateHosts, onPreset, onBrid
     }
   }
 
+  const login = form.login ?? findSavedLogin(email)
   return {
     ...form,
-    settings: settingsOf(form, privateHosts),
+    login,
+    settings: settingsOf({ ...form, login }, privateHosts),
     reviewing: form.phase.name === 'review',
     find,
     findAgain() {
@@ -131,16 +134,14 @@ function formFor(domain: string, privateHosts: boolean): Form {
     servers: NO_SERVERS,
     typed: false,
     guide: 'other',
-    login: '',
     isPrivate: false,
   }
   if (!found || !isUsable) return empty
-  const { imap, smtp, login = '', network, certificate } = found
+  const { imap, smtp, network, certificate } = found
   return {
     ...empty,
     phase: { name: 'review', origin: 'saved', label: domain },
     servers: serversOf(imap, smtp),
-    login,
     isPrivate: network === 'private',
     certificate: savedCertificate(certificate),
   }
@@ -160,7 +161,7 @@ function serversOf(imap: HostAndPort | null, smtp: HostAndPort | null): Required
 }
 
 function settingsOf(
-  { phase, servers, login, isPrivate, certificate }: Form,
+  { phase, servers, login, isPrivate, certificate }: Form & { login: string },
   privateHosts: boolean,
 ): ProviderSettings | undefined {
   if (phase.name !== 'review') return undefined
