@@ -60,7 +60,7 @@ export function knownName(stored: unknown): string {
   if (!IN_ADDRESS.test(name)) return name
   try {
     const known = decodeURIComponent(name)
-    return /[/\\]/.test(known) || hasControls(known) ? name : known
+    return /^\.\.?$|[/\\]/.test(known) || hasControls(known) ? name : known
   } catch {
     // A percent sign that means one.
     return name

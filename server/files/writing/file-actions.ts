@@ -16,7 +16,7 @@ import type { FilesJmap } from '../files-jmap.ts'
 import { LOCK_MISMATCH } from '../turns/document-locks.ts'
 import { type FileChange, type PreparedFileWrite, uncertain } from './file-change.ts'
 import { FileWriter } from './file-writer.ts'
-import { checkedName, noDestination } from './places.ts'
+import { checkedName, noDestination, plainName } from './places.ts'
 import { giveBackUpload, takeUpload } from './uploads.ts'
 
 /** Ten thousands of files are moved, or uploaded with their folder, in one go. */
@@ -111,7 +111,10 @@ export class FileActions {
     // Only what the kind uses tells one operation from another.
     const { kind, operationId } = action
     if (kind === 'delete') return { kind, operationId, id: action.id, revision: action.revision }
-    const place = { name: checkedName(this.#files, action.name), parentId: action.parentId }
+    // How a name is stored follows from that of the item itself.
+    const isOfItem = kind === 'update' || kind === 'copy'
+    const name = isOfItem ? plainName(action.name) : checkedName(this.#files, action.name)
+    const place = { name, parentId: action.parentId }
     if (kind === 'folder') return { kind, operationId, ...place }
     if (kind === 'upload') return { kind, operationId, ...place, uploadId: action.uploadId }
     const { id, revision } = action

@@ -14,28 +14,37 @@ const LONGEST_NAME = 1024
 const USUAL_NAME = 255
 const SEPARATORS = /[/\\]/
 
-/** A name as it is stored: composed, since the same name in other bytes would be another one to mail servers. */
-export function checkedName({ capability }: FilesJmap, value: unknown): string {
+/** A name as people write it. It is composed, since the same name in other bytes would be another one to mail servers. */
+export function plainName(value: unknown): string {
   if (!text(value) || value.trim() === '' || !value.isWellFormed())
     throw new Failure(400, 'INVALID_FILE_NAME', 'Enter a file or folder name.')
   const name = value.normalize()
+  if (SEPARATORS.test(name) || hasControls(name) || ['.', '..'].includes(name)) throw forbiddenName()
+  return name
+}
+
+/** The same when the mail server can store it. */
+export function checkedName({ capability }: FilesJmap, value: unknown): string {
+  const name = plainName(value)
   const { forbiddenNameChars, forbiddenNames, forbiddenNodeNames } = capability
   const characters = typeof forbiddenNameChars === 'string' ? [...forbiddenNameChars] : texts(forbiddenNameChars)
-  const names = [...texts(forbiddenNames), ...texts(forbiddenNodeNames), '.', '..']
+  const names = [...texts(forbiddenNames), ...texts(forbiddenNodeNames)]
   const longest = Math.min(Number(capability.maxSizeFileNodeName) || USUAL_NAME, LONGEST_NAME)
   if (
     Buffer.byteLength(name) > longest ||
-    SEPARATORS.test(name) ||
-    hasControls(name) ||
     characters.some((character) => character !== '' && name.includes(character)) ||
     names.some((forbidden) => forbidden.toLowerCase() === name.toLowerCase())
   )
-    throw new Failure(
-      400,
-      'INVALID_FILE_NAME',
-      'This name is too long or contains characters or a name that the server forbids.',
-    )
+    throw forbiddenName()
   return name
+}
+
+function forbiddenName(): Failure {
+  return new Failure(
+    400,
+    'INVALID_FILE_NAME',
+    'This name is too long or contains characters or a name that the server forbids.',
+  )
 }
 
 function texts(value: unknown): string[] {

@@ -26,7 +26,7 @@ import {
   type Shape,
   type UploadedFile,
 } from './file-change.ts'
-import { checkDestination, checkReplaced } from './places.ts'
+import { checkDestination, checkedName, checkReplaced } from './places.ts'
 
 /**
  * Checks changes against what is there now, and works out what to write. All are read and written together. `hashes` has
@@ -86,7 +86,7 @@ async function prepared(
     case 'copy': {
       const source = reviewed(tree, change, 'mayRead')
       const folder = destination(files, tree, change)
-      const node = copyOf(source, change)
+      const node = copyOf(source, { ...change, name: checkedName(files, nameLike(source, change.name)) })
       if (fileKind(source) === 'file' && !hashes.has(change.revision))
         hashes.set(change.revision, await contentHash(files, source))
       return { create: node, desired: shapeOf(node), sha256: hashes.get(change.revision), ...unseen(folder) }
@@ -97,9 +97,12 @@ async function prepared(
 function moved(files: FilesJmap, tree: ReadFiles['tree'], change: Reviewed & Place): Checked {
   const node = reviewed(tree, change, 'mayRename')
   const { parentId } = change
-  const name = nameLike(node, change.name)
+  const wanted = nameLike(node, change.name)
+  const isNamed = wanted !== node.name
+  // One that came by WebDAV can have a name that the mail server takes from nobody else.
+  const name = isNamed ? checkedName(files, wanted) : wanted
   // Renaming is no change of the contents, whose date stays.
-  const renamed = { name, modified: node.modified }
+  const renamed = { ...(isNamed && { name }), modified: node.modified }
   if (tree.placeOf(node) === parentId) return { update: renamed, desired: { ...shapeOf(node), name } }
 
   const folder = destination(files, tree, change)
@@ -172,7 +175,7 @@ function newNode(files: FilesJmap, { name, parentId }: Place, content?: Uploaded
 
 function copyOf(source: FileNode, { name, parentId }: Place): JsonObject {
   const form = isOlderForm(source) ? 'nodeType' : '@type'
-  const node = { name: nameLike(source, name), parentId, [form]: source[form] }
+  const node = { name, parentId, [form]: source[form] }
   const kind = fileKind(source)
   if (kind === 'folder') return node
   if (kind === 'link') {
@@ -196,12 +199,12 @@ async function haveTwins(files: FilesJmap, changes: FileChange[]): Promise<boole
   return changes.map((change, index) => twins[index]!.some((id) => id !== itemOf(change)?.id || change.kind === 'copy'))
 }
 
-/** Ids of items whose names are those wanted, but stored in other characters. */
+/** Ids of items that have the wanted names, where these can be stored in several forms. */
 async function twinsOf(files: FilesJmap, changes: FileChange[]): Promise<string[]> {
   const wanted = changes.flatMap((change) => {
     const place = change.kind === 'replace' ? undefined : placeOf(change)
-    const others = place ? formsOfName(place.name).filter((form) => form !== place.name) : []
-    return others.map((name) => ({ name, parentId: place!.parentId }))
+    const forms = place ? formsOfName(place.name) : []
+    return forms.length < 2 ? [] : forms.map((name) => ({ name, parentId: place!.parentId }))
   })
   if (wanted.length === 0) return []
   const conditions = [...Map.groupBy(wanted, ({ parentId }) => parentId)].map(([parentId, group]) => {

@@ -117,6 +117,21 @@ test('a file from WebDAV has the name that people gave it, and WebDAV finds it u
   expect(content('A/Our%20house.txt')).toBe('one')
 })
 
+test('a file from WebDAV is found in small letters, and moved and copied whatever its name', async () => {
+  const stored = '%C3%9Cber%20was%3F%2010%3A30.txt'
+  await start([stored, '10:30.txt', 'a%20b.txt', 'A/a b.txt'].map((path) => ({ path, content: path })))
+  const actions = new FileActions(files)
+  const parentId = held('A').id
+  const save = async (kind: 'copy' | 'update', path: string) =>
+    actions.save({ kind, operationId: operationId(), ...(await reviewed(path)), parentId })
+  const { items } = await filePage(files, { query: 'über' })
+  expect(items.map(({ name }) => name)).toEqual(['Über was? 10:30.txt'])
+  await save('copy', stored)
+  await save('update', '10:30.txt')
+  expect([content(`A/${stored}`), content('A/10:30.txt')]).toEqual([stored, '10:30.txt'])
+  await expect(save('update', 'a%20b.txt')).rejects.toMatchObject({ code: 'FILE_EXISTS' })
+})
+
 test('while another person saves all the time, each change succeeds at the first try', async () => {
   await start([{ path: 'busy.txt', content: 'x' }, { path: 'a.txt', content: 'a' }, { path: 'To' }])
   files = await busyFilesOf(server, 'busy.txt')
