@@ -298,6 +298,15 @@ test('where one folder shows all mail and takes more, a message is archived ther
   await mail().moveToRole('archive', 'm1')
   expect(server.messages[0]?.mailboxIds).toEqual({ all: true })
   expect(server.requests).not.toContain('manageMailbox')
+
+  // Among the starred ones it would only lose its star.
+  const starred = { ...server.folders[0]!, id: 'starred', role: 'flagged' }
+  server.folders = [...server.folders, starred]
+  server.messages = server.messages.map((message) => ({ ...message, mailboxIds: { starred: true } }))
+  const { mail: again } = await openMailbox(server)
+  again().changeFolder('starred')
+  await settled()
+  expect(again().canRoleMove('archive', server.messages[0])).toBe(false)
 })
 
 test('typing asks once, for what was typed in the end', async () => {

@@ -122,6 +122,9 @@ export function roleMoveTargets(
 
   const known = new Map(folders.map((box) => [box.id, box]))
   const roleOf = (id: string) => known.get(id)?.role
+  // Gmail shows these once more. Taken from here, they would lose their star and stay in the Inbox.
+  const isShownAgain = (id: string) => ['flagged', 'important'].includes(roleOf(id) ?? '')
+  if (target.role === 'all' && memberships.every(isShownAgain)) return null
   const isBack = role === 'drafts' && memberships.some((id) => roleOf(id) === 'trash')
   if (isAnyDraft(message) ? role !== 'trash' && !isBack : role === 'drafts') return null
   if (role === 'inbox' && !memberships.some((id) => roleOf(id) === 'junk')) return null
