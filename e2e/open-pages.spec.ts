@@ -30,6 +30,19 @@ test('a tab whose sign-in has ended goes on with the one of another tab, and wit
   await expect(account(one)).toContainText('mira@tavro.test')
 })
 
+test('a page that has opened Tavro can put no false sign-in in its place', async ({ context, page, tavro }) => {
+  const body = '<button onclick="window.tavro = window.open(this.value)">Win a prize</button>'
+  await context.route('http://prize.test/', (route) => route.fulfill({ body, contentType: 'text/html' }))
+  await page.goto('http://prize.test/')
+  const prize = page.getByRole('button')
+  await prize.evaluate((button: HTMLButtonElement, url) => Object.assign(button, { value: url }), tavro.url)
+  const [opened] = await Promise.all([context.waitForEvent('page'), prize.click()])
+  await expect(opened.getByLabel('Email or username')).toBeVisible()
+  await page.evaluate('tavro.location = "http://prize.test/"')
+  await signIn(opened, 'mira@tavro.test')
+  await expect(rows(opened).first()).toBeVisible()
+})
+
 test('an open page tells that Tavro was updated, and offers the new one', async ({ page, tavro }) => {
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')

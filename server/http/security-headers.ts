@@ -24,6 +24,8 @@ export function setSecurityHeaders(response: ServerResponse, policy: string, sec
   response.setHeader('cache-control', 'no-store')
   response.setHeader('x-content-type-options', 'nosniff')
   response.setHeader('referrer-policy', 'no-referrer')
+  // Whatever page has opened this one could else put a false sign-in in its place.
+  response.setHeader('cross-origin-opener-policy', 'same-origin-allow-popups')
   // A browser that looks up the hosts of links tells the sender that the message was opened.
   response.setHeader('x-dns-prefetch-control', 'off')
   response.setHeader('content-security-policy', policy)
