@@ -51,6 +51,13 @@ test('entries without a text are left out, but for a company of which only the d
   expect(saveAction({ uid: 'u' }, { ...form, organizations }, form)).toMatchObject({ organizations: [{ id: 'o' }] })
 })
 
+test('a group of a phone has its new name also where the phone reads it', () => {
+  const structuredName = named([part('surname', 'Choir')])
+  const shown = formOf({ ...newContact([], '', 'group'), name: 'Choir', structuredName })
+  const action = saveAction({ uid: 'u' }, { ...shown, name: 'Old choir' }, shown)
+  expect(action.kind === 'save' && textsOf(action.structuredName!.components)).toEqual(['Old choir'])
+})
+
 test.each([
   ['Ann Mary Fox', ['Ann Mary', 'Fox']],
   ['Mum', ['Mum']],

@@ -141,7 +141,11 @@ function withTypedName(
   shown: ContactForm,
 ): ContactStructure {
   const structure = cleanParts(structuredName, shown.structuredName)
-  if (!isTyped || contactKind !== 'individual' || structure.components.length > 0) return structure
+  const [first] = structure.components
+  // The groups of phones have theirs as a family name, and the editor shows no parts of it.
+  if (isTyped && contactKind === 'group' && first)
+    return { ...structure, components: [{ ...first, value: name.trim() }] }
+  if (!isTyped || contactKind !== 'individual' || first) return structure
   // Where it says more than a name, nobody could tell what is what.
   const [, given = name.trim(), surname] = /^([\p{L}\p{M}.'’ -]+) ([\p{L}\p{M}'’-]+)$/u.exec(name.trim()) ?? []
   const parts = [{ ...blankComponent('given'), value: given }]
