@@ -236,6 +236,8 @@ describe.each(servers)('$name', (family) => {
     expect(told.map(({ to, source }) => [to, String(source).includes(`METHOD:${method}`)])).toEqual([
       [[ben.login], true],
     ])
+    const kept = { participants: { b: { participationStatus: 'tentative' } } }
+    if (method === 'REQUEST') expect(stored(id)).toMatchObject(kept)
   })
 
   test('who plans in the calendar of a colleague invites in the name of the colleague', async () => {

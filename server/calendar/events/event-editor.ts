@@ -18,12 +18,12 @@ import { participantsOf, repeats } from '../calendars/calendar-records.ts'
 import { eventGone, isCalendarId } from '../calendars/calendars.ts'
 import { areGuestsStored, attendeePatch } from '../guests/calendar-attendees.ts'
 import { address, participantAddress } from '../guests/guest-address.ts'
-import { isHost, isPassedOver, reachingAll } from '../guests/series-guests.ts'
+import { isHost, isPassedOver, reachingAll, withAnswersOf } from '../guests/series-guests.ts'
 import { isLocalTime } from '../local-time.ts'
 import { isUnscheduled, removalLetter } from '../mail/scheduling-mail.ts'
 import { exceptionWith } from '../recurrence/series-exceptions.ts'
 import { noDefaults } from '../reminders/calendar-alerts.ts'
-import { differences } from './event-changes.ts'
+import { differences, same } from './event-changes.ts'
 import { editable, eventFields } from './event-fields.ts'
 
 /** What says which event a change is about; the editor's fields are checked in words of their own. */
@@ -375,6 +375,7 @@ export class EventEditor {
     const updated = this.#actions.update(written, id, patch, EVENT_WORDS)
     const outcome = await (letter ? updated.catch(ifLost) : updated)
     const { saved, state } = await this.#readBack(id, uid)
+    if (isUntold && base.isOrigin === true) await this.#keepAnswers(base, { state, list: [saved] })
     const expected = Object.fromEntries(
       COMPARED.map((name) => [name, name in patch ? patch[name] : (base[name] ?? null)]),
     )
@@ -390,6 +391,15 @@ export class EventEditor {
       withoutOccurrenceReminders(event, String(recurrenceId)),
     ) as [JsonObject, JsonObject]
     return this.#verified(id, kept, wanted)
+  }
+
+  /** To tell the guests of a change, the mail server had to invite them anew: what they answered before still counts. */
+  async #keepAnswers(before: JsonObject, snapshot: Snapshot): Promise<void> {
+    const [saved] = snapshot.list
+    if (!saved) return
+    const participants = withAnswersOf(before, saved)
+    // Somebody may have answered anew by now.
+    if (!same(participants, saved.participants)) await this.#prepare(saved, { participants }, snapshot).catch(() => {})
   }
 
   /** The present state, if guests have answered since an event was read, but nothing that a change replaces. */

@@ -175,6 +175,16 @@ function withNewVersion(
 
 const TIMES = ['start', 'duration', 'timeZone', 'recurrenceRule']
 
+/** The guests of an event with the answers that they had given `before`. */
+export function withAnswersOf(before: JsonObject, event: JsonObject): JsonObject {
+  const known = byAddress(placesOf(before))
+  const places = placesOf(event).map(([id, guest]) => {
+    const { participationStatus } = known.get(participantAddress(guest))?.[1] ?? guest
+    return [id, { ...guest, ...(participationStatus !== undefined && { participationStatus }) }]
+  })
+  return Object.fromEntries(places)
+}
+
 function timesOf(series: JsonObject, date: string): unknown[] {
   const { start = date, duration = series.duration } = overrideAt(series, date) ?? {}
   return [start, duration]
