@@ -35,7 +35,7 @@ type Renames = Record<string, Record<string, string>>
 type Offer = { card: Card; value: unknown }
 
 /** Rises when the same contacts come out differently: a stored merge is planned by the rules that it was made with. */
-export const MERGE_RULES = 3
+export const MERGE_RULES = 4
 
 /** Plans how duplicates of a contact become one. Where they disagree it decides nothing: that is asked. */
 export function contactMergePlan(

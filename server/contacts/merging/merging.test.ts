@@ -14,7 +14,8 @@ import { contactVCard } from '../transfer/contact-vcard.ts'
 import { MARKER } from '../transfer/preserved-rows.ts'
 import { ContactMerges } from './contact-merges.ts'
 import { MergeJournal } from './merge-journal.ts'
-import { contactMergePlan } from './merge-plan.ts'
+import { contactMergePlan, MERGE_RULES } from './merge-plan.ts'
+import { mergeRecoveryPlan } from './recovery-plan.ts'
 
 const mail = await startMailServer({ accounts: [anna, ben], rateLimits: false })
 const service = await serviceFor(mail, anna)
@@ -308,6 +309,16 @@ describe('the plan', () => {
       [more, less],
     ])
       expect(desired({ name: a }, { name: b })).toMatchObject({ conflicts: [], desired: { name: more } })
+  })
+
+  test.each([
+    [3, 'u1'],
+    [MERGE_RULES, 'urn:uuid:u1'],
+  ])('by rules %d puts %s into a group, so that a merge that was stored with them stays readable', (rules, uid) => {
+    const cards = [card('1', {}), { ...card('2', {}), uid: 'urn:uuid:u2' }]
+    const references = [card('3', { kind: 'group', members: { 'urn:uuid:u2': true } })]
+    const plan = mergeRecoveryPlan({ cards, keeperId: '1', choices: {}, references, rules })
+    expect(plan.references[0]?.patch).toEqual({ members: { [uid]: true } })
   })
 
   test('decides no disagreement by itself', () => {

@@ -3,7 +3,7 @@ import { byteLength } from '../../../shared/lib/plain-text.ts'
 import { Failure } from '../../lib/failure.ts'
 import { contactFingerprint } from '../cards/fingerprint.ts'
 import { formsOfUid } from '../cards/uid-forms.ts'
-import { type Card, contactMergePlan, type MergePlan } from './merge-plan.ts'
+import { type Card, contactMergePlan, MERGE_RULES, type MergePlan } from './merge-plan.ts'
 
 const MOST_REFERENCES = 1000
 const LARGEST_PLAN = 8_388_608
@@ -66,11 +66,11 @@ export function mergeRecoveryPlan(input: MergeInput): RecoveryPlan {
   if (referenceBackups && !arePortableCopies(references, referenceBackups)) throw invalidRecovery()
 
   const [keeper] = plan.originals
-  const sourceUids = goneUids(plan.originals)
+  const sourceUids = goneUids(plan.originals, rules)
   if (Object.keys(objectOf(plan.desired.relatedTo)).some((uid) => sourceUids.has(uid)))
     throw referenceConflict('Review relationships between the selected contacts before merging them.')
   const changed = references
-    .map((card) => ({ card, patch: referencePatch(card, sourceUids, keeper!.uid) }))
+    .map((card) => ({ card, patch: referencePatch(card, sourceUids, keeper!.uid, rules) }))
     .filter(({ patch }) => Object.keys(patch).length > 0)
   const result = structuredClone({
     input,
@@ -109,8 +109,9 @@ function storedOriginals({ cards, originals }: MergeInput, plan: MergePlan): Car
 }
 
 /** The uids that nobody has after a merge; a copy from another address book can have that of the kept contact. */
-export function goneUids([keeper, ...sources]: readonly Card[]): Set<string> {
-  return new Set(sources.flatMap(({ uid }) => (uid === keeper?.uid ? [] : formsOfUid(uid))))
+export function goneUids([keeper, ...sources]: readonly Card[], rules = MERGE_RULES): Set<string> {
+  const gone = sources.flatMap(({ uid }) => (uid === keeper?.uid ? [] : uid))
+  return new Set(rules > 3 ? gone.flatMap(formsOfUid) : gone)
 }
 
 function steps(originals: Card[], references: RecoveryPlan['references'], desired: JsonObject): MergeStep[] {
@@ -139,15 +140,16 @@ function freeBooks([keeper, ...sources]: Card[], wanted: unknown): JsonObject {
 }
 
 /** What a card has to say in place of the contacts that go: the kept one, once. */
-function referencePatch(card: Card, sources: ReadonlySet<string>, keeperUid: string): JsonObject {
+function referencePatch(card: Card, sources: ReadonlySet<string>, keeperUid: string, rules: number): JsonObject {
   const patch: JsonObject = {}
   for (const name of ['members', 'relatedTo']) {
     const links = card[name] ?? {}
     if (!object(links)) throw invalidRecovery()
     if (!Object.keys(links).some((uid) => sources.has(uid))) continue
+    const placeOf = (uid: string) => (rules > 3 ? inItsPlace(uid, keeperUid, links) : keeperUid)
     const renamed = new Map<string, unknown>()
     for (const [uid, value] of Object.entries(links)) {
-      const next = sources.has(uid) ? inItsPlace(uid, keeperUid, links) : uid
+      const next = sources.has(uid) ? placeOf(uid) : uid
       renamed.set(next, renamed.has(next) ? joined(renamed.get(next), value) : value)
     }
     patch[name] = Object.fromEntries(renamed)
