@@ -48,11 +48,12 @@ function isInline(part: MimeNode, index: number, within: string): boolean {
   return index === 0 || (within !== 'related' && (isMedia(part) || !part.name))
 }
 
-/** Whether there is a file beside the text. Pictures that the text shows are none. */
+/** Whether there is a file beside the text, as a photo between two of them. Pictures that the text shows are none. */
 export function hasAttachment(root: MimeNode): boolean {
   const related = partsOf(root).filter(({ type }) => type === 'multipart/related')
   const embedded = new Set(
     related.flatMap(({ subParts }) => subParts ?? []).filter((part) => part.cid && !isFile(part)),
   )
-  return bodyLists(root).attachments.some((part) => !embedded.has(part))
+  const { attachments, htmlBody } = bodyLists(root)
+  return htmlBody.some(isMedia) || attachments.some((part) => !embedded.has(part))
 }

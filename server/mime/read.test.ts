@@ -149,6 +149,7 @@ test('a letter has its parts, whether read from its bytes or from what IMAP tell
   const ids = (list: MimeNode[]) => list.map(({ partId }) => partId)
   expect([lists.textBody, lists.htmlBody, lists.attachments].map(ids)).toEqual([['1.1.1'], ['1.1.2'], ['1.2', '2']])
   expect([hasAttachment(root), hasAttachment(root.subParts![0]!)]).toEqual([true, false])
+  expect(hasAttachment(parseMessage(lines('Content-Type: image/jpeg', '', 'photo')))).toBe(true)
 
   const told = fromBodyStructure(structureOf(root))
   const comparable = (node: MimeNode) =>

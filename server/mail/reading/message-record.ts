@@ -1,4 +1,5 @@
 import type { MailFilePart, MailFileSource, MessageRecord, MessageSummary } from '../../../shared/mail/mail.ts'
+import { isBodyMedia } from '../../../shared/mail/mail-body-files.ts'
 import type { ServerEntry } from '../../config-types.ts'
 import { AUTH_HEADER, authenticationSummary } from './authentication-results.ts'
 import { calendarParts } from './calendar-parts.ts'
@@ -31,21 +32,24 @@ export const SUMMARY_PROPERTIES = [
 
 /** What is asked for a row of a mail server whose own word on attachments may not be enough. */
 export const SUMMARY_REQUEST = {
-  properties: [...SUMMARY_PROPERTIES, 'attachments'],
+  properties: [...SUMMARY_PROPERTIES, 'attachments', 'htmlBody'],
   bodyProperties: ['type', 'disposition', 'cid'],
 }
 
 /** A row without what was read of its files. */
 export function messageSummary(row: MessageSummary & MailFileSource): MessageSummary {
-  const { attachments: _, ...summary } = row
+  const { attachments: _, htmlBody: __, ...summary } = row
   return { ...summary, hasAttachment: hasFiles(row) }
 }
 
-/** Some mail servers count the pictures in a text, so that each letter with a logo would seem to bring a file. */
-function hasFiles({ hasAttachment, attachments }: { hasAttachment: boolean } & MailFileSource): boolean {
+/**
+ * Some mail servers count the pictures in a text, so that each letter with a logo would seem to bring a file, but not the
+ * photos that phones send between two texts.
+ */
+function hasFiles({ hasAttachment, attachments, htmlBody }: { hasAttachment: boolean } & MailFileSource): boolean {
   const isInText = ({ type, disposition, cid }: MailFilePart) =>
     disposition === 'inline' && Boolean(cid) && type?.startsWith('image/') === true
-  return hasAttachment && !(attachments?.length && attachments.every(isInText))
+  return htmlBody?.some(isBodyMedia) || (hasAttachment && !(attachments?.length && attachments.every(isInText)))
 }
 
 /** What the reader shows. */

@@ -92,17 +92,18 @@ test('letters whose headers hardly end keep no others out of the list', async ()
   ])
 })
 
-test('a logo in the text is no file that a letter brings', async () => {
+test('a logo in the text is no file that a letter brings, and a photo between two texts is one', async () => {
   const logo = { type: 'image/png', disposition: 'inline', cid: 'logo@firm.test' }
   const photo = { type: 'image/png', disposition: 'inline', cid: null }
-  const list = [[logo], [logo, photo], [photo]].map((attachments, index) => ({
-    id: `m${index}`,
-    hasAttachment: true,
-    attachments,
-  }))
+  const list = [
+    { hasAttachment: true, attachments: [logo] },
+    { hasAttachment: true, attachments: [logo, photo] },
+    { hasAttachment: true, attachments: [photo] },
+    { hasAttachment: false, attachments: [logo], htmlBody: [{ type: 'text/plain' }, logo] },
+  ].map((row, index) => ({ id: `m${index}`, ...row }))
   const ids = list.map(({ id }) => id)
   const { mail } = serving({ 'Email/query': { ids, queryState: '1' }, 'Email/get': { list } })
-  expect((await mail.messages()).items.map(({ hasAttachment }) => hasAttachment)).toEqual([false, true, true])
+  expect((await mail.messages()).items.map(({ hasAttachment }) => hasAttachment)).toEqual([false, true, true, true])
 })
 
 test('a folder leaves out what lies in the trash as well, and asks for that only where there is something', async () => {
