@@ -56,6 +56,15 @@ const letter = (subject: string) =>
     '',
   ].join('\r\n')
 
+test('nobody gets a letter out of a folder that is not shared, where the mail server would allow it', async () => {
+  const { id, mailboxIds } = mail.deliver(ann.login, letter('Salaries'))
+  const before = [...mailboxIds]
+  const targetId = mail.account(ann.login).mailboxAt('Club').id
+  const action = { id, kind: 'add', targetId, expectedMailboxIds: before }
+  expect((await client.post('api/mail-membership', { accountId, action })).status).toBe(409)
+  expect([...mail.account(ann.login).messages.get(id)!.mailboxIds]).toEqual(before)
+})
+
 test('the mail of a shared folder is downloaded, exported and added to', async () => {
   const { id } = mail.deliver(ann.login, letter('Boat'), 'Club')
   const { body } = await client.get<{ attachments: { partId: string }[] }>('api/message', { accountId, id })

@@ -144,7 +144,8 @@ class Filer {
   }
 
   update(id: string, patch: JsonObject): undefined {
-    const message = this.#find(id)
+    // The real server does not ask whether the user may read the message, which can so be taken out of a hidden folder.
+    const message = this.#account.messages.get(id) ?? this.#find(id)
     const mailboxIds = this.#checkedMailboxes(patched(message.mailboxIds, 'mailboxIds', patch))
     const keywords = patched(message.keywords, 'keywords', patch)
     const other = Object.keys(patch).find((path) => !/^(mailboxIds|keywords)(\/|$)/.test(path))
