@@ -34,8 +34,8 @@ interface EventFieldsProps extends Pick<EditingPlace, 'source' | 'account' | 'ca
 export function EventFields({ form, view, source, account, calendars, zone, children }: EventFieldsProps) {
   const { values, change } = form
   const ofDate = view?.scope === 'occurrence'
-  // Nobody invites in the name of somebody who shares a calendar.
   const isOwn = account === source.primaryAccountId
+  const owner = isOwn ? undefined : source.accounts.find(({ id }) => id === account)?.name
   return (
     <>
       {view?.recurring && (
@@ -71,8 +71,13 @@ export function EventFields({ form, view, source, account, calendars, zone, chil
             />
           )}
           <Locations locations={values.locations} onChange={(locations) => change({ locations })} />
-          {(isOwn || values.attendees.length > 0) && (
-            <Guests guests={values.attendees} ofSeries={ofDate} onChange={(attendees) => change({ attendees })} />
+          {(isOwn || owner?.includes('@') || values.attendees.length > 0) && (
+            <Guests
+              guests={values.attendees}
+              ofSeries={ofDate}
+              owner={owner}
+              onChange={(attendees) => change({ attendees })}
+            />
           )}
           {values.attendees.length > 0 && source.availabilityAccounts.includes(account) && (
             <AvailabilityPanel key={availabilityKey(account, values)} {...{ source, account, zone }} fields={values} />

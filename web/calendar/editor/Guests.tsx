@@ -9,6 +9,8 @@ interface GuestsProps {
   guests: GuestEntry[]
   /** One date of a series has the guests of the series. */
   ofSeries: boolean
+  /** Who shares the calendar, and is the one who invites. */
+  owner?: string
   onChange(guests: GuestEntry[]): void
 }
 
@@ -22,7 +24,7 @@ function goOn(event: KeyboardEvent<HTMLInputElement>): void {
   if (field.reportValidity()) field.closest('section')?.querySelector<HTMLElement>(':scope > .link')?.focus()
 }
 
-export function Guests({ guests, ofSeries, onChange }: GuestsProps) {
+export function Guests({ guests, ofSeries, owner, onChange }: GuestsProps) {
   return (
     <EditableRows<GuestEntry>
       title="People"
@@ -30,7 +32,7 @@ export function Guests({ guests, ofSeries, onChange }: GuestsProps) {
       rows={guests}
       most={MOST_GUESTS}
       add="Add person"
-      hint={ofSeries && 'Edit the whole series to change its guests.'}
+      hint={ofSeries ? 'Edit the whole series to change its guests.' : owner && `Invitations come from ${owner}.`}
       blank={() => ({ id: randomUuid(), name: '', email: '', optional: false, organizer: false })}
       thing="guest"
       isFixed={({ organizer }) => organizer}
