@@ -222,6 +222,17 @@ describe('the contact list', () => {
     expect(names(await readyPage(contacts, { query: 'guest' }))[0]).toMatch(/^Guest/)
   })
 
+  test('has a new group at once, also for two who ask in the same moment', async () => {
+    const contacts = await contactsOf('old')
+    await readyPage(contacts, { kind: 'group' })
+    const { server, session, authorization } = contacts.connection
+    const another = new ContactsJmap(new JmapConnection(server, session, authorization, fetch), contacts.accountId)
+    stored('old').addCard(['a'], group('New', []))
+    mail.faults.add({ at: 'ContactCard/get', effect: 'delay', milliseconds: 100 })
+    const pages = await Promise.all([contacts, another].map((each) => readyPage(each, { kind: 'group' })))
+    expect(pages.map(({ total }) => total)).toEqual([2, 2])
+  })
+
   test('tells what addresses and numbers are for', async () => {
     const phones = {
       a: { number: '1', features: { mobile: true, voice: true } },

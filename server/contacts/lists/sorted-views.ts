@@ -107,10 +107,12 @@ async function shownPage(
   for (let isCaughtUp = false; ; isCaughtUp = true) {
     // After too many changes the address books are read anew.
     if (!view.items && !directory.ready) return { items: [], total: null, nextPosition: 0 }
+    // Others can bring the directory up to date while the mail server is asked.
+    const { state } = directory
     const items = view.items ?? arranged(directory, options)
     const page = items.slice(position, position + PAGE)
     const answer = await contacts.call('ContactCard/get', { ids: page.map(({ id }) => id), properties: ['id'] })
-    const isCurrent = answer.state === directory.state
+    const isCurrent = answer.state === state
     if (!(view.items || isCurrent || isCaughtUp)) {
       await catchUp(directory, contacts, filter)
       continue
