@@ -156,7 +156,7 @@ function Editor({ card, initial, onReload, reloadError, onClose }: EditorProps) 
                 Delete {thing}
               </button>
             )}
-            <StatusLine>{changed ? 'Unsaved changes' : 'No unsaved changes.'}</StatusLine>
+            <StatusLine>{changed ? 'Unsaved changes' : !isNew && 'No unsaved changes.'}</StatusLine>
             <button type="button" disabled={busy} onClick={close}>
               Cancel
             </button>
