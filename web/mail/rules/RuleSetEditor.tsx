@@ -31,7 +31,13 @@ export function RuleSetEditor({ model, set, list }: RuleSetEditorProps) {
       )}
       <fieldset disabled={locked || !editable}>
         <Field label="Rule-set name">
-          <input type="text" value={set.name} onChange={({ target }) => model.edit({ name: target.value })} />
+          <input
+            type="text"
+            // biome-ignore lint/a11y/noAutofocus: a new one cannot be saved before it has a name
+            autoFocus={!set.id}
+            value={set.name}
+            onChange={({ target }) => model.edit({ name: target.value })}
+          />
         </Field>
         <div className="rule-set-mode">
           <strong>{set.mode === 'visual' ? 'Visual builder' : 'Advanced Sieve'}</strong>
