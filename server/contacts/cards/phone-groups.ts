@@ -18,11 +18,12 @@ export function withPhoneGroup<Card extends JsonObject>(card: Card): Card {
   return { ...card, kind: 'group', members: Object.fromEntries(members) }
 }
 
-/** What is written of such a group: phones look for its members where they have put them. */
-export function asPhoneGroup(written: JsonObject): JsonObject {
-  const rows = rowsOf(written)
-  if (written.members === undefined || !isPhoneGroup(rows)) return written
-  const { members, vCard, ...others } = written
+/** The same as it is written: phones look for its members where they have put them. */
+export function asPhoneGroup(card: JsonObject): JsonObject {
+  const rows = rowsOf(card)
+  if (!isPhoneGroup(rows)) return card
+  const { kind: _, members, vCard, ...others } = card
+  if (members === undefined) return { ...others, vCard }
   const uids = new Set(trueKeys(members).map((uid) => formsOfUid(uid).at(-1)))
   const lines = Array.from(uids, (uid) => [MEMBER, {}, 'unknown', uid])
   const properties = [...rows.filter((row) => !isNamed(MEMBER)(row)), ...lines]

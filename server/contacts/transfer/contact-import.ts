@@ -19,6 +19,7 @@ import { asStored, originsIn } from '../cards/card-patch.ts'
 import { contactSummary, SUMMARY_PROPERTIES } from '../cards/contact-summary.ts'
 import { ContactsJmap, type StoredCard } from '../cards/contacts-jmap.ts'
 import { canonicalJson, contactFingerprint } from '../cards/fingerprint.ts'
+import { asPhoneGroup } from '../cards/phone-groups.ts'
 import { contactSnapshot } from '../cards/snapshot.ts'
 import { checkedVcard, checkUid, invalidFile, portableInput, recordError } from './contact-file.ts'
 import { parseVcards, uidInText, uidOfText } from './parse-vcard.ts'
@@ -189,12 +190,12 @@ export class ContactImport {
   async #written(state: string | undefined, card: StoredCard | undefined, wanted: JsonObject): Promise<string> {
     const { connection, accountId } = this.#contacts
     const at = { type: 'ContactCard', using: [CONTACTS], accountId }
-    const { uid, ...members } = asStored(wanted)
+    const { uid, ...members } = asPhoneGroup(asStored(wanted))
     // The mail server itself refuses a second one with its uid.
     if (!card) return (await createObject(connection, at, { ...members, uid }, creationWords)).id
-    const { id, uid: _, addressBookIds: _books, ...before } = card
+    const { id: _id, uid: _uid, addressBookIds: _books, ...before } = asPhoneGroup(card)
     const gone = Object.fromEntries(Object.keys(before).map((name) => [name, null]))
-    return (await updateObject(connection, { ...at, state }, id, memberPatch({ ...gone, ...members }), words)).id
+    return (await updateObject(connection, { ...at, state }, card.id, memberPatch({ ...gone, ...members }), words)).id
   }
 }
 
