@@ -77,9 +77,15 @@ async function sentAgain(page: Page): Promise<number> {
   network.on('Network.loadingFinished', ({ encodedDataLength }) => {
     bytes += encodedDataLength
   })
-  await reopen(page)
+  const sent: number[] = []
+  for (let run = 0; run < RUNS; run++) {
+    bytes = 0
+    await reopen(page)
+    sent.push(bytes)
+  }
   await network.detach()
-  return bytes
+  // A slow machine may still fetch for the first time what it keeps from then on.
+  return median(sent)
 }
 
 async function reopen(page: Page): Promise<void> {
