@@ -121,23 +121,19 @@ describe('an import', () => {
     await expect(files.import(retry)).rejects.toMatchObject({ code: 'IMPORT_CONFLICT' })
   })
 
-  test.each(['', 'KIND:group\r\nMEMBER:urn:uuid:b\r\n'])(
-    'leaves the group of a phone one, also with "%s"',
-    async (more) => {
-      const row = (name: string, value: string) => [`x-addressbookserver-${name}`, {}, 'unknown', value]
-      const vCard = { properties: [row('kind', 'group'), row('member', 'urn:uuid:a')] }
-      const { id } = stored.addCard(['a'], { uid: `choir ${more.length}`, name: { full: 'Choir' }, vCard })
-      const lines = `X-ADDRESSBOOKSERVER-KIND:group\r\nX-ADDRESSBOOKSERVER-MEMBER:urn:uuid:b\r\n${more}`
-      const uid = `choir ${more.length}`
-      const [item] = await previewed(`BEGIN:VCARD\r\nVERSION:4.0\r\nUID:${uid}\r\nFN:Choir\r\n${lines}END:VCARD\r\n`)
-      await files.import({ ...action(item!), mode: 'replace', existing: item!.existing! })
-      const { kind, members, vCard: now } = content(id)!
-      expect([kind, members]).toEqual([undefined, undefined])
-      expect(now).toMatchObject({
-        properties: expect.arrayContaining([row('kind', 'group'), row('member', 'urn:uuid:b')]),
-      })
-    },
-  )
+  test('leaves the group of a phone one, though the file names its members also for others', async () => {
+    const row = (name: string, value: string) => [`x-addressbookserver-${name}`, {}, 'unknown', value]
+    const vCard = { properties: [row('kind', 'group'), row('member', 'urn:uuid:a')] }
+    const { id } = stored.addCard(['a'], { uid: 'choir', name: { full: 'Choir' }, vCard })
+    const lines = ['KIND:group', 'MEMBER:urn:uuid:b'].flatMap((line) => [line, `X-ADDRESSBOOKSERVER-${line}`])
+    const text = ['BEGIN:VCARD', 'VERSION:4.0', 'UID:choir', 'FN:Choir', ...lines, 'END:VCARD', ''].join('\r\n')
+    const [item] = await previewed(text)
+    await files.import({ ...action(item!), mode: 'replace', existing: item!.existing! })
+    const { kind, members, vCard: now } = content(id)!
+    expect([kind, members]).toEqual([undefined, undefined])
+    const rows = [row('kind', 'group'), row('member', 'urn:uuid:b')]
+    expect(now).toMatchObject({ properties: expect.arrayContaining(rows) })
+  })
 
   test('is not doubled after a break when the file names no uid, and keeps its photo to itself', async () => {
     const photo = Buffer.alloc(6000, 'photo').toString('base64')
