@@ -174,7 +174,7 @@ test('a file comes into a new address book and goes out again; the book can only
   await books.getByLabel('Address book to manage').selectOption('Harbour')
   await books.getByRole('button', { name: 'Delete empty book' }).click()
   await books.getByRole('button', { name: 'Confirm delete book' }).click()
-  await expect(books.getByRole('alert')).toContainText('This address book contains contacts.')
+  await expect(books.getByRole('alert').filter({ hasText: 'This address book contains contacts.' })).toBeVisible()
 })
 
 test('a long import goes on while its dialog is put aside, and is shown again before the mailbox is left', async ({
