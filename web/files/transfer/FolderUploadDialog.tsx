@@ -120,7 +120,7 @@ export function FolderUploadDialog({ upload, tree = [], accountId, page, besides
         </p>
       )}
       <p className="note">{folders ? KEPT : NOT_KEPT}</p>
-      {!findsEmptyFolders && !begun && (
+      {!findsEmptyFolders && !begun && tree.length === 0 && (
         <p className="note">This browser's picker includes files and parent folders, but not empty folders.</p>
       )}
       {(needsOriginal ? isMissingFiles : !busy) && (
