@@ -118,16 +118,17 @@ test('two senders that are saved in the same moment both keep their logo', async
   const long = new LongSignatures(mkdtempSync(join(tmpdir(), 'tavro-')), randomBytes(32))
   await actions().create({ name: 'Second', email: anna.login })
   const logos = [20_000, 21_000].map((size) => `<img src="${png(size)}" alt="Logo">`)
-  const saves = identities().map(({ id, name, textSignature = '', htmlSignature = '' }, index) => {
+  const saves = logos.map((logo, index) => {
+    const { id, name, textSignature = '', htmlSignature = '' } = identities()[index]!
     const expected = { name, textSignature, htmlSignature }
-    const action = { id, name, textSignature, htmlSignature: logos[index], expected }
+    const action = { id, name, textSignature, htmlSignature: logo, expected }
     return onBehalfOf({ server: service.server, jmap: service.session }, () =>
       new IdentityActions(service, accountId, long).save(action),
     )
   })
   await Promise.all(saves)
   const mail = new ReadOnlyJmap(service, accountId)
-  expect(identities().map(({ htmlSignature }) => long.wholeOf(mail, htmlSignature))).toEqual(logos)
+  expect(logos.map((_, index) => long.wholeOf(mail, identities()[index]!.htmlSignature))).toEqual(logos)
 })
 
 test.each([
