@@ -6,7 +6,9 @@ import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { MAILBOX_RIGHTS } from '../mailserver/store/account.ts'
 import { CALENDAR_RIGHTS } from '../mailserver/store/calendars.ts'
 import { allRights } from '../mailserver/store/sharing.ts'
-import { ann, ben } from '../mailserver/test-people.ts'
+import { ann, anna, ben } from '../mailserver/test-people.ts'
+import { READ } from '../server/files/testing.ts'
+import type { PublicSession } from '../shared/accounts/session.ts'
 import type { CalendarImportRecord } from '../shared/calendar/calendar-files.ts'
 import type { ContactPreviewItem } from '../shared/contacts/contact-files.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
@@ -17,9 +19,12 @@ let tavro: Tavro
 let client: Client
 let accountId: string
 
-/** Ben gets a folder, an address book and a calendar of Ann, with all rights. */
+/** Ben gets a folder, an address book and a calendar of Ann, with all rights, and may read a file of Anna. */
 beforeAll(async () => {
-  mail = await startMailServer({ accounts: [ann, ben], rateLimits: false })
+  mail = await startMailServer({
+    accounts: [ann, { ...anna, files: [{ path: 'boat.txt', content: 'x', shareWith: { [ben.login]: READ } }] }, ben],
+    rateLimits: false,
+  })
   const [owner, { id }] = [mail.account(ann.login), mail.account(ben.login)]
   owner.mailboxAt('Club').shareWith.set(id, allRights(MAILBOX_RIGHTS))
   owner.contacts.books.all()[0]!.shareWith.set(id, { mayRead: true, mayWrite: true, mayDelete: true, mayShare: false })
@@ -97,4 +102,17 @@ test('a shared address book takes vCards, and a shared calendar files of events'
   const file = { accountId, format: 'ics', text }
   const { body } = await client.post<{ records: CalendarImportRecord[] }>('api/calendar-import-file', file)
   expect(body.records).toMatchObject([{ entry: { title: 'Walk' } }])
+})
+
+test('whoever shares a file does not seem to share mail, contacts and calendars, too', async () => {
+  const { body } = await client.get<PublicSession>('api/session', { refresh: '1' })
+  const names = (accounts: { name: string }[]) => accounts.map(({ name }) => name).sort()
+  const shared = [ann.login, ben.login]
+  const { accounts, contactAccounts, calendarAccounts, fileAccounts } = body
+  expect([accounts, contactAccounts, calendarAccounts, fileAccounts].map(names)).toEqual([
+    shared,
+    shared,
+    shared,
+    [anna.login, ben.login],
+  ])
 })

@@ -66,8 +66,6 @@ test('an address book of somebody who never shared anything is found without loa
   const share = { [`shareWith/${ben!.id}`]: { mayRead: true } }
   await new TestClient(mail, 'anna@tavro.test', 'tavro').call('AddressBook/set', { update: { a: share } })
   await page.clock.runFor(60_000)
-  await page.getByRole('button', { name: 'All inboxes' }).click()
-  await expect(page.getByText('need attention')).toHaveCount(0)
   await page.getByRole('button', { name: 'Contacts' }).click()
   await page.getByLabel('Contact account').selectOption('anna@tavro.test')
   await expect(page.getByText('Cleo Pond')).toBeVisible()

@@ -7,7 +7,9 @@ import type { ServerEntry } from '../config-types.ts'
 import { connectionCookie, cookie, cookies, HOST_COOKIE, OPEN_COOKIE, setCookie } from '../http/cookies.ts'
 import { isSameUser } from '../http/same-user.ts'
 import { token } from '../http/tokens.ts'
+import { JmapConnection } from '../jmap/connection.ts'
 import { type JmapDiscovery, parseSession } from '../jmap/discovery.ts'
+import { openAccounts } from '../jmap/open-accounts.ts'
 import { type Fetcher, fetchJson } from '../jmap/protocol.ts'
 import { Failure } from '../lib/failure.ts'
 import { logCause } from '../lib/log.ts'
@@ -200,7 +202,9 @@ export class Sessions {
   async discover(server: ServerEntry, authorization: string): Promise<JmapDiscovery> {
     const options = { headers: { authorization } }
     try {
-      return parseSession(server, await fetchJson(server, server.sessionUrl, options, this.#around.fetcher))
+      const { fetcher } = this.#around
+      const jmap = parseSession(server, await fetchJson(server, server.sessionUrl, options, fetcher))
+      return { ...jmap, ...(await openAccounts(new JmapConnection(server, jmap, async () => authorization, fetcher))) }
     } catch (error) {
       reportWrongSession(server, error)
       throw error
