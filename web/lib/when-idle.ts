@@ -1,10 +1,10 @@
-/** Animations alone can take all the time of a slow machine: that of a letter being opened would be waited for for good. */
-const LONGEST_WAIT = 300
-
-/** Waits until the page has nothing else to do, but not for long; not every browser tells that. */
-export function whenIdle(): Promise<unknown> {
+/**
+ * Waits until the page has nothing else to do, or for so many milliseconds. What somebody waits for needs such a limit:
+ * animations alone can take all the time of a slow machine. Not every browser tells.
+ */
+export function whenIdle(longest = 0): Promise<unknown> {
   return new Promise((idle) => {
-    if (window.requestIdleCallback) window.requestIdleCallback(idle, { timeout: LONGEST_WAIT })
+    if (window.requestIdleCallback) window.requestIdleCallback(idle, { timeout: longest })
     else setTimeout(idle)
   })
 }
