@@ -5,7 +5,7 @@ import { isApp } from './service-worker.ts'
 const PAGE = besidePage('offline.html').href
 const ICON = besidePage('brand/tavro-chartreuse.svg').href
 const CACHES = `tavro-public-offline-${encodeURIComponent(besidePage('.').pathname)}-`
-const CACHE = `${CACHES}v1`
+const CACHE = `${CACHES}v2`
 
 export async function keepOfflinePage(): Promise<void> {
   const cache = await caches.open(CACHE)
