@@ -38,6 +38,7 @@ test.each([
   ['the folder for drafts', folder('Drafts'), 'drafts', 'read add child'],
   ['a folder without inferiors', folder('Projects', '\\NoInferiors'), null, 'read add rename'],
   ['all mail at Gmail', folder('[Gmail]/All Mail'), 'all', 'read add'],
+  ['starred mail at Gmail', folder('[Gmail]/Starred', '\\Flagged'), 'flagged', 'read'],
   ["Gmail's own container", { ...folder('[Gmail]'), status: undefined }, null, ''],
   ['a container', { ...folder('A'), status: undefined, virtual: true }, null, 'child'],
 ] as const)('%s allows: %s', (_, entry, role, allowed) => {

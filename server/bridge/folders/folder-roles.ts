@@ -79,7 +79,7 @@ export function rights(folder: FolderEntry & { role: Role | null; virtual: boole
   return {
     mayReadItems: selectable,
     // At Gmail, who puts a message among all mail archives it, or takes it out of the trash.
-    mayAddItems: selectable && (isProviders || !COLLECTIONS.includes(role)),
+    mayAddItems: selectable && ((isProviders && role === 'all') || !COLLECTIONS.includes(role)),
     mayRemoveItems: selectable,
     maySetSeen: selectable,
     maySetKeywords: selectable,

@@ -227,6 +227,9 @@ test.each([
     if (!sorts) mailbox.capabilities.delete('SORT')
     expect(await found()).toEqual(['three', 'two', 'kept', 'one'])
     expect(await query()).toMatchObject({ total: 4 })
+    expect(await query({ limit: 1, calculateTotal: true, sort: [{ property: 'receivedAt' }] })).toMatchObject({
+      total: 4,
+    })
   },
 )
 

@@ -71,6 +71,10 @@ export async function queryEmails(args: JsonObject, call: Call): Promise<JsonObj
     const limit = whole(args.limit) ? Math.min(args.limit, MOST_RESULTS) : MOST_RESULTS
     const position = await positionIn(list, args.position, mailbox)
     const places = await list.slice(mailbox, position, position + limit)
+    // Whoever does not want conversations goes through all messages, as an export does, and has to know when that is done.
+    const isCounted = args.calculateTotal === true && args.collapseThreads !== true
+    if (isCounted && list.total === undefined && list.isSoonCounted)
+      await list.slice(mailbox, 0, Number.POSITIVE_INFINITY)
     const { total } = list
     return {
       queryState,

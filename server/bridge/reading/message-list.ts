@@ -53,6 +53,11 @@ export class MessageList {
     return isCertain ? this.found : undefined
   }
 
+  /** Whether the end is soon seen: no message of a list that was not chosen has to be looked into. */
+  get isSoonCounted(): boolean {
+    return !this.#hasThreads && this.#sources.every(({ matches }) => !matches.isChosen)
+  }
+
   /** Those who ask at once go on from where the one before has stopped. */
   async slice(mailbox: MailboxConnection, start: number, end: number): Promise<Place[]> {
     const turn = this.#last.then(() => this.#readTo(mailbox, end))
