@@ -1,7 +1,7 @@
+import { formsOfUid } from '../../../shared/contacts/uid-forms.ts'
 import { type JsonObject, object, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import { underWay } from '../../jmap/joint-reads.ts'
 import type { ReadCall } from '../../jmap/read-call.ts'
-import { formsOfUid } from './uid-forms.ts'
 
 /**
  * Apple's phones and computers write groups in lines of their own. Mail servers keep them beside the card, which looks

@@ -1,8 +1,8 @@
+import { formsOfUid } from '../../../shared/contacts/uid-forms.ts'
 import { type JsonObject, line, object, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import { byteLength } from '../../../shared/lib/plain-text.ts'
 import { Failure } from '../../lib/failure.ts'
 import { contactFingerprint } from '../cards/fingerprint.ts'
-import { formsOfUid } from '../cards/uid-forms.ts'
 import { type Card, contactMergePlan, MERGE_RULES, type MergePlan } from './merge-plan.ts'
 
 const MOST_REFERENCES = 1000

@@ -1,5 +1,6 @@
 import { hash } from 'node:crypto'
 import type { GroupMembersPage, GroupRecipients } from '../../../shared/contacts/contacts.ts'
+import { formsOfUid } from '../../../shared/contacts/uid-forms.ts'
 import { type JsonObject, trueKeys, whole } from '../../../shared/lib/json.ts'
 import { usableAddress } from '../../../shared/mail/mail-address.ts'
 import { foundObjects } from '../../jmap/answers.ts'
@@ -7,7 +8,6 @@ import { batches, isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
 import { contactSummary } from '../cards/contact-summary.ts'
 import { ContactsJmap, type StoredCard } from '../cards/contacts-jmap.ts'
-import { formsOfUid } from '../cards/uid-forms.ts'
 
 const PROPERTIES = ['id', 'uid', 'kind', 'name', 'members', 'addressBookIds', 'emails', 'phones', 'organizations']
 const PAGE = 25

@@ -9,7 +9,7 @@ const { signal } = new AbortController()
 const selection = ['a', 'b', 'c'].map((id) => ({ id, name: id }) as ContactSummary)
 
 /** "b" lies in a book that only can be read; "g" is a group with "b" in it. */
-function address(fails: string[] = []) {
+function address(fails: string[] = [], members = ['ub']) {
   const saved: ContactAction[] = []
   const source = {
     books: async () => [
@@ -23,7 +23,7 @@ function address(fails: string[] = []) {
         name: id,
         revision: 'r',
         contactKind: id === 'g' ? 'group' : 'individual',
-        members: id === 'g' ? ['ub'] : undefined,
+        members: id === 'g' ? members : undefined,
         categories: id === 'a' ? ['Crew'] : [],
         addressBookIds: [id === 'b' ? 'theirs' : 'mine'],
       }) as ContactEditorView,
@@ -65,4 +65,11 @@ test('a group is written once, whatever books its members lie in', async () => {
   expect(rows.at(-1)).toMatchObject({ status: 'blocked', error: 'A group cannot contain itself.' })
   await apply(source, rows)
   expect(saved).toEqual([{ kind: 'members', id: 'g', revision: 'r', members: ['ub', 'ua', 'uc'] }])
+})
+
+test('whoever a phone has put into a group leaves it, though phones name people in another form', async () => {
+  const { source, saved } = address([], ['urn:uuid:ua', 'urn:uuid:ub'])
+  const { rows } = await reviewBulkChange(source, 'a', selection.slice(0, 1), 'remove-group', 'g', signal)
+  await apply(source, rows)
+  expect(saved).toEqual([{ kind: 'members', id: 'g', revision: 'r', members: ['urn:uuid:ub'] }])
 })

@@ -4,6 +4,7 @@ import type {
   ContactEditorView,
   ContactSummary,
 } from '../../../shared/contacts/contacts.ts'
+import { isAmong } from '../../../shared/contacts/uid-forms.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { isSignInOver } from '../../api/request.ts'
 import { type ReviewedRow, type RunTelling, type WriteSteps, writeInTurn } from '../../api/write-in-turn.ts'
@@ -133,7 +134,10 @@ function membersAction(
   const { id, revision, contactKind, members: now } = group
   if (contactKind !== 'group' || !now) throw new Error('The selected group could not be verified.')
   if (!isWritable(group, books)) throw new Error('An address book does not allow changes to this group.')
-  const members = kind === 'add-group' ? [...new Set([...now, ...uids])] : now.filter((uid) => !uids.includes(uid))
+  const members =
+    kind === 'add-group'
+      ? [...now, ...new Set(uids.filter((uid) => !isAmong(uid, now)))]
+      : now.filter((uid) => !isAmong(uid, uids))
   if (members.length > MOST_MEMBERS)
     throw new Error('This change would exceed 500 group members. Choose fewer contacts.')
   return { kind: 'members', id, revision, members }

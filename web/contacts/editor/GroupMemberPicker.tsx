@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
+import { isAmong } from '../../../shared/contacts/uid-forms.ts'
 import { AccountSelect } from '../../ui/AccountSelect.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
@@ -29,7 +30,7 @@ export function GroupMemberPicker({ id, ownUid, members, onChange }: GroupMember
   const { matches, state } = useContactSearch({ contacts: source, accountId: searched, words: words.trim() })
   const names = useNames(id, matches)
   const candidates = [...new Map(matches.map((contact) => [contact.uid, contact])).values()]
-    .filter(({ uid }) => uid && uid !== ownUid && !members.includes(uid))
+    .filter(({ uid }) => uid && uid !== ownUid && !isAmong(uid, members))
     .slice(0, MOST_CANDIDATES)
   return (
     <section className="card" aria-label="Group members">

@@ -5,3 +5,8 @@ export function formsOfUid(uid: string): string[] {
   const [, bare] = WITHOUT_SCHEME.exec(uid) ?? []
   return bare ? [bare, `urn:uuid:${bare}`] : [uid]
 }
+
+/** Whether one of these uids names the same card, in whatever form. */
+export function isAmong(uid: string, uids: readonly string[]): boolean {
+  return formsOfUid(uid).some((form) => uids.includes(form))
+}
