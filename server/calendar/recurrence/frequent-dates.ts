@@ -54,5 +54,7 @@ function startsOf(event: JsonObject, limit: number): number[] {
   return [...new Set([...regular, ...changed.filter(isLocalTime)])].map((time) => Date.parse(`${time}Z`))
 }
 
-const rulesOf = ({ recurrenceRule, recurrenceRules }: JsonObject): JsonObject[] =>
-  [recurrenceRule, recurrenceRules].flat().filter(object)
+/** Some servers tell one rule, others a list. */
+export function rulesOf({ recurrenceRule, recurrenceRules }: JsonObject): JsonObject[] {
+  return [recurrenceRule, recurrenceRules].flat().filter(object)
+}

@@ -1,4 +1,6 @@
 import type { TaskSummary } from '../../../shared/calendar/calendar.ts'
+import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { ruleStarts } from '../../../shared/calendar/recurrence.ts'
 import type { TaskPage, TaskQuery } from '../../../shared/calendar/tasks.ts'
 import { type JsonObject, text, whole } from '../../../shared/lib/json.ts'
 import { plainText } from '../../../shared/lib/plain-text.ts'
@@ -7,8 +9,11 @@ import { fromAnswer } from '../../jmap/joint-reads.ts'
 import { mostObjects } from '../../jmap/limits.ts'
 import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { Failure } from '../../lib/failure.ts'
-import { taskSummary } from '../calendars/calendar-records.ts'
+import { othersTurn } from '../../lib/others-turn.ts'
+import { repeats, taskSummary } from '../calendars/calendar-records.ts'
 import { type CalendarsJmap, isCalendarId } from '../calendars/calendars.ts'
+import { rulesOf } from '../recurrence/frequent-dates.ts'
+import { dateOfTask } from './task-exceptions.ts'
 
 const PAGE = 500
 const LAST_POSITION = 100_000
@@ -131,7 +136,35 @@ async function read(calendars: CalendarsJmap, ids: string[]): Promise<TaskSummar
   for (let start = 0; start < ids.length; start += size) {
     const answer = await calendars.call('CalendarEvent/get', { ids: ids.slice(start, start + size) })
     const list = foundObjects(answer, COMPLAINT).filter((each) => each['@type'] === 'Task')
-    tasks.push(...(await calendars.restoreTasks({ state: String(answer.state), list })).list.map(taskSummary))
+    const restored = await calendars.restoreTasks({ state: String(answer.state), list })
+    for (const task of restored.list) {
+      tasks.push(taskSummary(asListed(task, calendars.legacy)))
+      await othersTurn()
+    }
   }
   return tasks
+}
+
+/** A series stands at its first date that is still open, and is over after the last one. */
+function asListed(series: JsonObject, standsAlone: boolean): JsonObject {
+  if (!repeats(series)) return series
+  try {
+    const dates = firstDates(series).map((recurrenceId) => dateOfTask(series, { id: '', recurrenceId }, standsAlone))
+    const open = dates.filter((date) => date !== undefined).filter((date) => !isOver(taskSummary(date)))
+    const [first] = open.sort((a, b) => (timeOf(a) < timeOf(b) ? -1 : 1))
+    return { ...series, ...(first ? { start: first.start, due: first.due } : { progress: 'completed' }) }
+  } catch {
+    // Nobody can follow such a rule.
+    return series
+  }
+}
+
+const timeOf = ({ due, start }: JsonObject) => String(due ?? start)
+
+/** The dates that have changed, as those do that are done, and enough others to have the first of these among them. */
+function firstDates(series: JsonObject): string[] {
+  const changed = Object.keys(overridesOf(series))
+  const start = String(series.start ?? series.due)
+  const regular = rulesOf(series).flatMap((rule) => ruleStarts(rule, start, { limit: changed.length + 1 }))
+  return [...new Set([start, ...regular, ...changed])]
 }

@@ -157,6 +157,30 @@ describe.each(servers)('$name', (family) => {
     ])
   })
 
+  test('in the list a series stands at its first open date, and with what is done after the last one', async () => {
+    const times = { start: '2032-10-18T09:00:00', due: '2032-10-18T10:00:00', timeZone: zone }
+    const { id } = await editor.saveTask(
+      draft(family, { title: 'Pills', ...times, repeat: { mode: 'daily', interval: 1, count: 3 } }),
+    )
+    const change = async (recurrenceId: string, more: JsonObject) => {
+      const item = (await week('2032-10-18')).find((date) => date.recurrenceId === recurrenceId)!
+      await dates.saveOccurrence(edited(await dates.occurrenceEditor(item.id, shown(item)), more))
+    }
+    const listed = async () => {
+      const { due, progress } = (await list()).items.find((task) => task.id === id)!
+      return [due, progress]
+    }
+    expect(await listed()).toEqual(['2032-10-18T10:00:00', 'needs-action'])
+    await change('2032-10-18T09:00:00', { done: true })
+    expect(await listed()).toEqual(['2032-10-19T10:00:00', 'needs-action'])
+    await change('2032-10-19T09:00:00', { due: '2032-10-20T18:00:00' })
+    expect(await listed()).toEqual(['2032-10-20T10:00:00', 'needs-action'])
+    await change('2032-10-20T09:00:00', { done: true })
+    expect(await listed()).toEqual(['2032-10-20T18:00:00', 'needs-action'])
+    await change('2032-10-19T09:00:00', { done: true })
+    expect((await listed())[1]).toBe('completed')
+  })
+
   test('changed dates can still be changed when their series has moved', async () => {
     const times = { start: '2032-11-01T09:00:00', due: '2032-11-01T10:00:00', timeZone: zone }
     const { id } = await editor.saveTask(
