@@ -7,6 +7,8 @@ import { calendarContentFingerprint, differences, eventFingerprint } from './eve
 const timed = { start: '2025-01-01T10:00:00', duration: 'PT1H', title: 'Walk' }
 const days = (...dates: [string, JsonObject][]) => ({ recurrenceOverrides: Object.fromEntries(dates) })
 const second = '2025-01-02T10:00:00'
+const guest = { calendarAddress: 'mailto:a@example.org' }
+const declined = { ...guest, participationStatus: 'declined' }
 
 test('members in another order give the same revision, another value another one', () => {
   expect(canonicalJson({ b: 1, a: [2, { d: 3, c: 4 }], 10: 0, 9: 0 })).toBe(
@@ -62,6 +64,12 @@ describe('a desired change', () => {
       { participants: { a: { name: 'A' } } },
       { participants: { a: { name: 'A', roles: { optional: true } } } },
       true,
+    ],
+    [
+      'one guest in another form where the other has declined',
+      { participants: { a: guest, b: guest }, ...days([second, { participants: { a: declined, b: guest } }]) },
+      days([second, { participants: { a: declined, b: { ...guest, roles: { attendee: true } } } }]),
+      false,
     ],
     ['a patch that is too deep', timed, days([second, { [Array(51).fill('a').join('/')]: 1 }]), true],
   ])('%s', (_, current, desired, changes) => {

@@ -140,10 +140,15 @@ function ownMembers(inherited: JsonObject, date: JsonObject): JsonObject {
   return Object.fromEntries(own)
 }
 
-/** What a date says otherwise; of a map also what it has no more, which is not the same for one and for all. */
+/**
+ * What a date says otherwise; of a map also what it has no more, which is not the same for one and for all. Beside a guest
+ * who has declined that date, others may only be written in another way.
+ */
 function changeOf(value: unknown, usual: unknown): unknown {
   if (!object(usual) || !(object(value) || (value ?? null) === null)) return value ?? null
-  return { ...Object.fromEntries(Object.keys(usual).map((name) => [name, null])), ...(value as JsonObject | null) }
+  const own = (value ?? {}) as JsonObject
+  const missing = Object.keys(without(usual, own) as JsonObject).map((name) => [name, null])
+  return { ...Object.fromEntries(missing), ...(without(own, usual) as JsonObject) }
 }
 
 /** What an object holds that is not the same in another one. */
