@@ -1,5 +1,6 @@
 import { overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import { canonicalJson } from '../../lib/revision.ts'
 import { inZone } from '../local-time.ts'
 import { knownZone } from './file-zones.ts'
 
@@ -27,14 +28,24 @@ export function hasDoubtfulTimes(entry: JsonObject): boolean {
  */
 export function withFileTimes(entries: JsonObject[], written: JsonObject[] = []): JsonObject[] {
   const sources = new Map(written.toReversed().map((source) => [source.uid, source]))
-  return entries.map((entry) => {
-    const source = hasDoubtfulTimes(entry) ? sources.get(entry.uid) : undefined
-    if (!source || entry.recurrenceId || entry.showWithoutTime === true) return entry
+  return entries.map((given) => {
+    const source = sources.get(given.uid)
+    // With all its rules, it is refused where it is checked.
+    const entry = source && hasSeveralRules(source) ? { ...given, recurrenceRules: source.recurrenceRules } : given
+    if (!source || !hasDoubtfulTimes(entry) || entry.recurrenceId || entry.showWithoutTime === true) return entry
     const isLost = lacksZone(entry) && Boolean(source.timeZone)
     const told = String(entry.timeZone || 'UTC')
     const timed = isLost ? { ...entry, ...timesOf(entry, source) } : entry
     return entry.recurrenceOverrides ? { ...timed, recurrenceOverrides: datesOf(timed, source, isLost && told) } : timed
   })
+}
+
+/**
+ * Whether an entry repeats by more than one rule. The mail server reads and keeps the last alone, so that dates would be
+ * missing.
+ */
+export function hasSeveralRules({ recurrenceRules }: JsonObject): boolean {
+  return Array.isArray(recurrenceRules) && new Set(recurrenceRules.map(canonicalJson)).size > 1
 }
 
 function timesOf({ recurrenceRule }: JsonObject, source: JsonObject): JsonObject {

@@ -184,6 +184,7 @@ describe.each(servers)('$name', (family) => {
       ['RECURRENCE-ID;RANGE=THISANDFUTURE;TZID=Europe/Berlin:20320503T100000'],
       'CALENDAR_ADD_UNAVAILABLE',
     ],
+    ['what repeats by two rules', 'REQUEST', [weekly, 'RRULE:FREQ=DAILY;COUNT=2'], 'CALENDAR_ADD_UNAVAILABLE'],
     ['one day', 'REQUEST', ['RECURRENCE-ID;VALUE=DATE:20320503'], 'CALENDAR_ADD_UNAVAILABLE'],
     ['a date that is none', 'PUBLISH', ['RDATE;VALUE=TIME:083000'], 'CALENDAR_ADD_TIME'],
     ['the year 9999', 'REQUEST', ['DTSTART:99990101T100000Z'], 'CALENDAR_ADD_TIME'],

@@ -14,7 +14,7 @@ import { canonicalJson, isRevision } from '../../lib/revision.ts'
 import { type CalendarPart, calendarParts } from '../../mail/reading/calendar-parts.ts'
 import type { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
-import { hasDoubtfulTimes, withFileTimes } from '../conversion/file-times.ts'
+import { hasDoubtfulTimes, hasSeveralRules, withFileTimes } from '../conversion/file-times.ts'
 import { readCalendar } from '../conversion/read-calendar.ts'
 import { eventFingerprint } from '../events/event-changes.ts'
 import { rangeOf } from './mailed-dates.ts'
@@ -125,11 +125,14 @@ async function entriesOf(mail: ReadOnlyJmap, entries: unknown, text: string, gon
   if (!entries.every(object)) return entries
   // Mail servers read the first calendar of a file, and give an entry no identity that has none.
   const isWhole = calendarsIn(text) <= 1 && entries.every(({ uid }) => isCalendarId(uid))
-  if (isWhole && !entries.some(hasDoubtfulTimes)) return entries
+  if (isWhole && !entries.some(hasDoubtfulTimes) && !SEVERAL_RULES.test(text)) return entries
   const written = await readCalendar(text, gone)
   const all = isWhole || !written?.completed ? entries : await completedEntries(mail, written.completed, written.method)
   return withFileTimes(all, written?.entries)
 }
+
+/** Two of one entry. Zones have several as well, each in a part of its own. */
+const SEVERAL_RULES = /^RRULE[;:].*\r?\n(?:(?!BEGIN:|END:).*\r?\n)*RRULE[;:]/im
 
 const calendarsIn = (text: string) => (text.match(/^\uFEFF?BEGIN:VCALENDAR\s*$/gim) ?? []).length
 
@@ -186,7 +189,8 @@ export function hasUnreadDate({ iCalendar }: JsonObject): boolean {
  */
 export function isWholeEvent(entry: JsonObject, entries: JsonObject[], legacy: boolean): boolean {
   const isNew = ['publish', 'request'].includes(methodOf(entry)) && entry.status !== 'cancelled'
-  if (entry['@type'] !== 'Event' || !isNew || rangeOf(entry) || hasUnreadDate(entry)) return false
+  const isDate = rangeOf(entry) || hasUnreadDate(entry)
+  if (entry['@type'] !== 'Event' || !isNew || isDate || hasSeveralRules(entry)) return false
   return !legacy || !losesDays(entry, entries)
 }
 
