@@ -27,6 +27,7 @@ export function calendarText(text: string): CalendarText | undefined {
       isOne &&
       !BLANK_AT_END.test(text) &&
       components.length === found.length &&
+      !found.some(lacksLines) &&
       components.every((each, index) => each === found[index])
     return {
       method: calendar.method,
@@ -39,6 +40,10 @@ export function calendarText(text: string): CalendarText | undefined {
   } catch {
     return undefined
   }
+}
+
+function lacksLines({ unread, components }: Component): boolean {
+  return unread !== undefined || components.some(lacksLines)
 }
 
 /** Many websites forget the identity of their event. It gets the same one each time, so that it is found again. */

@@ -2,7 +2,7 @@ import { findIana, WINDOWS_TO_IANA_MAP } from 'windows-iana'
 import { ruleStarts } from '../../../shared/calendar/recurrence.ts'
 import { isZone, localTime, stamp } from '../local-time.ts'
 import { recurrenceFromText } from '../recurrence/recurrence-text.ts'
-import { type Component, valueIn } from './icalendar-text.ts'
+import { type Component, definedZone, unescaped, valueIn } from './icalendar-text.ts'
 
 /**
  * The time zones of one file by the names that it gives them: a name of the time-zone database, perhaps with the path of
@@ -25,9 +25,11 @@ export class FileZones {
   }
 
   #defined(name: string, near: string): string | undefined {
-    const definition = this.#definitions.find((zone) => valueIn(zone, 'TZID') === name)
+    // Some programs escape the name in both places.
+    const names = [name, unescaped(name)]
+    const definition = this.#definitions.find((zone) => names.includes(definedZone(zone) ?? ''))
     if (!definition || definition.components.length > MOST_CHANGES) return undefined
-    return knownZone(valueIn(definition, 'X-LIC-LOCATION') ?? '') ?? sameClock(definition, near)
+    return knownZone(unescaped(valueIn(definition, 'X-LIC-LOCATION') ?? '')) ?? sameClock(definition, near)
   }
 }
 

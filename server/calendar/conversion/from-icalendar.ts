@@ -11,9 +11,11 @@ import {
   type ICalendar,
   isEventOrTask,
   type Property,
+  tellsTimes,
   textList,
   unescaped,
   valueIn,
+  zoneNameOf,
 } from './icalendar-text.ts'
 
 /** An entry while it is read; what later properties mean depends on when it happens. */
@@ -78,7 +80,7 @@ export function entryOf(component: Component, zones: FileZones, series?: JsonObj
   for (const each of [...times.sort((a, b) => rank(a) - rank(b)), ...others]) {
     if (each.name === 'JSPROP') extensions.push(each)
     else if (each.name === 'RECURRENCE-ID') readRecurrenceId(reading, each, series)
-    else if (!readProperty(reading, each)) rows.push(rowOf(each))
+    else if (!hasPlace(reading, each)) rows.push(rowOf(each))
   }
   // What happens on a day and tells no end takes that day.
   if (reading.allDay && !isTask) reading.entry.duration ??= 'P1D'
@@ -98,6 +100,16 @@ function extended(entry: JsonObject, extensions: Property[]): JsonObject {
     JSON.parse(unescaped(value)) as unknown,
   ])
   return members.length > 0 ? applyOverride(entry, Object.fromEntries(members)) : entry
+}
+
+/** One that makes no sense has no place in the entry, and keeps it back only where it tells times. */
+function hasPlace(reading: Reading, property: Property): boolean {
+  try {
+    return readProperty(reading, property)
+  } catch (error) {
+    if (tellsTimes(property)) throw error
+    return false
+  }
 }
 
 /** Puts one property into the entry; false when it has no place there. */
@@ -316,12 +328,12 @@ function preserved({ name, properties, components }: Component): unknown[] {
   return [name.toLowerCase(), properties.map(rowOf), components.map(preserved)]
 }
 
-function timeOf(zones: FileZones, { parameters, value }: Property): FileTime {
-  const [, year, month, day, time, utc] = /^(\d{4})(\d\d)(\d\d)(?:T(\d{6})(Z?))?$/.exec(value.trim()) ?? []
+function timeOf(zones: FileZones, property: Property): FileTime {
+  const [, year, month, day, time, utc] = /^(\d{4})(\d\d)(\d\d)(?:T(\d{6})(Z?))?$/.exec(property.value.trim()) ?? []
   const clock = time?.replace(/(..)(..)(..)/, '$1:$2:$3') ?? '00:00:00'
   const local = stamp(localTime(`${year}-${month}-${day}T${clock}`))
   if (time === undefined) return { local, isDate: true }
-  const name = parameters.TZID?.[0]
+  const name = zoneNameOf(property)
   const zone = utc ? 'Etc/UTC' : name ? zones.named(name, local) : undefined
   return { local, isDate: false, ...(zone && { zone }) }
 }

@@ -11,8 +11,8 @@ export interface Component {
   name: string
   properties: Property[]
   components: Component[]
-  /** One of its lines could not be read. */
-  isBroken?: true
+  /** What one of its lines may have said that could not be read. */
+  unread?: 'times' | 'other'
 }
 
 export interface ICalendar {
@@ -38,7 +38,7 @@ export function parseIcalendar(text: string): ICalendar {
     const current = open.at(-1)!
     if (!property) {
       if (current === root) throw new RangeError('Text outside of the calendar.')
-      current.isBroken = true
+      if (current.unread !== 'times') current.unread = mayTellTimes(line, current) ? 'times' : 'other'
       continue
     }
     if (property.name === 'BEGIN') {
@@ -79,30 +79,31 @@ export function isAboutKnown(method = ''): boolean {
 function withOwnZones(calendars: Component[]): Component[] {
   const known = new Map<string, string>()
   return calendars.map((calendar, index) => {
-    const names = new Map<string, string>()
+    const endings = new Map<string, string>()
     const components = calendar.components.filter((component) => {
-      const name = component.name === 'VTIMEZONE' ? valueIn(component, 'TZID') : undefined
+      const name = component.name === 'VTIMEZONE' ? definedZone(component) : undefined
       if (name === undefined) return true
       const definition = JSON.stringify(component)
       if (known.get(name) === definition) return false
-      if (known.has(name)) names.set(name, `${name} (${index + 1})`)
+      if (known.has(name)) endings.set(name, ` (${index + 1})`)
       else known.set(name, definition)
       return true
     })
     return {
       ...calendar,
-      components: names.size > 0 ? components.map((each) => renamedZones(each, names)) : components,
+      components: endings.size > 0 ? components.map((each) => renamedZones(each, endings)) : components,
     }
   })
 }
 
-function renamedZones(component: Component, names: Map<string, string>): Component {
+function renamedZones(component: Component, endings: Map<string, string>): Component {
   const properties = component.properties.map((each) => {
-    if (each.name === 'TZID') return { ...each, value: names.get(each.value) ?? each.value }
-    const name = names.get(each.parameters.TZID?.[0] ?? '')
-    return name ? { ...each, parameters: { ...each.parameters, TZID: [name] } } : each
+    if (each.name === 'TZID') return { ...each, value: each.value + (endings.get(unescaped(each.value)) ?? '') }
+    const name = zoneNameOf(each)
+    const ending = endings.get(name ?? '')
+    return ending ? { ...each, parameters: { ...each.parameters, TZID: [name + ending] } } : each
   })
-  return { ...component, properties, components: component.components.map((each) => renamedZones(each, names)) }
+  return { ...component, properties, components: component.components.map((each) => renamedZones(each, endings)) }
 }
 
 export function stringifyIcalendar({ properties, method, entries, timeZones }: ICalendar): string {
@@ -116,6 +117,17 @@ export function property(name: string, value: string, parameters: Property['para
 
 export function valueIn({ properties }: Component, name: string): string | undefined {
   return properties.find((property) => property.name === name)?.value
+}
+
+/** The name of the zone that a definition is about. It is a text there, and a parameter where it is used. */
+export function definedZone(definition: Component): string | undefined {
+  const name = valueIn(definition, 'TZID')
+  return name === undefined ? undefined : unescaped(name)
+}
+
+/** The name of the zone that a time is told in; some programs forget the quotes around its commas. */
+export function zoneNameOf({ parameters }: Property): string | undefined {
+  return parameters.TZID?.join()
 }
 
 export function isEventOrTask({ name }: Component): boolean {
@@ -158,6 +170,20 @@ function parsedLine(line: string): Property | undefined {
   }
   // A blank behind a time is no part of it.
   return rest.startsWith(':') ? { name: name.toUpperCase(), parameters, value: rest.slice(1).trimEnd() } : undefined
+}
+
+const TIMES = ['DTSTART', 'DTEND', 'DUE', 'DURATION', 'RRULE', 'EXRULE', 'RDATE', 'EXDATE', 'RECURRENCE-ID', 'TRIGGER']
+/** Text that was torn off a line before does not begin so. */
+const OWN_BEGINNING = /^(?:X-|[A-Z-]+;[A-Z-]+=)/i
+
+/** Whether a property tells when something happens, or how often. */
+export const tellsTimes = ({ name }: Pick<Property, 'name'>) => TIMES.includes(name)
+
+/** Whether a line that cannot be read does, or the rest of one before. */
+function mayTellTimes(line: string, { properties }: Component): boolean {
+  const [name = ''] = NAME.exec(line) ?? []
+  const before = properties.at(-1)
+  return tellsTimes({ name: name.toUpperCase() }) || Boolean(before && tellsTimes(before) && !OWN_BEGINNING.test(line))
 }
 
 /** How parameters write what would end them (RFC 6868). */

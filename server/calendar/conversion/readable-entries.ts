@@ -11,8 +11,8 @@ export interface ReadableEntries {
   /** What the entries were read from. */
   components: Component[]
   /**
-   * The titles of those with a line, a date, a rule or a zone that cannot be understood, or with too many dates. They are
-   * not among the others.
+   * The titles of those with a date, a rule or a zone that cannot be understood, or with too many dates. They are not among
+   * the others.
    */
   unreadable: string[]
 }
@@ -23,7 +23,7 @@ export const uidOf = (entry: Component) => unescaped(valueIn(entry, 'UID') ?? ''
 export function readableEntries(calendar: ICalendar): ReadableEntries {
   let left = MOST_DATES
   const read = (components: Component[]) => {
-    if (components.some(isBroken)) throw new RangeError('A line that cannot be read.')
+    if (components.some(isBroken)) throw new RangeError('A time that cannot be read.')
     const entries = fromIcalendar({ ...calendar, entries: components }).entries as JsonObject[]
     const dates = entries.reduce((sum, entry) => sum + Object.keys(overridesOf(entry)).length, 0)
     if (dates > left) throw new RangeError('Too many dates.')
@@ -46,6 +46,6 @@ export function readableEntries(calendar: ICalendar): ReadableEntries {
   }
 }
 
-function isBroken({ isBroken: isOwn, components }: Component): boolean {
-  return isOwn === true || components.some(isBroken)
+function isBroken({ unread, components }: Component): boolean {
+  return unread === 'times' || components.some(isBroken)
 }

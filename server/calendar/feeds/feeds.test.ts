@@ -51,9 +51,11 @@ test('a feed shows its dates, without cancelled ones and tasks, each under the s
 
 test('a feed shows what can be read of it, and counts the rest', () => {
   const blank = event('blank').replace('090000Z', '090000Z ')
-  const text = feed(blank, event('torn', 'DESCRIPTION:One', '- two'), event('odd', 'RRULE:FREQ=OFTEN'))
+  const torn = event('torn', 'DESCRIPTION:One', '- two', 'ORGANIZER;CN=Sixt SE', 'CREATED:once', 'X-RADIUS=49.9')
+  const cut = event('cut', 'RRULE:FREQ=WEEKLY;BYDAY=MO,', 'TU')
+  const text = feed(blank, torn, cut, event('late', 'EXDATE'), event('odd', 'RRULE:FREQ=OFTEN'))
   const { events, skippedOthers } = parseCalendarFeed(text, range)
-  expect([events.map(({ uid }) => uid), skippedOthers]).toEqual([['blank'], 2])
+  expect([events.map(({ uid }) => uid).sort(), skippedOthers]).toEqual([['blank', 'torn'], 3])
 })
 
 test.each([

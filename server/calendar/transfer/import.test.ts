@@ -156,18 +156,19 @@ test('all calendars of a file come in, each at the times of its own zones, witho
     file(zoneLike('+0200', '+0300'), event('UID:athens', start, 'DURATION:PT1H', guest), holiday) +
     file(event('SUMMARY:Nameless', 'DTSTART:20310303T090000Z'), event('UID:odd', start, 'RRULE:FREQ=OFTEN')) +
     file(
-      event('UID:torn', start, 'DESCRIPTION:One', '- two'),
+      event('UID:torn', 'DTSTART:20310303T090000Z', 'DESCRIPTION:One', '- two', 'ORGANIZER;CN=Sixt SE'),
       event('UID:blank', 'DTSTART:20310303T090000Z ', 'DURATION:PT1H '),
+      event('UID:both', 'DTSTART:20310303T090000Z', 'RRULE:FREQ=DAILY;COUNT=2', 'RRULE:FREQ=WEEKLY;COUNT=2'),
     )
   for (const family of both) {
     const { records, skipped } = await serviceOf(family).prepare('ics', text)
     expect(skipped).toBe(1)
     expect(records.filter((record) => 'error' in record)).toMatchObject([
-      { error: expect.stringContaining('unreadable') },
+      { error: expect.stringContaining('multiple or conflicting recurrence rules') },
       { error: expect.stringContaining('unreadable') },
     ])
     const good = records.flatMap((record) => ('entry' in record ? [record.entry] : []))
-    expect(good).toHaveLength(5)
+    expect(good).toHaveLength(6)
     const { items } = await new CalendarsJmap(family.connection, family.accountId).calendars()
     for (const entry of good)
       await serviceOf(family).importEntry({ entry, calendarId: items[0]!.id, mode: 'create', reminders: false })
