@@ -117,7 +117,7 @@ export class Calendar extends Store<CalendarState> {
     )
     this.workspace = workspace
     this.scope = scope
-    this.birthdays = new ContactBirthdays(workspace, scope, this.#reload)
+    this.birthdays = new ContactBirthdays(workspace, this.#reload)
     this.effect(
       () => [this.state.place],
       () => {

@@ -16,7 +16,7 @@ interface BirthdayState {
 }
 
 /** So many contacts are gone through before somebody asks for more. */
-const BUDGET = 250
+const BUDGET = 2500
 const NOTHING: BirthdayState = { load: null, busy: false, error: '' }
 
 type ReadPage = (place: Parameters<ContactsSource['birthdays']>[1], signal: AbortSignal) => Promise<BirthdayPage>

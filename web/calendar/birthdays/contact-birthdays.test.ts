@@ -39,20 +39,20 @@ function start(total: number) {
 }
 
 test('birthdays are a calendar of their own, which grows without another source', async () => {
-  const { calendar, server, found, settled } = start(450)
+  const { calendar, server, found, settled } = start(2750)
   const { source } = calendar
   expect(await found()).toEqual([])
   calendar.birthdays.show({ enabled: true })
   await settled()
   await vi.waitFor(() => expect(calendar.state.calendars).toMatchObject([{ id: BIRTHDAYS_CALENDAR_ID }]))
-  expect(await found()).toHaveLength(300)
+  expect(await found()).toHaveLength(2500)
   expect(await found({ calendarId: 'work' })).toEqual([])
-  expect(await found({ calendarId: BIRTHDAYS_CALENDAR_ID, query: ' ann 299 ' })).toMatchObject([
-    { title: "Ann 299's birthday", birthday: { age: 27 } },
+  expect(await found({ calendarId: BIRTHDAYS_CALENDAR_ID, query: ' ann 2499 ' })).toMatchObject([
+    { title: "Ann 2499's birthday", birthday: { age: 27 } },
   ])
   calendar.birthdays.list.more()
   await settled()
-  expect([(await found()).length, calendar.source === source]).toEqual([450, true])
+  expect([(await found()).length, calendar.source === source]).toEqual([2750, true])
 
   // Contacts that nobody changed are not read again.
   const { asked } = server
@@ -63,11 +63,11 @@ test('birthdays are a calendar of their own, which grows without another source'
   server.state = '2'
   calendar.refresh()
   await settled()
-  expect([server.asked, (await found()).length]).toEqual([asked + 6, 450])
+  expect([server.asked, (await found()).length]).toEqual([asked + 29, 2750])
   server.state = '3'
   server.stuck = true
   calendar.refresh()
   await settled()
   expect(calendar.birthdays.list.state.error).toBe('The server repeated a contact page. Refresh the calendar.')
-  expect(await found()).toHaveLength(450)
+  expect(await found()).toHaveLength(2750)
 })

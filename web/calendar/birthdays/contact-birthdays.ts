@@ -1,8 +1,10 @@
 import type { ContactBirthday } from '../../../shared/contacts/birthdays.ts'
+import { objectOf } from '../../../shared/lib/json.ts'
 import { accountToShow } from '../../api/account-to-show.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { Store } from '../../lib/store.ts'
-import { openNavigationMemory } from '../../ui/navigation-memory.ts'
+import { accountPreference } from '../../ui/account-preference.ts'
+import { preferenceScope } from '../../workspace/account.ts'
 import type { Workspace } from '../../workspace/workspace.ts'
 import { BirthdayList } from './birthday-list.ts'
 
@@ -12,25 +14,25 @@ interface BirthdayChoice {
   chosen: string
 }
 
+const preference = accountPreference('tavro.contact-birthdays.v1', (stored): BirthdayChoice => {
+  const { enabled, chosen } = objectOf(stored)
+  return { enabled: enabled === true, chosen: typeof chosen === 'string' ? chosen : '' }
+})
+
 /** The birthdays that the user wants to see in the calendar. */
 export class ContactBirthdays extends Store<BirthdayChoice> {
   readonly list: BirthdayList
   readonly #workspace: Workspace
+  readonly #scope: string
   readonly #onChange: () => void
 
-  constructor(workspace: Workspace, scope: string, onChange: () => void) {
-    const memory = openNavigationMemory<BirthdayChoice>(scope, 'calendar-birthdays')
-    super(memory.saved ?? { enabled: false, chosen: '' }, workspace.account)
+  constructor(workspace: Workspace, onChange: () => void) {
+    const scope = preferenceScope(workspace.account.state.source)
+    super(preference.read(scope), workspace.account)
     this.#workspace = workspace
+    this.#scope = scope
     this.#onChange = onChange
     this.list = new BirthdayList('Refresh the calendar.', onChange)
-    this.effect(
-      () => [this.state.enabled, this.accountId],
-      () => {
-        memory.save({ enabled: this.state.enabled, chosen: this.accountId })
-        return undefined
-      },
-    )
     this.effect(
       () => [this.contacts, this.state.enabled, this.accountId],
       () => {
@@ -55,6 +57,7 @@ export class ContactBirthdays extends Store<BirthdayChoice> {
 
   show(choice: Partial<BirthdayChoice>): void {
     this.set(choice)
+    preference.write(this.#scope, this.state)
     this.#onChange()
   }
 }
