@@ -34,6 +34,19 @@ test('three letters find people and groups, and a group adds only who is not add
   await expect(page.getByRole('listbox').getByRole('option').first()).toHaveAttribute('aria-selected', 'false')
 })
 
+test('a new group takes as many people as one likes', async ({ page }) => {
+  await page.getByRole('button', { name: 'Contacts', exact: true }).click()
+  await page.getByRole('button', { name: 'New group' }).click()
+  const editor = page.getByRole('dialog')
+  const offered = editor.getByRole('button', { name: /^Add .* to group$/ })
+  for (const words of ['', 'org']) {
+    await editor.getByLabel('Find group members').fill(words)
+    for (let added = 0; added < 30; added++) await offered.first().click()
+    await expect(offered).toHaveCount(20)
+  }
+  await expect(editor.getByRole('heading', { name: 'Members (60)' })).toBeVisible()
+})
+
 test('a sorted list comes by itself, and stands where it was left', async ({ page }) => {
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
   const rows = page.locator('.contact-row')

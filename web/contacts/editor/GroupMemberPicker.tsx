@@ -27,11 +27,18 @@ export function GroupMemberPicker({ id, ownUid, members, onChange }: GroupMember
   const { source, accountId } = useContactAccount()
   const [searched, setSearched] = useState(accountId)
   const [words, setWords] = useState('')
-  const { matches, state } = useContactSearch({ contacts: source, accountId: searched, words: words.trim() })
+  const candidatesOf = (found: ContactSummary[]) =>
+    [...new Map(found.map((contact) => [contact.uid, contact])).values()]
+      .filter(({ uid }) => uid && uid !== ownUid && !isAmong(uid, members))
+      .slice(0, MOST_CANDIDATES)
+  const { matches, state } = useContactSearch({
+    contacts: source,
+    accountId: searched,
+    words: words.trim(),
+    isEnough: (found) => candidatesOf(found).length === MOST_CANDIDATES,
+  })
   const names = useNames(id, matches)
-  const candidates = [...new Map(matches.map((contact) => [contact.uid, contact])).values()]
-    .filter(({ uid }) => uid && uid !== ownUid && !isAmong(uid, members))
-    .slice(0, MOST_CANDIDATES)
+  const candidates = candidatesOf(matches)
   return (
     <section className="card" aria-label="Group members">
       <h3>Members ({members.length})</h3>

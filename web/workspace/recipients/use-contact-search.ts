@@ -1,8 +1,9 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { contactSearch } from '../../../shared/contacts/contact-search.ts'
-import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
+import type { ContactPage, ContactSummary } from '../../../shared/contacts/contacts.ts'
 import { readyPage } from '../../api/contact-pages.ts'
-import type { ContactsSource } from '../../api/contacts-source.ts'
+import type { ContactQuery, ContactsSource } from '../../api/contacts-source.ts'
+import { isListChanged } from '../../api/request.ts'
 import { pause } from '../../lib/clock.ts'
 import { useWorkspace } from '../use-workspace.ts'
 
@@ -12,6 +13,8 @@ interface ContactSearch {
   words: string
   /** Nothing is asked for while nobody types. */
   active?: boolean
+  /** Whether those found so far will do; else the next ones are asked for, too. */
+  isEnough?(found: ContactSummary[]): boolean
 }
 
 interface Found {
@@ -20,6 +23,8 @@ interface Found {
   items: ContactSummary[]
   /** All there are: whoever types on only narrows them. */
   whole: boolean
+  /** Where the next ones begin. */
+  next?: ContactQuery
   state: 'searching' | 'done' | 'failed'
 }
 
@@ -27,35 +32,43 @@ const TYPING_PAUSE = 250
 const NOTHING: Found = { accountId: '', words: '', items: [], whole: false, state: 'searching' }
 
 /** Whom the user may mean, the closest first. The first letters are asked for at once, more of them after a pause. */
-export function useContactSearch({ contacts, accountId, words, active = true }: ContactSearch) {
+export function useContactSearch({ contacts, accountId, words, active = true, isEnough = () => true }: ContactSearch) {
   const { clock } = useWorkspace().surroundings
   const [found, setFound] = useState(NOTHING)
   const typing = useRef(false)
-  const isNarrowed = found.whole && words.startsWith(found.words)
-  const isKnown = found.accountId === accountId && found.state !== 'searching' && (isNarrowed || found.words === words)
+  const isSame = found.accountId === accountId && found.words === words
+  const isNarrowed = found.accountId === accountId && found.whole && words.startsWith(found.words)
+  const next = isSame ? found.next : undefined
+  const before = next ? found.items : NOTHING.items
+  const matches = useMemo(
+    () => (found.accountId === accountId ? found.items.filter(contactSearch(words)) : []),
+    [found, accountId, words],
+  )
+  const isKnown = found.state !== 'searching' && (isNarrowed || (isSame && (!next || isEnough(matches))))
 
   useEffect(() => {
     if (!active || !words) typing.current = false
     if (!active || isKnown || !contacts || !accountId) return
     const cancel = new AbortController()
     const { signal } = cancel
-    const show = (state: Found['state'], items: ContactSummary[], whole = false) =>
-      signal.aborted || setFound({ accountId, words, items, whole, state })
+    const show = (state: Found['state'], items: ContactSummary[], place: Pick<Found, 'whole' | 'next'>) =>
+      signal.aborted || setFound({ accountId, words, items: [...before, ...items], state, ...place })
     const find = async () => {
-      if (typing.current) await pause(clock, TYPING_PAUSE, signal)
+      if (typing.current && !next) await pause(clock, TYPING_PAUSE, signal)
       typing.current = true
-      const progress = ({ items }: { items: ContactSummary[] }) => items.length > 0 && show('searching', items)
-      const query = { query: words, sort: 'closest' } as const
-      const page = await readyPage(contacts, accountId, query, signal, { clock, progress })
-      show('done', page.items, page.nextPosition === null)
+      const progress = ({ items }: ContactPage) => items.length > 0 && show('searching', items, { whole: false, next })
+      const query = { query: words, sort: 'closest', ...next } as const
+      const { items, nextPosition, ...page } = await readyPage(contacts, accountId, query, signal, { clock, progress })
+      const { state, queryState, viewId } = page
+      const whole = nextPosition === null
+      show('done', items, { whole, next: whole ? undefined : { position: nextPosition, state, queryState, viewId } })
     }
-    find().catch(() => show('failed', []))
+    find().catch((error) => {
+      // A list that has changed meanwhile begins anew.
+      show(next && isListChanged(error) ? 'searching' : 'failed', [], { whole: false })
+    })
     return () => cancel.abort()
-  }, [contacts, accountId, words, active, isKnown, clock])
+  }, [contacts, accountId, words, active, isKnown, next, before, clock])
 
-  const matches = useMemo(
-    () => (found.accountId === accountId ? found.items.filter(contactSearch(words)) : []),
-    [found, accountId, words],
-  )
   return { matches, state: isKnown ? found.state : 'searching' }
 }
