@@ -131,6 +131,37 @@ test('a tag that one browser syncs, names and applies is there in another', asyn
   await expect(other.locator('.row-subject')).toHaveText(['Letter 1'])
 })
 
+test('a tag has its name on devices that do not share their tags, and leaves the sidebar once it is deleted', async ({
+  browser,
+}) => {
+  const tagOn = async (page: Page, subject: string, name: string) => {
+    await page.locator('.message-row', { hasText: subject }).click({ button: 'right' })
+    await page.getByRole('menuitem', { name: 'Tags' }).click()
+    await page.getByLabel('Tag name').fill(name)
+    await page.getByRole('button', { name: 'Create and apply' }).click()
+    await expect(page.getByLabel(`Apply tag ${name}`)).toBeChecked()
+    await page.getByRole('button', { name: 'Done' }).click()
+  }
+  const listed = (page: Page) => page.locator('.workspace-mail-navigation').getByTitle(/^Edit /)
+  const one = await openPage(await browser.newContext())
+  await tagOn(one, 'Letter 12', 'Follow up')
+
+  const other = await openPage(await browser.newContext())
+  await expect(listed(other)).toHaveText(['Follow up'])
+  await tagOn(other, 'Letter 11', 'Follow up')
+  await listed(other).click()
+  await other.getByRole('button', { name: 'Show mail with this tag' }).click()
+  await expect(other.locator('.row-subject')).toHaveText(['Letter 11', 'Letter 12'])
+
+  await listed(one).click()
+  await one.getByRole('button', { name: 'Delete tag' }).click()
+  await one.getByRole('group', { name: 'Confirm delete' }).getByRole('button', { name: 'Delete tag' }).click()
+  await expect(listed(one)).toHaveCount(0)
+  await expect(one.locator('.message-row', { hasText: 'Letter 12' }).locator('.tag-chip')).toHaveText('Follow up')
+  await tagOn(one, 'Letter 10', 'Follow up')
+  await expect(listed(one)).toHaveText(['Follow up'])
+})
+
 test('a search narrows by every option, and a saved one finds the same again', { tag: '@dovecot' }, async ({
   context,
 }) => {

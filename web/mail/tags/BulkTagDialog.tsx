@@ -9,9 +9,9 @@ import { useForm } from '../../ui/use-form.ts'
 import { useTask } from '../../ui/use-task.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
 import { useMail } from '../use-mail.ts'
+import { createTag } from './create-tag.ts'
 import { TagColorPicker } from './TagColorPicker.tsx'
 import { suggestTagColor } from './tag-colors.ts'
-import { createTagDefinition, tagNamed } from './tag-list.ts'
 import { tagScope, useAccountTags } from './use-tags.ts'
 import './tag-dialog.css'
 
@@ -26,7 +26,8 @@ export function BulkTagDialog() {
   const [groups] = useState(() => Map.groupBy(mail.checkedRows, (row) => tagScope(source, row)))
   const form = useForm({ scope: [...groups.keys()][0] ?? '', choice: '', name: '', color: '', change: 'apply' })
   const { scope, choice, name, change } = form.values
-  const { catalog, state, tags } = useAccountTags(scope)
+  const account = useAccountTags(scope)
+  const { catalog, state, tags } = account
   /** The messages that a first attempt left. */
   const [remaining, setRemaining] = useState<string[]>()
   const { busy, error, run } = useTask()
@@ -41,10 +42,7 @@ export function BulkTagDialog() {
 
   const chosenKeyword = async () => {
     if (!creates) return choice
-    const created = createTagDefinition(name, color)
-    const known = tagNamed(tags, created.name)
-    if (!known) await catalog.saveTags([...tags, created])
-    const { keyword } = known ?? created
+    const keyword = await createTag(account, name, color)
     form.change({ choice: keyword })
     return keyword
   }

@@ -10,18 +10,17 @@ import { useTask } from '../../ui/use-task.ts'
 import { accountSource } from '../../workspace/account.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
 import { useMail } from '../use-mail.ts'
+import { createTag } from './create-tag.ts'
 import { TagColorPicker } from './TagColorPicker.tsx'
 import { TagDiscoveryDialog } from './TagDiscoveryDialog.tsx'
 import { TagSyncPanel } from './TagSyncPanel.tsx'
 import { suggestTagColor, tagColorStyle } from './tag-colors.ts'
 import {
-  createTagDefinition,
   flattenTagTree,
   moveTagBefore,
   setTagParent,
   type TagRow,
   tagDescendants,
-  tagNamed,
   withTagAppearance,
 } from './tag-list.ts'
 import { tagScope, useAccountTags } from './use-tags.ts'
@@ -73,10 +72,8 @@ export function TagCatalogDialog({ messageId }: { messageId?: string }) {
         await catalog.saveTags(setTagParent(changed, keyword, form.parent), revision)
         return
       }
-      const created = createTagDefinition(form.name, color)
-      const known = tagNamed(tags, created.name)
-      if (!known) await catalog.saveTags(setTagParent([...tags, created], created.keyword, form.parent))
-      if (!inCatalog) await mail.setTag((known ?? created).keyword, true, messageId)
+      const keyword = await createTag(account, form.name, color, form.parent)
+      if (!inCatalog) await mail.setTag(keyword, true, messageId)
     }, 'The tag could not be saved.')
     if (!saved) return
     setForm(EMPTY)

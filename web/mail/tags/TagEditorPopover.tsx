@@ -26,7 +26,7 @@ interface TagEditorPopoverProps {
 export function TagEditorPopover({ scope, keyword, onClose }: TagEditorPopoverProps) {
   const mail = useMail()
   const slots = useShellSlots()
-  const { catalog, state, tags } = useAccountTags(scope)
+  const { catalog, state, tags, carried } = useAccountTags(scope)
   const tag = tags.find((one) => one.keyword === keyword)
   const [opened] = useState({ tag, revision: state.revision })
   const [name, setName] = useState(tag?.name ?? '')
@@ -46,7 +46,7 @@ export function TagEditorPopover({ scope, keyword, onClose }: TagEditorPopoverPr
   }
   const rename = () => change(() => withTagAppearance(tags, keyword, name, color), 'The tag could not be saved.')
   const remove = async () => {
-    const deleted = await change(() => withoutTag(tags, keyword), 'The tag could not be deleted.')
+    const deleted = await change(() => withoutTag(tags, keyword, carried), 'The tag could not be deleted.')
     if (deleted && mail.searchCriteria.keyword === keyword) mail.applySearch('', {})
   }
   const showMail = () => {
@@ -131,11 +131,13 @@ function sameTag(one?: TagDefinition, other?: TagDefinition): boolean {
   return one.name === other.name && one.color === other.color && (one.parent ?? '') === (other.parent ?? '')
 }
 
-/** The tags below it move up one level. */
-function withoutTag(tags: TagDefinition[], keyword: string): TagDefinition[] {
+/** The tags below it move up one level. Mail that shows the tag would bring it back at once, so there it only hides. */
+function withoutTag(tags: TagDefinition[], keyword: string, carried: string[]): TagDefinition[] {
   const parent = tags.find((tag) => tag.keyword === keyword)?.parent
-  const others = tags.filter((tag) => tag.keyword !== keyword)
-  return others.map((tag) => (tag.parent === keyword ? { ...tag, parent } : tag))
+  return tags.flatMap((tag) => {
+    if (tag.keyword === keyword) return carried.includes(keyword) ? [{ ...tag, hidden: true }] : []
+    return [tag.parent === keyword ? { ...tag, parent } : tag]
+  })
 }
 
 function deleteQuestion({ keyword, name }: TagDefinition, tags: TagDefinition[]): string {

@@ -33,7 +33,7 @@ export function TagNavigation() {
   useEffect(() => void store(TAG_NAVIGATION_HIDDEN_KEY, null), [])
 
   const shown = tags.filter(({ hidden, keyword }) => keyword === filter || (!hidden && !collapsed))
-  const count = collapsed ? tags.length : 0
+  const count = collapsed ? tags.filter(({ hidden }) => !hidden).length : 0
   return (
     <>
       <NavigationHeading

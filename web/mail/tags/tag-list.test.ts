@@ -3,6 +3,7 @@ import type { TagDefinition } from '../../../shared/mail/organising.ts'
 import { suggestTagColor, tagColorStyle } from './tag-colors.ts'
 import { createTagDefinition, flattenTagTree, mergeTagKeywords, moveTagBefore, setTagParent } from './tag-list.ts'
 
+const FOLLOW_UP = 'tavro-follow-up-b9c478e7-8f0e-4c55-9d10-2f6a1f0b7c3d'
 const NESTED = 'A tag cannot be nested inside itself or one of its children.'
 
 /** "b<a" is a tag "b" under "a". */
@@ -43,10 +44,14 @@ describe('moving', () => {
 })
 
 test('keywords seen on mail become tags, once', () => {
-  const merged = mergeTagKeywords(tags('a'), ['a', 'invoices', '$seen', 'invoices'])
+  const { keyword } = createTagDefinition('Später lesen', '#000000')
+  expect(mergeTagKeywords(tags(FOLLOW_UP), []).map(({ name }) => name)).toEqual(['Follow up'])
+  const merged = mergeTagKeywords(tags('a'), ['a', 'invoices', '$seen', 'invoices', FOLLOW_UP, keyword])
   expect(merged.map(({ name, color }) => [name, color])).toEqual([
     ['a', '#94a3b8'],
     ['invoices', '#4ade80'],
+    ['Follow up', '#fb923c'],
+    ['Spater lesen', '#94a3b8'],
   ])
 })
 

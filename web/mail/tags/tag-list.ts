@@ -8,6 +8,8 @@ export const MOST_TAGS = 500
 const LONGEST_NAME = 80
 const LONGEST_SLUG = 40
 const COLOR = /^#[\da-f]{6}$/i
+/** What `createTagDefinition` makes of a name. */
+const OWN_KEYWORD = /^tavro-(.+)-[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/
 
 export interface TagRow {
   tag: TagDefinition
@@ -75,17 +77,28 @@ export function moveTagBefore(tags: readonly TagDefinition[], keyword: string, t
   return others.toSpliced(others.indexOf(place), 0, ...moved)
 }
 
-/**
- * The list with a tag for every keyword that mail carries; one without a definition is named after its keyword, as far as
- * a name can be that long: a list with a longer one could not be saved.
- */
+/** The list with a tag for every keyword that mail carries; one without a definition is named after its keyword. */
 export function mergeTagKeywords(tags: readonly TagDefinition[], keywords: Iterable<string>): TagDefinition[] {
-  const merged = new Map(tags.map((tag) => [tag.keyword, tag]))
+  const merged = new Map(tags.map((tag) => [tag.keyword, isUnnamed(tag) ? { ...tag, name: nameIn(tag.keyword) } : tag]))
   for (const keyword of keywords) {
     if (merged.has(keyword) || !validTagKeyword(keyword)) continue
-    merged.set(keyword, { keyword, name: keyword.slice(0, LONGEST_NAME), color: suggestTagColor(keyword).color })
+    const name = nameIn(keyword)
+    merged.set(keyword, { keyword, name, color: suggestTagColor(name).color })
   }
   return [...merged.values()]
+}
+
+/** Lists were saved with whole keywords as names. */
+function isUnnamed({ keyword, name }: TagDefinition): boolean {
+  return name === keyword.slice(0, LONGEST_NAME)
+}
+
+/** As other devices named the tag, as far as its keyword tells. A list with a longer name could not be saved. */
+function nameIn(keyword: string): string {
+  const [, slug] = OWN_KEYWORD.exec(keyword) ?? []
+  if (!slug) return keyword.slice(0, LONGEST_NAME)
+  const words = slug.replaceAll('-', ' ')
+  return words.charAt(0).toUpperCase() + words.slice(1)
 }
 
 function validateTagAppearance(name: string, color: string): Pick<TagDefinition, 'name' | 'color'> {
@@ -112,7 +125,10 @@ export function tagNamed(tags: readonly TagDefinition[], name: string): TagDefin
 
 export function createTagDefinition(name: string, color: string): TagDefinition {
   const appearance = validateTagAppearance(name, color)
+  // Other devices read the name out of the keyword, so letters with accents leave more than a gap.
   const slug = appearance.name
+    .normalize('NFKD')
+    .replace(/\p{M}/gu, '')
     .toLowerCase()
     .replace(/[^\w-]+/g, '-')
     .replace(/^-+|-+$/g, '')

@@ -31,6 +31,8 @@ export interface AccountTags {
   state: ReturnType<TagCatalogStore['read']>
   /** With the tags that were only seen on loaded mail. */
   tags: TagDefinition[]
+  /** The keywords that loaded mail carries. */
+  carried: string[]
 }
 
 export function useAccountTags(scope: string): AccountTags {
@@ -40,15 +42,13 @@ export function useAccountTags(scope: string): AccountTags {
   const rows = useMail((mail) => mail.rows)
   const message = useMail((mail) => mail.message)
   // biome-ignore lint/correctness/useExhaustiveDependencies: a message never changes its account
-  const tags = useMemo(() => {
+  const carried = useMemo(() => {
     const loaded = message ? [...rows, message] : rows
     const own = loaded.filter((one) => tagScope(source, one) === scope)
-    return mergeTagKeywords(
-      state.value,
-      own.flatMap(({ keywords }) => messageTagKeywords(keywords)),
-    )
-  }, [rows, message, scope, state.value])
-  return { catalog, state, tags }
+    return own.flatMap(({ keywords }) => messageTagKeywords(keywords))
+  }, [rows, message, scope])
+  const tags = useMemo(() => mergeTagKeywords(state.value, carried), [state.value, carried])
+  return { catalog, state, tags, carried }
 }
 
 /** Gives the tags of a message. The function changes when any of them may have changed. */
