@@ -1,6 +1,10 @@
 import { expect, type Locator, type Page, test } from '@playwright/test'
 import { TestClient } from '../mailserver/client.ts'
+import type { SeedAccount } from '../mailserver/seed.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { CALENDAR_RIGHTS } from '../mailserver/store/calendars.ts'
+import { allRights } from '../mailserver/store/sharing.ts'
+import { ben } from '../mailserver/test-people.ts'
 import type { JsonObject } from '../shared/lib/json.ts'
 import { letters, signIn } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
@@ -19,13 +23,17 @@ test.afterEach(async () => {
 })
 
 /** Opens a mailbox with these events, which last an hour in Berlin. */
-async function openMailbox(page: Page, events: JsonObject[]): Promise<void> {
+async function openMailbox(page: Page, events: JsonObject[], sharedBy?: SeedAccount): Promise<void> {
   const usual = { '@type': 'Event', duration: 'PT1H', timeZone: 'Europe/Berlin' }
   const calendars = [
     { name: 'Home', events: events.map((event) => ({ uid: String(event.title), ...usual, ...event })) },
   ]
   const account = { login: ANN, password: 'tavro', displayName: 'Ann', messages: letters(1), calendars }
-  mail = await startMailServer({ accounts: [account], rateLimits: false })
+  mail = await startMailServer({ accounts: [account, ...(sharedBy ? [sharedBy] : [])], rateLimits: false })
+  if (sharedBy) {
+    const [calendar] = mail.account(sharedBy.login).calendars.calendars.all()
+    calendar!.shareWith.set(mail.account(ANN).id, allRights(CALENDAR_RIGHTS))
+  }
   mail.faults.switches.keepsEventFiles = true
   tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
   await page.goto(tavro.url)
@@ -224,3 +232,23 @@ test('a message becomes an event of today, which stays when its file could not b
 })
 
 const file = { mimeType: 'text/plain', buffer: Buffer.from('Left, then right') }
+
+test('in a calendar that somebody shares, no reminders are offered that the mail server would refuse', async ({
+  page,
+}) => {
+  const events = [
+    { '@type': 'Event', uid: 'regatta', title: 'Regatta', start: '2032-05-04T12:00:00', timeZone: 'Etc/UTC' },
+    { '@type': 'Task', uid: 'sails', title: 'Mend the sails' },
+  ]
+  await openMailbox(page, [], { ...ben, calendars: [{ name: 'Boat', events }] })
+  await openDays(page, '2032-05-04')
+  await page.getByLabel('Calendar account').selectOption({ label: ben.login })
+  await block(page, 'Regatta').click()
+  await expect(dialog.getByRole('button', { name: 'Edit event' })).toBeVisible()
+  await expect(dialog.getByRole('button', { name: 'Reminders' })).toBeHidden()
+  await dialog.getByRole('button', { name: 'Done' }).click()
+  await page.getByRole('button', { name: 'Tasks', exact: true }).click()
+  await page.getByRole('button', { name: /Mend the sails/ }).click()
+  await expect(dialog.getByLabel('Task reminders')).toBeDisabled()
+  await expect(dialog.getByLabel('Task repeat schedule')).toHaveValue('none')
+})

@@ -3,7 +3,7 @@ import { accountToShow } from '../api/account-to-show.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
 import { fetchCalendarAlertDetail } from '../api/reminder-detail.ts'
 import type { ClickedReminder } from '../api/reminder-notices.ts'
-import { allowsEvent, canWriteAccount, isWritable } from '../events/calendar-rights.ts'
+import { allowsEvent, canWriteAccount, hasOwnReminders, isWritable } from '../events/calendar-rights.ts'
 import { shiftDateByView, stepMonthKeepingDay, todayInZone, visibleDays } from '../lib/calendar-dates.ts'
 import { eventTiming } from '../lib/event-timing.ts'
 import { keepEqual } from '../lib/keep-equal.ts'
@@ -311,7 +311,8 @@ export class Calendar extends Store<CalendarState> {
 
   mayRemind(event: EventSummary): boolean {
     const allows = ({ mayUpdatePrivate, mayWriteAll }: CalendarRights) => mayUpdatePrivate || mayWriteAll
-    return this.canWriteAccount && allowsEvent(event, this.state.calendars, allows)
+    const isOwn = this.source !== undefined && hasOwnReminders(this.source, this.state.place.accountId)
+    return isOwn && this.canWriteAccount && allowsEvent(event, this.state.calendars, allows)
   }
 
   /** Begins what the shown view is about. */

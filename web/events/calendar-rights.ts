@@ -23,6 +23,11 @@ export function canWriteAccount(source: CalendarSource | undefined, accountId: s
   return source.accounts.some(({ id, readOnly }) => id === accountId && !readOnly)
 }
 
+/** Whether the user's reminders are the user's own: the main peer has one set for all who share a calendar. */
+export function hasOwnReminders({ legacyCalendarAlerts, primaryAccountId }: CalendarSource, account: string): boolean {
+  return !legacyCalendarAlerts || account === primaryAccountId
+}
+
 /** The event lies in calendars that are all known here, each with these rights. */
 export function allowsEvent(
   { calendarIds }: EventSummary,

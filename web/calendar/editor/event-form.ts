@@ -8,7 +8,6 @@ import type {
   RepeatChoice,
 } from '../../../shared/calendar/calendar.ts'
 import { cutToBytes } from '../../../shared/lib/plain-text.ts'
-import type { CalendarSource } from '../../api/calendar-source.ts'
 import { type CalendarSlot, dateTimeText } from '../../lib/calendar-dates.ts'
 import { descriptionAsText } from '../../safe-html/description-text.ts'
 import { changedFields } from '../../ui/use-form.ts'
@@ -33,11 +32,6 @@ export interface EventForm extends CalendarSlot {
 }
 
 const LONGEST_TITLE = 1000
-
-/** Whether the user's reminders are the user's own: the main peer has one set for all who share a calendar. */
-export function hasOwnReminders({ legacyCalendarAlerts, primaryAccountId }: CalendarSource, account: string): boolean {
-  return !legacyCalendarAlerts || account === primaryAccountId
-}
 
 export function newEvent(
   slot: CalendarSlot,

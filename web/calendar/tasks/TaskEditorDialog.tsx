@@ -36,7 +36,7 @@ function StoredTask({ task, ...place }: TaskEditingPlace & { task: TaskReference
 
   if (view) {
     const reload = () => source.taskEditor(account, task.id, task.uid, undefined, task.occurrence)
-    return <TaskFormDialog {...place} opened={view} initial={formOf(view.fields)} onReload={reload} />
+    return <TaskFormDialog {...place} opened={view} initial={formOf(view)} onReload={reload} />
   }
   return (
     <Dialog area="YOUR TASKS" title="Edit task" closeLabel="Close task editor" onClose={onClose}>

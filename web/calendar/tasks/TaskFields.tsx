@@ -17,11 +17,13 @@ interface TaskFieldsProps {
   view?: TaskEditorView
   calendars: CalendarItem[]
   shown: ShownDay
+  /** The user's reminders are the user's own. */
+  canRemind: boolean
 }
 
 const PRIORITIES = ['No priority', '1 (highest)', '2', '3', '4', '5', '6', '7', '8', '9 (lowest)']
 
-export function TaskFields({ form, view, calendars, shown }: TaskFieldsProps) {
+export function TaskFields({ form, view, calendars, shown, canRemind }: TaskFieldsProps) {
   const { values, change } = form
   const ofDate = view?.occurrence !== undefined
   const ofSeries = view?.recurring === true && !ofDate
@@ -56,7 +58,7 @@ export function TaskFields({ form, view, calendars, shown }: TaskFieldsProps) {
       <div className="entry-columns">
         <div className="form">
           <Schedule form={form} view={view} shown={shown} />
-          <TaskReminders form={form} fields={view?.fields} />
+          <TaskReminders form={form} fields={view?.fields} disabled={!canRemind} />
         </div>
         <div className="form">
           <CalendarChoice
@@ -92,7 +94,7 @@ const REPEAT_WORDS: RepeatWords = {
   count: { name: 'Task occurrence count', most: 10_000 },
 }
 
-function Schedule({ form, view, shown }: Omit<TaskFieldsProps, 'calendars'>) {
+function Schedule({ form, view, shown }: Omit<TaskFieldsProps, 'calendars' | 'canRemind'>) {
   const { values, change } = form
   const { start, due, allDay, timeZone, repeat } = values
   const keepsRule = view?.recurring && repeat.mode === 'keep'
@@ -115,7 +117,7 @@ function Schedule({ form, view, shown }: Omit<TaskFieldsProps, 'calendars'>) {
           <RepeatFields
             words={REPEAT_WORDS}
             value={repeat}
-            canKeep={view !== undefined}
+            canKeep={view?.recurring === true}
             onChange={(next) => change({ ...('interval' in next && withStart(values, shown)), repeat: next })}
           />
           {keepsRule && <p className="note">The existing repeat rule is preserved, including any custom dates.</p>}

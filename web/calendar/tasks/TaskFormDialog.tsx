@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { CalendarItem } from '../../../shared/calendar/calendar.ts'
 import type { TaskAction, TaskEditorView } from '../../../shared/calendar/tasks.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
+import { hasOwnReminders } from '../../events/calendar-rights.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { EntryDialog } from '../entry/EntryDialog.tsx'
 import { useEntryEditor } from '../entry/use-entry-editor.ts'
@@ -35,7 +36,7 @@ export function TaskFormDialog(props: TaskFormDialogProps) {
     ...{ opened, initial, read: onReload ?? (() => source.taskEditor(account, '', uid)) },
     uncertain: 'TASK_UNVERIFIED',
     failures: { load: 'Task could not load.', save: 'Task could not be saved.' },
-    formOf: ({ fields }) => formOf(fields),
+    formOf,
     write: (action) => source.saveTask(account, action),
   })
   const { view, form, save, remove } = editor
@@ -57,7 +58,7 @@ export function TaskFormDialog(props: TaskFormDialogProps) {
       onRemove={view && (() => remove(deleteAction(view), () => onSaved(true)))}
       onClose={() => (view && !opened ? onSaved(false) : onClose())}
     >
-      <TaskFields form={form} view={view} calendars={calendars} shown={{ date, zone }} />
+      <TaskFields {...{ form, view, calendars }} shown={{ date, zone }} canRemind={hasOwnReminders(source, account)} />
     </EntryDialog>
   )
 }

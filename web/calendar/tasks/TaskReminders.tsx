@@ -9,6 +9,7 @@ interface TaskRemindersProps {
   form: FormState<TaskForm>
   /** As they are stored; absent for a new task. */
   fields?: TaskEditorFields
+  disabled: boolean
 }
 
 const FIRST = 15
@@ -16,14 +17,15 @@ const NEXT = 60
 const MOST = 10
 const WEEK = 10_080
 
-export function TaskReminders({ form: { values, change }, fields }: TaskRemindersProps) {
+export function TaskReminders({ form: { values, change }, fields, disabled }: TaskRemindersProps) {
   const { mode, times } = values.reminder
   const choose = (next: TaskReminderChoice['mode']) =>
     change({ reminder: { mode: next, times: next === 'custom' ? [reminderAt(FIRST)] : [] } })
   const setTimes = (next: ReminderTime[]) =>
     change({ reminder: { mode: next.length > 0 ? 'custom' : 'none', times: next } })
   return (
-    <>
+    <fieldset className="form" disabled={disabled}>
+      {disabled && <p className="note">This calendar does not allow changing your reminders.</p>}
       <Field label="Reminders">
         <select
           aria-label="Task reminders"
@@ -78,7 +80,7 @@ export function TaskReminders({ form: { values, change }, fields }: TaskReminder
         Zero minutes means at the due time. Date-only reminders count from midnight. Reminders are saved to your
         calendar server; browser notification delivery is separate.
       </p>
-    </>
+    </fieldset>
   )
 }
 

@@ -1,10 +1,5 @@
 import type { RepeatChoice } from '../../../shared/calendar/calendar.ts'
-import type {
-  TaskAction,
-  TaskEditorFields,
-  TaskEditorView,
-  TaskReminderChoice,
-} from '../../../shared/calendar/tasks.ts'
+import type { TaskAction, TaskEditorView, TaskReminderChoice } from '../../../shared/calendar/tasks.ts'
 import { randomId } from '../../lib/random-id.ts'
 import { descriptionAsText } from '../../safe-html/description-text.ts'
 import type { TaskTimes } from './task-times.ts'
@@ -45,10 +40,11 @@ export function newTask(calendarId?: string): TaskForm {
   }
 }
 
-export function formOf(fields: TaskEditorFields): TaskForm {
-  const { start, due, allDay, timeZone, title, done, priority, calendarIds, repeat, reminder } = fields
+export function formOf({ fields, recurring }: TaskEditorView): TaskForm {
+  const { start, due, allDay, timeZone, title, done, priority, calendarIds, reminder } = fields
   return {
-    ...{ start, due, allDay, timeZone, title, done, calendarIds, repeat },
+    ...{ start, due, allDay, timeZone, title, done, calendarIds },
+    repeat: recurring ? fields.repeat : { mode: 'none' },
     priority: String(priority),
     description: descriptionAsText(fields.description, fields.descriptionContentType),
     labels: fields.labels.join('\n'),
