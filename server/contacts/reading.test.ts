@@ -427,7 +427,7 @@ test('the pictures of a contact are shown from the card alone', async () => {
   const show = (photoId: string) => contactPhoto(contacts, 'a', { photoId, metadataOnly: false })
   expect(await show('far')).not.toHaveProperty('uri')
   expect(await show('old')).toMatchObject({ uri: gif })
-  await expect(show('wrong')).rejects.toMatchObject({ code: 'INVALID_CONTACT_PHOTO' })
+  await expect(show('wrong')).rejects.toThrow('This photo format is unavailable.')
   await expect(show('logo')).rejects.toMatchObject({ code: 'CONTACT_PHOTO_GONE' })
   await expect(show('')).rejects.toMatchObject({ code: 'INVALID_CONTACT_PHOTO' })
 })

@@ -8,7 +8,7 @@ import type { ContactsJmap, StoredCard } from '../cards/contacts-jmap.ts'
 import { contactFingerprint } from '../cards/fingerprint.ts'
 import { contactSnapshot } from '../cards/snapshot.ts'
 import { contactGone, invalidContact } from './one-contact.ts'
-import { CONTACT_PHOTO_LIMIT, invalidPhoto, photoData, photoUri, storedPhotoData } from './photo-data.ts'
+import { CONTACT_PHOTO_LIMIT, invalidPhoto, photoData, photoUri, storedPhotoData, UNAVAILABLE } from './photo-data.ts'
 
 const LONGEST_LABEL = 120
 const LONGEST_KEY = 1024
@@ -96,10 +96,10 @@ export async function photoMatches(contacts: ContactsJmap, entry: unknown, uri: 
 async function storedPhoto(contacts: ContactsJmap, card: StoredCard, { blobId, mediaType }: JsonObject) {
   const type = String(mediaType)
   if (!RASTER_TYPES.has(type) || !contacts.connection.session.downloadUrl)
-    throw new Failure(403, 'CONTACT_PHOTO_UNAVAILABLE', 'This photo format is unavailable.')
+    throw new Failure(403, 'CONTACT_PHOTO_UNAVAILABLE', UNAVAILABLE)
   const bytes = await photoBlob(contacts, String(blobId), type)
   const uri = photoUri({ type, bytes })
-  photoData(uri)
+  storedPhotoData(uri)
   const { list } = await contactSnapshot(contacts, [card.id])
   if (contactFingerprint(list) !== contactFingerprint([card]))
     throw new Failure(409, 'CONTACT_CHANGED', 'This contact changed while loading its photo. Refresh it.')
