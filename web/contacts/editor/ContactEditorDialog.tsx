@@ -129,7 +129,7 @@ function Editor({ card, initial, onReload, reloadError, onClose }: EditorProps) 
     const first = event.currentTarget.querySelector<HTMLElement>(':is(input, select, textarea):invalid')
     if (first === event.target) reveal(first, setSection)
   }
-  const incomplete = !values.name.trim() || values.addressBookIds.length === 0
+  const missing = missingIn(values)
   return (
     <Dialog
       title={`${isNew ? 'New' : 'Edit'} ${thing}`}
@@ -156,7 +156,9 @@ function Editor({ card, initial, onReload, reloadError, onClose }: EditorProps) 
                 Delete {thing}
               </button>
             )}
-            <StatusLine>{changed ? 'Unsaved changes' : !isNew && 'No unsaved changes.'}</StatusLine>
+            <StatusLine>
+              {isNew || changed ? missing || (changed && 'Unsaved changes') : 'No unsaved changes.'}
+            </StatusLine>
             <button type="button" disabled={busy} onClick={close}>
               Cancel
             </button>
@@ -165,7 +167,7 @@ function Editor({ card, initial, onReload, reloadError, onClose }: EditorProps) 
               form={formId}
               className="primary"
               aria-busy={busy}
-              disabled={busy || preparing.busy || incomplete || (!isNew && !changed)}
+              disabled={busy || preparing.busy || missing !== '' || (!isNew && !changed)}
             >
               {busy ? 'Saving…' : `Save ${thing}`}
             </button>
@@ -218,6 +220,12 @@ function Editor({ card, initial, onReload, reloadError, onClose }: EditorProps) 
       )}
     </Dialog>
   )
+}
+
+/** What it still takes to save it. */
+function missingIn({ name, addressBookIds }: ContactForm): string {
+  if (!name.trim()) return 'Enter a name to save.'
+  return addressBookIds.length === 0 ? 'Choose an address book to save.' : ''
 }
 
 /** Opens all around the field, and leads there. */
