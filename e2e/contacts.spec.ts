@@ -87,8 +87,9 @@ test('a new contact whose answer was lost is there once, and can be changed, gro
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
   await loseAnswer(page, 'contact-action')
   await page.getByRole('button', { name: 'New Contact' }).click()
-  await editor.getByLabel('Contact display name').fill('Zoë Quist')
   await editor.getByLabel('Contact email 1').fill('zoe@quist.example')
+  await expect(editor).toContainText('Enter a name to save.')
+  await editor.getByLabel('Contact display name').fill('Zoë Quist')
   await editor.getByRole('button', { name: 'Save contact' }).click()
   await expect(editor.getByRole('alert')).toContainText('could not connect')
   await editor.getByRole('button', { name: 'Save contact' }).click()
@@ -210,6 +211,14 @@ test('a long import goes on while its dialog is put aside, and is shown again be
 
   const bar = page.getByRole('region', { name: 'Contacts imported' })
   await expect(bar).toContainText('Importing 3 of 5: Crew 3')
+  await page.locator('.contact-row').first().click()
+  await page.getByRole('button', { name: 'Export contact' }).click()
+  const [exported] = await Promise.all([
+    page.waitForEvent('download'),
+    transfer.getByRole('button', { name: 'Download contacts' }).click(),
+  ])
+  expect(exported.suggestedFilename()).toMatch(/vcf$/)
+  await transfer.getByRole('button', { name: 'Done' }).click()
   await page.getByRole('button', { name: 'Mail', exact: true }).click()
   await page.locator('.message-row').first().click()
   await page.getByRole('button', { name: /^Manage account/ }).click()

@@ -82,6 +82,8 @@ function OpenedDialog({ dialog, onClose: close }: { dialog: ContactDialog; onClo
       return <RelatedEventsDialog contact={dialog.contact} onClose={close} />
     case 'merge':
       return <MergeDialog selection={dialog.selection} onClose={close} />
+    case 'export':
+      return <TransferDialog selection={dialog.selection} besideImport onClose={close} />
     case 'share':
       return <ShareContactDialog contact={dialog.contact} onClose={close} />
   }

@@ -63,7 +63,7 @@ export function contactActions(
       icon: 'download',
       group: 'share',
       allowed: true,
-      run: () => contacts.set({ transfer: { selection: [contact] } }),
+      run: () => contacts.export([contact]),
     },
   }
 }
@@ -86,7 +86,7 @@ export function selectionActions(contacts: Contacts, selection: ContactSummary[]
       icon: 'download',
       group: 'share',
       allowed: some,
-      run: () => contacts.set({ transfer: { selection } }),
+      run: () => contacts.export(selection),
     },
     {
       id: 'merge',

@@ -42,6 +42,8 @@ export type ContactDialog =
   | { name: 'options' }
   | { name: 'books' }
   | { name: 'share'; contact: ContactSummary }
+  /** Beside an import that was put aside. */
+  | { name: 'export'; selection: ContactSummary[] }
   | { name: 'bulk'; selection: ContactSummary[] }
   | { name: 'duplicates' }
   | { name: 'merge'; selection?: ContactSummary[] }
@@ -222,6 +224,11 @@ export class Contacts extends Store<ContactsState> {
     this.close()
     this.refresh()
     this.workspace.notices.notify('Contact deleted.', 'nav')
+  }
+
+  /** Takes contacts out as a file, also while others are still brought in. */
+  export(selection: ContactSummary[]): void {
+    this.set(this.state.transfer ? { dialog: { name: 'export', selection } } : { transfer: { selection } })
   }
 
   bulkChanged(): void {

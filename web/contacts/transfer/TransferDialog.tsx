@@ -9,6 +9,8 @@ import { ImportDialog } from './ImportDialog.tsx'
 interface TransferDialogProps {
   /** The contacts to export first. */
   selection?: ContactSummary[]
+  /** One import goes on already. */
+  besideImport?: boolean
   onClose(): void
 }
 
@@ -20,9 +22,9 @@ const DIRECTIONS = [
 ] as const
 
 /** Brings contacts in from a file, or takes them out as one. */
-export function TransferDialog({ selection = [], onClose }: TransferDialogProps) {
+export function TransferDialog({ selection = [], besideImport = false, onClose }: TransferDialogProps) {
   const contacts = useContacts()
-  const importing = useStore(contacts, () => contacts.mayAdd)
+  const importing = useStore(contacts, () => contacts.mayAdd) && !besideImport
   const [direction, setDirection] = useState<Direction>(importing && selection.length === 0 ? 'import' : 'export')
   const choice = (busy: boolean) =>
     importing && (
