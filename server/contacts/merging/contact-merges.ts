@@ -7,7 +7,7 @@ import type {
   RemovalCheck,
   RemovalReview,
 } from '../../../shared/contacts/contact-merges.ts'
-import { type JsonObject, object, text } from '../../../shared/lib/json.ts'
+import { type JsonObject, object, objectOf, text } from '../../../shared/lib/json.ts'
 import { outcomeOf } from '../../jmap/answers.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
@@ -43,7 +43,10 @@ const REFUSALS = [
   'invalidProperties',
   'notFound',
 ]
-const refused = (type: string) => new Failure(409, type, 'The server rejected this step.')
+const REJECTED = 'The server rejected this step.'
+const PHOTOS_TOO_LARGE =
+  'The photos of these contacts are too large together for one contact. Remove one of them, then merge the contacts again.'
+const refused = (type: string) => new Failure(409, type, REJECTED)
 const REFUSED: GuardWords = {
   changed: () => refused('stateMismatch'),
   lost: () => new Failure(502, 'MERGE_UNCONFIRMED', 'This step is not confirmed.'),
@@ -52,6 +55,11 @@ const REFUSED: GuardWords = {
 const BACKUP_NAME = 'Tavro-contact-merge-originals.json'
 const UNNAMED = 'Unnamed contact'
 const REFRESHED = 'Status refreshed. Review it before continuing.'
+
+/** What the mail server says of a step that it did not take. */
+interface Refusal extends JsonObject {
+  type: string
+}
 
 /** Merges duplicates of a contact into the one that is kept, one proven write after the other. */
 export class ContactMerges {
@@ -105,11 +113,9 @@ export class ContactMerges {
     const { state } = checked
     const begun = this.#journal.begin(this.#scope, item.id, item.revision, index, state)
     const refusal = begun.send ? await this.#send(item.plan, step, state, cards) : undefined
-    if (refusal === undefined || !REFUSALS.includes(refusal)) return this.#settled(begun.item)
-    const blocked = this.#journal.reject(this.#scope, item.id, begun.item.revision, refusal)
-    const isForbidden = step.kind === 'destroy' && refusal === 'forbidden'
-    const reason = isForbidden ? DELETION_FORBIDDEN : 'The server rejected this step.'
-    return mergeView(blocked, `${reason} Originals and recovery data are retained.`)
+    if (refusal === undefined || !REFUSALS.includes(refusal.type)) return this.#settled(begun.item)
+    const blocked = this.#journal.reject(this.#scope, item.id, begun.item.revision, refusal.type)
+    return mergeView(blocked, `${reasonOf(step, refusal)} Originals and recovery data are retained.`)
   }
 
   /** Looks whether the step that was sent has arrived. */
@@ -239,8 +245,8 @@ export class ContactMerges {
     )
   }
 
-  /** Sends a step, once. Gives the type of the refusal, if an answer has come with one. */
-  async #send(plan: MergeItem['plan'], step: MergeStep, state: string, cards: Card[]): Promise<string | undefined> {
+  /** Sends a step, once. Gives the refusal, if an answer has come with one. */
+  async #send(plan: MergeItem['plan'], step: MergeStep, state: string, cards: Card[]): Promise<Refusal | undefined> {
     const { connection, accountId } = this.#contacts
     const card = await portableCard(this.#contacts, cards.find(({ id }) => id === step.id)!)
     const change =
@@ -256,9 +262,9 @@ export class ContactMerges {
     try {
       const answer = await guardedWrite(connection, call, REFUSED, { ids: 'all', reread })
       const refusal = outcomeOf(answer, step.kind === 'update' ? 'notUpdated' : 'notDestroyed', step.id)?.value
-      return object(refusal) ? String(refusal.type) : undefined
+      return object(refusal) ? { ...refusal, type: String(refusal.type) } : undefined
     } catch (error) {
-      return error instanceof Failure ? error.code : undefined
+      return error instanceof Failure ? { type: error.code } : undefined
     }
   }
 
@@ -279,6 +285,13 @@ export class ContactMerges {
     const proof = { id: step.id, state, observedFingerprint }
     return mergeView(this.#journal.confirm(this.#scope, item.id, item.revision, index, proof))
   }
+}
+
+function reasonOf(step: MergeStep, { type, properties }: Refusal): string {
+  if (step.kind === 'destroy') return type === 'forbidden' ? DELETION_FORBIDDEN : REJECTED
+  // Of a card that is too large some mail servers only say that something is wrong with it.
+  const isTooLarge = type === 'tooLarge' || (type === 'invalidProperties' && properties === undefined)
+  return isTooLarge && Object.keys(objectOf(step.patch.media)).length > 1 ? PHOTOS_TOO_LARGE : REJECTED
 }
 
 function isSelection(ids: unknown): ids is string[] {

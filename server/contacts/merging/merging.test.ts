@@ -100,6 +100,15 @@ test('the group of a phone, which names its members in its own way, has the one 
   expect(content(choir.id)!.vCard).toMatchObject({ properties: expect.arrayContaining([kept]) })
 })
 
+test('of photos that are too large for one contact it is said that they are', async () => {
+  const photo = (bytes: string) => ({ photo: { kind: 'photo', uri: `data:image/png;base64,${bytes.repeat(400_000)}` } })
+  const { ids, keeperId, other } = duplicates({ media: photo('A') })
+  Object.assign(content(keeperId)!, { media: photo('B') })
+  const { phase, notice } = await finished(await prepared({ ids, keeperId }))
+  expect([phase, notice]).toEqual(['blocked', expect.stringContaining('photos of these contacts are too large')])
+  expect(content(other.id)).toBeDefined()
+})
+
 test('the twenty-first makes the oldest that has ended leave the history, never one that goes on', async () => {
   const own = mkdtempSync(join(tmpdir(), 'tavro-merges-'))
   const merges = () => new ContactMerges(service, accountId, new MergeJournal(own, Buffer.alloc(32, 1), Date.now))
