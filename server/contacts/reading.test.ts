@@ -62,7 +62,7 @@ const accounts: Record<string, SeedAddressBook[]> = {
         person('Silent'),
         person(OF_PHONE, emails('phone@x.org')),
         group('Of phone', [`urn:uuid:${OF_PHONE}`]),
-        group('Inner', ['Twice', 'Outer', 'Silent']),
+        group('Inner', ['Twice', 'urn:uuid:Outer', 'Silent']),
         group('Outer', ['Inner', 'Same', 'gone']),
       ],
     },

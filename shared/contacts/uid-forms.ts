@@ -6,6 +6,11 @@ export function formsOfUid(uid: string): string[] {
   return bare ? [bare, `urn:uuid:${bare}`] : [uid]
 }
 
+/** The form in which phones name it. */
+export function longUid(uid: string): string {
+  return formsOfUid(uid).at(-1)!
+}
+
 /** Whether one of these uids names the same card, in whatever form. */
 export function isAmong(uid: string, uids: readonly string[]): boolean {
   return formsOfUid(uid).some((form) => uids.includes(form))

@@ -1,4 +1,4 @@
-import { formsOfUid } from '../../../shared/contacts/uid-forms.ts'
+import { longUid } from '../../../shared/contacts/uid-forms.ts'
 import { type JsonObject, object, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import { underWay } from '../../jmap/joint-reads.ts'
 import type { ReadCall } from '../../jmap/read-call.ts'
@@ -24,7 +24,7 @@ export function asPhoneGroup(card: JsonObject): JsonObject {
   if (!isPhoneGroup(rows)) return card
   const { kind: _, members, vCard, ...others } = card
   if (members === undefined) return { ...others, vCard }
-  const uids = new Set(trueKeys(members).map((uid) => formsOfUid(uid).at(-1)))
+  const uids = new Set(trueKeys(members).map(longUid))
   const lines = Array.from(uids, (uid) => [MEMBER, {}, 'unknown', uid])
   const properties = [...rows.filter((row) => !isNamed(MEMBER)(row)), ...lines]
   return { ...others, vCard: { ...objectOf(vCard), properties } }

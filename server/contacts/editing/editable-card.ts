@@ -5,6 +5,7 @@ import {
   type ContactKind,
   contactKinds,
 } from '../../../shared/contacts/contacts.ts'
+import { longUid } from '../../../shared/contacts/uid-forms.ts'
 import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
 import { contactDetails } from '../cards/card-details.ts'
 import { entriesOf, textOf } from '../cards/card-rows.ts'
@@ -54,7 +55,8 @@ export function isSameCard(one: JsonObject, other: JsonObject): boolean {
 
 /**
  * Whether a card is what a request wanted, as the mail server keeps it: it orders all parts of names and addresses,
- * gives a role the one company there is, and leaves out fractions of seconds.
+ * gives a role the one company there is, and leaves out fractions of seconds. Groups of phones name their members in
+ * their own way.
  */
 export function isKeptAs(stored: JsonObject, wanted: JsonObject): boolean {
   const [one, other] = [editable(stored), editable(wanted)]
@@ -62,6 +64,7 @@ export function isKeptAs(stored: JsonObject, wanted: JsonObject): boolean {
     titles.find((title) => title.id === id)?.organizationId
   const kept = (fields: ContactEditorFields) => ({
     ...fields,
+    members: fields.members?.map(longUid).sort(),
     structuredName: partsOf(fields.structuredName),
     addresses: fields.addresses.map((address) => ({ ...address, ...partsOf(address) })),
     titles: fields.titles.map((title) => ({

@@ -87,6 +87,16 @@ describe('a lost answer', () => {
     expect(writes()).toBe(before)
   })
 
+  test('to a new member of a group that a phone has made, which names it in its own way', async () => {
+    const properties = [['x-addressbookserver-kind', {}, 'unknown', 'group']]
+    const { id, revision } = await opened({ uid: 'band', name: { full: 'Band' }, vCard: { properties } })
+    mail.faults.add({ at: 'ContactCard/set', effect: 'apply-then-drop' })
+    const add = (...members: string[]) => actions.save({ kind: 'members', id, revision, members })
+    await expect(add('ann')).rejects.toMatchObject({ code: 'CONTACT_UNCERTAIN' })
+    expect(await add('ann')).toEqual({ id, unchanged: true })
+    await expect(add('ben')).rejects.toMatchObject({ code: 'CONTACT_CHANGED' })
+  })
+
   test('to a deletion too', async () => {
     const { id, revision } = await opened(person('Cid'))
     mail.faults.add({ at: 'ContactCard/set', effect: 'apply-then-drop' })

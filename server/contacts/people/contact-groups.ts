@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto'
 import type { GroupMembersPage, GroupRecipients } from '../../../shared/contacts/contacts.ts'
-import { formsOfUid } from '../../../shared/contacts/uid-forms.ts'
+import { formsOfUid, longUid } from '../../../shared/contacts/uid-forms.ts'
 import { type JsonObject, trueKeys, whole } from '../../../shared/lib/json.ts'
 import { usableAddress } from '../../../shared/mail/mail-address.ts'
 import { foundObjects } from '../../jmap/answers.ts'
@@ -54,8 +54,9 @@ export class ContactGroups {
   /** Everybody whom mail to the group goes to, also through groups in it. */
   async recipients(id: string): Promise<GroupRecipients> {
     const root = await this.#group(id)
-    const seen = new Set([root.uid])
-    const pending = memberIds(root)
+    const rootUid = longUid(String(root.uid))
+    const seen = new Set([rootUid])
+    const pending = memberIds(root).map(longUid)
     const recipients = new Map<string, { name: string; email: string }>()
     const unavailable = new Set<string>()
     const told = { unresolved: 0, withoutEmail: 0, circular: false }
@@ -70,8 +71,8 @@ export class ContactGroups {
         const card = found.matches.get(uid)?.[0]?.card
         if (!card) told.unresolved++
         else if (card.kind === 'group') {
-          const inner = memberIds(card)
-          told.circular ||= inner.includes(String(root.uid))
+          const inner = memberIds(card).map(longUid)
+          told.circular ||= inner.includes(rootUid)
           pending.push(...inner.filter((each) => !seen.has(each)))
         } else {
           const { name, emails } = contactSummary(card)
