@@ -69,7 +69,7 @@ function seriesDates(content: JsonObject, series: Occurrence, standard: boolean)
   const regular = dates
     .filter((date) => !Object.hasOwn(overrides, date))
     .filter((date) => standard || !isSkipped(date, series.zone))
-    .map((date) => regularDate(series, date))
+    .map((date) => regularDate(standard || !rule ? series : withReadersClock(series), date))
   const changed = Object.entries(overrides).flatMap(([date, patch]) => {
     if (patch.excluded === true) return []
     if (Object.keys(patch).length === 0) return [regularDate(series, date)]
@@ -80,6 +80,13 @@ function seriesDates(content: JsonObject, series: Occurrence, standard: boolean)
   })
   return [...regular, ...changed]
 }
+
+/** The dates that a rule gives in UTC stand at that time on the clock of whoever reads them; changed and added ones do not. */
+function withReadersClock(series: Occurrence): Occurrence {
+  return isUtc(series.zone) ? { ...series, zone: undefined } : series
+}
+
+export const isUtc = (zone: string | undefined) => zone === 'UTC' || zone === 'Etc/UTC'
 
 /** The real server compares the end of a rule in UTC with dates on their own clock. */
 function endedInUtc(rule: unknown, zone: string | undefined): unknown {

@@ -1,7 +1,7 @@
 import { overridesOf } from '../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, object } from '../../shared/lib/json.ts'
 import { occurrenceId, readEventId } from '../calendar/occurrence-id.ts'
-import { type Occurrence, occurrencesOf, spanOf } from '../calendar/occurrences.ts'
+import { isUtc, type Occurrence, occurrencesOf, spanOf } from '../calendar/occurrences.ts'
 import { parseCalendarFiles } from '../calendar/parse-files.ts'
 import { EVENT_MEMBERS, isUnambiguous, shownEvent } from '../calendar/stored-event.ts'
 import { ruleText } from '../calendar/write-icalendar.ts'
@@ -131,7 +131,8 @@ function withHiddenRule(content: JsonObject): JsonObject {
 const TIMES = ['start', 'timeZone', 'recurrenceId', 'recurrenceIdTimeZone']
 
 /** Every date has a zone here, all-day ones too; they do not say that they are all-day. */
-function occurrenceMember(occurrence: Occurrence, property: string, standard: boolean, reader: string): unknown {
+function occurrenceMember(found: Occurrence, property: string, standard: boolean, reader: string): unknown {
+  const occurrence = standard || !isUtc(found.zone) ? found : onClock(found, reader)
   const { recurrenceId, start, zone, seriesZone, duration, members } = occurrence
   const shownZone = standard ? zone : (zone ?? reader)
   // A date in the hour that comes twice is told in UTC alone.
@@ -153,6 +154,16 @@ function occurrenceMember(occurrence: Occurrence, property: string, standard: bo
     default:
       return members[property]
   }
+}
+
+/** What is in UTC is told on the clock of whoever reads it. */
+function onClock(date: Occurrence, reader: string): Occurrence {
+  const told = (time: string) => {
+    const there = Temporal.PlainDateTime.from(time).toZonedDateTime('UTC').withTimeZone(reader)
+    return there.toPlainDateTime().toString({ smallestUnit: 'second' })
+  }
+  const { recurrenceId, start } = date
+  return { ...date, start: told(start), recurrenceId: recurrenceId && told(recurrenceId), zone: reader }
 }
 
 /** How members stand in a file is told with those alone that are asked for by name. */

@@ -210,7 +210,9 @@ export class CalendarsJmap {
       ...EVENT_PROPERTIES.filter((name) => !listed || !left.includes(name)),
       ...(this.legacy ? ['utcStart'] : listed ? [] : ['useDefaultAlerts']),
     ]
-    const read = await this.call('CalendarEvent/get', { ids, properties, timeZone })
+    // In any other zone the main peer would mix up two clocks: of a series in UTC, the dates of its rule keep their times
+    // there, while changed and added ones are told on the clock of the zone asked for.
+    const read = await this.call('CalendarEvent/get', { ids, properties, timeZone: 'Etc/UTC' })
     const rows = foundObjects(read, 'Event details could not load.')
     const state = stateOf(read, 'Event details could not load.')
     const sourceIds = new Set(
@@ -218,7 +220,7 @@ export class CalendarsJmap {
     )
     if (sourceIds.size === 0) return this.restoreTasks({ state, list: rows.map(asSingle) })
 
-    const found = await this.call('CalendarEvent/get', { ids: [...sourceIds], properties, timeZone })
+    const found = await this.call('CalendarEvent/get', { ids: [...sourceIds], properties, timeZone: 'Etc/UTC' })
     const list = foundObjects(found, 'Event details could not load.')
     const restored = await this.restoreTasks({ state: String(found.state), list })
     const sources = new Map(restored.list.map((source) => [String(source.id), source]))

@@ -28,21 +28,26 @@ describe.each(servers)('$name', ({ mail, connection, put }) => {
   }
   const times = (events: EventSummary[]) => events.map(({ start, title }) => `${start.slice(5, 16)} ${title}`)
 
-  test('lists the dates of series with their exceptions, each once and under its own name', async () => {
+  test.each([
+    [zone, 2032],
+    ['Etc/UTC', 2031],
+  ])('lists the dates of series in %s with their exceptions, each once and under its own name', async (own, year) => {
+    const date = (time: string) => `${year}-05-${time}:00:00`
     await put({
       title: 'Walk',
-      start: '2032-05-12T10:00:00',
+      start: date('12T10'),
+      timeZone: own,
       description: 'Far',
       locations: { l1: { name: 'Lake' } },
       recurrenceRule: { frequency: 'daily', count: 5 },
       recurrenceOverrides: {
-        '2032-05-13T10:00:00': { start: '2032-05-13T15:00:00' },
-        '2032-05-14T10:00:00': { title: 'Run' },
-        '2032-05-15T10:00:00': { excluded: true },
-        '2032-05-25T12:00:00': {},
+        [date('13T10')]: { start: date('13T15') },
+        [date('14T10')]: { title: 'Run' },
+        [date('15T10')]: { excluded: true },
+        [date('25T12')]: {},
       },
     })
-    const found = await all('2032-05-12T00:00:00', '2032-05-31T00:00:00')
+    const found = await all(date('12T00'), date('31T00'))
     expect(times(found)).toEqual([
       '05-12T10:00 Walk',
       '05-13T15:00 Walk',
@@ -58,7 +63,7 @@ describe.each(servers)('$name', ({ mail, connection, put }) => {
       '05-25T12',
     ])
     for (const { location, duration, timeZone } of found) {
-      expect({ location, duration, timeZone }).toEqual({ location: 'Lake', duration: 'PT1H', timeZone: zone })
+      expect({ location, duration, timeZone }).toEqual({ location: 'Lake', duration: 'PT1H', timeZone: own })
     }
   })
 
