@@ -117,6 +117,7 @@ function TodayPage({ day, now, index, schedule }: TodayPageProps) {
 function NothingNext({ day, schedule }: { day: string; schedule: Schedule }): ReactNode {
   const calendar = useCalendar()
   const mayAdd = useStore(calendar, () => calendar.canWriteEvents)
+  const isSearch = useStore(calendar, ({ place }) => place.query.trim() !== '')
   if (isOpen(schedule)) {
     return (
       <div className="up-next">
@@ -129,7 +130,7 @@ function NothingNext({ day, schedule }: { day: string; schedule: Schedule }): Re
   const nothing = (
     <>
       <small>UP NEXT</small>
-      <strong>Nothing ahead</strong>
+      <strong>{isSearch ? 'No match ahead' : 'Nothing ahead'}</strong>
       <span>{mayAdd ? 'Add something to your day.' : 'No upcoming events in this 31-day view.'}</span>
     </>
   )

@@ -94,7 +94,10 @@ export function CalendarImportDialog(props: CalendarImportDialogProps) {
         </p>
         <ReplacementNote count={rows.filter((row) => isChosen(row) && row.existing).length} />
       </div>
-      {rows.length > 0 && <ImportList rows={rows} zone={zone} disabled={busy} onChange={run.show} />}
+      {rows.length > 0 && (
+        // On its first page stands why an import has stopped.
+        <ImportList key={String(run.open)} rows={rows} zone={zone} disabled={busy} onChange={run.show} />
+      )}
     </RunDialog>
   )
 }

@@ -64,6 +64,7 @@ test('an import that breaks off goes on from the entry that failed, and sends no
   file.select('e3')
   await file.run()
   expect(file.told.at(-1)).toBe('1 imported. Stopped. Remaining entries are still selected.')
+  expect(file.rows()[0]).toMatchObject({ record: { title: 'e1' }, error: 'Lost' })
   await file.run()
   expect(file.told.at(-1)).toBe('4 imported.')
   expect(file.sent).toEqual(['create e0', 'create e1', 'create e1', 'create e2', 'replace e3'])

@@ -51,10 +51,14 @@ export async function reviewImportFile(source: Transfer, account: string, file: 
     stop.throwIfAborted()
     advance?.({ done, total })
   }
-  // What cannot be imported comes first: nobody looks for it among thousands.
-  show(rows.toSorted((a, b) => Number(b.status === 'blocked') - Number(a.status === 'blocked')))
+  show(withFirst('blocked', rows))
   const leftOut = skipped ? ` ${counted(skipped, 'journal or other entry', 'journal or other entries')} left out.` : ''
   tell(`${counted(total, 'entry', 'entries')} reviewed. Nothing has been imported yet.${leftOut}`)
+}
+
+/** What went wrong comes first: nobody looks for it among thousands. */
+function withFirst(wanted: ImportRow['status'], rows: ImportRow[]): ImportRow[] {
+  return rows.toSorted((a, b) => Number(b.status === wanted) - Number(a.status === wanted))
 }
 
 async function reviewed(
@@ -95,5 +99,6 @@ export async function importSelectedEntries(
   const rows = await writeInTurn(before, steps, telling)
   const imported = rows.filter(({ status }) => status === 'done').length
   const isStopped = rows.some(isChosen)
+  telling.show(withFirst('open', rows))
   telling.tell(`${imported} imported.${isStopped ? ' Stopped. Remaining entries are still selected.' : ''}`)
 }
