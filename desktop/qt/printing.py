@@ -10,6 +10,8 @@ from PySide6.QtWebEngineWidgets import QWebEngineView
 
 # Millimeters.
 MARGIN = 16
+# Dots per inch: printers get pictures of the pages, which look fuzzy with as few as a screen has.
+RESOLUTION = 300
 # Scripts that run there are the application's own: those of the letter are off.
 WORLD = QWebEngineScript.ScriptWorldId.ApplicationWorld.value
 
@@ -27,9 +29,14 @@ class Printing(QObject):
     def print(self, view):
         """Gives whether something goes to the printer."""
         printer = QPrinter()
+        printer.setResolution(RESOLUTION)
         printer.setPageMargins(QMarginsF(MARGIN, MARGIN, MARGIN, MARGIN), QPageLayout.Unit.Millimeter)
         if not QPrintDialog(printer, self.window).exec():
             return False
+        if printer.outputFormat() == QPrinter.OutputFormat.PdfFormat:
+            # With its text, which people search and copy there.
+            view.printToPdf(printer.outputFileName(), printer.pageLayout(), printer.pageRanges())
+            return True
         # It has to outlive this.
         self.printer = printer
         view.print(printer)
@@ -46,6 +53,7 @@ class Printing(QObject):
         page.settings().setAttribute(QWebEngineSettings.WebAttribute.JavascriptEnabled, False)
         self.copy.setPage(page)
         self.copy.printFinished.connect(self.end_copy)
+        self.copy.pdfPrintingFinished.connect(self.end_copy)
         # Too long for an address, in which the browser would take it otherwise.
         write = f"document.open(); document.write({json.dumps('<!doctype html>' + html)}); document.close()"
         page.runJavaScript(write, WORLD, lambda _: self.print(self.copy) or self.end_copy())

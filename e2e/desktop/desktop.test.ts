@@ -298,7 +298,7 @@ describe.runIf(testsDesktop)('the installed application, used by an ordinary use
       await session.window('^Print$')
       await session.press('Return')
       const printed = join(session.folder, 'home/print.pdf')
-      await until(async () => readFileSync(printed, 'latin1').startsWith('%PDF'), 'the printed letter')
+      await until(async () => readFileSync(printed, 'latin1').includes('/Type /Font'), 'a letter with text')
 
       await page.click('Compose')
       await page.fill('Recipient', LOGIN)
