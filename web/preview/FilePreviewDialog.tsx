@@ -113,7 +113,7 @@ interface ContentProps {
 function Content({ file, format, decoded, formatted, onFormatted }: ContentProps) {
   const { kind } = format
   if (kind === 'email') return <EmailFile blob={decoded.blob} />
-  if (kind === 'pdf') return <PdfPreviewLazy blob={decoded.blob} />
+  if (kind === 'pdf') return <PdfPreviewLazy name={file.name} blob={decoded.blob} />
   if (kind !== 'text') return <MediaFile kind={kind} name={file.name} blob={decoded.blob} />
   return <TextFile text={decoded.text ?? ''} format={format} formatted={formatted} onFormatted={onFormatted} />
 }

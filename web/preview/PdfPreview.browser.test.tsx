@@ -35,7 +35,7 @@ function file(objects: string[]): Blob {
 afterEach(() => vi.useRealTimers())
 
 test('shows one page at a time, with its text', async () => {
-  const screen = await render(<PdfPreview blob={pdf(['First page', 'Second page'])} />)
+  const screen = await render(<PdfPreview name="a.pdf" blob={pdf(['First page', 'Second page'])} />)
   await expect.element(screen.getByText('Page 1 of 2')).toBeVisible()
   await expect.poll(() => screen.container.textContent).toContain('First page')
   const canvas = screen.container.querySelector('canvas')!
@@ -49,11 +49,59 @@ test('shows one page at a time, with its text', async () => {
 })
 
 test('a page too large to draw and a file that is none say so', async () => {
-  const screen = await render(<PdfPreview blob={pdf(['Huge'], 5_000)} />)
+  const screen = await render(<PdfPreview name="a.pdf" blob={pdf(['Huge'], 5_000)} />)
   await screen.getByRole('combobox', { name: 'Zoom' }).selectOptions('100%')
   await expect.element(screen.getByText(/^This page could not be displayed/)).toBeVisible()
-  await screen.rerender(<PdfPreview blob={new Blob(['%PDF-1.4 nothing'])} />)
+  await screen.rerender(<PdfPreview name="a.pdf" blob={new Blob(['%PDF-1.4 nothing'])} />)
   await expect.element(screen.getByText(/^This PDF could not be opened/)).toBeVisible()
+})
+
+/** One page of 100 by 100, with what the entries of its dictionary name. */
+const page = (entries: string, ...objects: string[]) =>
+  file([
+    '<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R] >> >>',
+    '<< /Type /Pages /Kids [3 0 R] /Count 1 >>',
+    `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 100 100] ${entries} >>`,
+    ...objects,
+  ])
+const stream = (entries: string, content: string) =>
+  `<< ${entries} /Length ${content.length} >>\nstream\n${content}\nendstream`
+
+function colorAt(container: Element, x: number, y: number): string {
+  const canvas = container.querySelector('canvas')!
+  return String(canvas.getContext('2d')!.getImageData(x * canvas.width, y * canvas.height, 1, 1).data)
+}
+
+test('a form is shown with what was filled in and with its signature', async () => {
+  const drawn = (color: string) =>
+    stream('/Type /XObject /Subtype /Form /BBox [0 0 50 50]', `${color} rg 0 0 50 50 re f`)
+  const form = page(
+    '/Annots [4 0 R 5 0 R]',
+    '<< /Type /Annot /Subtype /Widget /FT /Tx /T (Name) /V (Mira) /F 4 /Rect [0 0 50 50] /AP << /N 6 0 R >> >>',
+    '<< /Type /Annot /Subtype /Stamp /F 4 /Rect [50 50 100 100] /AP << /N 7 0 R >> >>',
+    drawn('1 0 0'),
+    drawn('0 0 1'),
+  )
+  const { container } = await render(<PdfPreview name="a.pdf" blob={form} />)
+  const drawnAt = () => [colorAt(container, 0.25, 0.75), colorAt(container, 0.75, 0.25), colorAt(container, 0.25, 0.25)]
+  await expect.poll(drawnAt).toEqual(['255,0,0,255', '0,0,255,255', '255,255,255,255'])
+})
+
+test('an image that is too large is said to be left out', async () => {
+  const image = (side: number) =>
+    page(
+      '/Contents 4 0 R /Resources << /XObject << /I 5 0 R >> >>',
+      stream('', '100 0 0 100 0 0 cm /I Do'),
+      stream(
+        `/Type /XObject /Subtype /Image /Width ${side} /Height ${side} /BitsPerComponent 1 /ColorSpace /DeviceGray`,
+        '',
+      ),
+    )
+  const screen = await render(<PdfPreview name="a.pdf" blob={image(8_000)} />)
+  await expect.element(screen.getByRole('button', { name: 'Download file' })).toBeVisible()
+  await screen.rerender(<PdfPreview name="a.pdf" blob={image(7_000)} />)
+  await expect.poll(() => colorAt(screen.container, 0.5, 0.5)).toBe('0,0,0,255')
+  await expect.element(screen.getByRole('button', { name: 'Download file' })).not.toBeInTheDocument()
 })
 
 test('a small file that never ends to draw is given up', async () => {
@@ -69,8 +117,8 @@ test('a small file that never ends to draw is given up', async () => {
     form(5, '0 0 9 9 re f'),
   ])
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
-  const screen = await render(<PdfPreview blob={endless} />)
+  const screen = await render(<PdfPreview name="a.pdf" blob={endless} />)
   await expect.element(screen.getByText('Rendering page...')).toBeVisible()
-  vi.advanceTimersByTime(10_000)
+  vi.advanceTimersByTime(20_000)
   await expect.element(screen.getByText(/^This PDF could not be opened/)).toBeVisible()
 })

@@ -1,5 +1,6 @@
 // Browsers that the page supports lack what the other build calls: Safari before 26.2, Firefox 140 ESR.
 import {
+  AnnotationMode,
   GlobalWorkerOptions,
   getDocument,
   type PDFDocumentProxy,
@@ -7,24 +8,27 @@ import {
   PDFWorker,
   version,
 } from 'pdfjs-dist/legacy/build/pdf.mjs'
-import workerAddress from 'pdfjs-dist/legacy/build/pdf.worker.min.mjs?url'
 import { type FormEvent, useCallback, useEffect, useRef, useState } from 'react'
+import { downloadBlob } from '../lib/start-download.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
 import { FileText } from './FileText.tsx'
+import workerAddress from './pdf.worker.ts?worker&url'
 import './pdf-preview.css'
 import './preview-tools.css'
 
 GlobalWorkerOptions.workerSrc = workerAddress
 
 const MOST_PAGES = 10_000
-const MOST_IMAGE_PIXELS = 33_554_432
+/** Enough for paper of any usual size that was scanned at 600 dots an inch. */
+const MOST_IMAGE_PIXELS = 50_000_000
 const CANVAS_BYTES = 67_108_864
 const MOST_PAGE_PIXELS = 16_777_216
 const LONGEST_TEXT = 200_000
 const TIME_TO_END = 1_000
-const LONGEST_DRAWING = 10
+/** In seconds. A large scan takes some on an old computer. */
+const LONGEST_DRAWING = 20
 const ZOOMS = [
   { value: 0, label: 'Fit width' },
   { value: 1, label: '100%' },
@@ -37,10 +41,15 @@ interface Password {
   attempts: number
 }
 
+interface PdfPreviewProps {
+  name: string
+  blob: Blob
+}
+
 /** One page at a time, read-only. */
-export default function PdfPreview({ blob }: { blob: Blob }) {
+export default function PdfPreview({ name, blob }: PdfPreviewProps) {
   const [password, setPassword] = useState<Password>({ text: '', attempts: 0 })
-  const { pdf, message, locked, giveUp } = usePdf(blob, password)
+  const { pdf, message, locked, incomplete, giveUp } = usePdf(blob, password)
   const root = useRef<HTMLDivElement>(null)
 
   // After a password the keyboard goes on at the next one, or at the document.
@@ -55,8 +64,21 @@ export default function PdfPreview({ blob }: { blob: Blob }) {
       {!pdf && !message && <StatusLine busy>Reading PDF...</StatusLine>}
       {message && <Alert>{message}</Alert>}
       {locked && <PasswordForm onUnlock={(text) => setPassword({ text, attempts: password.attempts + 1 })} />}
+      {incomplete && (
+        <Alert action={<DownloadButton name={name} blob={blob} />}>
+          This PDF has images that are too large to show here. They are left out.
+        </Alert>
+      )}
       {pdf && <Pages pdf={pdf} onStuck={giveUp} />}
     </div>
+  )
+}
+
+function DownloadButton({ name, blob }: PdfPreviewProps) {
+  return (
+    <button type="button" onClick={() => downloadBlob(name, blob)}>
+      Download file
+    </button>
   )
 }
 
@@ -64,6 +86,8 @@ interface OpenedPdf {
   pdf?: PDFDocumentProxy
   message?: string
   locked?: boolean
+  /** Images that are too large were left out. */
+  incomplete?: boolean
 }
 
 /** `giveUp` ends the document together with its worker. */
@@ -77,7 +101,8 @@ function usePdf(blob: Blob, password: Password): OpenedPdf & { giveUp(): void } 
     running.current = abandoned
     // The field stays while its password is tried: with it the keyboard would go elsewhere.
     setOpened(({ locked }) => ({ locked }))
-    openPdf(blob, password.text, signal).then(
+    const leaveOut = () => !signal.aborted && setOpened((now) => ({ ...now, incomplete: true }))
+    openPdf(blob, password.text, signal, leaveOut).then(
       (pdf) => !signal.aborted && setOpened({ pdf }),
       (failure) => !signal.aborted && setOpened(refusal(failure, password.attempts)),
     )
@@ -93,7 +118,12 @@ function usePdf(blob: Blob, password: Password): OpenedPdf & { giveUp(): void } 
 
 const UNREADABLE = 'This PDF could not be opened. Download it to open in another app.'
 
-async function openPdf(blob: Blob, password: string, signal: AbortSignal): Promise<PDFDocumentProxy> {
+async function openPdf(
+  blob: Blob,
+  password: string,
+  signal: AbortSignal,
+  onImageLeftOut: () => void,
+): Promise<PDFDocumentProxy> {
   const data = new Uint8Array(await blob.arrayBuffer())
   signal.throwIfAborted()
   // The renderer's own files lie beside the page.
@@ -120,6 +150,7 @@ async function openPdf(blob: Blob, password: string, signal: AbortSignal): Promi
   }
   signal.addEventListener('abort', end, { once: true })
   const pdf = await loading.promise
+  worker.port.addEventListener('message', ({ data }) => data === 'image-left-out' && onImageLeftOut())
   if (pdf.numPages > MOST_PAGES) throw new Error('Too many pages')
   return pdf
 }
@@ -272,7 +303,8 @@ async function renderPage(
     canvas,
     viewport,
     transform: ratio === 1 ? undefined : [ratio, 0, 0, ratio, 0, 0],
-    annotationMode: 0,
+    // What people have filled in, signed and remarked. Nothing of it can be pressed.
+    annotationMode: AnnotationMode.ENABLE,
     background: '#ffffff',
   })
   signal.addEventListener('abort', () => rendering.cancel(), { once: true })

@@ -70,7 +70,7 @@ export function InlineAttachmentPreview({ file, messageId, onExpand, onClose }: 
 function Preview({ blob, name }: { blob?: Blob; name: string }) {
   const pdf = blob?.type === 'application/pdf'
   const url = useObjectUrl(pdf ? undefined : blob)
-  if (blob && pdf) return <PdfPreviewLazy blob={blob} />
+  if (blob && pdf) return <PdfPreviewLazy name={name} blob={blob} />
   if (!url) return <StatusLine busy>Loading attachment preview...</StatusLine>
   return <ImagePreview url={url} alt={`Preview of ${name}`} tooLarge="This image is too large to preview." />
 }
