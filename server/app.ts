@@ -10,6 +10,8 @@ import { type AppConfig, validateConfig } from './config.ts'
 import { features } from './features.ts'
 import { FileTurns } from './files/turns/file-turns.ts'
 import { Attempts } from './http/attempts.ts'
+import { configuredLookup, type NameLookup, publicLookup } from './http/name-lookup.ts'
+import { namedFetch } from './http/named-fetch.ts'
 import { IDLE_TIMEOUT } from './http/reply.ts'
 import { createHandler } from './http/router.ts'
 import { Transfers } from './http/transfers.ts'
@@ -51,7 +53,7 @@ export function createApplication(input: unknown, options: ApplicationOptions = 
   const config = validateConfig(input)
   const vault = openedVault(options)
   const bridge = createBridge(config, {
-    fetcher: reportedFetcher(options.fetcher ?? fetch, (origin) => serverName(config, origin)),
+    fetcher: reportedFetcher(options.fetcher ?? namedFetch(lookupFor(config)), (origin) => serverName(config, origin)),
     now,
     profiles: vault?.store('bridge-profiles', storedProfiles),
     connect: options.bridgeConnect,
@@ -101,6 +103,15 @@ export function createHttpServer(handler: RequestListener): Server {
   server.headersTimeout = HEADER_TIMEOUT
   server.timeout = IDLE_TIMEOUT
   return server
+}
+
+/** The mail servers and the editor of whoever runs Tavro may have names that only their own network knows. */
+function lookupFor(config: AppConfig): NameLookup {
+  return (name) => {
+    const { servers, office } = config
+    const known = [...servers.flatMap(({ allowedOrigins }) => allowedOrigins), ...(office ? [office.discoveryUrl] : [])]
+    return known.some((url) => new URL(url).hostname === name) ? configuredLookup(name) : publicLookup(name)
+  }
 }
 
 function serverName({ servers, office }: AppConfig, origin: string): string {

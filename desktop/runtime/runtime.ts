@@ -58,7 +58,7 @@ export async function startDesktop(options: DesktopRuntimeOptions): Promise<Desk
   const settings = await readSettings(directory)
   const application = createApplication(configuration(settings), {
     staticDir,
-    fetcher,
+    fetcher: options.fetcher,
     bridgeConnect,
     ...(sessionKey && { sessionKey, sessionDirectory: join(directory, VAULT) }),
     desktopOAuth: (address, complete) => browserSignIn({ address, complete, open: openBrowser, fetcher }),

@@ -1,27 +1,17 @@
-import { lookup } from 'node:dns/promises'
 import type { request } from 'node:https'
 import { isIP, type LookupFunction } from 'node:net'
 import { unlessAborted } from '../../shared/lib/unless-aborted.ts'
+import { forSockets, type HostAddress, type NameLookup, publicLookup } from './name-lookup.ts'
 import { publicFeedAddress } from './public-address.ts'
 
 /** More are no honest answer. */
 const MOST_ADDRESSES = 32
 
-export interface HostAddress {
-  address: string
-  family: number
-}
-
 /** The ways to the public internet; tests put their own in place. */
 export interface OutsideTransport {
-  /** Every address of a name. */
-  lookup: (name: string) => Promise<HostAddress[]>
+  lookup: NameLookup
   request: typeof request
   signal?: AbortSignal
-}
-
-function allAddresses(name: string): Promise<HostAddress[]> {
-  return lookup(name, { all: true, order: 'verbatim' })
 }
 
 /**
@@ -30,7 +20,7 @@ function allAddresses(name: string): Promise<HostAddress[]> {
  */
 export function publicAddresses(
   { hostname }: URL,
-  resolve: OutsideTransport['lookup'] | undefined,
+  resolve: NameLookup | undefined,
   signal: AbortSignal,
 ): Promise<HostAddress[] | undefined> {
   return allowedAddresses(hostname.replace(/^\[|\]$/g, ''), publicFeedAddress, resolve, signal)
@@ -40,7 +30,7 @@ export function publicAddresses(
 export async function allowedAddresses(
   host: string,
   allows: (address: string) => boolean,
-  resolve: OutsideTransport['lookup'] = allAddresses,
+  resolve: NameLookup = publicLookup,
   signal: AbortSignal,
 ): Promise<HostAddress[] | undefined> {
   const family = isIP(host)
@@ -51,9 +41,5 @@ export async function allowedAddresses(
 
 /** Resolves a name to the addresses that were checked, and never again. */
 export function pinnedTo(addresses: HostAddress[]): LookupFunction {
-  return (_, options, answer) => {
-    const [first] = addresses
-    if (options.all) answer(null, addresses)
-    else answer(null, first!.address, first!.family)
-  }
+  return forSockets(async () => addresses)
 }

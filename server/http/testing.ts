@@ -1,6 +1,7 @@
 import { request, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import type { HostAddress, OutsideTransport } from './outside-transport.ts'
+import type { HostAddress } from './name-lookup.ts'
+import type { OutsideTransport } from './outside-transport.ts'
 
 export const PUBLIC = { address: '93.184.216.34', family: 4 }
 

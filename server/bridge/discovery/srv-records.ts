@@ -1,5 +1,5 @@
-import { Resolver } from 'node:dns/promises'
 import type { HostAndPort } from '../../../shared/accounts/session.ts'
+import { nameServers } from '../../http/name-lookup.ts'
 import { isPublicHostName } from '../providers/host-names.ts'
 
 export interface SrvRecord {
@@ -13,9 +13,8 @@ export type ResolveSrv = (name: string) => Promise<SrvRecord[]>
 
 const DNS_TIMEOUT = 4000
 
-/** A new one for each search, so that it follows changes of the network. */
 export function systemResolver(): ResolveSrv {
-  const resolver = new Resolver({ timeout: 2000, tries: 2 })
+  const resolver = nameServers()
   return (name) => resolver.resolveSrv(name)
 }
 
