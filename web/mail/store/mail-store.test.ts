@@ -520,6 +520,22 @@ test.each([
   expect(workspace.notices.state.failure).toBe('')
 })
 
+test('a ticked conversation that looks unread is offered to be marked read', async () => {
+  const server = new TestServer(4, true)
+  server.arrive(9, 't3')
+  const { mail } = await openMailbox(server)
+  await mail().setFlag('$seen', true, 'm1')
+  server.change((messages) => messages.map((one) => (one.id === 'm9' ? { ...one, unread: false } : one)))
+  mail().retry()
+  await settled()
+  const offered = ['m9', 'm1'].map((id) => {
+    mail().clearChecked()
+    mail().toggleChecked(id)
+    return mail().bulkReadKind
+  })
+  expect(offered).toEqual(['read', 'unread'])
+})
+
 test('where a conversation cannot be read, nothing of it is moved, and it is asked for again', async () => {
   const server = new TestServer(4)
   server.arrive(9, 't3')

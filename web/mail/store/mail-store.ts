@@ -5,6 +5,7 @@ import { remembered } from '../../lib/remembered.ts'
 import { type NavigationMemory, openNavigationMemory } from '../../ui/navigation-memory.ts'
 import { accountSources, preferenceScope } from '../../workspace/account.ts'
 import type { Workspace } from '../../workspace/workspace.ts'
+import { threadHasUnread } from '../threads.ts'
 import type { ReadableMailStore } from '../use-mail.ts'
 import * as bulk from './bulk.ts'
 import * as changes from './changes.ts'
@@ -268,7 +269,9 @@ function derivedFields(core: StoreCore) {
       messageMailboxes: ofOrigin(mailboxes, message?.origin?.key),
       checkedRows: checked,
       selectionEnabled: canOrganize || accountSources(source).some(({ exportMessages }) => exportMessages),
-      bulkReadKind: checked.some((row) => row.unread && permittedFlag(core, row, '$seen')) ? 'read' : 'unread',
+      bulkReadKind: checked.some((row) => threadHasUnread(row) && permittedFlag(core, row, '$seen'))
+        ? 'read'
+        : 'unread',
       bulkStarKind: checked.some((row) => !row.star && permittedFlag(core, row, '$flagged')) ? 'star' : 'unstar',
       canBulkOrganize: bulk.canBulkOrganize(core),
       bulkOrganizeBlocked: bulk.bulkOrganizeBlocked(core),
