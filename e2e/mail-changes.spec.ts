@@ -134,6 +134,22 @@ test('five hundred messages are moved at once, although the server takes only a 
   expect([(await stored('inbox')).length, (await stored('archive')).length]).toEqual([1, 500])
 })
 
+test('what the reader moves for ticked messages is called so until it is done', async ({ page }) => {
+  await openMailbox(page, 3)
+  await rows.nth(2).click()
+  await check(page, 'Letter 1').check()
+  await check(page, 'Letter 2').check()
+  await page.getByText('Move (2)').click()
+  const dialog = page.getByRole('dialog')
+  await dialog.getByLabel('Destination').selectOption('Archive')
+  mail.faults.add({ at: 'Email/set', effect: 'delay', milliseconds: 2000 })
+  await dialog.getByRole('button', { name: 'Move 2 messages' }).click()
+  await expect(rows).toHaveCount(1)
+  await expect(dialog.getByRole('heading')).toHaveText('Move 2 messages')
+  await expect(dialog).toBeHidden()
+  await expect(page.getByText('2 of 2 messages moved.')).toBeVisible()
+})
+
 test('who signs out while a star waits for the mail server is asked first', { tag: '@dovecot' }, async ({
   page,
   backend,

@@ -9,9 +9,10 @@ import { walkRows } from '../../ui/walk-rows.ts'
 import { accountSources, shownScope } from '../../workspace/account.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
 import type { Organize } from '../actions.ts'
-import { BulkTagDialog, MailExportDialog, MoveLabelDialog } from '../dialogs.ts'
+import { BulkTagDialog, MailExportDialog } from '../dialogs.ts'
 import type { MailController } from '../store/record.ts'
 import { useMail } from '../use-mail.ts'
+import { useOrganizeTicked } from '../use-organize-ticked.tsx'
 import { ListFooter } from './ListFooter.tsx'
 import { ListHeader } from './ListHeader.tsx'
 import { MessageRows } from './MessageRows.tsx'
@@ -22,12 +23,11 @@ export function MessageList() {
   const mail = useMail()
   const scroller = useRef<HTMLDivElement>(null)
   const selectAll = useRef<HTMLInputElement>(null)
-  const [organizing, organize] = useState<'move' | 'label' | null>(null)
+  const [organizing, organize] = useOrganizeTicked()
   const [exporting, setExporting] = useState('')
   // What was opened for some messages is not meant for others.
   const scope = shownScope(useSource())
   const selection = JSON.stringify([scope, mail.folder, mail.checked])
-  if (organizing && mail.checkedRows.length === 0 && !mail.actionBusy) organize(null)
   useListScroll(scroller, mail)
   useSelectedInView(scroller, mail.selected)
   return (
@@ -54,7 +54,7 @@ export function MessageList() {
         <MailExportDialog groups={mail.exportGroups} onClose={() => setExporting('')} />
       )}
       {mail.bulkTagsOpen && <BulkTagDialog />}
-      {organizing && <MoveLabelDialog bulk mode={organizing} onClose={() => organize(null)} />}
+      {organizing}
     </section>
   )
 }

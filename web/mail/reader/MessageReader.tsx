@@ -12,6 +12,7 @@ import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
 import { addSender, eventFrom, type OrganizeMode, readerMenu } from '../actions.ts'
 import { MoveLabelDialog } from '../dialogs.ts'
 import { useMail, useMailReader } from '../use-mail.ts'
+import { useOrganizeTicked } from '../use-organize-ticked.tsx'
 import { ConversationPanel } from './ConversationPanel.tsx'
 import type { HeaderState } from './MessageHeader.tsx'
 import { ReaderFooter } from './ReaderFooter.tsx'
@@ -33,7 +34,7 @@ interface PaneState {
   header: HeaderState
   /** The button that the menu hangs from while it is open. */
   menu: HTMLElement | null
-  /** The dialog for other folders or labels. */
+  /** The dialog for other folders or labels of the open message. */
   organizing: OrganizeMode | null
 }
 
@@ -45,8 +46,9 @@ export function MessageReader() {
   const gone = useMail((mail) => mail.messageGone)
   const account = useMail((mail) => `${mail.mailAccountId}:${mail.imageScope}`)
   const scroller = useMail((mail) => mail.readerScroll)
-  const bulk = useMail((mail) => mail.checkedRows.length > 0)
+  const ticked = useMail((mail) => mail.checkedRows.length > 0)
   const [{ header, menu, organizing }, setPane] = useScopedState(account, message?.id, CLOSED)
+  const [organizingTicked, organizeTicked] = useOrganizeTicked()
   const [tools, setTools] = useState<HTMLElement | null>(null)
   const read = useMailReader()
   const { handOvers } = useWorkspace()
@@ -55,7 +57,8 @@ export function MessageReader() {
 
   const showHeader = (next: HeaderState) => setPane((pane) => ({ ...pane, header: next }))
   const showMenu = (anchor: HTMLElement | null) => setPane((pane) => ({ ...pane, menu: anchor }))
-  const organize = (mode: OrganizeMode | null) => setPane((pane) => ({ ...pane, organizing: mode }))
+  const organizeOpened = (mode: OrganizeMode | null) => setPane((pane) => ({ ...pane, organizing: mode }))
+  const organize = ticked ? organizeTicked : organizeOpened
   const showSenderDetails = () => {
     showHeader({ ...header, addresses: true })
     scroller.current?.scrollTo({ top: 0, behavior: 'instant' })
@@ -107,7 +110,8 @@ export function MessageReader() {
           onSenderDetails={showSenderDetails}
         />
       )}
-      {message && organizing && <MoveLabelDialog mode={organizing} bulk={bulk} onClose={() => organize(null)} />}
+      {message && organizing && <MoveLabelDialog mode={organizing} onClose={() => organizeOpened(null)} />}
+      {organizingTicked}
     </section>
   )
 }
