@@ -160,6 +160,21 @@ test('the keyboard walks the list, opens messages and always shows where it is',
   await expect(focused).toContainText('Letter 21')
 })
 
+test('each layout of the panes leaves room for mail on a laptop, and a way back to it', async () => {
+  await page.setViewportSize({ width: 1366, height: 660 })
+  await page.evaluate(() => localStorage.setItem('tavro.reading-layout.v1', 'below'))
+  await page.reload()
+  await rows.first().click()
+  for (const row of [0, 1]) await expect(rows.nth(row)).toBeInViewport({ ratio: 1 })
+
+  await page.evaluate(() => localStorage.setItem('tavro.reading-layout.v1', 'list'))
+  await page.reload()
+  await rows.first().click()
+  await expect(rows.first()).toBeHidden()
+  await page.getByRole('button', { name: 'Back to inbox' }).click()
+  await expect(rows.first()).toBeFocused()
+})
+
 test('the keyboard goes on where it was when a change has run', { tag: '@dovecot' }, async () => {
   const focused = page.locator(':focus')
   await rows.nth(1).focus()
