@@ -1,4 +1,5 @@
 import { expect, type Page } from '@playwright/test'
+import { TestClient } from '../mailserver/client.ts'
 import { signIn, test } from './page.ts'
 
 test.beforeEach(async ({ page, tavro }) => {
@@ -159,6 +160,30 @@ test('the keyboard goes on beside a deleted event', async ({ page }) => {
   await dialog.getByRole('button', { name: 'Delete permanently' }).press('Enter')
   await expect(row('First')).toBeHidden()
   await expect(page.locator('.month-layout .event-row:focus')).toBeVisible()
+})
+
+test('the mail names what comes next, also what has come into the calendar meanwhile', async ({ page, mail }) => {
+  const open = (section: string) => page.getByRole('button', { name: section, exact: true }).click()
+  const reader = page.getByLabel('Reading pane')
+  await open('Mail')
+  await open('Clear message selection')
+  await expect(reader).toContainText('Next up')
+  await expect(reader).not.toContainText('Checking your calendar')
+  await open('Calendar')
+  const phone = new TestClient(mail, 'mira@tavro.test', 'tavro')
+  phone.using = [...phone.using, 'urn:ietf:params:jmap:calendars']
+  const { list } = await phone.call<{ list: { id: string }[] }>('Calendar/get')
+  const start = new Date(Date.now() + 120_000).toISOString().slice(0, 19)
+  const event = {
+    title: 'Right away',
+    start,
+    timeZone: 'Etc/UTC',
+    duration: 'PT1H',
+    calendarIds: { [list[0]!.id]: true },
+  }
+  await phone.call('CalendarEvent/set', { create: { event } })
+  await open('Mail')
+  await expect(reader).toContainText('Right away')
 })
 
 test.describe('on a phone', () => {

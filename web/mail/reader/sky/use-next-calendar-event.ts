@@ -1,11 +1,12 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useReducer, useState } from 'react'
 import type { EventSummary } from '../../../../shared/calendar/calendar.ts'
 import { accountToShow } from '../../../api/account-to-show.ts'
 import { isShown } from '../../../events/calendar-rights.ts'
 import { droppedText, eventTiming } from '../../../lib/event-timing.ts'
 import { ownTimeZone } from '../../../lib/local-date-time.ts'
 import { loadTemporal } from '../../../lib/temporal.ts'
-import { useSource } from '../../../workspace/use-workspace.ts'
+import { useSource, useWorkspace } from '../../../workspace/use-workspace.ts'
+import { useMail } from '../../use-mail.ts'
 import { localDateTimeString } from './sky-phase.ts'
 
 interface NextEvent {
@@ -36,9 +37,13 @@ export function useNextCalendarEvent(now: Date): NextEvent | null | undefined | 
   const [events, setEvents] = useState<NextEvent[]>()
   const [failed, setFailed] = useState(false)
   const round = localDateTimeString(now).slice(0, failed ? 16 : 13)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once an hour is enough, or each minute until it succeeds
+  const isMailShown = useMail((mail) => mail.isShown)
+  const { surroundings } = useWorkspace()
+  const [returns, comeBack] = useReducer((times: number) => times + 1, 0)
+  useEffect(() => surroundings.onReturn(comeBack), [surroundings])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: who comes back from elsewhere may have changed the calendar there; else once an hour is enough, or each minute until it succeeds
   useEffect(() => {
-    if (!calendar || !accountId) return
+    if (!calendar || !accountId || !isMailShown) return
     const load = new AbortController()
     const timeZone = ownTimeZone()
     const last = new Date(now)
@@ -60,7 +65,7 @@ export function useNextCalendarEvent(now: Date): NextEvent | null | undefined | 
       () => load.signal.aborted || setFailed(true),
     )
     return () => load.abort()
-  }, [calendar, accountId, round])
+  }, [calendar, accountId, round, isMailShown, returns])
   if (!accountId) return null
   if (!events && failed) return 'unknown'
   return events && (events.find(({ start }) => start > now) ?? null)
