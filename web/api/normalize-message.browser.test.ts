@@ -79,6 +79,10 @@ test('HTML reads as text with its links, and without what it hides', () => {
   const source =
     '<style>p{}</style><p>Visit <a href="https://example.org/x">us</a></p><script>steal()</script><ul><li>One</li></ul>'
   expect(htmlToPlainText(source)).toBe('Visit us (https://example.org/x)\nOne')
+  const indented = `<table>
+    <tr>\n      <td>\n        Boots\n      </td>\n      <td> 20 € </td>\n    </tr>
+    <tr>\n      <td>\n        Thank<br>\n        you\n      </td>\n    </tr>\n  </table><pre>if\n  so</pre>`
+  expect(htmlToPlainText(indented)).toBe('Boots\t20 €\nThank\nyou\nif\n  so')
   expect(previewTextOf('<!DOCTYPE html><html><body><p>Spring  sale</p></body></html>')).toBe('Spring sale')
   expect(previewTextOf('<html><head></head></html>')).toBe('Open message to read')
   expect(previewTextOf('<style>p{}</style><p>One</p><script>two()</script>')).toBe('One')

@@ -122,8 +122,22 @@ test('a formatted message is quoted as text, with the addresses that its links h
   const html = `<p>See <a href="https://a.test">here</a> or <a href="https://b.test/">https://b.test/</a></p>
 <script>x</script><a href="mailto:m@far.test">mail</a>`
   expect(answer('reply', { body: [], html }).draft.body).toContain(
-    '> See here (https://a.test/) or https://b.test/\n> \n> mail',
+    '> See here (https://a.test) or https://b.test/\n> mail',
   )
+})
+
+test.each([
+  ['is blank', ' \n\u00a0', '<div>The pond\n  is frozen.</div>', 'The pond is frozen.'],
+  [
+    'only names the other one',
+    'Please use an HTML compatible email viewer!',
+    '<p>池塘已经结冰了，我们周六去滑冰吧。</p>',
+    '池塘已经结冰了，我们周六去滑冰吧。',
+  ],
+  ['says the same', 'The pond is *frozen*.', '<p>The pond is <b>frozen</b>.</p><p>Ann</p>', 'The pond is *frozen*.'],
+])('of a message whose plain text %s the whole text is answered and forwarded', (_, plain, html, text) => {
+  expect(answer('reply', { body: [plain], html }).draft.body).toMatch(new RegExp(`wrote:\n> ${RegExp.escape(text)}$`))
+  expect(answer('forward', { body: [plain], html }).draft.body).toMatch(new RegExp(`\n${RegExp.escape(text)}$`))
 })
 
 test('a forward takes the files along, or says that they are missing', () => {

@@ -2,9 +2,8 @@ import type { SenderIdentity, WritingOptions } from '../../shared/mail/mail.ts'
 import { domainOf, validAddress, wildcardIdentity } from '../../shared/mail/mail-address.ts'
 import type { MailMessage } from '../api/message.ts'
 import { NO_SUBJECT } from '../api/normalize-message.ts'
-import { sanitizeToFragment } from '../safe-html/html-sanitizer.ts'
-import { htmlText } from '../safe-html/html-text.ts'
-import { webAddress } from '../safe-html/web-address.ts'
+import { bearableText } from '../safe-html/bearable-text.ts'
+import { htmlToPlainText } from '../safe-html/message-text.ts'
 import type { Answer } from '../workspace/hand-overs.ts'
 import type { ComposerDraft } from './composer-draft.ts'
 import { matchesIdentityAddress } from './sender.ts'
@@ -35,7 +34,6 @@ const LONGEST_QUOTE = 40_000
 const LONGEST_MESSAGE_ID = 998
 const MOST_REFERENCES = 100
 
-const QUOTED_TAGS = ['p', 'div', 'br', 'li', 'tr', 'td', 'blockquote', 'pre', 'span', 'a', 'strong', 'em']
 const SHORTENED = '[Original message shortened. Open the original for the full text.]'
 const FILES_MISSING = '[Original attachments could not be loaded.]'
 
@@ -94,8 +92,7 @@ function copiedDraft(message: MailMessage, identities: SenderIdentity[]): ReplyD
         replyTo: joined(replyTo),
       },
       subject: subject === NO_SUBJECT ? '' : cut(subject.replace(/[\r\n]+/g, ' '), LONGEST_SUBJECT),
-      // HTML is indented for those who read its source.
-      body: message.body.length > 0 ? text : text.replace(/\n[ \t]+/g, '\n'),
+      body: text,
       ...{ inReplyTo: messageIdsOf(inReplyTo), references: messageIdsOf(references) },
     },
     warning: [
@@ -155,21 +152,23 @@ function answeredSubject(given: string, forward: boolean): string {
 }
 
 function quotedText(message: MailMessage, forward: boolean): { text: string; shortened: boolean } {
-  const written = message.body.join('\n\n') || textOfHtml(message.html ?? '')
+  const written = writtenText(message)
   const whole = forward && lacksFiles(message) ? `${written}\n${FILES_MISSING}` : written
   const shortened = message.truncated || whole.length > LONGEST_QUOTE
   const text = cut(whole, LONGEST_QUOTE).trim()
   return { text: shortened ? `${text}\n${SHORTENED}` : text, shortened }
 }
 
-function textOfHtml(html: string): string {
-  return htmlText(sanitizeToFragment(html, QUOTED_TAGS, ['href']), {
-    address(href, text) {
-      const address = webAddress(href)?.href
-      return !!address && text !== address && text !== href && address
-    },
-    ends: { 'p, div, br, li, tr, blockquote': '\n' },
-  })
+/** Some programs leave the plain text empty, or say there only that the message is a formatted one. */
+function writtenText({ body, html }: MailMessage): string {
+  const plain = body.join('\n\n')
+  const formatted = html ? bearableText(htmlToPlainText(html)) : ''
+  return wordsOf(formatted) > 2 * wordsOf(plain) ? formatted : plain
+}
+
+/** Chinese and other scripts write them without spaces: there each letter counts. */
+function wordsOf(text: string): number {
+  return text.match(/\p{Lo}|[^\s\p{Lo}]+/gu)?.length ?? 0
 }
 
 function lacksFiles({ hasAttachment, files, forwardAttachments }: MailMessage): boolean {

@@ -8,5 +8,5 @@ const TEXT_TAGS =
 
 /** The text of an HTML body, with a line end after each block and the address after each link. */
 export function htmlToPlainText(html: string): string {
-  return readableText(sanitizeToFragment(html, TEXT_TAGS, ['href']))
+  return readableText(sanitizeToFragment(html, TEXT_TAGS, ['href', 'style']))
 }
