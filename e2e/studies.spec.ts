@@ -34,7 +34,7 @@ test('the theme lab opens the style that is named, steps around, and leaves noth
   page,
   tavro,
 }) => {
-  await page.goto(`${tavro.url}?theme-lab=07`)
+  await page.goto(`${tavro.url}?theme-lab=07&workspace=classic`)
   const choice = page.getByLabel('Preview style')
   await expect(choice).toHaveValue('7')
   expect(parameter(page, 'theme-lab')).toBe('7')
@@ -47,6 +47,10 @@ test('the theme lab opens the style that is named, steps around, and leaves noth
   expect(await colors()).toBe(0)
   await expect(page.locator('body')).toHaveAttribute('data-theme-lab', 'original')
   await expect(page.getByLabel('Same colors')).toBeDisabled()
+  const ends = ['.review', '.app'].map((part) =>
+    page.locator(part).evaluate((box) => box.getBoundingClientRect().bottom),
+  )
+  expect(new Set(await Promise.all(ends)).size).toBe(1)
   await page.getByRole('button', { name: 'Previous theme' }).click()
   await expect(choice).toHaveValue('10')
 })

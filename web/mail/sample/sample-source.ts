@@ -95,7 +95,7 @@ function filterSampleRows(rows: MailMessage[], query: MailQuery): MailMessage[] 
     const { filter } = query
     const wanted = { unread: filter === 'unread', attachments: filter === 'attachments', starred: filter === 'starred' }
     if (!matchesSearchCriteria(row, query.search) || !matchesSearchCriteria(row, wanted)) return false
-    const written = [row.from, row.email, row.subject, row.preview, ...row.body].join(' ')
+    const written = [row.from, row.email, row.subject, row.preview, ...row.labels, ...row.body].join(' ')
     return written.toLocaleLowerCase().includes(words)
   })
   return query.reverse ? kept.reverse() : kept
