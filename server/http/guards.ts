@@ -66,7 +66,7 @@ export function heldUploadGate(code: string, limit = ATTACHMENT_LIMIT): Guard<Si
     exchange.app.transfers.begin('upload', exchange.session, code, { held: heldLength(exchange, limit) })
 }
 
-/** For files that are in memory until the client has all of them. */
+/** For files that are read whole before the client has any of them. */
 export function heldDownloadGate(code: string, message?: string): Guard<SignedInExchange> {
   return ({ app, session }) => app.transfers.begin('download', session, code, { message, held: ATTACHMENT_LIMIT })
 }

@@ -1,8 +1,10 @@
 import type { ServerResponse } from 'node:http'
 import type { Readable } from 'node:stream'
-import { finished, pipeline } from 'node:stream/promises'
+import { pipeline } from 'node:stream/promises'
 import type { BlobDownload } from '../jmap/blob-streams.ts'
 import type { RangeHeaders } from '../jmap/download-ranges.ts'
+import { SetAside } from '../vault/set-aside.ts'
+import { SMALL_BODY } from './body.ts'
 import { cutOffStalled, disconnectSignal, IDLE_TIMEOUT } from './reply.ts'
 import type { Exchange, SignedInExchange } from './route.ts'
 
@@ -65,16 +67,31 @@ export async function sendArchive(
   await pipeline(stream, response, { signal })
 }
 
-/** Hands out a file that is held whole. It takes up memory, and a transfer slot, until the client has it or is gone. */
+interface WholeFile {
+  name: string
+  bytes: Buffer
+}
+
+/** Hands out a file that is read whole. It takes up a transfer slot until the client has it or is gone. */
 export async function sendFile(
-  { app, session, response }: SignedInExchange,
+  exchange: SignedInExchange,
   fallback: string,
-  { name, bytes }: { name: string; bytes: Buffer },
+  read: () => Promise<WholeFile>,
 ): Promise<void> {
-  app.transfers.holds(session, bytes.length)
+  const { response } = exchange
+  const { name, size, content } = await outOfMemory(exchange, await read())
   response.setTimeout(IDLE_TIMEOUT)
-  response.writeHead(200, downloadHeaders(fallback, name, bytes.length)).end(bytes)
-  await finished(response)
+  response.writeHead(200, downloadHeaders(fallback, name, size))
+  await pipeline(content, response)
+}
+
+/** A large file waits on the disk: its reader may have a slow line, and others need the room. */
+async function outOfMemory({ app, session }: SignedInExchange, { name, bytes }: WholeFile) {
+  const size = bytes.length
+  const aside =
+    size > SMALL_BODY && (await SetAside.put([bytes], { isOutsider: session.server.custom }).catch(() => undefined))
+  app.transfers.holds(session, aside ? 0 : size)
+  return { name, size, content: aside ? aside.read() : [bytes] }
 }
 
 /** The headers under which stored bytes leave as a file that no browser will ever run. */

@@ -29,10 +29,10 @@ export const attachmentRoutes: Route[] = [
   read('api/calendar-attachments', [], async ({ mailServer, query }) => ({
     writable: await new CalendarAttachments(mailServer, query.get('accountId')).writable(),
   })),
-  read('api/calendar-attachment', [heldDownloadGate('DOWNLOAD_BUSY'), noIdleLimit], async (exchange) => {
+  read('api/calendar-attachment', [heldDownloadGate('DOWNLOAD_BUSY'), noIdleLimit], (exchange) => {
     const { mailServer, query } = exchange
     const attachments = new CalendarAttachments(mailServer, query.get('accountId'))
-    await sendFile(exchange, 'Attachment', await attachments.download(query.get('id'), query.get('link')))
+    return sendFile(exchange, 'Attachment', () => attachments.download(query.get('id'), query.get('link')))
   }),
 ]
 

@@ -15,13 +15,13 @@ const fileIndex: Guard = ({ query }) => {
 }
 
 export const downloadRoutes: Route[] = [
-  read('api/attachment', [attachmentGate, noIdleLimit], async (exchange) => {
-    await sendFile(exchange, 'Attachment', await attachment(exchange))
-  }),
-  read('api/message-original', [attachmentGate, noIdleLimit], async (exchange) => {
+  read('api/attachment', [attachmentGate, noIdleLimit], (exchange) =>
+    sendFile(exchange, 'Attachment', () => attachment(exchange)),
+  ),
+  read('api/message-original', [attachmentGate, noIdleLimit], (exchange) => {
     const { accountId, id } = wanted(exchange)
-    const file = await new ReadOnlyJmap(whileConnected(exchange), accountId).originalMessage(id)
-    await sendFile(exchange, 'Attachment', file)
+    const mail = new ReadOnlyJmap(whileConnected(exchange), accountId)
+    return sendFile(exchange, 'Attachment', () => mail.originalMessage(id))
   }),
   read('api/mail-download-check', [downloadGateCheck('DOWNLOAD_BUSY')], async (exchange) => {
     const { accountId, id, partId } = wanted(exchange)
@@ -39,11 +39,13 @@ export const downloadRoutes: Route[] = [
     const files = await wrappedFiles(exchange)
     return { files: files.map(({ name, mediaType, data }, index) => ({ index, name, mediaType, size: data.length })) }
   }),
-  read('api/tnef-file', [fileIndex, attachmentGate, noIdleLimit], async (exchange) => {
-    const file = (await wrappedFiles(exchange))[Number(exchange.query.get('index'))]
-    if (!file) throw new Failure(404, 'ATTACHMENT_UNAVAILABLE', 'This file is no longer available.')
-    await sendFile(exchange, 'Attachment', { name: file.name, bytes: file.data })
-  }),
+  read('api/tnef-file', [fileIndex, attachmentGate, noIdleLimit], (exchange) =>
+    sendFile(exchange, 'Attachment', async () => {
+      const file = (await wrappedFiles(exchange))[Number(exchange.query.get('index'))]
+      if (!file) throw new Failure(404, 'ATTACHMENT_UNAVAILABLE', 'This file is no longer available.')
+      return { name: file.name, bytes: file.data }
+    }),
+  ),
 ]
 
 /** The message or the part of it that a request names; the services refuse what is empty. */
