@@ -223,14 +223,18 @@ test('whoever tries again and again while the mail server is away is let in once
   await client.signIn(ada.login, ada.password)
 })
 
-test('whoever signs in again and again ends the own oldest sign-ins, and keeps nobody out', async () => {
+test('whoever signs in again and again ends the own sign-ins that are out of use, and keeps nobody out', async () => {
   const tavro = await start([testServer(`${mail.url}/jmap/session`)])
   const ben = new Client(tavro.url)
   await ben.signIn(people[1]!.login, 'secret')
-  const clients = Array.from({ length: 22 }, () => new Client(tavro.url))
-  for (const client of clients) await client.signIn(ada.login, ada.password)
+  const clients = Array.from({ length: 102 }, () => new Client(tavro.url))
+  const [phone] = clients
+  for (const client of clients) {
+    await client.signIn(ada.login, ada.password)
+    await phone!.get('api/session')
+  }
   const answers = await Promise.all([ben, ...clients].map((client) => client.get('api/session')))
-  expect(answers.map(({ status }) => status)).toEqual([200, 401, 401, ...Array(20).fill(200)])
+  expect(answers.map(({ status }) => status)).toEqual([200, 200, 401, 401, ...Array(99).fill(200)])
 })
 
 test('a disk that takes nothing more keeps nobody out', async () => {

@@ -19,7 +19,7 @@ import { exchange, metadata, oauthTokens } from './oauth.ts'
 import type { SessionStore } from './session-store.ts'
 
 const MOST_SESSIONS = 20_000
-const MOST_OF_USER = 20
+const MOST_OF_USER = 100
 const MOST_CONNECTIONS = 10
 const REMEMBERED_SECONDS = 2_592_000
 const SIGN_IN_MS = 28_800_000
@@ -60,6 +60,7 @@ interface Surroundings {
 /** The signed-in connections: who they are, how they prove themselves upstream, and when they end. */
 export class Sessions {
   readonly #around: Surroundings
+  /** The one that nobody has used for longest stands first. */
   readonly #table: Map<string, SignInSession>
   #closed = false
   #lastSeen: { clock: number; steady: number }
@@ -93,7 +94,12 @@ export class Sessions {
     const isOlder = ({ selector, session }: SelectedConnection) =>
       !session.hasHostCookie && !live.some((each) => each.selector === selector)
     const older = own === HOST_COOKIE ? this.#named(sent, OPEN_COOKIE).filter(isOlder) : []
-    return [...live, ...older].slice(0, MOST_CONNECTIONS)
+    const used = [...live, ...older].slice(0, MOST_CONNECTIONS)
+    for (const { id, session } of used) {
+      this.#table.delete(id)
+      this.#table.set(id, session)
+    }
+    return used
   }
 
   #named(sent: Map<string, string>, base: string): SelectedConnection[] {
@@ -217,7 +223,7 @@ export class Sessions {
     this.#closed = true
   }
 
-  /** Whoever signs in again and again ends the own oldest sign-ins, and nobody else's. */
+  /** Whoever signs in again and again ends the own sign-ins that are out of use, and nobody else's. */
   #makeRoom(signIn: NewSignIn, replaced: string | undefined): void {
     const others = Array.from(this.#table).filter(([id]) => id !== replaced)
     const own = others.filter(([, each]) => isSameUser(each, signIn))

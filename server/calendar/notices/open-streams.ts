@@ -3,7 +3,7 @@ import type { SignInSession } from '../../session-types.ts'
 
 /** A thousand take some 50 MB. */
 const MOST = 4000
-/** One takes over from the other. Nobody takes the places of all: a user has twenty sign-ins at most. */
+/** One takes over from the other. Nobody takes the places of all: a user has a hundred sign-ins at most. */
 const MOST_OF_SIGN_IN = 2
 const LONGEST_TIMER = 2 ** 31 - 1
 
