@@ -4,6 +4,8 @@ import { pointer, unescapePointer } from '../../shared/lib/json-pointer.ts'
 const LABEL = 'x-ablabel'
 /** A vCard of more lines is read in another order than it was written in. */
 const MOST_IN_ORDER = 20
+/** Their lines have no place for a label. */
+const WITHOUT_LABELS = ['directories', 'nicknames', 'notes', 'organizations', 'titles']
 /** The lines that entries become. */
 const LINES: Record<string, string> = {
   ...{ emails: 'email', phones: 'tel', organizations: 'org', titles: 'title', notes: 'note', nicknames: 'nickname' },
@@ -21,15 +23,16 @@ interface Origin {
  * What the server makes of entries that a phone has labelled. With every write the card becomes a vCard and is read from
  * that again, where each such label is a line of its own, in one group with its entry. An entry finds its old group by
  * its id, but a label takes the next one in the order of the ids: so labels change places, and a number that its own
- * label has not claimed becomes a label itself.
+ * label has not claimed becomes a label itself. Only labels that come as lines find the entry of their group.
  */
 export function regrouped(given: JsonObject): JsonObject {
-  const card = withLabelLines(given)
+  return withLabelLines(withOwnLabels(withoutMistaken(given)))
+}
+
+function withOwnLabels(card: JsonObject): JsonObject {
   const { convertedProperties, properties, ...others } = objectOf(card.vCard)
   const origins = originsOf(objectOf(convertedProperties))
-  const isLabelled = ([map, all]: [string, Origin[]]) =>
-    map !== 'addresses' && all.some(({ member }) => member === 'label')
-  const labelled = [...origins].filter(isLabelled)
+  const labelled = [...origins].filter(([, all]) => all.some(({ member }) => member === 'label'))
   if (labelled.length === 0) return withoutEmptied(card)
   const isLong = countOf(card) + labelled.flatMap(([, all]) => all).length / 2 > MOST_IN_ORDER
   const after = { ...card }
@@ -61,24 +64,46 @@ function withoutEmptied(card: JsonObject): JsonObject {
   return { ...card, ...Object.fromEntries(maps), vCard: { ...others, properties: all } }
 }
 
-/** Labels of addresses are no lines any more, unless they come as such: only those that do are known to phones. */
+/** Of an entry whose line has no place for its label, the text becomes the label of nothing. */
+function withoutMistaken(card: JsonObject): JsonObject {
+  const { convertedProperties, properties, ...others } = objectOf(card.vCard)
+  const converted = { ...objectOf(convertedProperties) }
+  const rows = Array.isArray(properties) ? [...properties] : []
+  const after = { ...card }
+  for (const [map, all] of originsOf(converted))
+    for (const { id, kept } of all.filter(({ member }) => member === 'label')) {
+      if (WITHOUT_LABELS.includes(map)) {
+        const { [id]: entry, ...left } = objectOf(after[map])
+        const { label, kind: _, ...content } = objectOf(entry)
+        if (label === undefined) continue
+        after[map] = left
+        for (const each of all) if (each.id === id) delete converted[pathOf(map, id, each.member)]
+        const parameters = { ...objectOf(kept.parameters), 'prop-id': id }
+        rows.push([LABEL, parameters, 'unknown', Object.values(content).find((value) => typeof value === 'string')])
+      } else if (['addresses', 'anniversaries'].includes(map)) delete converted[pathOf(map, id, 'label')]
+    }
+  return { ...after, vCard: { ...others, convertedProperties: converted, properties: rows } }
+}
+
 function withLabelLines(card: JsonObject): JsonObject {
   const { convertedProperties, properties, ...others } = objectOf(card.vCard)
-  const converted = objectOf(convertedProperties)
-  const origins = (originsOf(converted).get('addresses') ?? []).filter(({ member }) => member !== 'label')
-  const kept = Object.entries(converted).filter(([path]) => !/^addresses\/[^/]+\/label$/.test(path))
-  const rows = Array.isArray(properties) ? properties.filter(Array.isArray) : []
-  const addresses = { ...objectOf(card.addresses) }
-  const left = rows.filter(([name, parameters, , text]) => {
+  const converted = { ...objectOf(convertedProperties) }
+  const origins = [...originsOf(converted)].flatMap(([map, all]) => all.map((origin) => ({ map, ...origin })))
+  const after = { ...card }
+  const left = (Array.isArray(properties) ? properties : []).filter((row) => {
+    const [name, parameters, , text] = Array.isArray(row) ? row : []
     const { group } = objectOf(parameters)
-    const id = name === LABEL ? origins.find((origin) => groupOf(origin) === group)?.id : undefined
-    if (id === undefined || objectOf(addresses[id]).label !== undefined) return true
-    addresses[id] = { ...objectOf(addresses[id]), label: text }
-    kept.push([pathOf('addresses', id, 'label'), { name: LABEL, parameters: { group } }])
+    const own = name === LABEL && group !== undefined && origins.find((origin) => groupOf(origin) === group)
+    if (!own) return true
+    const { map, id } = own
+    const entries = objectOf(after[map])
+    const entry = objectOf(entries[id])
+    if (entry.label !== undefined) return true
+    after[map] = { ...entries, [id]: { ...entry, label: text } }
+    converted[pathOf(map, id, 'label')] = { name: LABEL, parameters: { group } }
     return false
   })
-  if (rows.length === left.length && kept.length === Object.keys(converted).length) return card
-  return { ...card, addresses, vCard: { ...others, convertedProperties: Object.fromEntries(kept), properties: left } }
+  return { ...after, vCard: { ...others, convertedProperties: converted, properties: left } }
 }
 
 function withNextLabels(map: string, before: JsonObject, origins: Origin[]) {

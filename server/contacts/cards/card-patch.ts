@@ -11,9 +11,10 @@ const LABELLED = { phones: 'number', emails: 'address', links: 'uri', addresses:
 
 /**
  * What makes a stored card say what is wanted. The mail server keeps how a vCard wrote each entry, the labels of phones
- * among it. With any write it puts these labels on the entries anew, by an order that it does not keep: labels change
- * places, and numbers get lost. Maps of such entries stay right when each write brings them along, whole and in the
- * order of their ids. Nothing goes by itself either: an entry that is taken out singly leaves an empty one behind.
+ * among it. With any write it puts these labels on the entries anew, and takes some entries for their labels: labels
+ * change places, and numbers and companies get lost. Maps of such entries stay right when each write brings them along
+ * whole, with the labels as lines. Nothing goes by itself either: an entry that is taken out singly leaves an empty one
+ * behind.
  */
 export function cardPatch(card: JsonObject, { vCard: given, ...wanted }: JsonObject): JsonObject {
   const after = { ...card, ...wanted }
@@ -23,7 +24,7 @@ export function cardPatch(card: JsonObject, { vCard: given, ...wanted }: JsonObj
   const paths = Object.keys(objectOf(extras.convertedProperties))
   const told = ENTRIES.filter((name) => paths.some((path) => path.startsWith(`${name}/`)))
   const members = [...new Set([...changed, ...told])].map((name) => [name, after[name] ?? null])
-  const { vCard, ...written } = asPhoneGroup(asStored({ ...Object.fromEntries(members), vCard: extras }))
+  const { vCard, ...written } = asPhoneGroup(withLabelLines({ ...Object.fromEntries(members), vCard: extras }))
   return { ...memberPatch(written), ...(isSame(objectOf(card.vCard), vCard) ? {} : { vCard }) }
 }
 
@@ -59,33 +60,33 @@ function withNewLabels(card: JsonObject, origins: JsonObject): JsonObject {
   return after
 }
 
-/** Members of a card as the mail server keeps what a phone has labelled: the entries in the order of their ids. */
-export function asStored({ vCard, ...members }: JsonObject): JsonObject {
-  const sorted = Object.entries(members).map(([name, value]) => {
-    if (!object(value)) return [name, value]
-    return [name, Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))]
-  })
-  return withLabelLines({ ...Object.fromEntries(sorted), vCard })
-}
-
-/** Of an address's label the mail server makes what no phone reads, unless it is given as the line that it was. */
-function withLabelLines({ vCard, ...members }: JsonObject): JsonObject {
+/** Members of a card with the labels of phones as the lines that they were. */
+export function withLabelLines({ vCard, ...members }: JsonObject): JsonObject {
   const { convertedProperties, properties, ...others } = objectOf(vCard)
   const origins = { ...objectOf(convertedProperties) }
-  const addresses = { ...objectOf(members.addresses) }
   const lines: unknown[] = []
-  for (const [id, address] of Object.entries(addresses)) {
-    const path = `addresses/${pointer(id)}/label`
+  const withoutLabel = (path: string, entry: unknown) => {
     const { group } = objectOf(objectOf(origins[path]).parameters)
-    const { label, ...rest } = objectOf(address)
-    if (group === undefined || label === undefined) continue
+    const { label, ...rest } = objectOf(entry)
+    if (group === undefined || label === undefined) return entry
     lines.push(['x-ablabel', { group }, 'text', label])
-    addresses[id] = rest
     delete origins[path]
+    return rest
   }
+  const maps = ENTRIES.filter((map) => object(members[map])).map((map) => {
+    const entries = Object.entries(objectOf(members[map]))
+    return [
+      map,
+      Object.fromEntries(entries.map(([id, entry]) => [id, withoutLabel(`${map}/${pointer(id)}/label`, entry)])),
+    ]
+  })
   if (lines.length === 0) return { ...members, vCard }
   const rows = [...(Array.isArray(properties) ? properties : []), ...lines]
-  return { ...members, addresses, vCard: { ...others, convertedProperties: origins, properties: rows } }
+  return {
+    ...members,
+    ...Object.fromEntries(maps),
+    vCard: { ...others, convertedProperties: origins, properties: rows },
+  }
 }
 
 /** How a vCard wrote the entries that a card has, without what would spoil it. */

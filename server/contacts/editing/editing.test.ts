@@ -171,7 +171,7 @@ describe('an edit', () => {
     expect(content(view.id)).toMatchObject({ phones })
   })
 
-  test('leaves each number and address the label that a phone gave it, whatever else is changed', async () => {
+  test('leaves all that a phone has labelled its label, whatever else is changed', async () => {
     const places = Array.from({ length: 9 }, (_, index) => index)
     const labelled = places.flatMap((place) => [
       `item${place}.TEL:${place}`,
@@ -180,9 +180,12 @@ describe('an edit', () => {
       `mail${place}.X-ABLabel:Mail ${place}`,
     ])
     const address = ['home.ADR:;;Lake 5;Köln;;50667;Germany', 'home.X-ABLabel:Cabin']
-    const vcard = ['BEGIN:VCARD', 'VERSION:3.0', 'UID:phone', 'FN:Una', ...address, ...labelled, 'END:VCARD', ''].join(
-      '\r\n',
-    )
+    const others = ['ORG:Pond Ltd', 'TITLE:Gardener', 'NICKNAME:Uni', 'ANNIVERSARY:20100601'].flatMap((line, place) => [
+      `own${place}.${line}`,
+      `own${place}.X-ABLabel:Own ${place}`,
+    ])
+    const lines = ['UID:phone', 'FN:Una', ...address, ...others, ...labelled]
+    const vcard = ['BEGIN:VCARD', 'VERSION:3.0', ...lines, 'END:VCARD', ''].join('\r\n')
     let view = await opened(parseVcard(Buffer.from(vcard))!)
     for (let turn = 0; turn < 60; turn++) {
       const name = turn % 2 === 0 ? 'phones' : 'emails'
@@ -205,9 +208,16 @@ describe('an edit', () => {
     }
     expect(content(view.id)).toMatchObject({
       addresses: { k1: { label: 'Cabin' } },
+      organizations: { k1: { name: 'Pond Ltd', label: 'Own 0' } },
+      titles: { k1: { name: 'Gardener', label: 'Own 1' } },
+      nicknames: { k1: { name: 'Uni', label: 'Own 2' } },
+      anniversaries: { k1: { label: 'Own 3' } },
       vCard: {
         properties: [['version', {}, 'unknown', '3.0']],
-        convertedProperties: { 'addresses/k1/label': { name: 'x-ablabel', parameters: { group: 'home' } } },
+        convertedProperties: {
+          'addresses/k1/label': { name: 'x-ablabel', parameters: { group: 'home' } },
+          'organizations/k1/label': { name: 'x-ablabel', parameters: { group: 'own0' } },
+        },
       },
     })
     // Also those that were added here are written as phones read them.

@@ -33,6 +33,8 @@ const phoneCard = (uid: string) =>
     "FN:Zoë 🐸 O'Hara",
     'item1.TEL;type=CELL:+49 170 1',
     'item1.X-ABLabel:Boat\\, old',
+    'item2.ORG:Pond Ltd',
+    'item2.X-ABLabel:Second job',
     'BDAY;X-APPLE-OMIT-YEAR=1604:1604-04-01',
     'ADR;TYPE=HOME:;;Seestr. 1\\, Hof;Köln;;50667;Germany',
     'TZ:+0100',
@@ -111,7 +113,10 @@ describe('an import', () => {
     const old = stored.addCard(['a', club.id], person('phone-2', { nicknames: { n: { name: 'Zo' } } }))
     const [item] = await previewed(phoneCard('phone-2'))
     await files.import({ ...action(item!), mode: 'replace', existing: item!.existing! })
-    expect(content(old.id)).toMatchObject({ phones: { k1: { number: '+49 170 1', label: 'Boat, old' } } })
+    expect(content(old.id)).toMatchObject({
+      phones: { k1: { number: '+49 170 1', label: 'Boat, old' } },
+      organizations: { k1: { name: 'Pond Ltd', label: 'Second job' } },
+    })
     expect(content(old.id)).not.toHaveProperty('nicknames')
     expect(content(old.id)).toMatchObject({
       vCard: { convertedProperties: { 'phones/k1/label': { name: 'x-ablabel' } } },
