@@ -6,6 +6,8 @@ test.each([
   ['a client that speaks for itself', '203.0.113.9', '198.51.100.1', '203.0.113.9'],
   ['a proxy on this machine', '::ffff:127.0.0.1', '198.51.100.1', '198.51.100.1'],
   ['a client that adds names of its own', '10.1.2.3', '192.0.2.1, 198.51.100.1', '198.51.100.1'],
+  ['a proxy that adds the port', '10.1.2.3', '192.0.2.1:80, 198.51.100.1:4100', '198.51.100.1'],
+  ['a proxy that adds it to IPv6', '10.1.2.3', '[2001:db8::1]:4100', '2001:db8::1'],
   ['a proxy that names nobody', '10.1.2.3', undefined, '10.1.2.3'],
   ['a proxy that writes something else', '10.1.2.3', 'unknown', '10.1.2.3'],
 ])('%s', (_, remoteAddress, forwarded, expected) => {

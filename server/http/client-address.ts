@@ -37,6 +37,8 @@ export function clientAddress({ headers, socket }: IncomingMessage, proxies: Blo
   const family = isIP(neighbour) === 6 ? 'ipv6' : 'ipv4'
   if (!isIP(neighbour) || !proxies.check(neighbour, family)) return neighbour
   // Whatever stands before the last one was sent by the client, who may claim anything.
-  const named = [headers['x-forwarded-for'] ?? []].flat().join(',').split(',').at(-1)?.trim() ?? ''
+  const last = [headers['x-forwarded-for'] ?? []].flat().join(',').split(',').at(-1)?.trim() ?? ''
+  // Some proxies add the port, a new one with each connection.
+  const named = last.replace(/^([\d.]+):\d+$|^\[(.+)\](?::\d+)?$/, '$1$2')
   return isIP(named) ? named : neighbour
 }
