@@ -31,10 +31,10 @@ export function officeHostConfig(
       throw new Error(
         `editorOrigins must be 1 to ${MOST_ORIGINS} addresses such as https://office.example.com, without a path`,
       )
-    const own = new URL(publicUrl).origin
-    // Whatever runs in a document's page could else read the mail of whoever opens it.
-    if (origins.some((url) => url!.origin === own))
-      throw new Error(`the editor needs a host name of its own: ${own} is that of Tavro's pages`)
+    const own = new URL(publicUrl).hostname
+    // Whoever runs the editor could else read everybody's mail: browsers send cookies to every port of a host.
+    if (origins.some((url) => url!.hostname === own))
+      throw new Error(`the editor needs a host name of its own, at any port: ${own} is that of Tavro's pages`)
     return {
       discoveryUrl: discovery.href,
       editorOrigins: [...new Set(origins.map((url) => url!.origin))],
