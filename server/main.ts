@@ -36,11 +36,15 @@ function configuredApplication(): Application {
   if (!existsSync(resolve(staticDir, 'index.html')))
     throw new Error(`${staticDir} has no page in it. Run "npm run build" first.`)
   if (TAVRO_SESSION_DIR) holdDirectory(TAVRO_SESSION_DIR)
-  return createApplication(config, {
+  const application = createApplication(config, {
     staticDir,
     sessionDirectory: TAVRO_SESSION_DIR || undefined,
     pushRelayUrl: TAVRO_PUSH_RELAY_URL,
   })
+  const { servers, providerPolicy } = application.config
+  if (servers.length === 0 && !providerPolicy.other.enabled)
+    console.error(`Nobody can sign in: ${TAVRO_CONFIG} has no mail server in "servers" and no mailProviders.`)
+  return application
 }
 
 function configuration(file: string): unknown {

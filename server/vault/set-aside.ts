@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { Failure } from '../lib/failure.ts'
 import { freeBytes } from '../lib/free-bytes.ts'
 import { open, SEAL_LENGTH, sealInPieces } from './seal.ts'
+import { reportUnstored } from './vault-file.ts'
 
 const FOLDER = 'tavro-mail-'
 const PIECE = 1_048_576
@@ -56,6 +57,8 @@ export class SetAside {
       }
     } catch (error) {
       await rm(path, { force: true })
+      // What was to lie here may also break off on its way.
+      if ((error as NodeJS.ErrnoException).code === 'ENOSPC') reportUnstored(path, error)
       throw error
     } finally {
       await file.close()

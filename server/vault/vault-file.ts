@@ -1,4 +1,6 @@
 import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { logCause } from '../lib/log.ts'
 import { open, seal } from './seal.ts'
 
 /** Ends the names of files that are being written. */
@@ -58,10 +60,15 @@ export function replaceFile(path: string, content: Uint8Array, { flush = true } 
     renameSync(temporary, path)
   } catch (error) {
     rmSync(temporary, { force: true })
-    // Users are only told that something failed: the operator has to learn that the disk is full.
-    console.error(`Tavro could not store a file: ${(error as NodeJS.ErrnoException).code}`)
+    reportUnstored(path, error)
     throw error
   }
+}
+
+/** Users are only told that something failed: the operator has to learn which disk is full. */
+export function reportUnstored(path: string, error: unknown): void {
+  const cause = `${dirname(path)}: ${(error as NodeJS.ErrnoException).code}`
+  logCause(cause, `Tavro could not store a file in ${cause}`)
 }
 
 /** The bytes of a file; nothing when there is none. */

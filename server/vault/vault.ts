@@ -47,12 +47,17 @@ function suppliedCopy(key: Buffer): Buffer {
 function ownKey(directory: string): Buffer {
   const path = join(directory, 'key')
   if (!holdsSomething(path)) {
-    if (ENCRYPTED.some((name) => holdsSomething(join(directory, name)))) throw new Error('Session vault key is missing')
+    if (ENCRYPTED.some((name) => holdsSomething(join(directory, name))))
+      throw new Error(`Session vault key is missing: ${wayOut(path)}`)
     replaceFile(path, randomBytes(KEY_BYTES))
   }
   const key = readFileSync(path)
-  if (key.length !== KEY_BYTES) throw new Error('Invalid session vault key')
+  if (key.length !== KEY_BYTES) throw new Error(`Invalid session vault key: ${wayOut(path)}`)
   return key
+}
+
+function wayOut(path: string): string {
+  return `put back ${path} from a backup. Without it nothing in that directory can be read any more; Tavro starts anew once all of it is moved away.`
 }
 
 function holdsSomething(path: string): boolean {
