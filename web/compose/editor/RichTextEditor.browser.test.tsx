@@ -37,8 +37,9 @@ async function open(html: string, props: Partial<RichTextEditorProps> = {}) {
   }
 }
 
-function paste(target: Element, content: string, type = 'text/html'): void {
+function paste(target: Element, content: string, type = 'text/html', plain = ''): void {
   const clipboardData = new DataTransfer()
+  if (plain) clipboardData.setData('text/plain', plain)
   clipboardData.setData(type, content)
   target.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
 }
@@ -101,6 +102,33 @@ test('tabs and the space that begins a line within a paragraph keep their place'
   expect(written()).toBe('<p>Oak&nbsp;&nbsp;&nbsp; 4 m<br>&nbsp;Ash</p>')
 })
 
+test('plain text keeps its lines, empty ones as well, and the formatting around it', async () => {
+  const { text, button, onChange } = await open('')
+  await text.click()
+  await button('Bold').click()
+  await userEvent.keyboard('To: ')
+  paste(text.element(), 'all,\r\n\r\nfirst\r\nsecond', 'text/plain')
+  const html = '<p><strong>To: all,</strong></p><p><strong>first</strong><br><strong>second</strong></p>'
+  expect(onChange).toHaveBeenLastCalledWith(html, 'To: all,\n\nfirst\nsecond')
+})
+
+/** What Chromium and Safari add to a text that was selected on a dark page. */
+const OF_PAGE = 'color: #dce5ed; font-size: 15px; -webkit-text-stroke-width: 0px; background-color: rgb(16, 37, 41)'
+
+test.each([
+  ['Chromium or Safari', (text: string) => `<span style="${OF_PAGE}; white-space: pre-wrap">${text}</span>`],
+  ['Firefox', (text: string) => text],
+])('a letter that %s has copied from the reader keeps its lines', async (_, copied) => {
+  const { text, written } = await open('')
+  await text.click()
+  const link = (shown: string) => `<a href="https://a.test/">${shown}</a>`
+  const html = copied(`Hello,\n\n  see ${link('this')}\n${link('that')}`)
+  paste(text.element(), html, 'text/html', 'Hello,\n\n  see this\nthat')
+  expect(written()).toBe(`<p>Hello,<br><br>&nbsp; see ${link('this')}<br>${link('that')}</p>`)
+  paste(text.element(), '<p>a source\n  in lines</p>', 'text/html', 'a source in lines')
+  expect(written()).toContain('a source in lines')
+})
+
 test('a pasted web table keeps its formatting, and nothing of it is fetched', async () => {
   const { text, onChange, written, getByRole } = await open('<p>Above</p>')
   await text.click()
@@ -138,6 +166,11 @@ test.each([
     'an online document',
     '<p><span style="color: rgb(0, 0, 0)">a</span></p><br><p>b</p>',
     '<p>a</p><p><br></p><p>b</p>',
+  ],
+  [
+    'a webmail page',
+    '<div>a<div><br></div><div>b<br></div><div><span><br></span></div></div><br>c<br><p>d</p>',
+    '<p>a</p><p><br></p><p>b</p><p><br></p><p><br></p><p>c</p><p>d</p>',
   ],
   [
     'a dark page',

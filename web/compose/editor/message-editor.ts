@@ -8,6 +8,7 @@ import { type Content, ContentWriter, readableHtml } from './editor-content.ts'
 import { editorExtensions } from './extensions.ts'
 import { ImagePreviewRegistry } from './image-previews.ts'
 import { pastedHtml } from './pasted-html.ts'
+import { pastedText } from './pasted-lines.ts'
 
 /** The tools stay over the text when it scrolls: the caret must not go under them. */
 const UNDER_TOOLS = { top: 60, right: 0, bottom: 12, left: 0 }
@@ -30,6 +31,8 @@ export class MessageEditor {
   /** The HTML that the parent has, as it knows it. */
   #known: string
   #content: Content
+  /** What is pasted just now, as plain text. */
+  #plain = ''
   /** Where the next image goes. */
   #captured: number | null = null
 
@@ -48,8 +51,13 @@ export class MessageEditor {
         scrollThreshold: UNDER_TOOLS,
         scrollMargin: UNDER_TOOLS,
         transformPastedHTML: (pasted) => this.#pasted(pasted),
-        // It is for the dialog around.
-        handleDOMEvents: { keydown: (_, { key }) => key === 'Escape' },
+        clipboardTextParser: pastedText,
+        handleDOMEvents: {
+          // It is for the dialog around.
+          keydown: (_, { key }) => key === 'Escape',
+          paste: (_, { clipboardData }) => this.#comes(clipboardData),
+          drop: (_, { dataTransfer }) => this.#comes(dataTransfer),
+        },
         // Files are for the parent to take.
         handleDrop: (_, event) => (event.dataTransfer?.files.length ?? 0) > 0,
       },
@@ -186,9 +194,15 @@ export class MessageEditor {
     this.framework.chain().focus().extendMarkRange('link').unsetLink().run()
   }
 
+  /** The HTML alone does not always tell where lines end. */
+  #comes(data: DataTransfer | null): false {
+    this.#plain = data?.getData('text/plain') ?? ''
+    return false
+  }
+
   #pasted(html: string): string {
     this.events.onNotice('Supported formatting is kept. Remote embedded media is omitted.')
-    return pastedHtml(html)
+    return pastedHtml(html, this.#plain)
   }
 
   /** A new image can go into the text before the parent lists it. */

@@ -1,25 +1,19 @@
 import { RICH_ATTRIBUTE_NAMES, RICH_TAGS, richColor } from '../../../shared/lib/rich-text.ts'
 import { sanitizeToFragment } from '../../safe-html/html-sanitizer.ts'
 import { keepAllowed, markupOf } from '../composer-html.ts'
+import { BLOCKS, keepLines, makeEmptyLines } from './pasted-lines.ts'
 import { isLight } from './text-style.ts'
 import { makeWordLists } from './word-lists.ts'
 
-/**
- * Blocks that messages do not have. The framework makes paragraphs of them; without their tags the lines of a page would
- * run together.
- */
-const BLOCKS =
-  'address article aside center dd div dl dt figcaption figure footer form header main nav section h1 h4 h5 h6'
 /** They hold nothing but their own rows and items. */
 const STRUCTURE = 'table, thead, tbody, tfoot, tr, ul, ol'
-/** Some programs part paragraphs with breaks that stand in none. */
-const EMPTY_LINES = ':is(p, ul, ol, table) + br, :is(p, ul, ol, table) + br + br'
 const BLACK = /^#([0-3].){3}$/
 const HEADINGS = { h1: 'h2', 'h4, h5, h6': 'h3' }
 
-/** What another program has copied, for the framework to read. */
-export function pastedHtml(html: string): string {
-  const fragment = sanitizeToFragment(html, [...RICH_TAGS, ...BLOCKS.split(' ')], RICH_ATTRIBUTE_NAMES)
+/** What another program has copied, as HTML and as plain text, for the framework to read. */
+export function pastedHtml(html: string, plain: string): string {
+  const fragment = sanitizeToFragment(html, [...RICH_TAGS, ...BLOCKS], RICH_ATTRIBUTE_NAMES)
+  keepLines(fragment, plain)
   makeWordLists(fragment)
   for (const element of fragment.querySelectorAll<HTMLElement>('[style]')) {
     dropPage(element.style)
@@ -29,7 +23,7 @@ export function pastedHtml(html: string): string {
       element.replaceWith(...element.childNodes)
   }
   keepAllowed(fragment)
-  for (const line of fragment.querySelectorAll(EMPTY_LINES)) line.replaceWith(holding(line, 'p'))
+  makeEmptyLines(fragment)
   for (const [selector, tag] of Object.entries(HEADINGS))
     for (const heading of fragment.querySelectorAll(selector)) heading.replaceWith(holding(heading, tag))
   return markupOf(fragment)
@@ -37,8 +31,11 @@ export function pastedHtml(html: string): string {
 
 /** The page that a text stood on is not part of it: white paper and its ink, or a dark one that made the letters light. */
 function dropPage(style: CSSStyleDeclaration): void {
+  // Browsers write down with it all that the text had from its page. No program would name this one.
+  const isOfPage = style.webkitTextStrokeWidth !== ''
+  if (isOfPage) for (const property of ['font-family', 'font-size']) style.removeProperty(property)
   const ground = richColor(style.backgroundColor) ?? '#ffffff'
-  if (ground !== '#ffffff') return
+  if (ground !== '#ffffff' && !(isOfPage && BLACK.test(ground))) return
   style.backgroundColor = ''
   const color = richColor(style.color) ?? ''
   if (isLight(color) || BLACK.test(color)) style.color = ''

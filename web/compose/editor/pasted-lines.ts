@@ -1,0 +1,87 @@
+import { Fragment, type ResolvedPos, Slice } from '@tiptap/pm/model'
+
+/**
+ * Blocks that messages do not have. The framework makes paragraphs of them; without their tags the lines of a page would
+ * run together.
+ */
+export const BLOCKS =
+  'address article aside center dd div dl dt figcaption figure footer form header main nav section h1 h4 h5 h6'.split(
+    ' ',
+  )
+const LINES = ['p', ...BLOCKS].join()
+const OTHER_BLOCKS = 'ul, ol, table, blockquote, pre, hr, h2, h3'
+const HOLDERS = 'td, th, li, blockquote, pre, h2, h3'
+
+/** Plain text as it was: what empty lines part becomes paragraphs, as in a message that gets its formatting later. */
+export function pastedText(text: string, $context: ResolvedPos): Slice {
+  const { schema } = $context.doc.type
+  const { paragraph, hardBreak } = schema.nodes
+  const contentOf = (line: string) => (line ? [schema.text(line, $context.marks())] : [])
+  const paragraphs = text
+    .replace(/\r\n?/g, '\n')
+    .split('\n\n')
+    .map((part) => part.split('\n').flatMap((line, i) => [...(i ? [hardBreak!.create()] : []), ...contentOf(line)]))
+  return new Slice(Fragment.from(paragraphs.map((content) => paragraph!.create(null, content))), 1, 1)
+}
+
+/**
+ * Some pages show the line ends and spaces of a text as they are, and browsers copy it without saying so. What was copied
+ * as plain text beside it tells.
+ */
+export function keepLines(fragment: DocumentFragment, plain: string): void {
+  const walker = fragment.ownerDocument.createTreeWalker(fragment, NodeFilter.SHOW_TEXT)
+  const texts: Text[] = []
+  while (walker.nextNode()) texts.push(walker.currentNode as Text)
+  const sample = texts.find(({ data }) => data.trim().includes('\n'))?.data ?? fragment.textContent
+  const lines = plainly(sample).trim()
+  if (!lines.includes('\n') || !plainly(plain).includes(lines)) return
+  for (const text of texts) if (!text.parentElement?.closest('pre') && !isIndent(text)) breakLines(text)
+}
+
+/** Programs write an empty line in many ways; here it is an empty paragraph. */
+export function makeEmptyLines(fragment: DocumentFragment): void {
+  for (const lineBreak of fragment.querySelectorAll('br')) {
+    let line: Element = lineBreak
+    while (!line.matches(LINES) && line.parentElement && !line.parentElement.matches(HOLDERS) && isAlone(line))
+      line = line.parentElement
+    const [before, after] = [beside(line, 'previousSibling'), beside(line, 'nextSibling')]
+    if (line.matches('p')) line.replaceChildren()
+    else if (line.matches(LINES) || (isBlock(before) && after) || (!before && isBlock(after)))
+      line.replaceWith(fragment.ownerDocument.createElement('p'))
+    // It only ended the line that the block ends anyway.
+    else if (isBlock(after)) line.remove()
+  }
+}
+
+function plainly(text: string): string {
+  return text.replaceAll('\r', '').replaceAll('\u00a0', ' ')
+}
+
+/** What stands between blocks only makes a source easier to read. */
+function isIndent(text: Text): boolean {
+  const [before, after] = [text.previousSibling, text.nextSibling]
+  return !text.data.trim() && (!before || !after || isBlock(before) || isBlock(after))
+}
+
+function breakLines(text: Text): void {
+  const lines = text.data
+    .replaceAll('\t', '    ')
+    .replace(/(?<=\n) | (?= )/g, '\u00a0')
+    .split('\n')
+  text.replaceWith(...lines.flatMap((line, i) => (i ? [text.ownerDocument.createElement('br'), line] : [line])))
+}
+
+function isAlone(element: Element): boolean {
+  return !beside(element, 'previousSibling') && !beside(element, 'nextSibling')
+}
+
+/** The next node on one side that shows. */
+function beside(node: Node, side: 'previousSibling' | 'nextSibling'): Node | null {
+  let other = node[side]
+  while (other && other.nodeType === Node.TEXT_NODE && !other.nodeValue!.trim()) other = other[side]
+  return other
+}
+
+function isBlock(node: Node | null): boolean {
+  return node instanceof Element && node.matches(`${LINES}, ${OTHER_BLOCKS}`)
+}
