@@ -63,7 +63,7 @@ function parseLine(line: string): VcardLine | undefined {
   const [head] = /^(?:[^":]|"[^"]*")*(?=:)/.exec(line) ?? []
   if (head === undefined) return undefined
   const [fullName = '', ...written] = head.match(/(?:[^";]|"[^"]*")+/g) ?? []
-  const [, group, name = ''] = /^(?:([\w-]+)\.)?([\w-]+)$/.exec(fullName) ?? []
+  const [, group, name = ''] = /^(?:([\w-]+)\.)?(.+)$/.exec(fullName) ?? []
   const parameters = new Map<string, string[]>()
   const add = (key: string, values: string[]) => parameters.set(key, [...(parameters.get(key) ?? []), ...values])
   for (const parameter of written) {

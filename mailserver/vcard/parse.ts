@@ -83,9 +83,11 @@ class CardReader {
   /** Where the entry of a group is, for the label that another line gives it. */
   readonly #grouped = new Map<string, { map: string; id: string }>()
   readonly #pointers: [string, unknown][] = []
+  #isNew = false
 
   read(lines: readonly VcardLine[]): JsonObject {
     const isLate = ({ name }: VcardLine) => ['x-ablabel', 'tz', 'geo', ...Object.keys(PLACES)].includes(name)
+    this.#isNew = lines.some(({ name, value }) => name === 'version' && value === '4.0')
     const byName = (wanted: string) => lines.filter(({ name }) => name === wanted)
     for (const line of lines) if (!isLate(line)) this.#readLine(line)
     for (const name of [...Object.keys(PLACES), 'tz', 'geo', 'x-ablabel'])
@@ -261,7 +263,9 @@ class CardReader {
 
   #addAnniversary(line: VcardLine) {
     const isText = line.parameters.get('value')?.[0]?.toLowerCase() === 'text'
-    const date = isText ? undefined : dateOf(line.value)
+    // Newer vCards write a day without hyphens, and only older ones may have them.
+    const hyphenated = this.#isNew ? /^(\d{4}-\d\d|--\d\d)-.*/ : /^(--\d\d)-.*/
+    const date = isText ? undefined : dateOf(line.value.replace(hyphenated, '$1'))
     if (!date) return this.#addRow(line)
     this.#add(line, 'anniversaries', 'date', { kind: ANNIVERSARIES[line.name], date })
   }

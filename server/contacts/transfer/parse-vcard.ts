@@ -11,6 +11,7 @@ import { fillTemplate } from '../../jmap/url-template.ts'
 import { Failure } from '../../lib/failure.ts'
 import type { ContactsJmap } from '../cards/contacts-jmap.ts'
 import { recordError } from './contact-file.ts'
+import { withSoundNames } from './preserved-rows.ts'
 
 const VCARD = 'text/vcard;charset=utf-8'
 const PART = `Content-Type: ${VCARD}\r\nContent-Transfer-Encoding: 8bit`
@@ -20,6 +21,9 @@ const SHORTEST_FILE = 1000
 const ENCODED_TEXT = /(?<![^\n])(?=[^:\r\n]*QUOTED-PRINTABLE)(?=[^:\r\n]*UTF-8)[^:\r\n]*:(?:.*=\r\n)*.*/gi
 const ENCODED_BYTES = /(?:=[\dA-F]{2}(?:=\r\n(?==))?)+/gi
 const MEDIA = /^(?:[\w-]+\.)?(?:PHOTO|LOGO|SOUND|KEY)[;:].*(?:\r\n[ \t].*)*/gim
+
+/** A day with hyphens. */
+const DAY = /^((?:[\w-]+\.)?(?:BDAY|ANNIVERSARY|DEATHDATE)(?:;[^:\r\n]*)?:)(\d{4}|--)-?(\d\d)-(\d\d)(.*)/gim
 
 /**
  * What the mail server made of the vCards of a sign-in, by the hash of their text. Each costs an upload, of which
@@ -108,6 +112,19 @@ function withoutCutCharacters(text: string): string {
   )
 }
 
+/** Mail servers read no day with hyphens where a vCard has to write it without them, and make a month of it. */
+function withPlainDays(text: string): string {
+  const isNew = /^VERSION:4/im.test(text)
+  return text.replace(DAY, (line, head: string, year: string, month: string, day: string, time: string) => {
+    if (/VALUE=TEXT/i.test(head) || !(isNew || year === '--')) return line
+    return head + year + month + day + time.replaceAll(':', '')
+  })
+}
+
+function readable(text: string): string {
+  return withPlainDays(withoutCutCharacters(text))
+}
+
 const UNREADABLE = { error: 'This vCard could not be parsed. It has not been imported.' }
 
 async function parsedByServer(
@@ -131,7 +148,7 @@ async function parsedByServer(
     const blobId = stored[index]!
     if (typeof blobId !== 'string') return [text, blobId]
     const card = parsed[blobId]
-    if (object(card)) return [text, card]
+    if (object(card)) return [text, withSoundNames(card)]
     uploads(connection.session).delete(hash('sha256', text))
     return [text, UNREADABLE]
   })
@@ -146,7 +163,7 @@ async function uploadTogether(connection: JmapConnection, accountId: string, tex
   const left = texts.filter((text) => !known.get(hash('sha256', text)))
   if (left.length < 2 || !connection.session.capabilities.includes(MAIL)) return
   const boundary = crypto.randomUUID()
-  const parts = left.map((text) => `--${boundary}\r\n${PART}\r\n\r\n${withoutCutCharacters(text)}\r\n`)
+  const parts = left.map((text) => `--${boundary}\r\n${PART}\r\n\r\n${readable(text)}\r\n`)
   const letter = `Content-Type: multipart/mixed; boundary="${boundary}"\r\n\r\n${parts.join('')}--${boundary}--\r\n`
   const blobId = await upload(connection, accountId, 'message/rfc822', letter)
   const args = { blobIds: [blobId], properties: ['bodyStructure'], bodyProperties: ['blobId', 'subParts'] }
@@ -162,7 +179,7 @@ async function uploadTogether(connection: JmapConnection, accountId: string, tex
 async function uploaded(connection: JmapConnection, accountId: string, text: string): Promise<string> {
   const known = uploads(connection.session)
   const key = hash('sha256', text)
-  const blobId = known.get(key) ?? (await upload(connection, accountId, VCARD, withoutCutCharacters(text)))
+  const blobId = known.get(key) ?? (await upload(connection, accountId, VCARD, readable(text)))
   known.set(key, blobId)
   return blobId
 }

@@ -1,4 +1,4 @@
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import { type JsonObject, object, objectOf } from '../../../shared/lib/json.ts'
 
 /** Names the row that tells by which import a card was written. */
 export const MARKER = 'x-tavro-import-operation'
@@ -22,6 +22,21 @@ export function isPreservedRow(row: unknown): row is PreservedRow {
     object(parameters) &&
     Object.keys(parameters).every((key) => PARAMETER.test(key))
   )
+}
+
+/** The rows of a vCard that a mail server has read: some programs write blanks and other characters into the names. */
+export function withSoundNames(card: JsonObject): JsonObject {
+  const properties = preservedRows(card)
+  if (properties.every(isPreservedRow)) return card
+  const rows = properties.filter(Array.isArray).map(([name, parameters, ...content]) => {
+    const named = Object.entries(objectOf(parameters)).map(([key, value]) => [soundName(key), value])
+    return [soundName(String(name)), Object.fromEntries(named), ...content]
+  })
+  return { ...card, vCard: { ...objectOf(card.vCard), properties: rows.filter(isPreservedRow) } }
+}
+
+function soundName(name: string): string {
+  return name.replace(/[^A-Za-z0-9.-]+/g, '-')
 }
 
 /** What a row says. Mail servers keep no type of it, and order the rows anew with any write. */

@@ -126,6 +126,22 @@ describe('an import', () => {
     await expect(files.import(retry)).rejects.toMatchObject({ code: 'IMPORT_CONFLICT' })
   })
 
+  test.each([
+    ['4.0', 'BDAY:1984-01-02', { year: 1984, month: 1, day: 2 }],
+    ['4.0', 'item1.BDAY;VALUE=date:1984-01-02T10:11:12Z', { utc: '1984-01-02T10:11:12Z' }],
+    ['3.0', 'BDAY:--01-02', { month: 1, day: 2 }],
+    ['3.0', 'BDAY:1984-01-02', { year: 1984, month: 1, day: 2 }],
+  ])('of a vCard %s has the whole day of %s', async (version, line, date) => {
+    const lines = [`VERSION:${version}`, 'FN:Ann', line, 'X-GOOGLE TALK;MY TYPE=x:ann@x.org']
+    const [item] = await previewed(['BEGIN:VCARD', ...lines, 'END:VCARD', ''].join('\r\n'))
+    expect(item!.card).toMatchObject({ anniversaries: { k1: { date } } })
+    // A name that no vCard may have keeps the contact from nobody.
+    const { id } = await files.import(action(item!))
+    expect(content(id).vCard).toMatchObject({
+      properties: expect.arrayContaining([['x-google-talk', { 'my-type': 'x' }, 'unknown', 'ann@x.org']]),
+    })
+  })
+
   test('leaves the group of a phone one, though the file names its members also for others', async () => {
     const row = (name: string, value: string) => [`x-addressbookserver-${name}`, {}, 'unknown', value]
     const vCard = { properties: [row('kind', 'group'), row('member', 'urn:uuid:a')] }
