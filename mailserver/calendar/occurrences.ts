@@ -40,8 +40,11 @@ export function occurrencesOf({ content }: Pick<CalendarEvent, 'content'>, stand
 const byClock = (a: Occurrence, b: Occurrence) => (a.start < b.start ? -1 : a.start > b.start ? 1 : 0)
 
 function expanded(content: JsonObject, standard: boolean): Occurrence[] {
-  const { start = content.due, timeZone, duration = 'PT0S', recurrenceRule, recurrenceOverrides, ...rest } = content
+  const { start = content.due, timeZone, duration: told, recurrenceRule, recurrenceOverrides, ...rest } = content
   if (typeof start !== 'string') return []
+  // An event without an end goes on until midnight here.
+  const isOpen = !standard && content['@type'] === 'Event' && !start.endsWith('T00:00:00')
+  const duration = told ?? (isOpen ? restOfDay(start) : 'PT0S')
   const isDueOnly = content.start === undefined
   const zone = content.showWithoutTime === true ? undefined : (timeZone as string | undefined)
   const { due: _, ...withoutDue } = rest
@@ -67,7 +70,8 @@ function seriesDates(content: JsonObject, series: Occurrence, standard: boolean)
   const rule = standard ? content.recurrenceRule : endedInUtc(content.recurrenceRule, series.zone)
   const dates = startsOf(rule, series.start, standard)
   const regular = dates
-    .filter((date) => !Object.hasOwn(overrides, date))
+    // An added date that the series has anyway comes twice.
+    .filter((date) => !Object.hasOwn(overrides, date) || (!standard && Object.keys(overrides[date]!).length === 0))
     .filter((date) => standard || !isSkipped(date, series.zone))
     .map((date) => regularDate(standard || !rule ? series : withReadersClock(series), date))
   const changed = Object.entries(overrides).flatMap(([date, patch]) => {

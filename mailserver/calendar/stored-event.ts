@@ -37,6 +37,7 @@ export const EVENT_MEMBERS = [
   'requestStatus',
   'alerts',
   'timeZone',
+  'endTimeZone',
   'start',
   'duration',
   'status',

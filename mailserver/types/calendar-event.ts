@@ -132,7 +132,7 @@ const TIMES = ['start', 'timeZone', 'recurrenceId', 'recurrenceIdTimeZone']
 
 /** Every date has a zone here, all-day ones too; they do not say that they are all-day. */
 function occurrenceMember(found: Occurrence, property: string, standard: boolean, reader: string): unknown {
-  const occurrence = standard || !isUtc(found.zone) ? found : onClock(found, reader)
+  const occurrence = standard ? found : onToldClock(found, reader)
   const { recurrenceId, start, zone, seriesZone, duration, members } = occurrence
   const shownZone = standard ? zone : (zone ?? reader)
   // A date in the hour that comes twice is told in UTC alone.
@@ -156,14 +156,16 @@ function occurrenceMember(found: Occurrence, property: string, standard: boolean
   }
 }
 
-/** What is in UTC is told on the clock of whoever reads it. */
-function onClock(date: Occurrence, reader: string): Occurrence {
-  const told = (time: string) => {
-    const there = Temporal.PlainDateTime.from(time).toZonedDateTime('UTC').withTimeZone(reader)
-    return there.toPlainDateTime().toString({ smallestUnit: 'second' })
+/** What is in UTC is told on the clock of whoever reads it, and what ends in another zone on the clock there. */
+function onToldClock(date: Occurrence, reader: string): Occurrence {
+  const { recurrenceId, start, zone, members } = date
+  const told = isUtc(zone) ? reader : members.endTimeZone
+  if (!zone || typeof told !== 'string') return date
+  const there = (time: string) => {
+    const moved = Temporal.PlainDateTime.from(time).toZonedDateTime(zone).withTimeZone(told)
+    return moved.toPlainDateTime().toString({ smallestUnit: 'second' })
   }
-  const { recurrenceId, start } = date
-  return { ...date, start: told(start), recurrenceId: recurrenceId && told(recurrenceId), zone: reader }
+  return { ...date, start: there(start), recurrenceId: recurrenceId && there(recurrenceId), zone: told }
 }
 
 /** How members stand in a file is told with those alone that are asked for by name. */

@@ -67,6 +67,22 @@ describe.each(servers)('$name', ({ mail, connection, put }) => {
     }
   })
 
+  test('lists a series that ends in another zone or never at its times, and an added date that it has anyway once', async () => {
+    const recurrenceRule = { frequency: 'daily', count: 2 }
+    const flight = { start: '2030-05-12T10:00:00', duration: 'PT12H', endTimeZone: 'America/Los_Angeles' }
+    const late = { title: 'Late', start: '2030-05-13T11:00:00', duration: 'PT12H', endTimeZone: flight.endTimeZone }
+    await put({ ...flight, title: 'Flight', recurrenceRule, recurrenceOverrides: { '2030-05-13T10:00:00': late } })
+    const recurrenceOverrides = { '2030-05-14T08:00:00': {}, '2030-05-15T08:00:00': {} }
+    await put({ title: 'Call', start: '2030-05-14T08:00:00', duration: null, recurrenceOverrides })
+    const found = await all('2030-05-12T00:00:00', '2030-05-16T00:00:00')
+    expect(found.map(({ title, start, recurrenceId, duration }) => [title, start, recurrenceId, duration])).toEqual([
+      ['Flight', flight.start, flight.start, 'PT12H'],
+      ['Late', late.start, '2030-05-13T10:00:00', 'PT12H'],
+      ['Call', '2030-05-14T08:00:00', '2030-05-14T08:00:00', 'PT0S'],
+      ['Call', '2030-05-15T08:00:00', '2030-05-15T08:00:00', 'PT0S'],
+    ])
+  })
+
   test('tells the web pages of an event once each, also for a date that has moved', async () => {
     await put({
       title: 'Call',

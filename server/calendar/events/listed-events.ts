@@ -30,31 +30,45 @@ interface ListedDates {
 export async function repairedDates(listed: ListedDates): Promise<JsonObject[]> {
   const list: JsonObject[] = []
   const known = new Map<JsonObject, MovedDates>()
-  for (const { utcStart, ...told } of listed.rows) {
-    const source = listed.sources.get(String(told.baseEventId))
-    if (!source || told.baseEventId === told.id) {
+  const shown = new Set<string>()
+  for (const row of listed.rows) {
+    const source = listed.sources.get(String(row.baseEventId))
+    if (!source || row.baseEventId === row.id) {
+      const { utcStart: _, ...told } = row
       list.push(asSingle(told))
       continue
     }
-    const row = told.start ? told : { ...told, ...timesFrom(utcStart, source) }
     if (listed.standsAlone && !known.has(source)) {
       known.set(source, movedDates(source, listed.rows))
       // Others wrote these series: none may keep the next request waiting, however many there are.
       await othersTurn()
     }
     const moved = known.get(source)
-    const named = moved ? underItsKey(row, source, moved) : row
+    const named = moved ? underItsKey(onClockOfSeries(row, source, moved.starts), source, moved) : row
     const date = repaired(named, source, listed)
-    if (date) list.push(date)
+    // An added date that the series has anyway is listed twice.
+    const key = date?.recurrenceId ? JSON.stringify([source.id, date.recurrenceId, date.start]) : undefined
+    if (date && !(key && shown.has(key))) list.push(date)
+    if (key) shown.add(key)
   }
   return list
 }
 
-/** A date in the hour that comes twice has no time here but the one in UTC. */
-function timesFrom(utcStart: unknown, { timeZone, recurrenceRule }: JsonObject): JsonObject {
-  if (typeof utcStart !== 'string' || !timeZone || !recurrenceRule) return {}
+/**
+ * A date in the hour that comes twice has no time here but the one in UTC. And all of a series are told in another zone
+ * when it ends there, or a date was added or left out there; only a changed date can have one of its own.
+ */
+function onClockOfSeries(
+  { utcStart, ...row }: JsonObject,
+  series: JsonObject,
+  changed: MovedDates['starts'],
+): JsonObject {
+  const { '@type': type, timeZone, showWithoutTime } = series
+  const isElsewhere = type !== 'Task' && row.timeZone !== timeZone && !changed.has(row.recurrenceId)
+  const isTold = row.start && !isElsewhere
+  if (isTold || typeof utcStart !== 'string' || !timeZone || showWithoutTime === true || !repeats(series)) return row
   const start = inZone(utcStart.slice(0, 19), 'UTC', String(timeZone))
-  return { start, timeZone, recurrenceId: start, recurrenceIdTimeZone: timeZone }
+  return { ...row, start, timeZone, recurrenceId: start, recurrenceIdTimeZone: timeZone }
 }
 
 function repaired(row: JsonObject, source: JsonObject, listed: ListedDates): JsonObject | undefined {
@@ -74,6 +88,8 @@ function repaired(row: JsonObject, source: JsonObject, listed: ListedDates): Jso
   const zone = patch && 'timeZone' in patch ? patch.timeZone : source.timeZone
   return {
     ...row,
+    // Without an end of its own, or with one in another zone, the main peer tells some other length.
+    ...(standsAlone && { duration: source.duration }),
     showWithoutTime: patch?.showWithoutTime ?? source.showWithoutTime ?? false,
     timeZone: zone ?? null,
   }
@@ -90,6 +106,8 @@ const hasItems = (value: unknown) => Array.isArray(value) && value.length > 0
 
 /** What has to be known of a series to name its dates. It is found once: an invitation can hold thousands of exceptions. */
 interface MovedDates {
+  /** Of its exceptions, as each has it on its own clock. */
+  starts: ReadonlySet<unknown>
   /** The one date that was moved to a time at which no other exception is. */
   keyOf: (time: string) => string | undefined
   /** Times at which the series has a date by its rule as well, as long as none has been named so. */
@@ -98,8 +116,12 @@ interface MovedDates {
 
 function movedDates(series: JsonObject, rows: JsonObject[]): MovedDates {
   const keyOf = keysByStart(series)
-  const listed = rows.filter((row) => row.baseEventId === series.id).map((row) => timeInSeries(row, series))
+  const starts = new Set(Object.values(overridesOf(series)).map((patch) => patch?.start))
+  const listed = rows
+    .filter((row) => row.baseEventId === series.id)
+    .map((row) => timeInSeries(onClockOfSeries(row, series, starts), series))
   return {
+    starts,
     keyOf,
     regular: datesAmong(
       series,
