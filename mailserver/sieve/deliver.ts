@@ -32,7 +32,7 @@ export function deliver(store: Store, account: Account, source: Buffer, sender?:
 
   const filed = actions.filter((action) => action.kind === 'file')
   const mailboxes = new Set(filed.map(({ place }) => mailboxOf(account, place)))
-  const flags = filed.flatMap((action) => action.flags)
+  const flags = filed.at(-1)?.flags
   // The server carries out only one redirect of a script.
   const redirect = actions.find((action) => action.kind === 'redirect')
   const message = mailboxes.size > 0 ? fileMessage(store, account, source, [...mailboxes], flags) : undefined

@@ -46,8 +46,8 @@ export function runScript(script: Script, arrival: Arrival, around: Surroundings
 class Run {
   readonly #scope: Scope
   readonly #actions: Action[] = []
-  /** The message stays in the Inbox unless something else becomes of it. */
-  #keeps = true
+  /** The message ends in the Inbox with these flags, or with those that are set then, unless something else becomes of it. */
+  #kept: readonly string[] | undefined = []
 
   constructor(scope: Scope) {
     this.#scope = scope
@@ -55,7 +55,7 @@ class Run {
 
   actions(commands: readonly Node[]): Action[] {
     this.#block(commands)
-    if (this.#keeps) this.#file(inbox, this.#flags())
+    if (this.#kept) this.#file(inbox, this.#kept.length > 0 ? this.#kept : this.#flags())
     return this.#actions
   }
 
@@ -79,15 +79,15 @@ class Run {
     switch (name) {
       case 'require':
         return
+      // A later command can take back either, against the standard (RFC 5228, section 4.4).
       case 'keep':
-        this.#keeps = false
-        this.#file(inbox, this.#flags(tags))
+        this.#kept = this.#flags(tags)
         return
       case 'discard':
-        this.#keeps = false
+        this.#kept = undefined
         return
       case 'fileinto':
-        this.#keeps &&= tags.has('copy')
+        if (!tags.has('copy') && this.#kept?.length === 0) this.#kept = undefined
         this.#file(
           {
             ...(tags.has('mailboxid') && { id: scope.text(tags.get('mailboxid')) }),
@@ -99,12 +99,12 @@ class Run {
         )
         return
       case 'redirect':
-        this.#keeps &&= tags.has('copy')
+        if (!tags.has('copy')) this.#kept = undefined
         this.#actions.push({ kind: 'redirect', to: scope.text(args[0]) })
         return
       case 'reject':
       case 'ereject':
-        this.#keeps = false
+        this.#kept = undefined
         this.#actions.push({ kind: 'reject', reason: scope.text(args[0]) })
         return
       case 'vacation':

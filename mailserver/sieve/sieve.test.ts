@@ -63,6 +63,11 @@ function received(...parts: Parameters<typeof letter>): string {
 test.each([
   ['keep;', 'Inbox'],
   ['discard;', 'nothing'],
+  ['keep; discard;', 'nothing'],
+  ['keep; fileinto "Work";', 'Work'],
+  ['addflag "a"; keep; addflag "b"; fileinto "Work";', 'Work Inbox a'],
+  ['fileinto :copy "INBOX"; addflag "a"; discard;', 'Inbox'],
+  ['addflag "a"; fileinto :copy "INBOX"; addflag "b";', 'Inbox a b'],
   ['fileinto "work/plans";', 'Plans'],
   ['fileinto "Nowhere";', 'Inbox'],
   ['fileinto :create "New/Deep";', 'Deep'],

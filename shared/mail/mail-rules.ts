@@ -88,7 +88,7 @@ export type RuleSetAction = {
 
 /** Mail is filtered otherwise than its user believes. */
 export type RuleTrouble =
-  /** The active rules compare senders and recipients by name and address together, until they are saved anew. */
+  /** The active rules are written as an earlier version did, which could file or discard other mail than they say. */
   | { kind: 'outdated'; id: string; name: string }
   /** Automatic replies have ended, and the rules are still off. Without an id nobody knows which they were. */
   | { kind: 'paused'; since: number; id?: string; name?: string }

@@ -71,6 +71,31 @@ test('a saved rule set that is active says what happens to the next message', as
   expect((await save('delete', { confirm: true })).items).toEqual([])
 })
 
+test.each([
+  ['keep', 'discard', 'Inbox'],
+  ['keep', 'move to Pond', 'Inbox Pond'],
+  ['keep', 'star', 'Inbox $flagged'],
+  ['discard', 'keep', 'Inbox'],
+  ['move to Pond', 'discard', 'Pond'],
+  ['move to Gone', 'discard', 'Inbox'],
+  ['copy to Gone', 'discard', 'Inbox'],
+  ['copy to Pond', 'star', 'Pond Inbox $flagged'],
+])('after "%s" and "%s" a letter lies in: %s', async (first, second, place) => {
+  const account = mail.account(anna.login)
+  const gone = account.mailboxAt('Gone')
+  const rules = [first, second].map((words) => {
+    const [type, folder] = words.split(' to ')
+    const action = { type, ...(folder && { mailboxId: account.mailboxAt(folder).id }) }
+    return { ...pondModel().rules[0]!, actions: [action], stop: false }
+  })
+  await save('create', { name: 'Mine', model: { version: 1, rules } })
+  await save('activate')
+  account.mailboxes.remove(gone.id)
+  const { mailboxIds, keywords } = mail.deliver(anna.login, letter)
+  const names = [...mailboxIds].map((id) => account.mailboxes.get(id)!.name)
+  expect([...names, ...keywords].join(' ')).toBe(place)
+})
+
 describe('a repeated change', () => {
   test('is made once, however it comes in', async () => {
     const create = await action('create', { name: 'Mine', source: 'keep;' })

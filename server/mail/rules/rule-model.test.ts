@@ -47,16 +47,16 @@ test('rules become Sieve that files, marks and stops, and are known again', () =
     '  addflag "\\\\Seen";',
     '  if mailboxidexists "p\\"1" {',
     '    fileinto :mailboxid "p\\"1" "INBOX";',
-    '  } else { keep; }',
+    '  } else { fileinto :copy "INBOX"; }',
     '  if mailboxidexists "c" {',
     '    fileinto :copy :mailboxid "c" "INBOX";',
-    '  } else { keep; }',
+    '  } else { fileinto :copy "INBOX"; }',
     '  stop;',
     '}',
     '',
     '# Pond',
     'if header :contains "subject" "pond" {',
-    '  keep;',
+    '  fileinto :copy "INBOX";',
     '}',
     '',
     '',
@@ -68,7 +68,7 @@ test('rules become Sieve that files, marks and stops, and are known again', () =
 
   const changed = [
     compiled.source.replaceAll('\r\n', '\n'),
-    compiled.source.replace('keep;', 'redirect "x@example.org";'),
+    compiled.source.replace('stop;', 'redirect "x@example.org";'),
     `${compiled.source}keep;\r\n`,
     `# Tavro rules v1 ${Buffer.from(JSON.stringify({ rules: [], version: 1 })).toString('base64')}\r\n\r\n`,
     '# Tavro rules v1 ====\r\n',
@@ -86,29 +86,39 @@ test('what people write into a rule is never read as a variable or as Sieve', ()
   const { commands } = parseScript(source)
   expect(commands.map(({ name, block }) => [name, ...block.map((command) => command.name)])).toEqual([
     ['require'],
-    ...Array(3).fill(['if', 'keep']),
+    ...Array(3).fill(['if', 'fileinto']),
   ])
   expect(source).toContain(`"subject" "$${nothing}{offer}"`)
   expect(managedRules(source)?.model).toEqual(given)
 })
 
-test('rules that were written without regard to variables are still known, and told from those of today', () => {
-  const given = model({ conditions: [{ ...condition, value: 'C:\\' }] })
-  const { source } = compileRules(given)
-  const earlier = source.replace('require ["variables"];\r\n', '').replace(nothing, '')
+const discard = { actions: [{ type: 'discard' }] }
+
+test.each([
+  {
+    what: 'could be read as Sieve',
+    rules: { ...discard, conditions: [{ ...condition, value: 'C:\\' }] },
+    changes: [['require ["variables"];\r\n'], [nothing]],
+    isMisread: true,
+  },
+  {
+    what: 'compared names along with addresses',
+    rules: { ...discard, conditions: [{ field: 'to', operator: 'is', not: false, value: 'ann@example.org' }] },
+    changes: [['if address :is', 'if header :is']],
+    isMisread: false,
+  },
+  {
+    what: 'let later ones take what they keep',
+    rules: {},
+    changes: [['require ["copy", "fileinto"];\r\n'], ['fileinto :copy "INBOX";', 'keep;']],
+    isMisread: false,
+  },
+])('rules that $what are still known, and told from those of today', ({ rules, changes, isMisread }) => {
+  const { source, model: known } = compileRules(model(rules))
+  const earlier = changes.reduce((text, [today = '', then = '']) => text.replace(today, then), source)
   expect([managedRules(source), managedRules(earlier)]).toMatchObject([
     { isOutdated: false, isMisread: false },
-    { isOutdated: true, isMisread: true, model: given },
-  ])
-})
-
-test('rules that compared names along with addresses are still known, and told from those of today', () => {
-  const given = model({ conditions: [{ field: 'to', operator: 'is', not: false, value: 'ann@example.org' }] })
-  const today = compileRules(given)
-  const source = today.source.replace('if address :is', 'if header :is')
-  expect([managedRules(today.source)?.isOutdated, managedRules(source)]).toMatchObject([
-    false,
-    { isOutdated: true, isMisread: false, model: today.model },
+    { isOutdated: true, isMisread, model: known },
   ])
 })
 
@@ -120,8 +130,15 @@ test('without an enabled rule only the model is written', () => {
 const actions = (...types: string[]) => ({ actions: types.map((type) => ({ type, mailboxId: 'a' })) })
 
 test.each([
-  ['two fates', model(actions('move', 'keep')), false],
-  ['a copy of what is discarded', model(actions('discard', 'copy')), false],
+  [['move', 'keep'], 'moved, kept in the inbox or discarded, not two of these'],
+  [['discard', 'copy'], 'Use "Move to folder" alone'],
+])('of %j people are told what to choose', (types, words) => {
+  expect(() => compileRules(model({ name: 'Bread', ...actions(...types) }))).toThrow(
+    expect.objectContaining({ code: 'INVALID_RULE_MODEL', message: expect.stringMatching(`"Bread".*${words}`) }),
+  )
+})
+
+test.each([
   ['two copies of what is kept', model(actions('copy', 'copy', 'keep')), true],
   ['a move to nowhere', model({ actions: [{ type: 'move' }] }), false],
   ['an action of the prototype', model(actions('constructor')), false],

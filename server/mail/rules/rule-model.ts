@@ -39,6 +39,8 @@ const NEEDS: Record<ActionType, string[]> = {
 /** Only one of them can be the fate of a message. */
 const FATES: ActionType[] = ['move', 'keep', 'discard']
 const FLAGS: ActionType[] = ['read', 'star']
+/** They can leave a message in the Inbox: filing does when its folder is gone. */
+const STAYING: ActionType[] = ['move', 'copy', 'keep']
 
 const isCondition = record<RuleCondition>({
   field: oneOf('from', 'to', 'cc', 'subject'),
@@ -56,7 +58,7 @@ const isRule = record<MailRule>({
 })
 const isModel = record<RuleModel>({
   version: (value): value is 1 => value === 1,
-  rules: listOf((value): value is MailRule => isRule(value) && agree(value.actions), MOST_RULES),
+  rules: listOf(isRule, MOST_RULES),
 })
 
 /** How conditions are written as tests. */
@@ -64,16 +66,26 @@ interface Form {
   testOf: (condition: RuleCondition, written: Form['written']) => string
   /** A text that somebody chose. */
   written: (text: string) => string
+  /** What leaves a message in the Inbox, and the extensions that it takes. */
+  stay: { line: string; needs: string[] }
 }
 
-const FORM: Form = { testOf: addressTest, written: chosenText }
+/**
+ * Some mail servers forget a `keep` when a later rule discards or moves the message. A copy in the Inbox stays, and gets
+ * the marks of later rules.
+ */
+const STAY: Form['stay'] = { line: 'fileinto :copy "INBOX";', needs: ['copy', 'fileinto'] }
+const FORGETTABLE: Form['stay'] = { line: 'keep;', needs: [] }
+
+const FORM: Form = { testOf: addressTest, written: chosenText, stay: STAY }
 /**
  * Scripts may still have these. The last one compares the whole header with an address, name included: "is not
  * boss@firm.test" holds for the boss as well.
  */
 const EARLIER_FORMS: Form[] = [
-  { testOf: addressTest, written: quoted },
-  { testOf: headerTest, written: quoted },
+  { testOf: addressTest, written: chosenText, stay: FORGETTABLE },
+  { testOf: addressTest, written: quoted, stay: FORGETTABLE },
+  { testOf: headerTest, written: quoted, stay: FORGETTABLE },
 ]
 
 /** Writes the rules of the visual editor as Sieve. They can file, mark and discard mail, never send any. */
@@ -90,12 +102,16 @@ export function compileRules(input: unknown): CompiledRules {
 function compile(input: unknown, form: Form): CompiledRules {
   if (!isModel(input))
     throw invalidModel('Check each rule: use a name, one or more conditions and actions, and valid text.')
+  input.rules.forEach(checkFate)
   const model = normalized(input)
   const rules = model.rules.filter(({ enabled }) => enabled)
   const types = rules.flatMap(({ actions }) => actions.map(({ type }) => type))
   const hasSigns = rules.some(({ conditions }) => conditions.some(({ value }) => chosenText(value) !== quoted(value)))
   const isMisread = hasSigns && form.written === quoted
-  const needed = [...types.flatMap((type) => NEEDS[type]), ...(hasSigns && !isMisread ? [VARIABLES] : [])]
+  const needed = [
+    ...types.flatMap((type) => [...NEEDS[type], ...(STAYING.includes(type) ? form.stay.needs : [])]),
+    ...(hasSigns && !isMisread ? [VARIABLES] : []),
+  ]
   const extensions = [...new Set(needed)].sort()
   const lines = [
     MARKER + Buffer.from(JSON.stringify(model)).toString('base64'),
@@ -168,7 +184,7 @@ function addressIn(value: string): string | undefined {
   return /^[^\s<>,;]+@[^\s<>,;]+$/.test(address.trim()) ? address.trim() : undefined
 }
 
-function ruleLines({ name, match, conditions, actions, stop }: MailRule, { testOf, written }: Form): string[] {
+function ruleLines({ name, match, conditions, actions, stop }: MailRule, { testOf, written, stay }: Form): string[] {
   const tests = conditions.map((condition) => testOf(condition, written))
   const test = tests.length === 1 ? tests[0] : `${match === 'all' ? 'allof' : 'anyof'} (${tests.join(', ')})`
   // A message takes its flags along only when they are set before it is filed.
@@ -176,27 +192,28 @@ function ruleLines({ name, match, conditions, actions, stop }: MailRule, { testO
   return [
     `# ${name}`,
     `if ${test} {`,
-    ...[...flags!, ...others!].flatMap(actionLines).map((line) => `  ${line}`),
+    ...[...flags!, ...others!].flatMap((action) => actionLines(action, stay.line)).map((line) => `  ${line}`),
     ...(stop ? ['  stop;'] : []),
     '}',
     '',
   ]
 }
 
-function actionLines(action: RuleAction): string[] {
+function actionLines(action: RuleAction, stay: string): string[] {
   switch (action.type) {
     case 'read':
       return [`addflag ${quoted('\\Seen')};`]
     case 'star':
       return [`addflag ${quoted('\\Flagged')};`]
     case 'keep':
+      return [stay]
     case 'discard':
-      return [`${action.type};`]
+      return ['discard;']
     default: {
       const id = quoted(action.mailboxId)
       const copy = action.type === 'copy' ? ':copy ' : ''
       // Mail for a folder that is gone stays in the Inbox.
-      return [`if mailboxidexists ${id} {`, `  fileinto ${copy}:mailboxid ${id} "INBOX";`, '} else { keep; }']
+      return [`if mailboxidexists ${id} {`, `  fileinto ${copy}:mailboxid ${id} "INBOX";`, `} else { ${stay} }`]
     }
   }
 }
@@ -214,11 +231,16 @@ function invalidModel(message: string): Failure {
   return new Failure(400, 'INVALID_RULE_MODEL', message)
 }
 
-function agree(actions: RuleAction[]): boolean {
+function checkFate({ name, actions }: MailRule): void {
   const types = actions.map(({ type }) => type)
-  return (
-    types.filter((type) => FATES.includes(type)).length <= 1 && !(types.includes('discard') && types.includes('copy'))
-  )
+  if (types.filter((type) => FATES.includes(type)).length > 1)
+    throw invalidModel(
+      `Choose one fate for the mail of "${name}": it can be moved, kept in the inbox or discarded, not two of these. Use "Also deliver to folder / label" for a second place.`,
+    )
+  if (types.includes('discard') && types.includes('copy'))
+    throw invalidModel(
+      `The rule "${name}" both discards mail and delivers it to a folder. Use "Move to folder" alone to have it there and not in the inbox.`,
+    )
 }
 
 function filled<T>(check: Check<T[]>): Check<T[]> {

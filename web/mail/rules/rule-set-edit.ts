@@ -90,9 +90,9 @@ export function questionFor(kind: RuleSetChange, { name }: RuleSetEdit, active?:
 const NEEDS: Record<RuleAction['type'], string[]> = {
   star: ['imap4flags'],
   read: ['imap4flags'],
-  move: ['fileinto', 'mailboxid', 'mailbox'],
+  move: ['fileinto', 'mailboxid', 'mailbox', 'copy'],
   copy: ['fileinto', 'mailboxid', 'mailbox', 'copy'],
-  keep: [],
+  keep: ['fileinto', 'copy'],
   discard: [],
 }
 

@@ -68,7 +68,7 @@ function adviceOn(workspace: Workspace, account: LiveSource, trouble: RuleTroubl
   }
   if (trouble.kind === 'outdated')
     return {
-      text: `The rules “${name}” are from an earlier Tavro, and may take mail that they do not mean${where}.`,
+      text: `The rules “${name}” are from an earlier Tavro, and may file or discard other mail than they say${where}.`,
       label: 'Bring them up to date',
       run: mend(() => saveAnew(rules, trouble.id), 'Your mail rules are up to date.'),
     }
