@@ -23,6 +23,7 @@ test.each([
   ['unverified', ['dkim=pass header.d=other.example reason="no header.d=shop.example"']],
   ['unverified', ['dkim=pass header.d=other.example'], 'ada@shop.example\u200b'],
   ['failed', ['dkim=permerror']],
+  ['unverified', ['dmarc=permerror']],
 ])('%s: %j', (verdict, checks, email = 'ada@shop.example') => {
   expect(summary(results(...checks), email)?.verdict).toBe(verdict)
 })

@@ -66,7 +66,10 @@ function verdict(checks: AuthenticationCheck[], fromDomain: string): Authenticat
   if (dmarc.size > 1) return 'unverified'
   // A sender whose domain cannot be read is not the one that passed, however much it looks like it.
   if (checks.some(({ result, domain = '' }) => result === 'pass' && aligned(domain, fromDomain))) return 'verified'
-  const failed = checks.some(({ result }) => result === 'fail' || result === 'permerror')
+  // A DMARC policy that cannot be read says nothing of the sender.
+  const failed = checks.some(
+    ({ method, result }) => method !== 'dmarc' && (result === 'fail' || result === 'permerror'),
+  )
   return failed && !checks.some(({ result }) => result === 'pass') ? 'failed' : 'unverified'
 }
 
