@@ -205,6 +205,13 @@ describe('importing', () => {
     expect(copies(source)).toBe(1)
   })
 
+  test('whoever leaves a reviewed import can begin anew, and what was reviewed first still comes in', async () => {
+    const first = await reviewed(letter('Left 0'))
+    for (let number = 1; number <= 100; number++) await importer.upload('a.eml', letter(`Left ${number}`))
+    const last = await reviewed(letter('Anew'))
+    for (const item of [first, last]) expect((await importer.execute(item)).body).toMatchObject({ phase: 'imported' })
+  })
+
   test('what the mail server does not keep is named', async () => {
     const source = letter('Many tags')
     const keywords = Array.from({ length: 100 }, (_, number) => `tag${number}`)

@@ -27,9 +27,12 @@ export interface UploadedMessage extends ImportUpload {
   uploadedAt: number
 }
 
-/** The uploads of one sign-in, and those that a review has granted to an attempt, by its id. */
+/**
+ * The uploads of one sign-in, and those that a review has granted to an attempt, by its id. The oldest uploads make room:
+ * whoever leaves a reviewed import and begins anew can't release them.
+ */
 const uploads = perSignIn(() => ({
-  files: new ShortMemory<UploadedMessage>({ lifetime: LIFETIME }),
+  files: new ShortMemory<UploadedMessage>({ lifetime: LIFETIME, most: MOST_FILES }),
   granted: new ShortMemory<UploadedMessage>({ lifetime: LIFETIME }),
 }))
 
@@ -61,13 +64,6 @@ export async function uploadMessage(
   const limit = uploadLimit(mail)
   if (!name || !/\.eml$/i.test(name) || !whole(size, 1, limit))
     throw new Failure(400, 'INVALID_IMPORT_FILE', 'Choose a nonempty .eml message within the server upload limit.')
-  const { files } = uploadsOf(mail)
-  if (files.count(now()) >= MOST_FILES)
-    throw new Failure(
-      429,
-      'IMPORT_FILE_LIMIT',
-      'Finish this batch before selecting more files. Use up to 100 files at a time.',
-    )
 
   const accountId = mail.account.id
   // Some mail servers let nobody read what was uploaded into another's account.
@@ -94,7 +90,7 @@ export async function uploadMessage(
   }
   signal.throwIfAborted()
   const uploaded = { ...summary, accountId, blobId, sha256, message, uploadedAt: now() }
-  files.set(summary.uploadId, uploaded, uploaded.uploadedAt)
+  uploadsOf(mail).files.set(summary.uploadId, uploaded, uploaded.uploadedAt)
   return summary
 }
 
