@@ -87,6 +87,28 @@ test('one confirmation brings in all that was chosen, whatever holds it up on th
   expect([new Set(sent).size, store.state.waiting.length, store.remaining()]).toEqual([249, 0, 1])
 })
 
+test('each import tells its own numbers, one that was paused as well', async () => {
+  const { store, api } = await withFiles([], 150)
+  const phases = new Map<string, ImportReceipt>()
+  api.options = async () => ({ enabled: true, uploadBytes: 1000, folders: [folder], items: [...phases.values()] })
+  api.execute = async ({ id }) => {
+    phases.set(id, { ...receipt, id, phase: 'imported' })
+    if (phases.size === 120) store.task.pause()
+    return phases.get(id)!
+  }
+  await store.review()
+  await store.importAll()
+  expect([phases.size, store.state.notice]).toEqual([120, ''])
+  await store.importAll()
+  expect(store.state.notice).toBe('150 imported.')
+
+  await store.add(Array.from({ length: 110 }, (_, index) => new File(['x'], `more ${index}.eml`)))
+  expect([store.state.rows.length, store.remaining()]).toEqual([100, 110])
+  await store.review()
+  await store.importAll()
+  expect(store.state.notice).toBe('110 imported.')
+})
+
 test('one fresh upload serves all rows that hold the same bytes', async () => {
   const { store, uploaded, api } = await withFiles([])
   api.review = async () => ({ item: { ...receipt, id: 'one' }, duplicate: false })

@@ -43,7 +43,7 @@ export interface ImportState {
   resumesAt?: number
   /** The user has confirmed the import of all that was chosen. */
   importsAll: boolean
-  /** What has come in since then, and has left the batch. */
+  /** What has come in of it, and has left the batch. */
   finished: Record<'imported' | 'present', number>
 }
 
@@ -176,7 +176,6 @@ export class ImportStore extends Store<ImportState> {
   /** Reviews and imports all that was chosen, message by message. What needs attention stays in the batch. */
   importAll = (): Promise<boolean> => {
     this.#tried.clear()
-    this.set({ finished: { imported: 0, present: 0 } })
     return this.#importAll()
   }
 
@@ -331,7 +330,9 @@ export class ImportStore extends Store<ImportState> {
   }
 
   #enqueue(scans: FileScan[], uploadBytes: number): void {
-    const { rows, waiting, backups } = this.state
+    const { waiting, backups } = this.state
+    // What an earlier import has brought in stands in the history.
+    const rows = this.state.rows.filter(({ state }) => !isIn(state))
     const messages = [...waiting, ...scans.flatMap((scan) => scan.messages)]
     const room = Math.max(0, BATCH - rows.length)
     const added = scans.flatMap(({ name, backup }): SelectedBackup[] => (backup ? [{ index: backup, name }] : []))
@@ -339,6 +340,7 @@ export class ImportStore extends Store<ImportState> {
     this.set({
       rows: [...rows, ...messages.slice(0, room).map((file) => importRow(file, uploadBytes))],
       waiting: messages.slice(room),
+      finished: { imported: 0, present: 0 },
       unread: undefined,
       ...(added.length > 0 && { backups: [...backups, ...added], destinations: undefined }),
       ...(ignored > 0 && {
