@@ -40,6 +40,7 @@ test('what somebody shares is told within a minute, and dismissed on every devic
   await page.getByRole('button', { name: 'Notifications' }).click()
   const dialog = page.getByRole('dialog', { name: 'Notifications' })
   const notice = dialog.getByRole('listitem', { name: 'Access granted: Recipes' })
+  await expect(notice).toContainText('Access granted in the account of anna@tavro.test')
   await notice.getByText('Review permissions').click()
   await expect(notice.getByRole('row', { name: 'Read items' })).toHaveText(/No\s*Allowed/)
   await notice.getByRole('button', { name: 'Dismiss update' }).click()

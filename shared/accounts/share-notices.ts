@@ -10,6 +10,7 @@ export interface ShareNotice {
   objectType: string
   objectAccountId: string
   objectId: string
+  /** Without a name and an address where the mail server does not tell who it was. */
   changedBy: ShareChanger
   /** Null when there were none. */
   oldRights: ShareRights | null
@@ -25,6 +26,8 @@ export interface ShareChanger {
 }
 
 export interface NamedShareNotice extends ShareNotice {
+  /** Whose it is, as long as the user can reach that account. */
+  accountName?: string
   displayName: string
   /** Whether that is the name of then, of now, of shortly before, or only a reference. */
   nameSource: 'notification' | 'current' | 'previous' | 'unavailable'

@@ -54,7 +54,15 @@ test('a shared folder is told by its name, also when it can no longer be read, a
   const page = await updates().list(0, undefined)
   expect(page).toMatchObject({
     items: [
-      { displayName: 'Recipes', nameSource: 'current', objectAccountId: annasId, newRights: { mayReadItems: true } },
+      {
+        displayName: 'Recipes',
+        nameSource: 'current',
+        objectAccountId: annasId,
+        newRights: { mayReadItems: true },
+        // The mail server names somebody else.
+        changedBy: { name: '', email: null },
+        accountName: anna!.login,
+      },
     ],
     nextPosition: null,
     canDismiss: true,

@@ -29,6 +29,9 @@ const MOST_TOGETHER = 5000
 /** Milliseconds. */
 const ONE_GO = 60_000
 const LAST_POSITION = 1_000_000
+/** The main mail server names this account of its own in place of whoever shares a mail folder. */
+const STAND_IN = 'Recovery admin account'
+const NOBODY: ShareChanger = { name: '', email: null, principalId: null }
 const LONGEST_ID = 1024
 const LONGEST_NAME = 4096
 const MOST_RIGHTS = 100
@@ -202,11 +205,8 @@ export class ShareNotifications {
   #notice(value: unknown): ShareNotice {
     if (!isNotice(value)) throw invalidNotices()
     const { id, created, name, objectType, objectAccountId, objectId, oldRights, newRights } = value
-    const changedBy = {
-      name: value.changedBy.name,
-      email: value.changedBy.email,
-      principalId: value.changedBy.principalId,
-    }
+    const { name: changer, email, principalId } = value.changedBy
+    const changedBy = changer === STAND_IN ? NOBODY : { name: changer, email, principalId }
     const shown = { id, created, name, objectType, objectAccountId, objectId, changedBy, oldRights, newRights }
     const revision = revisionOf([
       this.#account.id,

@@ -42,8 +42,10 @@ export async function withNames(connection: JmapConnection, notices: ShareNotice
 
   return notices.map((notice) => {
     const key = keyOf(notice)
+    const accountName = accountNameOf(connection.session, notice)
     const named = (displayName: string, nameSource: NamedShareNotice['nameSource']) => ({
       ...notice,
+      accountName,
       displayName,
       nameSource,
     })
@@ -102,6 +104,11 @@ async function lookUp(
       ? [[keyOf({ objectType, objectAccountId, objectId: id as string }), name]]
       : []
   })
+}
+
+function accountNameOf(session: JmapDiscovery, { objectType, objectAccountId }: SharedObject): string | undefined {
+  const accounts = isKind(objectType) ? session[KINDS[objectType].accounts] : []
+  return accounts.find(({ id }) => id === objectAccountId)?.name
 }
 
 function isReachable(session: JmapDiscovery, { objectType, objectAccountId }: SharedObject): boolean {

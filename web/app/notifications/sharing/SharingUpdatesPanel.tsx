@@ -184,6 +184,8 @@ function Notice({ notice, disabled, dismissible, onShow, onDismiss }: NoticeProp
   const name = notice.displayName || notice.name || 'Unnamed shared item'
   const change = sharingChangeLabel(notice)
   const nameNote = NAME_NOTES[nameSource]
+  const changer = changedBy.name || changedBy.email
+  const owner = notice.accountName ? `in the account of ${notice.accountName}` : 'by an account administrator'
   return (
     <li aria-label={`${change}: ${name}`}>
       <small>
@@ -193,7 +195,7 @@ function Notice({ notice, disabled, dismissible, onShow, onDismiss }: NoticeProp
       {others.length > 0 && <small>and {counted(others.length, 'more item')}</small>}
       {nameNote && <small>{nameNote}</small>}
       <p>
-        {change} by {changedBy.name || changedBy.email || 'an account administrator'}
+        {change} {changer ? `by ${changer}` : owner}
       </p>
       <details>
         <summary>Review permissions</summary>
