@@ -10,15 +10,16 @@ import { fromAnswer, underWay } from '../../jmap/joint-reads.ts'
 import { mostObjects } from '../../jmap/limits.ts'
 import { updateObjects, type WriteWords } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
+import { plainKeywords } from '../reading/keywords.ts'
 import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { Submissions } from '../sending/submissions.ts'
 import {
-  type DatedMessage,
   type Folders,
   flagChange,
   type MessageChange,
   membershipChange,
   messageChanged,
+  type ReadMessage,
   type StoredMessage,
   tagChange,
 } from './message-changes.ts'
@@ -164,7 +165,7 @@ export class MailActions {
 
   async #read(
     changes: MessageChange[],
-  ): Promise<{ messages: Map<string, DatedMessage>; folders: Folders; state: string }> {
+  ): Promise<{ messages: Map<string, ReadMessage>; folders: Folders; state: string }> {
     const ids = changes.map(({ id }) => id)
     const emails = this.#mail.call('Email/get', { ids, properties: MESSAGE_PROPERTIES })
     const named = [...new Set(changes.flatMap(({ folderIds }) => folderIds))]
@@ -172,7 +173,7 @@ export class MailActions {
     const first = underWay(this.#folders(named.length > 0 ? named : usual()))
 
     const answer = await emails
-    const messages = new Map(foundObjects<EmailAnswer>(answer, 'Invalid message data.').map(dated))
+    const messages = new Map(foundObjects<EmailAnswer>(answer, 'Invalid message data.').map(readMessage))
     const { state } = answer
     if (typeof state !== 'string') return gone()
     const folders = new Map(await first)
@@ -215,8 +216,9 @@ const words: WriteWords = {
         ),
 }
 
-function dated({ id, mailboxIds, keywords, receivedAt }: EmailAnswer): [string, DatedMessage] {
-  return [id, { id, mailboxIds: mailboxIds ?? {}, keywords: keywords ?? {}, receivedAt: Date.parse(receivedAt) }]
+function readMessage({ id, mailboxIds, keywords, receivedAt }: EmailAnswer): [string, ReadMessage] {
+  const message = { id, mailboxIds: mailboxIds ?? {}, keywords: plainKeywords(keywords) }
+  return [id, { ...message, receivedAt: Date.parse(receivedAt), written: trueKeys(keywords) }]
 }
 
 function told(id: string, outcome: Outcome): MessageActionOutcome {

@@ -18,9 +18,12 @@ export interface StoredMessage {
   keywords: Record<string, boolean>
 }
 
-/** When it came in, too: of a draft, when it was saved. */
-export interface DatedMessage extends StoredMessage {
+/** With what only the server has to know. */
+export interface ReadMessage extends StoredMessage {
+  /** When it came in; of a draft, when it was saved. */
   receivedAt: number
+  /** The keywords as the mail server tells them: it may know one only with its capitals. */
+  written: string[]
 }
 
 export type Folders = ReadonlyMap<string, Pick<Mailbox, 'role' | 'myRights'>>
@@ -31,7 +34,7 @@ export interface MessageChange {
   /** The folders that it is about, as far as the request names them. */
   folderIds: string[]
   /** Compares the message with what was shown and with what its folders allow; throws when it may not be changed. */
-  plan: (message: DatedMessage, folders: Folders) => Plan
+  plan: (message: ReadMessage, folders: Folders) => Plan
 }
 
 /** The message as it will be, and how to make it so: without a patch it is so already. */
@@ -64,7 +67,7 @@ export function membershipChange(action: unknown): MessageChange {
   return {
     id: action.id,
     folderIds: [...action.expectedMailboxIds, ...targets],
-    plan: ({ receivedAt, ...message }, folders) => planMembership(action, message, folders, receivedAt),
+    plan: ({ receivedAt, written: _, ...message }, folders) => planMembership(action, message, folders, receivedAt),
   }
 }
 
@@ -83,7 +86,7 @@ function keywordChange(action: KeywordAction): MessageChange {
   return {
     id: action.id,
     folderIds: [],
-    plan: ({ receivedAt: _, ...message }, folders) => planKeyword(action, message, folders),
+    plan: ({ receivedAt: _, written, ...message }, folders) => planKeyword(action, message, folders, written),
   }
 }
 
@@ -118,7 +121,12 @@ function planMembership(action: MembershipAction, message: StoredMessage, folder
 }
 
 /** Drafts can be thrown away, and be put back where they are edited. What is being sent stays. */
-function checkDraftMove(message: DatedMessage, added: string[], removed: string[], folders: Folders): void {
+function checkDraftMove(
+  message: StoredMessage & { receivedAt: number },
+  added: string[],
+  removed: string[],
+  folders: Folders,
+): void {
   const isThrownAway = allHave('trash', added, folders)
   const isPutBack = allHave('drafts', added, folders) && allHave('trash', removed, folders)
   if (!isThrownAway && !isPutBack)
@@ -135,7 +143,7 @@ function allHave(role: string, ids: string[], folders: Folders): boolean {
   return ids.length > 0 && ids.every((id) => folders.get(id)?.role === role)
 }
 
-function planKeyword(action: KeywordAction, message: StoredMessage, folders: Folders): Plan {
+function planKeyword(action: KeywordAction, message: StoredMessage, folders: Folders, written: string[]): Plan {
   const { keyword, value, expectedValue } = action
   const now = message.keywords[keyword] === true
   if (now === value) return { message }
@@ -147,9 +155,10 @@ function planKeyword(action: KeywordAction, message: StoredMessage, folders: Fol
   if (held.length === 0 || !held.every((id) => permits(folders, id, right)))
     throw new Failure(403, 'MAILBOX_PERMISSION', 'Every folder containing this message must permit that change.')
   const { [keyword]: _, ...others } = message.keywords
+  const changed = value ? [keyword] : written.filter((each) => each.toLowerCase() === keyword)
   return {
     message: { ...message, keywords: value ? { ...others, [keyword]: true } : others },
-    patch: { [`keywords/${pointer(keyword)}`]: value || null },
+    patch: Object.fromEntries(changed.map((each) => [`keywords/${pointer(each)}`, value || null])),
   }
 }
 

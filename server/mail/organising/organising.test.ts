@@ -8,6 +8,7 @@ import { anna, ben } from '../../../mailserver/test-people.ts'
 import type { MembershipAction } from '../../../shared/mail/organising.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
 import { changedConnection, serviceFor } from '../../jmap/testing.ts'
+import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { MailboxActions } from './folder-management.ts'
 import { MailActions } from './mail-actions.ts'
 
@@ -91,6 +92,23 @@ describe('flags and tags of a message', () => {
       keywords: { $draft: true, 'a/b~c': true },
     })
     expect(keywords()).toEqual(['$draft', 'a/b~c'])
+  })
+
+  test('are found, shown and taken away as one, however other programs have written them', async () => {
+    const message = letter()
+    account().messages.update(message, message.mailboxIds, new Set(['ToDo', 'todo', 'Home']))
+    const reading = new ReadOnlyJmap(service, accountId)
+    const { threadId } = (await reading.message(message.id)) as { threadId: string }
+    const rows = [
+      await reading.message(message.id),
+      ...(await reading.conversation(threadId)).items,
+      ...(await reading.messages({ search: { keyword: 'todo' } })).items,
+      ...(await reading.messages({ search: { keyword: 'home' } })).items,
+    ]
+    expect(rows.map(({ keywords }) => keywords)).toEqual(Array(4).fill({ todo: true, home: true }))
+    const off = { id: message.id, keyword: 'todo', value: false, expectedValue: true }
+    expect(await new MailActions(service, accountId).tag(off)).toMatchObject({ keywords: { home: true } })
+    expect([...account().messages.get(message.id)!.keywords]).toEqual(['Home'])
   })
 
   test('a busy server that answers no question ends the request alone', async () => {

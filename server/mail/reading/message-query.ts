@@ -1,7 +1,7 @@
 import { type JsonObject, whole } from '../../../shared/lib/json.ts'
 import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
-import { searchConditions } from './search-conditions.ts'
+import { type Spellings, searchConditions } from './search-conditions.ts'
 
 export interface MessageListOptions {
   mailboxId?: string | null
@@ -36,7 +36,10 @@ const FILTERS: Record<string, JsonObject[]> = {
 }
 
 /** The filter of a message list, and whether its page folds into conversations: searches never do. */
-export function messageQuery(options: MessageListOptions): { filter: JsonObject | null; grouped: boolean } {
+export function messageQuery(
+  options: MessageListOptions,
+  spellingsOf?: Spellings,
+): { filter: JsonObject | null; grouped: boolean } {
   const { mailboxId, query = '', search, filter = 'all', position = 0, excludeMailboxId, collapse = false } = options
   const isPage = options.limit === undefined || whole(options.limit, 1, LONGEST_PAGE)
   if (!isPage || !whole(position, 0, LONGEST_LIST) || query.length > 500 || !Object.hasOwn(FILTERS, filter))
@@ -44,7 +47,7 @@ export function messageQuery(options: MessageListOptions): { filter: JsonObject 
   if (excludeMailboxId !== undefined && !isId(excludeMailboxId)) throw invalidQuery('Invalid excluded folder.')
 
   const words = query.trim()
-  const conditions = advancedSearch(search)
+  const conditions = advancedSearch(search, spellingsOf)
   const folder = !words && conditions.length === 0 && mailboxId ? mailboxId : undefined
   conditions.push(...searchWords(words).map((word) => ({ text: word })))
   if (folder) conditions.push({ inMailbox: folder })
@@ -66,9 +69,9 @@ function searchWords(query: string): string[] {
   return telling.length ? telling : words.slice(0, 1)
 }
 
-function advancedSearch(search: unknown): JsonObject[] {
+function advancedSearch(search: unknown, spellingsOf?: Spellings): JsonObject[] {
   try {
-    return searchConditions(search)
+    return searchConditions(search, spellingsOf)
   } catch (error) {
     throw invalidQuery((error as Error).message)
   }

@@ -40,6 +40,7 @@ import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
 import { type BlobAddress, downloadTemplate } from '../../jmap/url-template.ts'
 import { Failure } from '../../lib/failure.ts'
 import { embeddedImage } from './embedded-image.ts'
+import { spellingsOf, withPlainKeywords } from './keywords.ts'
 import { LONGEST_LIST, LONGEST_PAGE, type MessageListOptions, messageQuery } from './message-query.ts'
 import {
   MESSAGE_PROPERTIES,
@@ -181,7 +182,7 @@ export class ReadOnlyJmap {
    */
   async messages(options: MessageListOptions = {}): Promise<MessagePage> {
     const { mailboxId, excludeMailboxId, query = '', search } = options
-    const exact = messageQuery(options)
+    const exact = messageQuery(options, (keyword) => spellingsOf(this.connection, keyword))
     if (!mailboxId || !excludeMailboxId || query.trim() || search) return this.#messagePage(options, exact)
 
     let state = options.queryState
@@ -240,7 +241,7 @@ export class ReadOnlyJmap {
 
   async #summaries(ids: string[], reading: Promise<JsonObject>): Promise<MessageSummary[]> {
     const found = await readSummaries(this.call, ids, SUMMARY_PROPERTIES, reading)
-    return (found as unknown as MessageSummary[]).map(messageSummary)
+    return (found as unknown as MessageSummary[]).map((row) => messageSummary(withPlainKeywords(this.connection, row)))
   }
 
   /** The bridge to an IMAP server tells files from pictures in the text. */
@@ -266,7 +267,8 @@ export class ReadOnlyJmap {
     const threads = new Map<string, string[]>()
     for (const { id, emailIds } of foundObjects(await found, 'Invalid conversation data.'))
       if (isIdList(emailIds)) threads.set(String(id), [...new Set(emailIds)])
-    return { threads, members: foundObjects<ThreadMember>(await members, 'Invalid conversation messages.') }
+    const others = foundObjects<ThreadMember>(await members, 'Invalid conversation messages.')
+    return { threads, members: others.map((member) => withPlainKeywords(this.connection, member)) }
   }
 
   /** One page of the messages of a conversation, newest first. */
@@ -317,7 +319,7 @@ export class ReadOnlyJmap {
       maxBodyValueBytes,
     })
     if (!email) throw new Failure(404, 'MESSAGE_GONE', 'This message is no longer available.')
-    const stored = email as unknown as StoredMessage
+    const stored = withPlainKeywords(this.connection, email as unknown as StoredMessage)
     // A message that is too large for that is shown as it came.
     const message = await withLostText(stored, maxBodyValueBytes, () => this.originalMessage(id)).catch(() => stored)
     return withUnlistedText(message, maxBodyValueBytes, (blobId, limit) =>

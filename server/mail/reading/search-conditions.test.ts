@@ -22,7 +22,7 @@ test('the form becomes conditions in a fixed order, without its empty fields', (
     { notKeyword: '$seen' },
     { hasAttachment: true },
   ])
-  expect([undefined, null, '', {}].flatMap(searchConditions)).toEqual([])
+  expect([undefined, null, '', {}].flatMap((raw) => searchConditions(raw))).toEqual([])
 })
 
 test.each([

@@ -13,14 +13,20 @@ const DATE_FIELDS = ['after', 'before'] as const
 const FLAG_FIELDS = ['unread', 'starred', 'attachments'] as const
 const FIELDS = new Set<string>(['keyword', ...TEXT_FIELDS, ...DATE_FIELDS, ...FLAG_FIELDS])
 
+/** All ways to write a keyword. */
+export type Spellings = (keyword: string) => string[]
+
 /**
  * Turns the advanced-search form, as JSON text or as an object, into JMAP filter conditions.
  * What is wrong with it is thrown as an error in words for the user.
  */
-export function searchConditions(raw: unknown): JsonObject[] {
+export function searchConditions(raw: unknown, spellingsOf: Spellings = (keyword) => [keyword]): JsonObject[] {
   const fields = searchFields(raw)
   const conditions: JsonObject[] = []
-  if (fields.keyword !== undefined) conditions.push({ hasKeyword: fields.keyword })
+  if (fields.keyword !== undefined) {
+    const tagged = spellingsOf(fields.keyword).map((spelling) => ({ hasKeyword: spelling }))
+    conditions.push(tagged.length === 1 ? tagged[0]! : { operator: 'OR', conditions: tagged })
+  }
   for (const name of TEXT_FIELDS) {
     const value = fields[name]?.trim()
     if (value) conditions.push({ [name === 'mailboxId' ? 'inMailbox' : name]: value })
