@@ -14,6 +14,7 @@ import { addFormatting } from './composer-signature.ts'
 import { forgetInTabDrafts, IN_TAB_DRAFTS, isSaved } from './in-tab-drafts.ts'
 import { mentionsMissingAttachment } from './missing-attachment.ts'
 import { keepOpened, load } from './opening.ts'
+import { pasteFiles } from './paste-files.ts'
 import { close, keepSaved, saveAsCopy } from './saving.ts'
 import { send, sendWithout } from './sending.ts'
 import { uploadSignatureImages } from './signatures/signature-uploads.ts'
@@ -296,6 +297,30 @@ test('a file that was chosen during a save whose answer was lost waits for nobod
   await pass(1000)
   expect(composer.state.files).toMatchObject({ queue: [], error: '' })
   expect(composer.state.record?.draft.attachments).toMatchObject([{ name: 'plan.txt' }])
+})
+
+test.each([
+  ['cells', { 'text/plain': 'Boots\t20', 'text/html': '<style>td {}</style><table><tr><td>Boots<td>20</table>' }, []],
+  ['a picture of a web page', { 'text/html': '<img src="https://a.test/a.png" alt="A pond">' }, ['a.png']],
+  ['a file of a folder', { 'text/plain': 'a.png' }, ['a.png']],
+])('of %s only what was meant is attached', async (_, texts, expected) => {
+  const uploadDraftFile = vi.fn(async ({ name, type, size }: File) => ({
+    uploadId: 'u',
+    blobId: 'b',
+    name,
+    type,
+    size,
+  }))
+  const { composer } = await openComposer({}, { uploadDraftFile })
+  const body = document.createElement('textarea')
+  body.ariaLabel = 'Message body'
+  body.addEventListener('paste', (event) => pasteFiles(composer, event))
+  const clipboardData = new DataTransfer()
+  for (const [type, text] of Object.entries(texts)) clipboardData.setData(type, text)
+  clipboardData.items.add(new File(['x'], 'a.png', { type: 'image/png' }))
+  body.dispatchEvent(new ClipboardEvent('paste', { clipboardData }))
+  await pass(100)
+  expect(composer.state.record?.draft.attachments.map(({ name }) => name)).toEqual(expected)
 })
 
 test('an answer that comes after the sign-out touches nothing, and no text stays', async () => {

@@ -1,10 +1,11 @@
+import { htmlToPlainText } from '../safe-html/message-text.ts'
 import type { Composer } from './composer.ts'
 import { addFiles, takesFiles } from './composer-files.ts'
 import { isSaveOpen, setFiles } from './file-work.ts'
 
 /** Files pasted into the message are attached; text pasted along with them arrives as usual. */
 export function pasteFiles(composer: Composer, event: ClipboardEvent): void {
-  const files = [...(event.clipboardData?.files ?? [])]
+  const files = filesOf(event.clipboardData)
   const inBody = event.target instanceof Element && event.target.closest('[aria-label="Message body"]')
   if (!files.length || !inBody) return
   const { queue, work } = composer.state.files
@@ -20,4 +21,11 @@ export function pasteFiles(composer: Composer, event: ClipboardEvent): void {
   const formatted = composer.state.record?.draft.html !== undefined
   if (formatted) composer.editor?.captureImagePosition()
   addFiles(composer, files, formatted ? 'paste' : 'ordinary')
+}
+
+/** Office programs copy words and cells together with a picture of them. */
+function filesOf(data: DataTransfer | null): File[] {
+  const files = [...(data?.files ?? [])]
+  const hasWords = files.length > 0 && htmlToPlainText(data!.getData('text/html')) !== ''
+  return hasWords ? files.filter(({ type }) => !type.startsWith('image/')) : files
 }
