@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
 import { applyOverride, overridesOf, rootOf } from '../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, object, trueKeys } from '../../shared/lib/json.ts'
+import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import type { Account } from '../store/account.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
 import type { Store } from '../store/store.ts'
@@ -72,9 +73,10 @@ export class Scheduling {
       ? guests.filter((guest) => isConcerned(guest, before, after, dates))
       : this.#listenersOf(after)
     const isWeighty = this.#standard || dates !== undefined || hasWeight(before.content, after.content)
-    const told = isWeighty ? withNextSequence(after.content, dates) : after.content
+    const content = withoutForce(after.content)
+    const told = isWeighty ? withNextSequence(content, dates) : content
     // Here the number under which a single date was told is not kept.
-    if (!dates) after.content = told
+    after.content = dates ? content : told
     this.#tell(concerned, told, 'REQUEST', 'Updated invitation', { dates })
     const left = this.#listenersOf(before).filter((guest) => !guests.includes(guest))
     // Here the calendar of somebody who leaves is not found under an address with capital letters.
@@ -113,7 +115,7 @@ export class Scheduling {
     const guests = this.#guestsOf(event)
     if (this.#standard) return guests
     const deaf = participantsOf(event.content)
-      .filter(([, one]) => isDeaf(one))
+      .filter((place) => isDeaf(event.content, place))
       .map(([, { calendarAddress }]) => loginOf(calendarAddress))
     return guests.filter((guest) => !deaf.includes(guest))
   }
@@ -249,16 +251,46 @@ function changedDates(before: JsonObject, after: JsonObject): string[] | undefin
     .map(([date]) => date)
 }
 
-const isDeaf = ({ expectReply, participationStatus }: JsonObject) =>
-  expectReply === false || participationStatus === 'declined'
+function isDeaf(event: JsonObject, [id, { expectReply, participationStatus }]: [string, JsonObject]): boolean {
+  return expectReply === false || (participationStatus === 'declined' && !forcedOf(event).includes(id))
+}
+
+const FORCED = /^participants\/(.*)\/calendarAddress$/
+
+/** Who hears of this change all the same, as its form as a file asks for. */
+function forcedOf(event: JsonObject): string[] {
+  return formsOf(event).flatMap(([name, form]) =>
+    isForced(form) ? [unescapePointer(FORCED.exec(name)?.[1] ?? '')] : [],
+  )
+}
+
+/** That counts for one change alone. */
+function withoutForce(event: JsonObject): JsonObject {
+  const { iCalendar, ...content } = event
+  const left = Object.fromEntries(formsOf(event).filter(([, form]) => !isForced(form)))
+  const dates = Object.entries(overridesOf(content)).map(([date, patch]) => [date, withoutForce(patch)])
+  return {
+    ...content,
+    ...(object(iCalendar) && { iCalendar: { ...iCalendar, convertedProperties: left } }),
+    ...(dates.length > 0 && { recurrenceOverrides: Object.fromEntries(dates) }),
+  }
+}
+
+function formsOf({ iCalendar }: JsonObject): [string, unknown][] {
+  const { convertedProperties } = object(iCalendar) ? iCalendar : {}
+  return Object.entries(object(convertedProperties) ? convertedProperties : {})
+}
+
+const isForced = (form: unknown) =>
+  object(form) && object(form.parameters) && form.parameters['schedule-force-send'] !== undefined
 
 /** Only who has not answered yet hears of an exception that is new. What counts is the answer to that date. */
 function isConcerned(login: string, before: Scheduled, after: Scheduled, dates: string[]): boolean {
   return dates.some((date) =>
     participantsOf(overridesOf(after.content)[date] ?? {}).some(
-      ([, guest]) =>
+      ([id, guest]) =>
         loginOf(guest.calendarAddress) === login &&
-        !isDeaf(guest) &&
+        !isDeaf(overridesOf(after.content)[date] ?? {}, [id, guest]) &&
         (overridesOf(before.content)[date] !== undefined ||
           (guest.participationStatus ?? 'needs-action') === 'needs-action'),
     ),

@@ -9,6 +9,7 @@ import { type Confirmed, updateObject, type WriteWords, type Written } from '../
 import { type ReadArea, readCall } from '../../jmap/read-call.ts'
 import { Failure } from '../../lib/failure.ts'
 import { calendarContentFingerprint, same, takesWholeDays } from '../events/event-changes.ts'
+import { hasDeclined, tellingDeclined } from '../guests/declined-guests.ts'
 import { address, participantAddress } from '../guests/guest-address.ts'
 import { withoutAnswers } from '../guests/series-guests.ts'
 import { listedRule } from '../recurrence/listed-end.ts'
@@ -150,8 +151,12 @@ export class CalendarActions {
     const read = async () =>
       foundObject(await call('CalendarEvent/get', { ids: [id], properties: FILE_FORMS }), id) ?? {}
     const entry = written.entries.find((each) => each.id === id)
-    const patch = legacy && entry ? { ...change, ...misunderstood(entry, change) } : change
-    const places = legacy && (!entry || hasPointOnMap(entry)) ? withPlaceNames(await read()) : {}
+    const whole = legacy && entry ? { ...change, ...misunderstood(entry, change) } : change
+    const isTelling = written.options?.sendSchedulingMessages === true && entry?.isOrigin === true
+    const isPassingOver = legacy && isTelling && hasDeclined({ ...entry, ...change })
+    const stored = isPassingOver || (legacy && (!entry || hasPointOnMap(entry))) ? await read() : {}
+    const places = withPlaceNames(stored)
+    const patch = isPassingOver ? tellingDeclined(entry, whole, stored) : whole
     let isMistaken = false
     const rejected = (error: JsonObject) => {
       isMistaken = namesUid(error)

@@ -240,6 +240,27 @@ describe.each(servers)('$name', (family) => {
     if (method === 'REQUEST') expect(stored(id)).toMatchObject(kept)
   })
 
+  test('the first change of a series that came with a file keeps what guests had answered for single dates', async () => {
+    const guest = { '@type': 'Participant', roles: { attendee: true }, participationStatus: 'accepted' }
+    const host = { ...guest, calendarAddress: `mailto:${anna.login}`, roles: { owner: true } }
+    const own = { organizerCalendarAddress: host.calendarAddress, title: 'Chess', duration: 'PT1H' }
+    const there = { ...guest, calendarAddress: `mailto:${ben.login}` }
+    const away = { ...there, participationStatus: 'declined' }
+    const id = await put({
+      ...{ ...own, start: '2036-11-03T10:00:00', participants: { a: host, b: there } },
+      recurrenceRule: { frequency: 'weekly', count: 3 },
+      recurrenceOverrides: {
+        '2036-11-10T10:00:00': { ...own, start: '2036-11-10T10:00:00', participants: { a: host, b: away } },
+      },
+    })
+    const view = await open((await dates('2036-11-03', 1))[0]!, 'series')
+    await save(edited(view, { title: 'Chess with clocks', notifyParticipants: true }))
+    expect(stored(id)).toMatchObject({
+      participants: { b: { participationStatus: 'accepted' } },
+      recurrenceOverrides: { '2036-11-10T10:00:00': { participants: { b: { participationStatus: 'declined' } } } },
+    })
+  })
+
   test('who plans in the calendar of a colleague invites in the name of the colleague', async () => {
     const { calendars, id: account } = mail.account(ben.login)
     calendars.calendars.get(calendars.defaultId)!.shareWith.set(accountId, allRights(CALENDAR_RIGHTS))

@@ -18,7 +18,7 @@ import { participantsOf, repeats } from '../calendars/calendar-records.ts'
 import { eventGone, isCalendarId } from '../calendars/calendars.ts'
 import { areGuestsStored, attendeePatch } from '../guests/calendar-attendees.ts'
 import { address, participantAddress } from '../guests/guest-address.ts'
-import { isHost, isPassedOver, reachingAll, withAnswersOf } from '../guests/series-guests.ts'
+import { isHost, isPassedOver, reachingAll, withAnswersOf, withNewVersion } from '../guests/series-guests.ts'
 import { isLocalTime } from '../local-time.ts'
 import { isUnscheduled, removalLetter } from '../mail/scheduling-mail.ts'
 import { exceptionWith } from '../recurrence/series-exceptions.ts'
@@ -357,7 +357,7 @@ export class EventEditor {
 
   /** Writes a change and makes sure that the mail server has kept it. */
   async #update(
-    { uid, recurrenceId }: Change,
+    { uid, recurrenceId, scope, kind }: Change,
     base: JsonObject,
     change: JsonObject,
     { snapshot, options, reminded, ended }: Update,
@@ -375,31 +375,38 @@ export class EventEditor {
     const updated = this.#actions.update(written, id, patch, EVENT_WORDS)
     const outcome = await (letter ? updated.catch(ifLost) : updated)
     const { saved, state } = await this.#readBack(id, uid)
-    if (isUntold && base.isOrigin === true) await this.#keepAnswers(base, { state, list: [saved] })
     const expected = Object.fromEntries(
       COMPARED.map((name) => [name, name in patch ? patch[name] : (base[name] ?? null)]),
     )
-    if (!reminded) {
-      const result = this.#verified(id, saved, expected, outcome instanceof Failure ? outcome : undefined)
-      await letter?.send()
-      return result
-    }
+    try {
+      if (!reminded) {
+        const result = this.#verified(id, saved, expected, outcome instanceof Failure ? outcome : undefined)
+        await letter?.send()
+        return result
+      }
 
-    const shown = await this.#actions.verifyOccurrence(saved, reminded, state)
-    if (Object.keys(differences(shown, { alerts: reminded.alerts }, legacy)).length > 0) throw eventUncertain()
-    const [kept, wanted] = [saved, expected].map((event) =>
-      withoutOccurrenceReminders(event, String(recurrenceId)),
-    ) as [JsonObject, JsonObject]
-    return this.#verified(id, kept, wanted)
+      const shown = await this.#actions.verifyOccurrence(saved, reminded, state)
+      if (Object.keys(differences(shown, { alerts: reminded.alerts }, legacy)).length > 0) throw eventUncertain()
+      const [kept, wanted] = [saved, expected].map((event) =>
+        withoutOccurrenceReminders(event, String(recurrenceId)),
+      ) as [JsonObject, JsonObject]
+      return this.#verified(id, kept, wanted)
+    } finally {
+      const isDate = legacy && scope === 'occurrence' && kind === 'save'
+      const isOwn = isTelling && base.isOrigin === true
+      if (isOwn && isUntold)
+        await this.#keep(withAnswersOf({ ...base, ...reachingAll(base, change) }, saved), saved, state)
+      else if (isOwn && isDate) await this.#keep(withNewVersion(saved), saved, state)
+    }
   }
 
-  /** To tell the guests of a change, the mail server had to invite them anew: what they answered before still counts. */
-  async #keepAnswers(before: JsonObject, snapshot: Snapshot): Promise<void> {
-    const [saved] = snapshot.list
-    if (!saved) return
-    const participants = withAnswersOf(before, saved)
+  /**
+   * Writes, of what the mail server has told the guests, what it does not keep itself: the number of the version in which it
+   * told of one date, and what they had answered before it invited them anew.
+   */
+  async #keep(told: JsonObject, saved: JsonObject, state: string): Promise<void> {
     // Somebody may have answered anew by now.
-    if (!same(participants, saved.participants)) await this.#prepare(saved, { participants }, snapshot).catch(() => {})
+    if (!same({ ...saved, ...told }, saved)) await this.#prepare(saved, told, { state, list: [saved] }).catch(() => {})
   }
 
   /** The present state, if guests have answered since an event was read, but nothing that a change replaces. */

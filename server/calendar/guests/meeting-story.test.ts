@@ -112,6 +112,14 @@ async function answerElsewhere({ login }: Person, answer: string, date = '2032-0
   await client.call('CalendarEvent/set', { update, sendSchedulingMessages: true })
 }
 
+/** What a phone writes: it knows nothing of versions. */
+async function renameElsewhere(title: string) {
+  const client = new TestClient(mail, host.login, 'tavro')
+  client.using = ['urn:ietf:params:jmap:core', 'urn:ietf:params:jmap:calendars']
+  const { list } = await client.call<{ list: JsonObject[] }>('CalendarEvent/get')
+  await client.call('CalendarEvent/set', { update: { [String(list[0]!.id)]: { title } }, sendSchedulingMessages: true })
+}
+
 const choir = (more: JsonObject) => ({
   ...{ kind: 'save', uid: `urn:uuid:${crypto.randomUUID()}`, scope: 'series', title: 'Choir', allDay: false },
   ...{ start: '2032-05-03T10:00:00', end: '2032-05-03T11:00:00', timeZone: zone, calendarIds: [host.calendarId] },
@@ -119,7 +127,7 @@ const choir = (more: JsonObject) => ({
   ...more,
 })
 
-test('who has declined a series is asked anew for a date that moves', async () => {
+test('who has declined a series is asked anew for a date that moves, and hears once of what else happens', async () => {
   await host.editor.save(
     choir({ repeat: { mode: 'weekly', interval: 1, count: 2 }, attendees: [guest(ben), guest(cleo)] }),
   )
@@ -129,6 +137,12 @@ test('who has declined a series is asked anew for a date that moves', async () =
   await host.change({ start: '2032-05-10T15:00:00', end: '2032-05-10T16:00:00' }, (await host.dates())[1])
   expect(told()).toEqual([ben.login, cleo.login])
   expect((await cleo.shown()).map(([start]) => start)).toEqual(['2032-05-03T10:00:00', '2032-05-10T15:00:00'])
+  await host.change({ title: 'Concert' })
+  expect(told()).toEqual([ben.login, cleo.login])
+  await host.change({ kind: 'delete' }, (await host.dates())[0])
+  expect(told()).toEqual([ben.login, cleo.login])
+  await cleo.answer('accepted')
+  expect(await cleo.shown()).toEqual(await host.shown())
   await host.change({ kind: 'delete' })
   for (const one of [ben, cleo]) await one.remove((await one.dates())[0]!, 'series')
   told()
@@ -143,6 +157,9 @@ test('a new title reaches the guests also after a single date was changed', asyn
     await host.change({ title: `${title} again` })
     expect(await ben.shown()).toEqual(await host.shown())
   }
+  await host.change({ start: '2032-05-03T11:00:00' }, (await host.dates())[0])
+  await renameElsewhere('Given on the phone')
+  expect(await ben.shown()).toEqual(await host.shown())
   await host.change({ kind: 'delete' })
   await ben.remove((await ben.dates())[0]!, 'series')
   told()

@@ -146,7 +146,10 @@ export function reachingAll(
     return [date, withGuestsTold(exception, tell(isNewTime || isMoved))]
   })
   const { participants } = withGuestsTold(after, tell(isNewTime))
-  const { recurrenceOverrides, ...version } = withNewVersion(after, Object.fromEntries(told))
+  const { recurrenceOverrides, ...version } = withNewVersion({
+    ...after,
+    recurrenceOverrides: Object.fromEntries(told),
+  })
   return {
     ...patch,
     ...version,
@@ -159,13 +162,14 @@ export function reachingAll(
  * The main peer tells of a single date under the next number of its version, but does not keep that number. Guests would
  * pass over whatever came later under the old one, so the series and its dates go on to the next together.
  */
-function withNewVersion(
-  { sequence }: JsonObject,
-  overrides: Record<string, OverridePatch>,
-): { sequence?: number; recurrenceOverrides: Record<string, OverridePatch> } {
+export function withNewVersion(event: JsonObject): {
+  sequence?: number
+  recurrenceOverrides: Record<string, OverridePatch>
+} {
+  const overrides = overridesOf(event)
   const versions = Object.values(overrides).flatMap((exception) => ('sequence' in exception ? exception.sequence : []))
   if (versions.length === 0) return { recurrenceOverrides: overrides }
-  const next = Math.max(...[sequence, ...versions].map((version) => Number(version ?? 0))) + 1
+  const next = Math.max(...[event.sequence, ...versions].map((version) => Number(version ?? 0))) + 1
   const dates = Object.entries(overrides).map(([date, exception]) => [
     date,
     'sequence' in exception ? { ...exception, sequence: next } : exception,
@@ -175,8 +179,20 @@ function withNewVersion(
 
 const TIMES = ['start', 'duration', 'timeZone', 'recurrenceRule']
 
-/** The guests of an event with the answers that they had given `before`. */
+/** The guests of an event and of its exceptions with the answers that they had given `before`. */
 export function withAnswersOf(before: JsonObject, event: JsonObject): JsonObject {
+  const { participants, recurrenceOverrides } = event
+  const dates = Object.entries(overridesOf(event)).map(([date, exception]) => [
+    date,
+    { ...exception, ...withAnswersOf(overrideAt(before, date) ?? {}, exception) },
+  ])
+  return {
+    ...(object(participants) && { participants: answeredAs(before, event) }),
+    ...(object(recurrenceOverrides) && { recurrenceOverrides: Object.fromEntries(dates) }),
+  }
+}
+
+function answeredAs(before: JsonObject, event: JsonObject): JsonObject {
   const known = byAddress(placesOf(before))
   const places = placesOf(event).map(([id, guest]) => {
     const { participationStatus } = known.get(participantAddress(guest))?.[1] ?? guest
