@@ -77,6 +77,11 @@ test('an address book of somebody who never shared anything is found without loa
   await page.clock.runFor(60_000)
   await page.getByLabel('Contact account').selectOption('cid@tavro.test')
   await expect(page.getByRole('button', { name: 'Stalwart Address Book (cid@tavro.test)' })).toBeVisible()
+
+  // Those who have shared something tell nothing of their own updates.
+  await page.getByRole('button', { name: 'Notifications' }).click()
+  await expect(page.getByRole('heading', { name: 'Sharing updates' })).toBeVisible()
+  await expect(page.getByLabel('Sharing account')).toHaveCount(0)
 })
 
 test('what somebody shares opens from its notice, though its account is new to this sign-in', async ({ page }) => {

@@ -145,7 +145,11 @@ function Watch({ alerts, session, expired, onSharing, onShared }: WatchProps) {
 
   const tell = useEffectEvent(() => onShared(session))
   const watch = useEffectEvent(() =>
-    watchSharingUpdates(session, { onState: (isWaiting) => onSharing(session, isWaiting), onNews: () => tell() }),
+    watchSharingUpdates(session, {
+      onState: (isWaiting) => onSharing(session, isWaiting),
+      onNews: () => tell(),
+      onRefused: (accountId) => alerts.set({ untold: new Set(alerts.state.untold).add(accountId) }),
+    }),
   )
   const accounts = session.sharingAccounts.map(({ id }) => id).join()
   // biome-ignore lint/correctness/useExhaustiveDependencies: the session is often told anew, mostly with the same accounts

@@ -41,12 +41,13 @@ interface ConnectionViewsProps {
 function ConnectionViews({ alerts, view, onView }: ConnectionViewsProps) {
   const session = useStore(alerts, (state) => state.session)
   const expired = useStore(alerts, (state) => state.expired)
+  const untold = useStore(alerts, (state) => state.untold)
   if (session.sharingAccounts.length === 0) return <DeliverySettings alerts={alerts} />
   return (
     <>
       <SegmentedControl label="Notification view" options={VIEWS} value={view} onChange={onView} />
       {view === 'sharing' ? (
-        <SharingUpdatesSection session={session} expired={expired} />
+        <SharingUpdatesSection session={session} untold={untold} expired={expired} />
       ) : (
         <DeliverySettings alerts={alerts} />
       )}

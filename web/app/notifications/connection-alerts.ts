@@ -43,6 +43,8 @@ interface AlertsState {
   busy: boolean
   /** Somebody looks at the settings of this mailbox. */
   shown: boolean
+  /** Accounts that tell this user no sharing updates. */
+  untold: ReadonlySet<string>
   /** How the alerts fare that come while no page is open. */
   closedAlerts: ClosedAlerts
 }
@@ -73,7 +75,7 @@ export class ConnectionAlerts extends Store<AlertsState> {
   constructor(session: PublicSession, open: (session: PublicSession, notice: ClickedNotice) => void) {
     super({
       ...{ session, expired: false, scope: '', prefs: readNotificationPrefs(''), permission: permissionNow() },
-      ...{ mailStatus: '', calendarStatus: '', error: '', busy: false, shown: false },
+      ...{ mailStatus: '', calendarStatus: '', error: '', busy: false, shown: false, untold: new Set() },
       closedAlerts: { available: false, busy: false, status: '', error: '' },
     })
     this.#open = open

@@ -6,11 +6,13 @@ import { SharingUpdatesPanel } from './SharingUpdatesPanel.tsx'
 
 interface SharingUpdatesSectionProps {
   session: PublicSession
+  /** The accounts that tell none. */
+  untold: ReadonlySet<string>
   expired: boolean
 }
 
 /** What others shared with the user of a connection, changed or withdrew. */
-export function SharingUpdatesSection({ session, expired }: SharingUpdatesSectionProps) {
+export function SharingUpdatesSection({ session, untold, expired }: SharingUpdatesSectionProps) {
   const { sharingAccounts, primaryAccountId } = session
   // Some servers list the accounts of those who shared something too, and tell nobody else's updates.
   const own = accountToShow({ accounts: sharingAccounts }, primaryAccountId)
@@ -26,7 +28,7 @@ export function SharingUpdatesSection({ session, expired }: SharingUpdatesSectio
       </p>
       <AccountSelect
         label="Sharing account"
-        accounts={sharingAccounts}
+        accounts={sharingAccounts.filter(({ id }) => id === chosen || !untold.has(id))}
         value={chosen}
         disabled={expired}
         onChange={setChosen}

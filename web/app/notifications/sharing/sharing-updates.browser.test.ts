@@ -35,9 +35,11 @@ test('each account is asked every minute, but one that tells nothing only after 
       : reply(200, { available: asked.length > 2 })
   })
   const told = vi.fn()
-  const end = watchSharingUpdates(session, { onState: told, onNews() {} })
+  const onRefused = vi.fn()
+  const end = watchSharingUpdates(session, { onState: told, onNews() {}, onRefused })
   await vi.advanceTimersByTimeAsync(59_000)
   expect(asked).toEqual(['own', 'other'])
+  expect(onRefused.mock.calls).toEqual([['other']])
   expect(told).toHaveBeenLastCalledWith(false)
   await vi.advanceTimersByTimeAsync(1000)
   expect(asked).toEqual(['own', 'other', 'own'])
@@ -68,7 +70,7 @@ test('an update that has not been there before is told, also beside others that 
   const onNews = vi.fn()
   const end = watchSharingUpdates(
     { ...session, sharingAccounts: session.sharingAccounts.slice(1) },
-    { onState() {}, onNews },
+    { onState() {}, onNews, onRefused() {} },
   )
   const counts: number[] = []
   while (newest.length > 0) {

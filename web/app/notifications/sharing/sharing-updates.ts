@@ -26,16 +26,19 @@ interface SharingWatcher {
   onState(waiting: boolean): void
   /** There is one that has not been seen here before. */
   onNews(): void
+  /** An account tells no such updates: it belongs to somebody who has shared something. */
+  onRefused(accountId: string): void
 }
 
 /** Looks for the sharing updates of a connection while the page can be seen. The result ends it. */
-export function watchSharingUpdates(session: PublicSession, { onState, onNews }: SharingWatcher): () => void {
+export function watchSharingUpdates(session: PublicSession, watcher: SharingWatcher): () => void {
+  const { onState, onNews, onRefused } = watcher
   const { connectionId, connectionVersion } = session
   const { api } = connectionApi(connectionId, connectionVersion)
   const accounts = session.sharingAccounts.map(({ id }) => id)
   const waiting = new Set<string>()
   const newest = new Map<string, unknown>()
-  /** They answered that they tell no such updates. */
+  /** They have refused. */
   const blocked = new Set<string>()
   const end = new AbortController()
   let running = new AbortController()
@@ -68,6 +71,7 @@ export function watchSharingUpdates(session: PublicSession, { onState, onNews }:
       }
       if (error instanceof ApiError && error.status === 403) {
         blocked.add(accountId)
+        onRefused(accountId)
         note(accountId, false)
       }
     }
