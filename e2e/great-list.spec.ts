@@ -14,7 +14,7 @@ test('a great list shows what somebody jumps to, and stands there after a visit 
   const tavro = await startTavro([mail.entry])
   await page.goto(tavro.url)
   await signIn(page, ANN)
-  const list = page.getByRole('list', { name: 'Messages' })
+  const list = page.locator('.mail-list')
   await expect(async () => {
     await list.evaluate((element) => element.scrollTo(0, element.scrollHeight))
     await expect(page.getByText('1,700 of 1,700 messages')).toBeVisible({ timeout: 50 })

@@ -32,7 +32,7 @@ test.afterEach(async () => {
 
 /** The first row that can be seen, and how far it lies from the upper edge. */
 function firstRow(): Promise<{ subject?: string; offset?: number }> {
-  return page.getByRole('list', { name: 'Messages' }).evaluate((list) => {
+  return page.locator('.mail-list').evaluate((list) => {
     const edge = list.getBoundingClientRect().top
     const first = [...list.querySelectorAll('.message-row')].find((row) => row.getBoundingClientRect().bottom > edge)
     return {

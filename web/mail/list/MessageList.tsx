@@ -35,13 +35,10 @@ export function MessageList() {
       <ListHeader selectAll={selectAll} />
       <div
         ref={scroller}
-        role="list"
         className={`${CLASS.mailList} scroller`}
-        aria-label="Messages"
         aria-busy={mail.loading}
         inert={mail.outdated}
         onScroll={mail.readAhead}
-        onKeyDown={(event) => walkRows(event, `.${CLASS.messageRow}`)}
       >
         <ListBody mail={mail} scroller={scroller} onOrganize={organize} />
       </div>
@@ -88,16 +85,18 @@ function ListBody({ mail, scroller, onOrganize }: ListBodyProps) {
   return (
     <>
       {mail.sourceErrors.length > 0 && <SourceErrors mail={mail} />}
-      {draft && <SampleDraftRow {...draft} />}
-      <MessageRows
-        rows={rows}
-        selected={selected}
-        checked={checked}
-        selectable={selectionEnabled}
-        words={words}
-        showTags={mail.showMessageListTags}
-        onOrganize={onOrganize}
-      />
+      <div role="list" aria-label="Messages" onKeyDown={(event) => walkRows(event, `.${CLASS.messageRow}`)}>
+        {draft && <SampleDraftRow {...draft} />}
+        <MessageRows
+          rows={rows}
+          selected={selected}
+          checked={checked}
+          selectable={selectionEnabled}
+          words={words}
+          showTags={mail.showMessageListTags}
+          onOrganize={onOrganize}
+        />
+      </div>
       {rows.length === 0 && !draft && (
         <EmptyState
           icon={searching ? 'search' : 'inbox'}

@@ -28,8 +28,8 @@ test('opens the first small picture by itself, and offers what each file allows'
 
   await expect.element(screen.getByAltText('Preview of small.gif')).toBeVisible()
   expect(previewAttachment).toHaveBeenCalledExactlyOnceWith('m1', 'small.gif', expect.anything())
-  const previews = screen.getByRole('button', { name: /^Preview/ }).elements()
-  expect(previews.map((button) => button.ariaLabel)).toEqual(['Preview large.png', 'Preview small.gif'])
+  const previews = screen.getByRole('button', { name: /^(Preview|Hide preview of) / }).elements()
+  expect(previews.map((button) => button.ariaLabel)).toEqual(['Preview large.png', 'Hide preview of small.gif'])
   await screen.getByRole('button', { name: 'Show files inside' }).click()
   await expect.element(screen.getByText('2 KB')).toBeVisible()
 })

@@ -127,7 +127,7 @@ function Attachment({ file, messageId, transfer, onDownload, shown, onShow, onEx
           <button
             ref={toggle}
             type="button"
-            aria-label={`Preview ${file.name}`}
+            aria-label={`${inline && shown ? 'Hide preview of' : 'Preview'} ${file.name}`}
             disabled={transfer.busy}
             onClick={() => (inline ? onShow(!shown) : onExpand())}
           >
