@@ -235,7 +235,9 @@ function SectionButton({ section, summary, current, onChoose }: SectionButtonPro
         <Icon name={section.icon} />
       </span>
       <span className="settings-section-text">
-        <strong>{section.label}</strong>
+        <strong>
+          {section.label} {section.key === 'desktop' && <span className="settings-tag">App</span>}
+        </strong>
         <small>{summary}</small>
       </span>
       <Icon name="chevron-right" />

@@ -13,7 +13,7 @@ import { ClassicSidebar } from './ClassicSidebar.tsx'
 import { ComposeButton } from './ComposeButton.tsx'
 import { SAMPLE_THEMES, setTheme, useTheme } from './page-theme.ts'
 import { SettingsButton } from './SettingsButton.tsx'
-import { titleOf } from './workspaces.ts'
+import { workspaceOf } from './workspaces.ts'
 import './classic-frame.css'
 
 interface ClassicFrameProps {
@@ -63,7 +63,7 @@ export function ClassicFrame({ sidebar, children, onAccount, onSearch }: Classic
             <p className="breadcrumb">
               <span>{accountName}</span>
               <Icon name="chevron-right" />
-              <strong>{titleOf(section) ?? <MailPlace />}</strong>
+              <strong>{inMail ? <MailPlace /> : workspaceOf(section).name}</strong>
             </p>
             {inMail && <GlobalSearch onOptions={onSearch} />}
             <div className="top-actions">

@@ -23,7 +23,7 @@ import { cycleFocus } from './cycle-focus.ts'
 import { NotificationsButton } from './NotificationsButton.tsx'
 import { useNarrow } from './use-narrow.ts'
 import { WorkspaceSwitcher } from './WorkspaceSwitcher.tsx'
-import { titleOf } from './workspaces.ts'
+import { workspaceOf } from './workspaces.ts'
 import './workbench-shell.css'
 
 interface WorkbenchShellProps {
@@ -133,7 +133,7 @@ export function WorkbenchShell({ children, onAccount, onSearch, noticeWaits }: W
               className={CLASS.openNavigation}
               onClick={show}
             />
-            <h1>{titleOf(section) ?? <MailTitle />}</h1>
+            <h1>{workspaceOf(section).title ?? <MailTitle />}</h1>
             <div ref={places.tools} className="wb-header-tools">
               {narrow && inMail && <GlobalSearch onOptions={onSearch} />}
             </div>

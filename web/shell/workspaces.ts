@@ -12,11 +12,11 @@ interface Workspace {
 /** The sections of the page, in the order of the switcher. */
 export const WORKSPACES: Workspace[] = [
   { id: 'mail', name: 'Mail', icon: 'mail' },
-  { id: 'calendar', name: 'Calendar', icon: 'calendar-days', title: 'Calendar' },
+  { id: 'calendar', name: 'Calendar', icon: 'calendar-days', title: 'Schedule' },
   { id: 'contacts', name: 'Contacts', icon: 'contact-round', title: 'People' },
   { id: 'files', name: 'Files', icon: 'files', title: 'Library' },
 ]
 
-export function titleOf(section: WorkspaceSection): string | undefined {
-  return WORKSPACES.find(({ id }) => id === section)?.title
+export function workspaceOf(section: WorkspaceSection): Workspace {
+  return WORKSPACES.find(({ id }) => id === section)!
 }
