@@ -51,10 +51,12 @@ export const test = base.extend<TestFixtures, WorkerFixtures>({
     rmSync(directory, { recursive: true })
   },
   remembers: [false, { option: true }],
-  tavro: async ({ samples, remembers, directory }, use) => {
+  tavro: async ({ context, samples, remembers, directory }, use) => {
     const options = remembers ? { sessionDirectory: join(directory, 'sessions') } : {}
     const tavro = await startTavro([samples.entry], options)
     await use(tavro)
+    // Pages go on asking, and a call that a test has taken aside would fail with the server.
+    for (const page of context.pages()) await page.unrouteAll({ behavior: 'ignoreErrors' })
     await tavro.close()
   },
 })
