@@ -1,3 +1,5 @@
+import { appendFileSync, cpSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, type Page } from '@playwright/test'
 import { account, signIn, test } from './page.ts'
 import { startTavro } from './tavro.ts'
@@ -58,6 +60,28 @@ test('an open page tells that Tavro was updated, and offers the new one', async 
   await page.getByRole('button', { name: 'Reload', exact: true }).click()
   await expect(rows(page).first()).toBeVisible()
   await expect(page.getByText('Tavro was updated.')).toBeHidden()
+})
+
+test.describe('in the desktop application', () => {
+  test.use({ userAgent: 'TavroDesktop/1' })
+
+  test('a page that is newer than the running server asks for a restart, however often it is loaded', async ({
+    page,
+    samples,
+    directory,
+  }) => {
+    const staticDir = join(directory, 'page')
+    cpSync(join(import.meta.dirname, '../web/dist'), staticDir, { recursive: true })
+    const tavro = await startTavro([samples.entry], { staticDir })
+    await page.goto(tavro.url)
+    await signIn(page, 'mira@tavro.test')
+    await expect(rows(page).first()).toBeVisible()
+    await expect(page.getByText('Tavro was updated.')).toBeHidden()
+    appendFileSync(join(staticDir, 'index.html'), '<!-- the next version -->')
+    await page.reload()
+    await expect(page.getByRole('button', { name: 'Restart', exact: true })).toBeVisible()
+    await tavro.close()
+  })
 })
 
 test.describe('left open for days', () => {

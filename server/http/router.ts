@@ -17,7 +17,7 @@ export function createHandler(app: AppContext): RequestListener {
   const publicRoutes = app.features.flatMap((feature) => feature.publicRoutes ?? [])
   const routes = app.features.flatMap((feature) => feature.routes ?? [])
   const policy = pagePolicy(app.features.flatMap((feature) => feature.framedOrigins ?? []))
-  const start = token()
+  const started: Started = { id: token(), page: pageVersion(app.staticDir) }
   return async (request, response) => {
     setSecurityHeaders(response, policy, app.config.secure)
     let connection: SelectedConnection | undefined
@@ -28,7 +28,7 @@ export function createHandler(app: AppContext): RequestListener {
       if (url.pathname === '/healthz' && request.method === 'GET') return json(response, 200, health(app))
       if (!url.pathname.startsWith(app.config.base)) throw notFound()
       const path = url.pathname.slice(app.config.base.length)
-      if (path.startsWith('api/')) tellVersions(response, app, start)
+      if (path.startsWith('api/')) tellVersions(response, app, started)
       const exchange: Exchange = { request, response, query: url.searchParams, path, app, body: {} }
       const open = find(publicRoutes, exchange)
       if (open) return await run(open, exchange)
@@ -41,11 +41,18 @@ export function createHandler(app: AppContext): RequestListener {
   }
 }
 
+interface Started {
+  id: string
+  /** The page that lay here then, and fits this server. */
+  page: string | undefined
+}
+
 /** What tells an open page that the server was updated or restarted. */
-function tellVersions(response: ServerResponse, { staticDir }: AppContext, start: string): void {
-  response.setHeader('x-tavro-start', start)
+function tellVersions(response: ServerResponse, { staticDir }: AppContext, started: Started): void {
+  response.setHeader('x-tavro-start', started.id)
   const version = pageVersion(staticDir)
   if (version) response.setHeader('x-tavro-page', version)
+  if (started.page && started.page !== version) response.setHeader('x-tavro-fitting-page', started.page)
 }
 
 function prune({ features }: AppContext): void {

@@ -57,7 +57,7 @@ async function apiRequest(path: string, options: ApiRequest = {}): Promise<Respo
   } catch (error) {
     throw withoutAnswer(path, error, signal)
   }
-  hearPageVersion(reply.headers.get('x-tavro-page'))
+  hearPageVersion(reply.headers.get('x-tavro-page'), reply.headers.get('x-tavro-fitting-page'))
   const start = reply.headers.get('x-tavro-start')
   // What is in front of Tavro may say that itself fails, but not that something was done, or that a sign-in has ended.
   if (isForeign(start) && !isJson(reply) && (reply.ok || reply.status === 401))

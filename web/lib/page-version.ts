@@ -5,9 +5,12 @@ const followers = new Set<() => void>()
 let own: string | null = null
 let updated = false
 
-/** Each answer of the server names its page. The first one that this page heard is its own. */
-export function hearPageVersion(version: string | null): void {
-  own ??= version
+/**
+ * Each answer of the server names its page. The first one that this page heard is its own, unless the desktop application
+ * still runs the server of the one before: then only its next start puts that right.
+ */
+export function hearPageVersion(version: string | null, fitting: string | null): void {
+  own ??= (isDesktopShell() && fitting) || version
   if (updated || !version || version === own) return
   updated = true
   for (const tell of followers) tell()
