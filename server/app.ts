@@ -44,6 +44,7 @@ export interface ApplicationOptions {
 export interface Application {
   handler: RequestListener
   config: AppConfig
+  sessions: Sessions
   close: () => void
 }
 
@@ -89,7 +90,7 @@ export function createApplication(input: unknown, options: ApplicationOptions = 
     features: [],
   }
   for (const feature of features) app.features.push(feature(app))
-  return { handler: createHandler(app), config, close: () => close(app) }
+  return { handler: createHandler(app), config, sessions: app.sessions, close: () => close(app) }
 }
 
 /** An HTTP server that waits for long transfers but not for clients that stall. */

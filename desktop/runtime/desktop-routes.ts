@@ -10,8 +10,10 @@ import type { Settings } from './settings-file.ts'
 export interface DesktopState {
   settings: Settings
   rememberAvailable: boolean
-  /** Saves them, and has the server offer what is new among them. */
-  change(settings: Settings): Promise<void>
+  /** There is mail to go to. */
+  readonly isConfigured: boolean
+  /** Saves them, and has the server offer what is new among them. Gives whether sign-ins have waited for that. */
+  change(settings: Settings): Promise<boolean>
 }
 
 type Handler = (body: JsonObject) => unknown
@@ -53,7 +55,7 @@ function handlers(state: DesktopState, hooks: DesktopRuntimeOptions): Record<str
       address: state.settings.server?.sessionUrl ?? '',
       servers: state.settings.servers.map(({ label, sessionUrl }) => ({ label, address: sessionUrl })),
       providers: providerChoices(),
-      started: isConfigured(state.settings),
+      started: state.isConfigured,
       rememberAvailable: state.rememberAvailable,
     }),
     'POST configure': ({ address, provider }) =>
@@ -79,17 +81,12 @@ function handlers(state: DesktopState, hooks: DesktopRuntimeOptions): Record<str
   }
 }
 
-/** Whoever uses a provider has no server of one's own, and is not to be asked again either. */
-export function isConfigured({ servers, provider }: Settings): boolean {
-  return servers.length > 0 || provider !== undefined
-}
-
 async function addServer(state: DesktopState, address: unknown) {
   const server = connection(address)
   const others = state.settings.servers.filter(({ id }) => id !== server.id)
   const { sessionUrl } = server
-  await state.change({ ...state.settings, server: { sessionUrl }, servers: [...others, server] })
-  return { next: `/?connect=1&provider=${server.id}` }
+  const isSignedIn = await state.change({ ...state.settings, server: { sessionUrl }, servers: [...others, server] })
+  return { next: isSignedIn ? '/?connect=1' : `/?connect=1&provider=${server.id}` }
 }
 
 async function chooseProvider(state: DesktopState, provider: unknown) {

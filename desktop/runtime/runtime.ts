@@ -7,7 +7,7 @@ import { same, token } from '../../server/http/tokens.ts'
 import { MAIL_PROVIDERS } from '../policy.ts'
 import { browserSignIn } from '../sign-in/browser-sign-in.ts'
 import { VAULT } from '../vault-key.ts'
-import { DesktopRoutes, type DesktopState, isConfigured } from './desktop-routes.ts'
+import { DesktopRoutes, type DesktopState } from './desktop-routes.ts'
 import { readSettings, type Settings, writeSettings } from './settings-file.ts'
 
 /**
@@ -66,6 +66,11 @@ export async function startDesktop(options: DesktopRuntimeOptions): Promise<Desk
   const state: DesktopState = {
     settings,
     rememberAvailable: sessionKey !== undefined,
+    get isConfigured() {
+      // Whoever uses a provider has no server of one's own, and sign-ins outlast damaged settings.
+      const { servers, provider } = state.settings
+      return servers.length > 0 || provider !== undefined || [...application.sessions.values()].length > 0
+    },
     async change(settings) {
       await writeSettings(directory, settings)
       state.settings = settings
@@ -73,6 +78,7 @@ export async function startDesktop(options: DesktopRuntimeOptions): Promise<Desk
       const { servers } = application.config
       const all = validateConfig(configuration(settings)).servers
       servers.push(...all.filter((server) => !servers.some(({ id }) => id === server.id)))
+      return application.sessions.recall()
     },
   }
   const capability = token()
@@ -92,7 +98,7 @@ export async function startDesktop(options: DesktopRuntimeOptions): Promise<Desk
     port: (server.address() as AddressInfo).port,
     capability,
     get configured() {
-      return isConfigured(state.settings)
+      return state.isConfigured
     },
     async close() {
       application.close()

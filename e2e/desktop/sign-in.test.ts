@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { mkdtempSync, readFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { getCACertificates, setDefaultCACertificates } from 'node:tls'
@@ -129,6 +129,21 @@ test('a sign-in through the browser belongs to the window that began it, and out
   await Promise.all([reminders.text(), runtime.close()])
   expect(performance.now() - begun).toBeLessThan(1500)
   await start()
+})
+
+test('a sign-in outlasts damaged settings, and is there again once its server is named', async () => {
+  const window = new Window()
+  const { ticket } = (await window.begin()).body
+  await visit(await comeBack())
+  await window.post('api/oauth/finish', { ticket })
+  await runtime.close()
+  writeFileSync(join(directory, 'settings.json'), '{"servers":[')
+  await start()
+  expect(runtime.configured).toBe(false)
+  expect((await window.get('api/session')).status).not.toBe(200)
+  const named = await window.post('desktop/configure', { address: mail.url })
+  expect(named.body).toEqual({ next: '/?connect=1' })
+  expect(await window.get('api/session')).toMatchObject({ status: 200, body: { username: LOGIN } })
 })
 
 test.each<[string, () => Promise<unknown>, string]>([

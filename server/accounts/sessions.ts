@@ -84,6 +84,14 @@ export class Sessions {
     return this.#closed ? [] : this.#table.values()
   }
 
+  /** Takes up the remembered sign-ins whose server is known since the start. Gives whether there are any. */
+  recall(): boolean {
+    const waiting = Array.from(this.#around.store?.load() ?? []).filter(([id]) => !this.#table.has(id))
+    for (const [id, session] of waiting) this.#table.set(id, session)
+    this.#nextEnd = 0
+    return waiting.length > 0
+  }
+
   /** The live connections that the request's cookies name, in the order of the cookies. */
   connections(request: IncomingMessage): SelectedConnection[] {
     // Not "signed out": the page would believe it, and the remembered sign-in would be back after the restart.
