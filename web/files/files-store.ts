@@ -3,6 +3,7 @@ import { FILE_SORTS } from '../../shared/files/files.ts'
 import { accountToShow } from '../api/account-to-show.ts'
 import type { FilesSource } from '../api/files-source.ts'
 import { ApiError } from '../api/request.ts'
+import { isDesktopShell } from '../lib/desktop-shell.ts'
 import { nowAndThen } from '../lib/now-and-then.ts'
 import { startDownload } from '../lib/start-download.ts'
 import { Store } from '../lib/store.ts'
@@ -298,8 +299,8 @@ export class Files extends Store<FilesState> {
       'The file could not download.',
       item.id,
     )
-    if (isStarted)
-      this.workspace.notices.notify('Download started. Progress and cancellation are in your browser downloads.', 'nav')
+    const place = isDesktopShell() ? 'below the page' : 'in your browser downloads'
+    if (isStarted) this.workspace.notices.notify(`Download started. Progress and cancellation are ${place}.`, 'nav')
   }
 
   /** The ids of the shown collection, in its order. */
