@@ -207,6 +207,7 @@ export class DesktopApp {
           title: 'Tavro',
           message: 'The download was interrupted. Try downloading it again.',
           buttons: ['OK'],
+          isUnasked: true,
         }),
       fullScreen: (on) => {
         this.#isFullScreen = on

@@ -94,6 +94,8 @@ export interface Question {
   escape?: number
   /** A box to tick, ticked at first. */
   check?: string
+  /** It comes by itself, so whoever is typing goes on, and does not answer it with the next key. */
+  isUnasked?: boolean
 }
 
 export interface Answer {

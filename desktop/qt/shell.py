@@ -20,10 +20,20 @@ from PySide6.QtWebEngineCore import (
     QWebEngineUrlRequestInterceptor,
 )
 from PySide6.QtWebEngineWidgets import QWebEngineView
-from PySide6.QtWidgets import QApplication, QCheckBox, QMainWindow, QMenu, QMessageBox, QSystemTrayIcon
+from PySide6.QtWidgets import (
+    QApplication,
+    QCheckBox,
+    QMainWindow,
+    QMenu,
+    QMessageBox,
+    QSystemTrayIcon,
+    QVBoxLayout,
+    QWidget,
+)
 
 from downloads import Downloads
 from frame import Frame
+from notice import Notice
 from printing import Printing
 from surroundings import Notifications
 
@@ -181,7 +191,12 @@ class Window(QMainWindow):
         # Who needs larger letters needs them every day.
         self.kept = QSettings(os.path.join(options["storage"], "view.ini"), QSettings.Format.IniFormat)
         self.view.setZoomFactor(self.kept.value("zoom", 1.0, type=float))
-        self.setCentralWidget(self.view)
+        content = QWidget()
+        self.column = QVBoxLayout(content)
+        self.column.setContentsMargins(0, 0, 0, 0)
+        self.column.setSpacing(0)
+        self.column.addWidget(self.view, 1)
+        self.setCentralWidget(content)
         self.printing = Printing(self, self.view)
         self.frame = None if options["framed"] else Frame(self)
 
@@ -334,6 +349,10 @@ class Shell:
 
     def do_ask(self, id, question):
         parent = self.window if self.window and self.window.isVisible() else None
+        is_unasked = question.get("isUnasked", False)
+        if parent and is_unasked:
+            parent.column.addWidget(Notice(question, lambda answer: self.line.tell(reply=id, value=answer)))
+            return
         box = QMessageBox(parent)
         box.setIcon(ICONS[question.get("kind", "question")])
         box.setWindowTitle(question["title"])
@@ -341,7 +360,8 @@ class Shell:
         box.setInformativeText(question.get("detail") or "")
         box.setTextFormat(Qt.TextFormat.PlainText)
         buttons = [box.addButton(text, QMessageBox.ButtonRole.ActionRole) for text in question["buttons"]]
-        box.setDefaultButton(buttons[question.get("chosen", 0)])
+        # Not every system leaves the keyboard to whoever is typing elsewhere.
+        box.setDefaultButton(buttons[question.get("escape" if is_unasked else "chosen", 0)])
         box.setEscapeButton(buttons[question.get("escape", 0)])
         check = QCheckBox(question["check"], box) if "check" in question else None
         if check:
@@ -354,7 +374,12 @@ class Shell:
             box.deleteLater()
 
         box.finished.connect(done)
-        box.open()
+        if is_unasked:
+            box.setModal(False)
+            box.setAttribute(Qt.WidgetAttribute.WA_ShowWithoutActivating)
+            box.show()
+        else:
+            box.open()
 
     def do_menu(self, items):
         for action in self.actions:

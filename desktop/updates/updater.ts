@@ -65,10 +65,11 @@ export class Updater {
       if (found && this.ready) await this.#askToRestart(found)
       else if (found) {
         this.#isAwaited = true
-        await this.#tell(`Downloading Tavro ${found}.`, 'Tavro will ask you to restart when the update is ready.')
-      } else await this.#tell('Tavro is up to date.', `You have version ${version}.`)
+        const detail = 'Tavro will ask you to restart when the update is ready.'
+        await this.#tell(`Downloading Tavro ${found}.`, { detail })
+      } else await this.#tell('Tavro is up to date.', { detail: `You have version ${version}.` })
     } catch (error) {
-      await this.#tell(describeUpdateError(error), undefined, 'error')
+      await this.#tell(describeUpdateError(error), { kind: 'error' })
     }
   }
 
@@ -116,10 +117,10 @@ export class Updater {
     this.#isAwaited = false
     if (this.#asked === version) return
     this.#asked = version
-    await this.#askToRestart(version)
+    await this.#askToRestart(version, true)
   }
 
-  async #askToRestart(version: string): Promise<void> {
+  async #askToRestart(version: string, isUnasked = false): Promise<void> {
     const { button } = await this.#options.platform.ask({
       title: 'Update ready',
       message: `Tavro ${version} is ready to install.`,
@@ -127,6 +128,7 @@ export class Updater {
       buttons: ['Later', 'Restart now'],
       chosen: 1,
       escape: 0,
+      isUnasked,
     })
     if (button === 1) this.#options.restart()
   }
@@ -137,11 +139,11 @@ export class Updater {
     const isTold = this.#isAwaited || isUnproven(error)
     this.#fetching = ''
     this.#isAwaited = false
-    if (isTold) await this.#tell(describeUpdateError(error), undefined, 'error')
+    if (isTold) await this.#tell(describeUpdateError(error), { kind: 'error', isUnasked: true })
   }
 
-  async #tell(message: string, detail?: string, kind: Question['kind'] = 'information'): Promise<void> {
-    await this.#options.platform.ask({ kind, title: 'Updates', message, detail, buttons: ['OK'] })
+  async #tell(message: string, more: Partial<Question> = {}): Promise<void> {
+    await this.#options.platform.ask({ kind: 'information', title: 'Updates', message, buttons: ['OK'], ...more })
   }
 }
 

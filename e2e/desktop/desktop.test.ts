@@ -216,6 +216,17 @@ describe.runIf(testsDesktop)('the installed application, used by an ordinary use
     await session.confirm('^Updates')
   }
 
+  const isAsked = () => page.evaluate<boolean>('outerHeight - innerHeight > 50')
+
+  /** Presses the last button of what is asked below the page. Whoever is typing does not. */
+  async function answerBelow(): Promise<void> {
+    await until(isAsked, 'the question')
+    await session.window('^Tavro')
+    await session.press('space', 'Return')
+    expect(await isAsked()).toBe(true)
+    await session.clickAt(await page.evaluate('({ x: innerWidth - 50, y: innerHeight + 20 })'))
+  }
+
   test('an update is installed when it is what the maker has signed, and only then', async () => {
     const next = laterRelease(installed, '1.0.1')
     const fetched = () => existsSync(join(profile(), 'updates')) && readdirSync(join(profile(), 'updates'))
@@ -225,13 +236,14 @@ describe.runIf(testsDesktop)('the installed application, used by an ordinary use
     await checkForUpdates()
     feed.publish('1.0.1', next, { sha256: '0'.repeat(64) })
     await checkForUpdates('The download does not fit its signature.')
+    await answerBelow()
+    await until(async () => !(await isAsked()), 'its end')
     expect(fetched()).toBe(false)
 
     feed.publish('1.0.1', next)
     rmSync(dirname(next), { recursive: true })
     await checkForUpdates()
-    await session.window('Update ready')
-    await session.press('Return')
+    await answerBelow()
     await session.window('Unsaved changes')
     await session.press('Tab', 'Return')
     // It waits where every program of the user can write.
@@ -246,8 +258,7 @@ describe.runIf(testsDesktop)('the installed application, used by an ordinary use
     await page.shows('Your sign-in code is 482 913')
 
     await checkForUpdates()
-    await session.window('Update ready')
-    await session.press('Return')
+    await answerBelow()
     expect(await session.answerForRoot()).toBe(0)
     page.close()
     page = await WindowPage.connect(debugging)
@@ -314,8 +325,7 @@ describe.runIf(testsDesktop)('the installed application, used by an ordinary use
       feed.publish('1.0.2', next)
       rmSync(dirname(next), { recursive: true })
       await checkForUpdates()
-      await session.window('Update ready')
-      await session.press('Return')
+      await answerBelow()
       expect(await session.answerForRoot()).toBe(0)
       expect(version()).toBe('1.0.2')
       page.close()
