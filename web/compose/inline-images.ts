@@ -25,12 +25,12 @@ export async function placeImage(composer: Composer, attachment: ComposerAttachm
 
 /** The files of a draft with the images of a signature, which the page still has for the preview. */
 export function withSignatureImages(
-  { localImages }: Composer,
+  { localImages }: Pick<Composer, 'localImages'>,
   attachments: ComposerAttachment[],
   { images, files }: Pick<SignatureImageSet, 'images' | 'files'>,
 ): ComposerAttachment[] {
   for (const [cid, file] of files) localImages.set(cid, file)
-  return [...attachments.filter((one) => !images.some(({ cid }) => cid === one.cid)), ...images]
+  return [...attachments.filter((one) => !images.some(({ cid }) => cid === composerImageKey(one))), ...images]
 }
 
 /** Puts a file that is attached already into the body. */

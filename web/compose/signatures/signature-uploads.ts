@@ -1,14 +1,14 @@
 import type { DraftUpload } from '../../../shared/mail/drafts.ts'
 import type { SenderIdentity, WritingOptions } from '../../../shared/mail/mail.ts'
 import { sha256 } from '../../lib/sha256.ts'
-import { contentId, hasRoom } from '../attachments.ts'
+import { composerImageKey, contentId, hasRoom } from '../attachments.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
 import { extractSignatureImages, type SignatureImageSet } from './signature-html.ts'
 
 type UploadImage = (file: File, signal?: AbortSignal) => Promise<DraftUpload>
 
 interface SignatureUploads<Identity> extends SignatureImageSet {
-  /** The draft held every image of the signature before. */
+  /** The text showed every image of the signature before. */
   alreadyPresent: boolean
   /** The sender with the signature in its new form. */
   identity: Identity
@@ -31,8 +31,9 @@ export async function uploadSignatureImages<Identity extends Pick<SenderIdentity
   limits?: WritingOptions['limits'],
 ): Promise<SignatureUploads<Identity>> {
   const set = await namedByContent(extractSignatureImages(identity?.htmlSignature), signal)
+  // Also one that the text does not show just now.
   const attached = (image: ComposerAttachment) =>
-    attachments.find(({ cid, type, size }) => cid === image.cid && type === image.type && size === image.size)
+    attachments.find((one) => composerImageKey(one) === image.cid && one.type === image.type && one.size === image.size)
   const missing = set.images.filter((image) => !attached(image))
   if (missing.length && !upload)
     throw new Error('Signature images require attachment uploads. Retry or open this draft without a signature.')
@@ -52,7 +53,7 @@ export async function uploadSignatureImages<Identity extends Pick<SenderIdentity
   return {
     ...set,
     images,
-    alreadyPresent: images.length > 0 && missing.length === 0,
+    alreadyPresent: images.length > 0 && images.every((image) => attachments.some(({ cid }) => cid === image.cid)),
     identity: identity && { ...identity, htmlSignature: set.html },
   }
 }

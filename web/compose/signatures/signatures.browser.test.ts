@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { ComposerAttachment } from '../composer-draft.ts'
+import { markReferencedImages } from '../composer-html.ts'
+import { withSignatureImages } from '../inline-images.ts'
 import { applySignature, bodyHtmlWithSignature, replaceSignature } from './signature-block.ts'
 import {
   extractSignatureImages,
@@ -68,6 +70,15 @@ test('the same image is one file of the draft, and is uploaded once', async () =
   const other = upload()
   await uploadSignatureImages(sender, other, signal)
   expect(other).toHaveBeenCalledOnce()
+})
+
+test('a logo that the text does not show just now comes back as the same file', async () => {
+  const sender = { htmlSignature: image(picture()) }
+  const { images } = await uploadSignatureImages(sender, upload(), signal)
+  const hidden = markReferencedImages(images)
+  const again = await uploadSignatureImages(sender, undefined, signal, hidden)
+  expect(again.alreadyPresent).toBe(false)
+  expect(withSignatureImages({ localImages: new Map() }, hidden, again)).toEqual(images)
 })
 
 test('images that the draft cannot take are refused before anything is uploaded', async () => {
