@@ -59,7 +59,9 @@ export function storedEvent(given: JsonObject, now: string, standard: boolean): 
   const unknown = Object.keys(given).find((name) => !known.includes(name))
   if (unknown !== undefined) throw invalidProperties('This property cannot be kept.', unknown)
   if (Buffer.byteLength(JSON.stringify(given)) > LARGEST) throw invalidProperties('The event is too large.')
-  const event = standard ? storedMembers(given) : withKeptTimes(inFileZone(withoutDoublePlaces(storedMembers(given))))
+  const event = standard
+    ? storedMembers(given)
+    : withTimeForms(withKeptTimes(inFileZone(asFormed(withoutDoublePlaces(storedMembers(given))))))
   const overrides = Object.entries(overridesOf(event)).map(([date, patch]) => [
     date,
     standard ? patch : storedOverride(event, patch, now),
@@ -94,10 +96,46 @@ function inFileZone(event: JsonObject): JsonObject {
   return timeZone === undefined || isKnown ? event : rest
 }
 
+/**
+ * The file goes on to tell times in the form of before: as whole days, so that phones and guests see no more of them, or when
+ * a task is due in the zone that it had.
+ */
+function asFormed(event: JsonObject): JsonObject {
+  const { start, due } = formsOf(event) as Record<string, JsonObject | undefined>
+  const { timeZone, showWithoutTime } = event
+  const isDay = object(start?.parameters) && start.parameters.value === 'DATE' && showWithoutTime !== true
+  const zone = object(due?.parameters) && !timeZone && showWithoutTime !== true ? due.parameters.tzid : undefined
+  if (isDay && event.start) return { ...event, start: `${String(event.start).slice(0, 10)}T00:00:00` }
+  if (!isZone(zone) || !event.due) return event
+  const moved = Temporal.PlainDateTime.from(String(event.due)).toZonedDateTime('UTC').withTimeZone(zone)
+  return { ...event, timeZone: zone, due: moved.toPlainDateTime().toString({ smallestUnit: 'second' }) }
+}
+
+/** With the forms that its times have in the file. */
+function withTimeForms(event: JsonObject): JsonObject {
+  const { start: _, due: __, ...others } = formsOf(event)
+  const { start, due, timeZone, showWithoutTime } = event
+  const isDay = showWithoutTime === true && !timeZone
+  const forms = {
+    ...others,
+    ...(isDay && start !== undefined && { start: { parameters: { value: 'DATE' } } }),
+    ...(timeZone !== undefined &&
+      start !== undefined &&
+      due !== undefined && { due: { parameters: { tzid: timeZone } } }),
+  }
+  if (Object.keys(forms).length === 0) return event
+  const known = object(event.iCalendar) ? event.iCalendar : { name: event['@type'] === 'Task' ? 'vtodo' : 'vevent' }
+  return { ...event, iCalendar: { ...known, convertedProperties: forms } }
+}
+
+function formsOf({ iCalendar }: JsonObject): JsonObject {
+  return object(iCalendar) && object(iCalendar.convertedProperties) ? iCalendar.convertedProperties : {}
+}
+
 /** The name of a place is lost where its file form has a point on the map, which is told again after each write. */
 function withoutDoublePlaces(event: JsonObject): JsonObject {
-  const { locations, iCalendar } = event
-  const converted = object(iCalendar) && object(iCalendar.convertedProperties) ? iCalendar.convertedProperties : {}
+  const { locations } = event
+  const converted = formsOf(event)
   if (!object(locations)) return event
   const kept = Object.entries(locations as Record<string, JsonObject>).map(([id, place]) => {
     const { name: _, ...rest } = place

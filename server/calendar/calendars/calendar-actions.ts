@@ -8,18 +8,15 @@ import { fromAnswer, underWay } from '../../jmap/joint-reads.ts'
 import { type Confirmed, updateObject, type WriteWords, type Written } from '../../jmap/object-write.ts'
 import { type ReadArea, readCall } from '../../jmap/read-call.ts'
 import { Failure } from '../../lib/failure.ts'
-import { calendarContentFingerprint, same, takesWholeDays } from '../events/event-changes.ts'
-import { hasDeclined, tellingDeclined } from '../guests/declined-guests.ts'
+import { calendarContentFingerprint, same } from '../events/event-changes.ts'
 import { address, participantAddress } from '../guests/guest-address.ts'
 import { withoutAnswers } from '../guests/series-guests.ts'
-import { listedRule } from '../recurrence/listed-end.ts'
 import { movedExceptions } from '../recurrence/moved-exceptions.ts'
 import { exceptionsAfter, onClockOf } from '../recurrence/series-exceptions.ts'
-import { dateOnOwnClock } from '../recurrence/single-dates.ts'
 import { chosenAlerts, noReminders } from '../reminders/calendar-alerts.ts'
 import { participantsOf } from './calendar-records.ts'
 import { CalendarsJmap } from './calendars.ts'
-import { FILE_FORMS, hasPointOnMap, withoutReminderUids, withPlaceNames } from './file-forms.ts'
+import { FILE_FORMS, withFileForms, withoutReminderUids } from './file-forms.ts'
 
 /** Of readings that meet somebody else's change of the very same. */
 const MOST_TRIES = 5
@@ -142,33 +139,29 @@ export class CalendarActions {
   }
 
   /**
-   * Changes an event or a task, and along with that, on the main peer, what it would lose or has misunderstood: the names
-   * of places on the map, where a series ends, and that an event takes whole days. It also takes the uid that a phone gave to a reminder for that of the
-   * entry, and refuses whatever is to be changed there: then the reminders lose theirs, which nobody sees.
+   * Changes an event or a task, and along with that, on the main peer, what it would lose or has misunderstood, such as where
+   * a series ends. It also takes the uid that a phone gave to a reminder for that of the entry, and refuses whatever is to
+   * be changed there: then the reminders lose theirs, which nobody sees.
    */
   async update(written: WrittenEntry, id: string, change: JsonObject, words: WriteWords): Promise<Confirmed> {
     const { connection, call, legacy } = this.calendars
     const read = async () =>
       foundObject(await call('CalendarEvent/get', { ids: [id], properties: FILE_FORMS }), id) ?? {}
     const entry = written.entries.find((each) => each.id === id)
-    const whole = legacy && entry ? { ...change, ...misunderstood(entry, change) } : change
-    const isTelling = written.options?.sendSchedulingMessages === true && entry?.isOrigin === true
-    const isPassingOver = legacy && isTelling && hasDeclined({ ...entry, ...change })
-    const stored = isPassingOver || (legacy && (!entry || hasPointOnMap(entry))) ? await read() : {}
-    const places = withPlaceNames(stored)
-    const patch = isPassingOver ? tellingDeclined(entry, whole, stored) : whole
+    const isTelling = written.options?.sendSchedulingMessages === true
+    const patch = legacy ? await withFileForms(entry, change, isTelling, read) : change
     let isMistaken = false
     const rejected = (error: JsonObject) => {
       isMistaken = namesUid(error)
       return words.rejected(error)
     }
     try {
-      return await updateObject(connection, written, id, mergeOverride(places, patch), { ...words, rejected })
+      return await updateObject(connection, written, id, patch, { ...words, rejected })
     } catch (error) {
       const uids = isMistaken ? withoutReminderUids(await read()) : {}
       if (Object.keys(uids).length === 0) throw error
       const change = applyOverride(patch, withoutReminderUids(patch))
-      return updateObject(connection, written, id, mergeOverride({ ...places, ...uids }, change), words)
+      return updateObject(connection, written, id, mergeOverride(uids, change), words)
     }
   }
 
@@ -340,17 +333,6 @@ export class CalendarActions {
 function hasOwnClock(date: JsonObject, { start }: JsonObject, zone: string): boolean {
   if (date['@type'] !== 'Task') return Boolean(date.timeZone) && date.timeZone !== zone
   return date.taskRecurrenceUnverified === false && Boolean(start) && start !== date.start
-}
-
-/** What the main peer would take for something else after a change, such as the end of a rule (`listedRule`). */
-function misunderstood(entry: JsonObject, change: JsonObject): JsonObject {
-  const after = { ...entry, ...change }
-  const recurrenceRule = listedRule(after)
-  return {
-    ...(!same(recurrenceRule, after.recurrenceRule) && { recurrenceRule }),
-    ...(takesWholeDays(after) && Boolean(after.timeZone) && { timeZone: null }),
-    ...dateOnOwnClock(after),
-  }
 }
 
 /** The spans in which days lie, each within what a mail server lists at once. */

@@ -1,12 +1,50 @@
-import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { mergeOverride, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { pointer } from '../../../shared/lib/json-pointer.ts'
+import { same, takesWholeDays } from '../events/event-changes.ts'
+import { hasDeclined, tellingDeclined } from '../guests/declined-guests.ts'
+import { listedRule } from '../recurrence/listed-end.ts'
+import { dateOnOwnClock } from '../recurrence/single-dates.ts'
 
 /**
  * The main peer keeps entries as files and tells in `iCalendar`, to those who ask for members by name, how they stand there.
  * These patches keep it from mistakes when it writes the file anew.
  */
 export const FILE_FORMS = ['alerts', 'recurrenceOverrides', 'iCalendar']
+
+/** A change with what it takes for the file, which the main peer writes anew, to say the same. */
+export async function withFileForms(
+  entry: JsonObject | undefined,
+  change: JsonObject,
+  isTelling: boolean,
+  read: () => Promise<JsonObject>,
+): Promise<JsonObject> {
+  if (!entry) return mergeOverride(withPlaceNames(await read()), change)
+  const patch = { ...change, ...misunderstood(entry, change) }
+  const after = { ...entry, ...patch }
+  const isPassingOver = isTelling && entry.isOrigin === true && hasDeclined(after)
+  const isRetimed = !isOnSameClock(entry, after)
+  if (!isPassingOver && !isRetimed && !hasPointOnMap(entry)) return patch
+  const stored = await read()
+  const forms = { ...withPlaceNames(stored), ...(isRetimed && withOwnTimes(stored)) }
+  return mergeOverride(forms, isPassingOver ? tellingDeclined(entry, patch, stored) : patch)
+}
+
+function isOnSameClock(before: JsonObject, after: JsonObject): boolean {
+  const isSameKind = (before.showWithoutTime === true) === (after.showWithoutTime === true)
+  return isSameKind && same(before.timeZone, after.timeZone)
+}
+
+/** What the main peer would take for something else after a change, such as the end of a rule (`listedRule`). */
+function misunderstood(entry: JsonObject, change: JsonObject): JsonObject {
+  const after = { ...entry, ...change }
+  const recurrenceRule = listedRule(after)
+  return {
+    ...(!same(recurrenceRule, after.recurrenceRule) && { recurrenceRule }),
+    ...(takesWholeDays(after) && Boolean(after.timeZone) && { timeZone: null }),
+    ...dateOnOwnClock(after),
+  }
+}
 
 /** Takes away the uids that phones give to reminders. */
 export function withoutReminderUids(entry: JsonObject): JsonObject {
@@ -24,7 +62,7 @@ export function withoutReminderUids(entry: JsonObject): JsonObject {
 }
 
 /** Keeps the names of places that also stand on the map: they would be written over the point there. */
-export function withPlaceNames(entry: JsonObject): JsonObject {
+function withPlaceNames(entry: JsonObject): JsonObject {
   return Object.fromEntries(
     partsOf(entry).flatMap(([path, part]) => {
       const { convertedProperties } = fileForm(part)
@@ -36,7 +74,15 @@ export function withPlaceNames(entry: JsonObject): JsonObject {
   )
 }
 
-export function hasPointOnMap(entry: JsonObject): boolean {
+/** The times of an entry whose zone changes, or that takes whole days no longer: its file would go on to tell them as before. */
+function withOwnTimes(entry: JsonObject): JsonObject {
+  const { convertedProperties } = fileForm(entry)
+  const known = TIMES.filter((name) => object(convertedProperties) && name in convertedProperties)
+  return Object.fromEntries(known.map((name) => [`iCalendar/convertedProperties/${name}`, null]))
+}
+const TIMES = ['start', 'due', 'duration']
+
+function hasPointOnMap(entry: JsonObject): boolean {
   const places = partsOf(entry).flatMap(([, { locations }]) => (object(locations) ? Object.values(locations) : []))
   return places.some((place) => object(place) && place.coordinates !== undefined)
 }

@@ -442,6 +442,15 @@ describe.each(servers)('$name', (family) => {
     ])
   })
 
+  test('an all-day event gets a time, which its file keeps too', async () => {
+    const create = draft(family, { allDay: true, start: '2032-08-12T00:00:00', end: '2032-08-13T00:00:00' })
+    const { id } = await save(create)
+    const [event] = await dates('2032-08-12', 1)
+    const timed = { allDay: false, start: '2032-08-12T09:00:00', end: '2032-08-12T10:00:00', timeZone: zone }
+    await save(edited(await open(event!, 'series'), timed))
+    expect(stored(id)).toMatchObject({ start: '2032-08-12T09:00:00', duration: 'PT1H', timeZone: zone })
+  })
+
   test('an all-day event without an end lasts that day, and can be renamed', async () => {
     const day = { start: '2034-10-02T00:00:00', showWithoutTime: true, timeZone: null, duration: null }
     const id = await put({ title: 'Fair', ...day })

@@ -89,6 +89,13 @@ describe.each(servers)('$name', (family) => {
     expect(await tasks.task(id, shown(item!))).toMatchObject({ baseId: id, progress: 'completed' })
   })
 
+  test('a task is due at the same time when it follows the clock wherever one is', async () => {
+    const times = { start: '2032-03-17T09:00:00', due: '2032-03-17T12:00:00' }
+    const { id } = await editor.saveTask(draft(family, { ...times, timeZone: zone }))
+    await editor.saveTask(edited(await open(id), { timeZone: null }))
+    expect((await open(id)).fields).toMatchObject({ ...times, timeZone: null })
+  })
+
   test('a series does not stand in for one of its dates', async () => {
     const due = '2032-03-10T10:00:00'
     const { id } = await editor.saveTask(
