@@ -69,11 +69,15 @@ function seriesDates(content: JsonObject, series: Occurrence, standard: boolean)
   const overrides = overridesOf(content)
   const rule = standard ? content.recurrenceRule : endedInUtc(content.recurrenceRule, series.zone)
   const dates = startsOf(rule, series.start, standard)
+  const added = Object.keys(overrides).filter((date) => Object.keys(overrides[date]!).length === 0)
+  // What has no rule begins at its start all the same, and an added date that the series has anyway comes twice.
+  const isRegular = (date: string) => !Object.hasOwn(overrides, date) || (!standard && (!rule || added.includes(date)))
+  const isNamed = standard || rule || added.length > 0
   const regular = dates
-    // An added date that the series has anyway comes twice.
-    .filter((date) => !Object.hasOwn(overrides, date) || (!standard && Object.keys(overrides[date]!).length === 0))
+    .filter(isRegular)
     .filter((date) => standard || !isSkipped(date, series.zone))
     .map((date) => regularDate(standard || !rule ? series : withReadersClock(series), date))
+    .map((date) => (isNamed ? date : { ...date, recurrenceId: undefined }))
   const changed = Object.entries(overrides).flatMap(([date, patch]) => {
     if (patch.excluded === true) return []
     if (Object.keys(patch).length === 0) return [regularDate(series, date)]

@@ -83,6 +83,22 @@ describe.each(servers)('$name', ({ mail, connection, put }) => {
     ])
   })
 
+  test('lists dates without a rule as they were changed, the first one, too', async () => {
+    const dates = (first: JsonObject, second: JsonObject) => ({
+      recurrenceOverrides: { '2029-05-14T08:00:00': first, '2029-05-15T08:00:00': second },
+    })
+    const long = { duration: 'PT1H' }
+    await put({ title: 'Gone', start: '2029-05-14T08:00:00', ...dates({ excluded: true }, {}) })
+    await put({
+      title: 'Old',
+      start: '2029-05-14T08:00:00',
+      ...dates({ title: 'A', ...long }, { title: 'B', ...long }),
+    })
+    const found = await all('2029-05-14T00:00:00', '2029-05-16T00:00:00')
+    expect(times(found).sort()).toEqual(['05-14T08:00 A', '05-15T08:00 B', '05-15T08:00 Gone'])
+    expect(found.map(({ recurrenceId, start }) => recurrenceId === start)).toEqual([true, true, true])
+  })
+
   test('tells the web pages of an event once each, also for a date that has moved', async () => {
     await put({
       title: 'Call',

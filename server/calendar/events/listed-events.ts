@@ -55,8 +55,9 @@ export async function repairedDates(listed: ListedDates): Promise<JsonObject[]> 
 }
 
 /**
- * A date in the hour that comes twice has no time here but the one in UTC. And all of a series are told in another zone
- * when it ends there, or a date was added or left out there; only a changed date can have one of its own.
+ * A date in the hour that comes twice has no time here but the one in UTC, and the first of a series without a rule can
+ * lack its name. All of a series are told in another zone when it ends there, or a date was added or left out there; only a
+ * changed date can have one of its own.
  */
 function onClockOfSeries(
   { utcStart, ...row }: JsonObject,
@@ -64,8 +65,8 @@ function onClockOfSeries(
   changed: MovedDates['starts'],
 ): JsonObject {
   const { '@type': type, timeZone, showWithoutTime } = series
-  const isElsewhere = type !== 'Task' && row.timeZone !== timeZone && !changed.has(row.recurrenceId)
-  const isTold = row.start && !isElsewhere
+  const isElsewhere = row.timeZone !== timeZone && !changed.has(row.recurrenceId)
+  const isTold = row.start && (type === 'Task' || (row.recurrenceId && !isElsewhere))
   if (isTold || typeof utcStart !== 'string' || !timeZone || showWithoutTime === true || !repeats(series)) return row
   const start = inZone(utcStart.slice(0, 19), 'UTC', String(timeZone))
   return { ...row, start, timeZone, recurrenceId: start, recurrenceIdTimeZone: timeZone }
@@ -77,6 +78,8 @@ function repaired(row: JsonObject, source: JsonObject, listed: ListedDates): Jso
     return { ...asSingle(source), id: row.id, baseEventId: source.id }
   const patch = overrideAt(source, row.recurrenceId)
   const isTask = source['@type'] === 'Task'
+  // The first date of a series without a rule is listed all the same.
+  if (patch?.excluded === true) return undefined
   if (standsAlone && !isTask && patch && Object.keys(patch).length > 0) {
     return isSuperseded(row, source, patch, properties) ? undefined : wholeException(row, source, patch)
   }
