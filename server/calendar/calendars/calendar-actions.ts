@@ -10,7 +10,7 @@ import { type ReadArea, readCall } from '../../jmap/read-call.ts'
 import { Failure } from '../../lib/failure.ts'
 import { calendarContentFingerprint, same } from '../events/event-changes.ts'
 import { address, participantAddress } from '../guests/guest-address.ts'
-import { withoutAnswers } from '../guests/series-guests.ts'
+import { hasGuests, withoutAnswers } from '../guests/series-guests.ts'
 import { movedExceptions } from '../recurrence/moved-exceptions.ts'
 import { exceptionsAfter, onClockOf } from '../recurrence/series-exceptions.ts'
 import { chosenAlerts, noReminders } from '../reminders/calendar-alerts.ts'
@@ -346,9 +346,10 @@ function yearsOf(days: string[]): [first: string, last: string][] {
   return spans
 }
 
-/** Whether somebody else may be the one who decides on an event. */
+/** Whether somebody else may be the one who decides on an event. A task without guests concerns nobody else. */
 function isElsewhere(event: JsonObject): boolean {
   const { isOrigin, replyTo, organizerCalendarAddress } = event
+  if (event['@type'] === 'Task' && organizerCalendarAddress && !hasGuests(event)) return false
   const hasReplyTo = object(replyTo) ? Object.keys(replyTo).length > 0 : Boolean(replyTo)
   const isShared = event['@type'] === 'Task' || participantsOf(event).length > 0 || hasReplyTo
   return isOrigin !== true && (isShared || Boolean(organizerCalendarAddress))

@@ -15,6 +15,11 @@ export function isHost({ roles }: JsonObject): boolean {
   return trueKeys(roles).some((role) => role === 'owner' || role === 'chair')
 }
 
+/** Whether anybody takes part but the organizer, whom other programs also name where there is nobody to invite. */
+export function hasGuests(event: JsonObject): boolean {
+  return placesOf(event).some(([, place]) => !isHost(place))
+}
+
 /**
  * The guests of a date for which somebody has answered alone: the main peer then keeps nobody for it but this guest and
  * the organizer, under other keys.

@@ -8,9 +8,10 @@ import type { WriteWords } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
 import { CalendarActions } from '../calendars/calendar-actions.ts'
-import { participantsOf, repeats, taskSummary } from '../calendars/calendar-records.ts'
+import { repeats, taskSummary } from '../calendars/calendar-records.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
 import { differences, eventFingerprint } from '../events/event-changes.ts'
+import { hasGuests } from '../guests/series-guests.ts'
 import { isLocalTime, isZone, localTime, stamp } from '../local-time.ts'
 import { isSetAside, setAsideFinishedDay } from './finished-days.ts'
 import { dateOfTask, exceptionOfTask, utcNow } from './task-exceptions.ts'
@@ -95,7 +96,7 @@ export class CalendarTasks {
   async #view(item: JsonObject, stored: JsonObject): Promise<TaskView> {
     const summary = taskSummary(item)
     const { recurring, recurrenceId } = summary
-    const isShared = participantsOf(stored).length > 0
+    const isShared = hasGuests(stored)
     const isAllDay = stored.showWithoutTime === true || item.showWithoutTime === true
     const isLost = recurring && this.#actions.calendars.legacy && isAllDay
     const completionReason = isShared ? WITH_PARTICIPANTS : ''
@@ -134,7 +135,7 @@ export class CalendarTasks {
     const [stored] = snapshot.list
     if (stored?.uid !== uid || eventFingerprint(stored) !== view.revision) throw changed()
     await this.#actions.rights(stored)
-    if (participantsOf(stored).length > 0) throw new Failure(422, 'SCHEDULED_TASK', WITH_PARTICIPANTS)
+    if (hasGuests(stored)) throw new Failure(422, 'SCHEDULED_TASK', WITH_PARTICIPANTS)
     const isSeries = repeats(stored)
     if (isSeries && !(view.canComplete && scope === 'occurrence'))
       throw new Failure(422, 'RECURRING_TASK', 'Reload an exact occurrence before changing this repeating task.')

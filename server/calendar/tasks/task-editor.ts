@@ -8,9 +8,10 @@ import { createObject, destroyObject, type WriteWords } from '../../jmap/object-
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
 import { CalendarActions, eventChanged, memberIds, namesUid, type Snapshot } from '../calendars/calendar-actions.ts'
-import { participantsOf, repeats } from '../calendars/calendar-records.ts'
+import { repeats } from '../calendars/calendar-records.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
 import { differences, eventFingerprint } from '../events/event-changes.ts'
+import { hasGuests } from '../guests/series-guests.ts'
 import { withDueTimes } from './task-exceptions.ts'
 import { editableTask, TAKES_NO_TIME, taskCanonical, taskFields } from './task-fields.ts'
 import { tasksChanged } from './task-list.ts'
@@ -115,7 +116,7 @@ export class TaskEditor {
 
   async #reason(task: JsonObject): Promise<string> {
     if (isDateOfSeries(task)) return 'Open the original task to edit its series.'
-    if (participantsOf(task).length > 0)
+    if (hasGuests(task))
       return 'This task has participants. Shared task scheduling is not available in this editor yet.'
     return (await this.#actions.mayChange(task)) ? '' : 'This task is read-only for this connection.'
   }
@@ -135,7 +136,7 @@ export class TaskEditor {
       return { id: action.id!, unchanged: true }
     }
     if (stored.uid !== action.uid || stored['@type'] !== 'Task') throw tasksChanged()
-    if (isDateOfSeries(stored) || participantsOf(stored).length > 0)
+    if (isDateOfSeries(stored) || hasGuests(stored))
       throw wrongScope('Open the original task. Participant scheduling is not available in this editor yet.')
     if (!isNew && repeats(stored) && action.scope !== 'series')
       throw wrongScope('Choose the entire task series before saving or deleting it.')

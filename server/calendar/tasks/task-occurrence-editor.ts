@@ -8,9 +8,9 @@ import type { WriteWords } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
 import { CalendarActions, eventChanged, type Snapshot } from '../calendars/calendar-actions.ts'
-import { participantsOf } from '../calendars/calendar-records.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
 import { differences, eventFingerprint } from '../events/event-changes.ts'
+import { hasGuests } from '../guests/series-guests.ts'
 import { isLocalTime } from '../local-time.ts'
 import { onClockOf } from '../recurrence/series-exceptions.ts'
 import { type AskedTask, CalendarTasks } from './calendar-tasks.ts'
@@ -141,7 +141,7 @@ export class TaskOccurrenceEditor {
     const [stored] = snapshot.list
     if (stored?.uid !== uid || stored['@type'] !== 'Task') throw changed()
     await this.#actions.rights(stored)
-    if (participantsOf(stored).length > 0) throw unavailable('Participant task updates need scheduling support.')
+    if (hasGuests(stored)) throw unavailable('Participant task updates need scheduling support.')
     if (legacy && (stored.showWithoutTime === true || action.allDay === true))
       throw unavailable('This server does not preserve all-day task exceptions.')
     const before = overrideAt(stored, recurrenceId)

@@ -307,6 +307,20 @@ describe.each(servers)('$name', (family) => {
     expect(await week('2032-09-20')).toMatchObject([{ title: 'Bins', progress: 'needs-action' }])
   })
 
+  test('a task that names an organizer and no guests is ticked off and deleted', async () => {
+    const boss = { '@type': 'Participant', calendarAddress: 'mailto:boss@example.org', roles: { owner: true } }
+    const id = await put({
+      ...{ '@type': 'Task', title: 'Report', due: '2032-08-09T07:00:00', duration: undefined },
+      ...{ organizerCalendarAddress: boss.calendarAddress, participants: { boss } },
+    })
+    const [item] = await week('2032-08-09')
+    const { revision } = await tasks.task(item!.id, shown(item!))
+    expect(await tasks.complete({ id, selectionId: item!.id, revision, done: true, ...shown(item!) })).toEqual({ id })
+    expect(stored(id)).toMatchObject({ progress: 'completed' })
+    const view = await open(id)
+    expect(await editor.saveTask({ kind: 'delete', id, uid: view.uid, revision: view.revision })).toEqual({ id })
+  })
+
   test('where nothing may be changed, a task can be looked at', async () => {
     const id = await put({ '@type': 'Task', title: 'Look', due: '2032-08-02T07:00:00', duration: undefined })
     const reader = { ...connection, server: { ...connection.server, mailActions: false } }
