@@ -18,7 +18,7 @@ export function ReaderFooter({ onOrganize }: { onOrganize: Organize }) {
   ]
   return (
     <footer className={CLASS.readerFooter}>
-      <div className="action-pill">
+      <div className={ticked ? 'action-pill counting' : 'action-pill'}>
         {buttons.map(({ action, text }) => (
           <button
             key={action.id}
