@@ -56,6 +56,21 @@ test('only an empty folder is deleted, and no folder goes into itself', { tag: '
   expect(await server.folders(ANN)).not.toContain('Empty')
 })
 
+test('mail names the labels that it has beside the folder that is shown', async ({ context }) => {
+  const page = await openPage(context)
+  const row = page.locator('.message-row', { hasText: 'Letter 3' })
+  await row.click()
+  await page.getByRole('button', { name: 'Labels' }).click()
+  await page.getByLabel('Add label').selectOption('Travel')
+  await page.getByRole('button', { name: 'Add label', exact: true }).click()
+  await expect(row).toContainText('Travel')
+  await page.getByRole('button', { name: 'Travel', exact: true }).click()
+  await expect(page.locator('.message-row')).toHaveCount(2)
+  await expect(row).not.toContainText('Travel')
+  await row.click()
+  await expect(page.locator('.sent-time')).toContainText(`Inbox, Travel · ${ANN}`)
+})
+
 test('of two tabs that rename a folder, one succeeds and the other is told', async ({ context }) => {
   const one = await openPage(context)
   const other = await context.newPage()

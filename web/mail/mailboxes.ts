@@ -96,3 +96,9 @@ function roleRank({ role }: MailFolder): number {
   const rank = MAILBOX_ROLE_ORDER.indexOf(role)
   return rank < 0 ? MAILBOX_ROLE_ORDER.length : rank
 }
+
+/** The labels of a message that are not among the folders named beside them. */
+export function labelsBeside(folders: string, labels: string[]): string[] {
+  const named = folders.split(', ')
+  return labels.filter((label) => !named.includes(label))
+}

@@ -65,10 +65,10 @@ interface ListBodyProps {
 function ListBody({ mail, scroller, onOrganize }: ListBodyProps) {
   const { rows, loading, error, searching, query, selected, checked, selectionEnabled } = mail
   const draft = useSampleDraft()
-  // The rows before stay as they were until those that are searched for have come.
-  const searched = searching ? query : undefined
-  const [words, setWords] = useState(searched)
-  if (!mail.outdated && words !== searched) setWords(searched)
+  // The rows before stay as they were until those that are asked for have come.
+  const asked = { words: searching ? query : undefined, folder: mail.folderName }
+  const [{ words, folder }, setShown] = useState(asked)
+  if (!mail.outdated && (words !== asked.words || folder !== asked.folder)) setShown(asked)
 
   if (loading && rows.length === 0) {
     return <EmptyState icon="mail" role="status" title={mail.live ? 'Loading mail…' : 'Loading your sample mailbox…'} />
@@ -93,11 +93,12 @@ function ListBody({ mail, scroller, onOrganize }: ListBodyProps) {
           checked={checked}
           selectable={selectionEnabled}
           words={words}
+          folder={folder}
           showTags={mail.showMessageListTags}
           onOrganize={onOrganize}
         />
       </div>
-      {rows.length === 0 && !draft && (
+      {rows.length === 0 && !draft && !mail.hasMore && (
         <EmptyState
           icon={searching ? 'search' : 'inbox'}
           title={searching ? 'No messages match your search.' : 'No messages in this view.'}

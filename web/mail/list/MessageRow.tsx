@@ -6,6 +6,7 @@ import { openContextMenu } from '../../ui/context-menu.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { useWorkspace } from '../../workspace/use-workspace.ts'
 import type { Organize } from '../actions.ts'
+import { labelsBeside } from '../mailboxes.ts'
 import { CopyCodeButton } from '../reader/CopyCodeButton.tsx'
 import { findOneTimeCode } from '../reader/one-time-code.ts'
 import { TagChips } from '../tags/TagChips.tsx'
@@ -25,6 +26,8 @@ interface MessageRowProps {
   starrable: boolean
   /** The words that were searched for; absent while no search is shown. */
   search?: { terms: RegExp | null }
+  /** The name of the folder that is shown. */
+  folder: string
   /** Absent while tags are not shown. */
   tagsFor?(message: MailMessage): TagDefinition[]
   onOrganize: Organize
@@ -32,7 +35,7 @@ interface MessageRowProps {
 
 /** A list can hold thousands of rows: each renders only when something of its own changes. */
 export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
-  const { message, selected, checked, selectable, recipients, starrable, search, tagsFor, onOrganize } = props
+  const { message, selected, checked, selectable, recipients, starrable, search, folder, tagsFor, onOrganize } = props
   const read = useMailReader()
   const { handOvers } = useWorkspace()
   const { id, from, subject, preview, origin } = message
@@ -40,6 +43,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   const unread = threadHasUnread(message)
   const count = threadBadgeCount(message)
   const terms = search?.terms ?? null
+  const place = search ? read().messageFolderName(message) : folder
   const tags = tagsFor?.(message) ?? []
   const classes = [
     CLASS.messageRow,
@@ -92,11 +96,11 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       {search && (
         <span className="row-folder">
           <Icon name="folder" />
-          {read().messageFolderName(message)}
+          {place}
         </span>
       )}
       {origin && <span className="message-source">{origin.name}</span>}
-      <RowExtras message={message} labels={read().messageLabels(message)} />
+      <RowExtras message={message} labels={labelsBeside(place, read().messageLabels(message))} />
       <StarButton message={message} permitted={starrable} />
       <time className="row-time">{message.time}</time>
       {tags.length > 0 && <TagChips tags={tags} />}

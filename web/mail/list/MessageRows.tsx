@@ -19,6 +19,8 @@ interface MessageRowsProps {
   selectable: boolean
   /** What was searched for; absent while no search is shown. */
   words?: string
+  /** The name of the folder that is shown. */
+  folder: string
   showTags: boolean
   onOrganize: Organize
 }
@@ -34,7 +36,7 @@ function useStarRights(): (message: MailMessage) => boolean {
 
 /** The state of the mail changes many times for each click; the rows are looked at only when it concerns them. */
 export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
-  const { rows, selected, checked, selectable, words, showTags, onOrganize } = props
+  const { rows, selected, checked, selectable, words, folder, showTags, onOrganize } = props
   const tagsFor = useTagsFor()
   const recipientsOf = recipientsReader(useMailReader()().mailboxes)
   const mayStar = useStarRights()
@@ -50,6 +52,7 @@ export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
       recipients={recipientsOf(row)}
       starrable={mayStar(row)}
       search={search}
+      folder={folder}
       tagsFor={showTags ? tagsFor : undefined}
       onOrganize={onOrganize}
     />

@@ -3,6 +3,7 @@ import type { MailMessage } from '../../api/message.ts'
 import { receivedText } from '../../api/received-time.ts'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { useSource } from '../../workspace/use-workspace.ts'
+import { labelsBeside } from '../mailboxes.ts'
 import { tagColorStyle } from '../tags/tag-colors.ts'
 import { useTagsFor } from '../tags/use-tags.ts'
 import { useMail } from '../use-mail.ts'
@@ -119,7 +120,8 @@ function usePlace(message: MailMessage) {
   const folderName = useMail((mail) => mail.messageFolderName)
   const labels = useMail((mail) => mail.messageLabels)
   const accountName = useSource().accountName
-  return { folder: folderName(message), label: message.origin?.name ?? labels(message)[0] ?? accountName }
+  const folder = folderName(message)
+  return { folder, label: message.origin?.name ?? labelsBeside(folder, labels(message))[0] ?? accountName }
 }
 
 function MessageTags({ message }: { message: MailMessage }) {
