@@ -238,8 +238,9 @@ function readDateId({ entry, converted }: Reading, row: Row): boolean {
   const zone = zoneOf(row)
   if (range) converted.recurrenceId = { parameters: { range: 'TRUE' } }
   entry.recurrenceIdTimeZone = zone ?? tzid
-  const isDay = entry.showWithoutTime === true
-  return put(entry, 'recurrenceId', isDay ? clock(value) : inEntryZone(entry, zone, clock(value)))
+  // Of a day it is told in UTC, and so can name the one before.
+  const series = entry.showWithoutTime === true ? { timeZone: 'UTC' } : entry
+  return put(entry, 'recurrenceId', inEntryZone(series, zone, clock(value)))
 }
 
 const RULE_NAMES: Record<string, string> = {
@@ -328,6 +329,7 @@ function alertOf([, properties]: Component): JsonObject {
 /** The value as the file has it: what jCal spreads out is put together again. */
 function asWritten([, , type, ...values]: Row): unknown {
   if (values[0] === '') return []
+  if (type === 'recur') return ICAL.Recur.fromData(values[0] as object).toString()
   const texts = values.map((value) => (type.startsWith('date') ? String(value).replace(/[-:]/g, '') : String(value)))
   return texts.join(',').replaceAll('\\n', '\n')
 }

@@ -30,9 +30,11 @@ export function withFileTimes(entries: JsonObject[], written: JsonObject[] = [])
   const sources = new Map(written.toReversed().map((source) => [source.uid, source]))
   return entries.map((given) => {
     const source = sources.get(given.uid)
+    if (!source) return given
     // With all its rules, it is refused where it is checked.
-    const entry = source && hasSeveralRules(source) ? { ...given, recurrenceRules: source.recurrenceRules } : given
-    if (!source || !hasDoubtfulTimes(entry) || entry.recurrenceId || entry.showWithoutTime === true) return entry
+    const entry = hasSeveralRules(source) ? { ...given, recurrenceRules: rulesOf(source) } : given
+    if (!hasDoubtfulTimes(entry) || entry.recurrenceId) return entry
+    if (entry.showWithoutTime === true) return withDaysOf(entry, source)
     const isLost = lacksZone(entry) && Boolean(source.timeZone)
     const told = String(entry.timeZone || 'UTC')
     const timed = isLost ? { ...entry, ...timesOf(entry, source) } : entry
@@ -40,12 +42,23 @@ export function withFileTimes(entries: JsonObject[], written: JsonObject[] = [])
   })
 }
 
-/**
- * Whether an entry repeats by more than one rule. The mail server reads and keeps the last alone, so that dates would be
- * missing.
- */
-export function hasSeveralRules({ recurrenceRules }: JsonObject): boolean {
-  return Array.isArray(recurrenceRules) && new Set(recurrenceRules.map(canonicalJson)).size > 1
+/** Whether the dates of an entry follow from several rules. The mail server keeps the last, and none that leaves out dates. */
+export function hasSeveralRules(entry: JsonObject): boolean {
+  return new Set(rulesOf(entry).map(canonicalJson)).size > 1
+}
+
+const rulesOf = ({ recurrenceRules, excludedRecurrenceRules }: JsonObject) =>
+  [recurrenceRules, excludedRecurrenceRules].flat().filter(object)
+
+/** A changed day that the file names by midnight in some zone comes under that moment in UTC: it goes back to its day. */
+function withDaysOf(entry: JsonObject, source: JsonObject): JsonObject {
+  const [told, wanted] = [entry, source].map((each) => Object.keys(overridesOf(each)).sort()) as [string[], string[]]
+  const days = wanted.filter((date) => !overrideAt(entry, date))
+  const moments = told.filter((date) => !overrideAt(source, date))
+  if (moments.length !== days.length) return entry
+  const dayOf = new Map(moments.map((moment, index) => [moment, days[index]]))
+  const dates = Object.entries(overridesOf(entry)).map(([date, patch]) => [dayOf.get(date) ?? date, patch])
+  return { ...entry, ...(dates.length > 0 && { recurrenceOverrides: Object.fromEntries(dates) }) }
 }
 
 function timesOf({ recurrenceRule }: JsonObject, source: JsonObject): JsonObject {

@@ -132,7 +132,7 @@ async function entriesOf(mail: ReadOnlyJmap, entries: unknown, text: string, gon
 }
 
 /** Two of one entry. Zones have several as well, each in a part of its own. */
-const SEVERAL_RULES = /^RRULE[;:].*\r?\n(?:(?!BEGIN:|END:).*\r?\n)*RRULE[;:]/im
+const SEVERAL_RULES = /^(?:R|EX)RULE[;:].*\r?\n(?:(?!BEGIN:|END:).*\r?\n)*(?:R|EX)RULE[;:]/im
 
 const calendarsIn = (text: string) => (text.match(/^\uFEFF?BEGIN:VCALENDAR\s*$/gim) ?? []).length
 

@@ -111,6 +111,11 @@ test('a changed day of an all-day series stays readable where the server keeps n
   expect(await serviceOf(main).importEntry(action)).toHaveProperty('unchanged', true)
   const { records } = await serviceOf(main).prepare('ics', file(day))
   expect(records).toEqual([{ title: 'Opening', error: expect.stringContaining('detached occurrences') }])
+
+  const other = day.replace('VALUE=DATE:20310304', 'TZID=Asia/Hong_Kong:20310304T000000')
+  await imported(main, file(days, other).replaceAll('UID:days', 'UID:holidays'))
+  expect(await daysOf(main, 'holidays')).toEqual(['03', '05'])
+  expect(await daysOf(main, 'holidays-2031-03-04')).toEqual(['04'])
 })
 
 test('an entry that another tab brings in at that moment is found by the next try', async () => {
@@ -158,7 +163,7 @@ test('all calendars of a file come in, each at the times of its own zones, witho
     file(
       event('UID:torn', 'DTSTART:20310303T090000Z', 'DESCRIPTION:One', '- two', 'ORGANIZER;CN=Sixt SE'),
       event('UID:blank', 'DTSTART:20310303T090000Z ', 'DURATION:PT1H '),
-      event('UID:both', 'DTSTART:20310303T090000Z', 'RRULE:FREQ=DAILY;COUNT=2', 'RRULE:FREQ=WEEKLY;COUNT=2'),
+      event('UID:both', 'DTSTART:20310303T090000Z', 'RRULE:FREQ=DAILY;COUNT=2', 'EXRULE:FREQ=WEEKLY;COUNT=2'),
     )
   for (const family of both) {
     const { records, skipped } = await serviceOf(family).prepare('ics', text)
