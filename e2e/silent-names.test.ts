@@ -30,7 +30,8 @@ test.runIf(mayMount)('people sign in while a stranger asks for domains whose nam
   // A name, so that each way to the mail server begins with a lookup.
   const server = testServer(`${mail.url}/jmap/session`.replace('127.0.0.1', 'localhost'))
   server.allowedOrigins.push(mail.url)
-  const config = { publicUrl: url, development: true, servers: [server], mailProviders: { other: { enabled: true } } }
+  const mailProviders = { presets: ['gmail', 'yahoo'], other: { enabled: true } }
+  const config = { publicUrl: url, development: true, servers: [server], mailProviders }
   writeFileSync(join(folder, 'index.html'), '')
   writeFileSync(join(folder, 'resolv.conf'), `nameserver ${SILENT}\n`)
   writeFileSync(join(folder, 'config.json'), JSON.stringify(config))
@@ -46,6 +47,7 @@ test.runIf(mayMount)('people sign in while a stranger asks for domains whose nam
   const stranger = new Client(url)
   for (const name of ['a', 'b'])
     void stranger.post('api/provider-discover', { email: `x@${name}.silent.org` }).catch(() => {})
+  for (const preset of ['gmail', 'yahoo']) stranger.signIn(ada.login, 'x', { serverId: preset }).catch(() => {})
   // First their other records are asked for, then their addresses.
   await new Promise((resolve) => setTimeout(resolve, 5000))
   const began = Date.now()

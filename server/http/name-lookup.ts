@@ -25,10 +25,16 @@ export function nameServers(): Resolver {
 export const publicLookup: NameLookup = async (name) => {
   const resolver = nameServers()
   const [ipv4, ipv6] = await Promise.allSettled([resolver.resolve4(name), resolver.resolve6(name)])
-  if (ipv4.status === 'rejected' && ipv6.status === 'rejected') throw ipv4.reason
+  if (ipv4.status === 'rejected' && ipv6.status === 'rejected') throw asSystemError([ipv4.reason, ipv6.reason])
   const found = (answer: PromiseSettledResult<string[]>, family: number) =>
     answer.status === 'fulfilled' ? answer.value.map((address) => ({ address, family })) : []
   return [...found(ipv4, 4), ...found(ipv6, 6)]
+}
+
+/** What the system's own lookup would say. */
+function asSystemError(reasons: NodeJS.ErrnoException[]): Error {
+  const isUnknown = reasons.every(({ code }) => code === 'ENOTFOUND' || code === 'ENODATA')
+  return Object.assign(reasons[0]!, { code: isUnknown ? 'ENOTFOUND' : 'EAI_AGAIN' })
 }
 
 /** Knows the names of this computer and its own network, too. */

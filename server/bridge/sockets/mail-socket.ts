@@ -3,9 +3,10 @@ import { readFileSync } from 'node:fs'
 import { connect, isIP, type Socket } from 'node:net'
 import { type ConnectionOptions, connect as connectTls, type TLSSocket } from 'node:tls'
 import type { MailEndpoint } from '../../config-types.ts'
-import { configuredLookup, forSockets } from '../../http/name-lookup.ts'
+import { configuredLookup, forSockets, publicLookup } from '../../http/name-lookup.ts'
 import type { OutsideTransport } from '../../http/outside-transport.ts'
 import { sameAddress } from '../../http/public-address.ts'
+import { presetByHost } from '../providers/presets.ts'
 import { guardedAddress } from './host-guard.ts'
 import { reportTrouble } from './report-trouble.ts'
 
@@ -21,7 +22,8 @@ const authorities = new Map<string, Buffer>()
 export async function openMailSocket(endpoint: MailEndpoint, lookup?: OutsideTransport['lookup']): Promise<Socket> {
   const { host, port, guard, security } = endpoint
   const address = guard && (await guardedAddress(host, guard, lookup))
-  const find = forSockets(configuredLookup)
+  // Only whoever runs Tavro may name a host that no name server knows.
+  const find = forSockets(presetByHost(host) ? publicLookup : configuredLookup)
   const socket = connect({ host: address ?? host, port, lookup: find, noDelay: true, keepAlive: true })
   const signal = AbortSignal.timeout(CONNECTION_TIMEOUT)
   try {
