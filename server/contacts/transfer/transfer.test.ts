@@ -128,7 +128,7 @@ describe('an import', () => {
 
   test.each([
     ['4.0', 'BDAY:1984-01-02', { year: 1984, month: 1, day: 2 }],
-    ['4.0', 'item1.BDAY;VALUE=date:1984-01-02T10:11:12Z', { utc: '1984-01-02T10:11:12Z' }],
+    ['4.0', 'item1.BDAY;VALUE=date-and-or-time:1984-01-02T10:11:12Z', { utc: '1984-01-02T10:11:12Z' }],
     ['3.0', 'BDAY:--01-02', { month: 1, day: 2 }],
     ['3.0', 'BDAY:1984-01-02', { year: 1984, month: 1, day: 2 }],
   ])('of a vCard %s has the whole day of %s', async (version, line, date) => {
