@@ -155,7 +155,7 @@ test.each([
   ['a name with a path in front', '/some.program/2020/Europe/Berlin', '', 'Europe/Berlin'],
   ['a name that only X-LIC-LOCATION explains', 'Office', 'X-LIC-LOCATION:Europe/Berlin\n', 'Europe/Berlin'],
   ['a name that only its offsets explain', 'Office', '', 'Asia/Tokyo'],
-  ['a name with what files escape', '(UTC+09:00) Osaka, Sapporo; Tokyo \\ Japan', '', 'Asia/Tokyo'],
+  ['a name with what files escape', '(UTC+09:00) Osaka, Sapporo; Tokyo \\ Japan ', '', 'Asia/Tokyo'],
 ])('%s is found in the time-zone database', (_, tzid, more, zone) => {
   const file = `BEGIN:VCALENDAR
 BEGIN:VTIMEZONE

@@ -67,7 +67,8 @@ export function offsetAt({ components }: Component, time: string): string | unde
     return last ? [{ last, to: valueIn(observance, 'TZOFFSETTO') }] : []
   })
   const latest = changes.sort((a, b) => (a.last < b.last ? 1 : -1))[0]
-  return latest ? latest.to : valueIn(components[0]!, 'TZOFFSETFROM')
+  const offset = latest ? latest.to : valueIn(components[0]!, 'TZOFFSETFROM')
+  return offset?.replace('-0000', '+0000')
 }
 
 function lastOnset(observance: Component, time: string): string | undefined {

@@ -84,7 +84,7 @@ export function entryOf(component: Component, zones: FileZones, series?: JsonObj
   }
   // What happens on a day and tells no end takes that day.
   if (reading.allDay && !isTask) reading.entry.duration ??= 'P1D'
-  const inner = component.components.filter((each) => !readComponent(reading, each)).map(preserved)
+  const inner = component.components.filter((each) => !isRead(() => readComponent(reading, each))).map(preserved)
   const iCalendar = {
     name: component.name.toLowerCase(),
     ...(rows.length > 0 && { properties: rows }),
@@ -102,12 +102,15 @@ function extended(entry: JsonObject, extensions: Property[]): JsonObject {
   return members.length > 0 ? applyOverride(entry, Object.fromEntries(members)) : entry
 }
 
-/** One that makes no sense has no place in the entry, and keeps it back only where it tells times. */
+/** What makes no sense has no place in the entry, and keeps it back only where it tells when that happens. */
 function hasPlace(reading: Reading, property: Property): boolean {
+  return tellsTimes(property) ? readProperty(reading, property) : isRead(() => readProperty(reading, property))
+}
+
+function isRead(read: () => boolean): boolean {
   try {
-    return readProperty(reading, property)
-  } catch (error) {
-    if (tellsTimes(property)) throw error
+    return read()
+  } catch {
     return false
   }
 }
@@ -328,12 +331,13 @@ function preserved({ name, properties, components }: Component): unknown[] {
   return [name.toLowerCase(), properties.map(rowOf), components.map(preserved)]
 }
 
-function timeOf(zones: FileZones, property: Property): FileTime {
+/** Of a day the zone says nothing, and nobody has to know it. */
+function timeOf(zones: FileZones, property: Property, isDay = false): FileTime {
   const [, year, month, day, time, utc] = /^(\d{4})(\d\d)(\d\d)(?:T(\d{6})(Z?))?$/.exec(property.value.trim()) ?? []
   const clock = time?.replace(/(..)(..)(..)/, '$1:$2:$3') ?? '00:00:00'
   const local = stamp(localTime(`${year}-${month}-${day}T${clock}`))
   if (time === undefined) return { local, isDate: true }
-  const name = zoneNameOf(property)
+  const name = isDay ? undefined : zoneNameOf(property)
   const zone = utc ? 'Etc/UTC' : name ? zones.named(name, local) : undefined
   return { local, isDate: false, ...(zone && { zone }) }
 }
@@ -376,7 +380,7 @@ function readDates(reading: Reading, { name, parameters, value }: Property): tru
   const { entry } = reading
   const dates = value.split(',').map((one) => {
     const [start = '', end] = one.split('/')
-    const date = dateOfSeries(reading, timeOf(reading.zones, { name, parameters, value: start }))
+    const date = dateOfSeries(reading, timeOf(reading.zones, { name, parameters, value: start }, reading.allDay))
     if (name === 'EXDATE') return [date, { excluded: true }]
     if (end === undefined) return [date, {}]
     const duration = end.startsWith('P')
@@ -391,12 +395,13 @@ function readDates(reading: Reading, { name, parameters, value }: Property): tru
 
 function readRecurrenceId(reading: Reading, property: Property, series?: JsonObject): void {
   if (property.parameters.RANGE) throw new RangeError('A change of all further dates cannot be read.')
-  const time = timeOf(reading.zones, property)
+  const isDay = series?.showWithoutTime === true
+  const time = timeOf(reading.zones, property, isDay)
   const { entry } = reading
   if (!series) {
     entry.recurrenceId = time.local
     entry.recurrenceIdTimeZone = time.zone ?? null
-  } else entry.recurrenceId = dateOfSeries({ ...reading, entry: series, allDay: series.showWithoutTime === true }, time)
+  } else entry.recurrenceId = dateOfSeries({ ...reading, entry: series, allDay: isDay }, time)
 }
 
 function ruleOf({ entry, allDay }: Reading, text: string): JsonObject {

@@ -122,12 +122,12 @@ export function valueIn({ properties }: Component, name: string): string | undef
 /** The name of the zone that a definition is about. It is a text there, and a parameter where it is used. */
 export function definedZone(definition: Component): string | undefined {
   const name = valueIn(definition, 'TZID')
-  return name === undefined ? undefined : unescaped(name)
+  return name === undefined ? undefined : unescaped(name).trim()
 }
 
 /** The name of the zone that a time is told in; some programs forget the quotes around its commas. */
 export function zoneNameOf({ parameters }: Property): string | undefined {
-  return parameters.TZID?.join()
+  return parameters.TZID?.join().trim()
 }
 
 export function isEventOrTask({ name }: Component): boolean {
@@ -172,7 +172,7 @@ function parsedLine(line: string): Property | undefined {
   return rest.startsWith(':') ? { name: name.toUpperCase(), parameters, value: rest.slice(1).trimEnd() } : undefined
 }
 
-const TIMES = ['DTSTART', 'DTEND', 'DUE', 'DURATION', 'RRULE', 'EXRULE', 'RDATE', 'EXDATE', 'RECURRENCE-ID', 'TRIGGER']
+const TIMES = ['DTSTART', 'DTEND', 'DUE', 'DURATION', 'RRULE', 'EXRULE', 'RDATE', 'EXDATE', 'RECURRENCE-ID']
 /** Text that was torn off a line before does not begin so. */
 const OWN_BEGINNING = /^(?:X-|[A-Z-]+;[A-Z-]+=)/i
 

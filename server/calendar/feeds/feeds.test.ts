@@ -52,10 +52,18 @@ test('a feed shows its dates, without cancelled ones and tasks, each under the s
 test('a feed shows what can be read of it, and counts the rest', () => {
   const blank = event('blank').replace('090000Z', '090000Z ')
   const torn = event('torn', 'DESCRIPTION:One', '- two', 'ORGANIZER;CN=Sixt SE', 'CREATED:once', 'X-RADIUS=49.9')
+  const alarm = ['BEGIN:VALARM', 'ACTION:DISPLAY', 'TRIGGER:PT-2H', 'END:VALARM']
+  const trip = event('trip', 'RRULE:FREQ=WEEKLY;BYDAY=MO, TU', ...alarm)
+  const day = ['BEGIN:VEVENT', 'UID:days', 'DTSTART;VALUE=DATE:20310303']
+  const days = [...day, 'RRULE:FREQ=DAILY;COUNT=2', 'END:VEVENT'].join('\r\n')
+  const moved = [...day, 'RECURRENCE-ID;TZID=UTC+01:20310304T000000', 'END:VEVENT'].join('\r\n')
   const cut = event('cut', 'RRULE:FREQ=WEEKLY;BYDAY=MO,', 'TU')
-  const text = feed(blank, torn, cut, event('late', 'EXDATE'), event('odd', 'RRULE:FREQ=OFTEN'))
+  const text = feed(blank, torn, trip, days, moved, cut, event('late', 'EXDATE'), event('odd', 'RRULE:FREQ=OFTEN'))
   const { events, skippedOthers } = parseCalendarFeed(text, range)
-  expect([events.map(({ uid }) => uid).sort(), skippedOthers]).toEqual([['blank', 'torn'], 3])
+  expect([events.map(({ uid }) => uid).sort(), skippedOthers]).toEqual([
+    ['blank', 'days', 'days', 'torn', 'trip', 'trip'],
+    3,
+  ])
 })
 
 test.each([

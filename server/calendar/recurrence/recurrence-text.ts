@@ -36,6 +36,7 @@ const PARTS: Record<string, Part> = {
 /** An RRULE of iCalendar (RFC 5545) as a JSCalendar rule. Throws for one that it does not understand in full. */
 export function recurrenceFromText(text: string, series: SeriesTime): JsonObject {
   const parts = text
+    .replaceAll(' ', '')
     .split(';')
     .filter((part) => part !== '')
     .map((part) => {
