@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
-import { expect } from '@playwright/test'
-import { loseAnswer, signIn, test } from './page.ts'
+import { expect, type Route } from '@playwright/test'
+import { answerOfTavro, loseAnswer, signIn, test } from './page.ts'
 
 test.beforeEach(async ({ page, tavro }) => {
   await page.goto(tavro.url)
@@ -34,7 +34,11 @@ test('three letters find people and groups, and a group adds only who is not add
   await expect(page.getByRole('listbox').getByRole('option').first()).toHaveAttribute('aria-selected', 'false')
 })
 
-test('a new group takes as many people as one likes', async ({ page }) => {
+test('a new group takes as many people as one likes, however long that takes', async ({ page }) => {
+  // Where a list ends that nobody has asked for in a while, the next page of it is refused.
+  const changed = { code: 'REFRESH_REQUIRED', message: 'Contacts changed. Refresh this list before continuing.' }
+  const refuse = async (route: Route) => route.fulfill(await answerOfTavro(page, 409, changed))
+  await page.route(/api\/contacts\?.*position=25/, refuse, { times: 1 })
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
   await page.getByRole('button', { name: 'New group' }).click()
   const editor = page.getByRole('dialog')

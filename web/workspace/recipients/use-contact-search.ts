@@ -61,6 +61,7 @@ export function useContactSearch({ contacts, accountId, words, active = true, is
       const { items, nextPosition, ...page } = await readyPage(contacts, accountId, query, signal, { clock, progress })
       const { state, queryState, viewId } = page
       const whole = nextPosition === null
+      if (!whole && nextPosition <= (next?.position ?? 0)) throw new Error('Contacts paging did not advance.')
       show('done', items, { whole, next: whole ? undefined : { position: nextPosition, state, queryState, viewId } })
     }
     find().catch((error) => {
