@@ -37,8 +37,8 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
   const { source, account, event, isPlain = false, version, onBusy, onUpdated } = props
   const { id, uid, recurrenceId } = event
   const isOccurrence = event.recurring && recurrenceId !== null
-  // The main peer takes an answer for the whole series alone: nobody should have to find that out first.
-  const answersDates = isOccurrence && !source.legacyCalendarAlerts
+  // The main peer takes no answer for one day of an all-day series: nobody should have to find that out first.
+  const answersDates = isOccurrence && !(source.legacyCalendarAlerts && event.showWithoutTime)
   const [scope, setScope] = useState<EventScope>(answersDates ? 'occurrence' : 'series')
   const [chosenId, setChosenId] = useState('')
   const [notice, setNotice] = useState<{ status: string; words: string }>()

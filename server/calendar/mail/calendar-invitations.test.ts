@@ -171,20 +171,28 @@ describe.each(servers)('$name', (family) => {
     })
   })
 
-  test('one date is answered alone where the server can do that', async () => {
+  test('one date is answered alone, and its organizer hears of it once', async () => {
     const uid = await meeting({
       recurrenceRule: { frequency: 'weekly', count: 3 },
       ...(isMainPeer ? {} : { recurrenceOverrides: { '2032-05-10T10:00:00': { start: '2032-05-10T15:00:00' } } }),
     })
-    const { view } = await open(uid, 'occurrence', isMainPeer ? '2032-05-10T10:00:00' : '2032-05-10T15:00:00')
-    expect(view).toMatchObject({ canRespond: !isMainPeer })
-    const decline = service().respond(answer(view, 'declined'))
-    if (isMainPeer) return expect(decline).rejects.toMatchObject({ code: 'INVITATION_UNAVAILABLE' })
-    expect(await decline).toMatchObject({ notification: 'requested' })
-    expect(content(anna, uid)?.recurrenceOverrides).toMatchObject({
-      '2032-05-10T10:00:00': { start: '2032-05-10T15:00:00', 'participants/a~1b/participationStatus': 'declined' },
-    })
+    const start = isMainPeer ? '2032-05-10T10:00:00' : '2032-05-10T15:00:00'
+    const { view } = await open(uid, 'occurrence', start)
+    const sent = mail.sent().length
+    const decline = answer(view, 'declined')
+    expect(await service().respond(decline)).toMatchObject({ notification: 'requested' })
+    expect(await service().respond(decline)).toMatchObject({ unchanged: true })
+    expect(mail.sent().slice(sent)).toMatchObject([{ to: [ben.login] }])
+    expect((await open(uid, 'occurrence', start)).view).toMatchObject({ participants: [{ status: 'declined' }] })
     expect((await open(uid)).view).toMatchObject({ participants: [{ status: 'needs-action' }] })
+  })
+
+  test.runIf(isMainPeer)('one day of an all-day series cannot be answered where it would hide the others', async () => {
+    const day = { start: '2032-05-03T00:00:00', duration: 'P1D', showWithoutTime: true, timeZone: null }
+    const uid = await meeting({ ...day, recurrenceRule: { frequency: 'weekly', count: 3 } })
+    const { view } = await open(uid, 'occurrence', '2032-05-10T00:00:00')
+    expect(view).toMatchObject({ canRespond: false })
+    await expect(service().respond(answer(view, 'declined'))).rejects.toMatchObject({ code: 'INVITATION_UNAVAILABLE' })
   })
 
   test('lists tell what was declined', async () => {

@@ -21,6 +21,7 @@ import { differences, eventFingerprint, same } from '../events/event-changes.ts'
 import { withoutMembers } from '../events/stored-copies.ts'
 import { LOCAL_TIME } from '../local-time.ts'
 import { dateOfSeries } from '../recurrence/series-dates.ts'
+import { exceptionWith } from '../recurrence/series-exceptions.ts'
 import { calendarAddress } from './calendar-address.ts'
 import type { SchedulingLetter } from './scheduling-letter.ts'
 import { answerLetter, isUnscheduled } from './scheduling-mail.ts'
@@ -127,7 +128,7 @@ export class CalendarInvitations {
 
     const patch =
       scope === 'occurrence'
-        ? answeredDate(series, current, action)
+        ? await this.#answeredDate(series, current, action, snapshot)
         : await this.#answeredSeries(series, action, snapshot)
     const written = {
       ...this.#actions.written(snapshot, { sendSchedulingMessages: true }),
@@ -190,8 +191,8 @@ export class CalendarInvitations {
     const { sending, sendRecipientAllowlist: allowed } = calendars.connection.server
     if (current.status === 'cancelled') return 'This event has been cancelled.'
     if (series.isDraft) return 'This invitation is still a draft.'
-    // It would make the guest the organizer, and then refuse the answer.
-    if (calendars.legacy && isDate)
+    // It would show this one day in place of the whole series.
+    if (calendars.legacy && isDate && (series.showWithoutTime === true || current.showWithoutTime === true))
       return 'This server cannot reliably send a response for one occurrence. You can still respond to the entire series.'
     const { items } = await calendars.calendars()
     const rights = memberIds(series).map((id) => items.find((calendar) => calendar.id === id)?.myRights)
@@ -209,25 +210,38 @@ export class CalendarInvitations {
   }
 
   /**
-   * The answer to all dates. Where exceptions stand alone they cannot be answered one by one, so it also goes into each
-   * that had the same answer as the series, or none yet: its organizer may have moved it since.
+   * Where exceptions stand alone, one that did not name the organizer would make the guest the host of the whole event. In
+   * one that is there already a guest may write nothing but the answer.
+   */
+  async #answeredDate(
+    series: JsonObject,
+    date: JsonObject,
+    action: InvitationAction,
+    { state }: Snapshot,
+  ): Promise<JsonObject> {
+    if (!this.#actions.calendars.legacy) return answeredDate(series, date, action)
+    const { participantId } = action
+    const own = participantAt(date, participantId)
+    const placed = await this.#actions.onOneClock(series, state)
+    const known = withAnswer(overrideAt(placed, date.recurrenceId) ?? {}, own, action)
+    const participants = { ...(date.participants as JsonObject), [participantId]: answered(own, action) }
+    const { organizerCalendarAddress } = series
+    const exception = known ?? exceptionWith(placed, date, { participants, organizerCalendarAddress }, true)
+    return { recurrenceOverrides: { ...overridesOf(placed), [String(date.recurrenceId)]: exception } }
+  }
+
+  /**
+   * The answer to all dates. Where exceptions stand alone, it also goes into each that had the same answer as the series,
+   * or none yet: its organizer may have moved it since.
    */
   async #answeredSeries(series: JsonObject, action: InvitationAction, { state }: Snapshot): Promise<JsonObject> {
     const answer = answerMembers(action)
     if (!this.#actions.calendars.legacy || !series.recurrenceOverrides) return answer
     const own = participantAt(series, action.participantId)
-    const address = calendarAddress(own.calendarAddress)
-    const { recurrenceOverrides } = await this.#actions.onOneClock(series, state)
-    const overrides = Object.entries(recurrenceOverrides as Record<string, JsonObject>).map(([date, exception]) => {
-      const places = object(exception.participants) ? Object.entries(exception.participants) : []
-      const isShared = (place: unknown): place is JsonObject =>
-        object(place) &&
-        calendarAddress(place.calendarAddress) === address &&
-        [statusOf(own), 'needs-action'].includes(statusOf(place))
-      if (!places.some(([, place]) => isShared(place))) return [date, exception]
-      const participants = places.map(([id, place]) => [id, isShared(place) ? answered(place, action) : place])
-      return [date, { ...exception, participants: Object.fromEntries(participants) }]
-    })
+    const isShared = (place: JsonObject) => [statusOf(own), 'needs-action'].includes(statusOf(place))
+    const overrides = Object.entries(overridesOf(await this.#actions.onOneClock(series, state))).map(
+      ([date, exception]) => [date, withAnswer(exception, own, action, isShared) ?? exception],
+    )
     return { ...answer, recurrenceOverrides: Object.fromEntries(overrides) }
   }
 
@@ -275,7 +289,7 @@ export function ownParticipants({ participants }: JsonObject, own: ReadonlySet<s
   })
 }
 
-/** Where dates cannot be answered one by one, the answer to the series has to be given again for those that changed. */
+/** Where exceptions stand alone, the answer to the series has to be given again for those that changed. */
 function withOpenDates(participant: InvitationParticipant, series: JsonObject): InvitationParticipant {
   const own = calendarAddress(participant.address)
   const isOpen = ({ excluded, participants }: JsonObject) =>
@@ -299,6 +313,21 @@ const answered = (participant: JsonObject, { status }: InvitationAction): JsonOb
   ...participant,
   participationStatus: status,
 })
+
+/** An exception with the answer of a guest who has a place in it, under whatever key. */
+function withAnswer(
+  exception: JsonObject,
+  { calendarAddress: own }: JsonObject,
+  action: InvitationAction,
+  isMeant: (place: JsonObject) => boolean = () => true,
+): JsonObject | undefined {
+  const places = Object.entries(object(exception.participants) ? exception.participants : {})
+  const isOwn = (place: unknown): place is JsonObject =>
+    object(place) && calendarAddress(place.calendarAddress) === calendarAddress(own) && isMeant(place)
+  if (!places.some(([, place]) => isOwn(place))) return undefined
+  const participants = places.map(([id, place]) => [id, isOwn(place) ? answered(place, action) : place])
+  return { ...exception, participants: Object.fromEntries(participants) }
+}
 
 const placeOf = ({ participantId }: InvitationAction) => `participants/${pointer(participantId)}`
 
