@@ -132,13 +132,17 @@ export function hasUuidForm(value: unknown): value is string {
 
 /** Reads the addresses that were typed: separated by commas or semicolons, without names. */
 export function recipients(value: unknown): MailAddress[] {
+  const typed = typeof value === 'string' ? value.split(/[,;]/).filter((address) => address.trim()) : []
+  if (typed.length > MOST_ADDRESSES)
+    throw new Failure(
+      400,
+      'INVALID_RECIPIENTS',
+      `Use at most ${MOST_ADDRESSES} addresses in one message. Write to the others in another one.`,
+    )
   if (typeof value !== 'string' || value.length > LONGEST_ADDRESSES || /[\r\n]/.test(value))
     throw new Failure(400, 'INVALID_RECIPIENTS', 'Check the recipient addresses.')
-  const addresses = value
-    .split(/[,;]/)
-    .map((address) => asciiDomain(address.trim()))
-    .filter(Boolean)
-  if (addresses.length > MOST_ADDRESSES || !addresses.every(isRecipient))
+  const addresses = typed.map((address) => asciiDomain(address.trim()))
+  if (!addresses.every(isRecipient))
     throw new Failure(
       400,
       'INVALID_RECIPIENTS',

@@ -38,7 +38,7 @@ export function draftMessage(draft: DraftInput, place: DraftPlace, files: Digest
   }
 }
 
-/** Mail must not have these headers without anything in them (RFC 5322, section 3.6.3). */
+/** Mail must not have headers without anything in them (RFC 5322, section 3.6.3), nor a place for files without any. */
 function filled(lists: Record<string, unknown[]>): JsonObject {
   return Object.fromEntries(Object.entries(lists).filter(([, list]) => list.length > 0))
 }
@@ -47,7 +47,7 @@ function filled(lists: Record<string, unknown[]>): JsonObject {
 function structure(files: DraftFile[], formatted: boolean): JsonObject {
   const images = files.filter(({ cid }) => cid).map((file) => ({ ...file, disposition: 'inline' }))
   const attachments = files.filter(({ cid }) => !cid).map((file) => ({ ...file, disposition: 'attachment' }))
-  if (images.length === 0) return { textBody: [PLAIN], ...(formatted && { htmlBody: [RICH] }), attachments }
+  if (images.length === 0) return { textBody: [PLAIN], ...filled({ htmlBody: formatted ? [RICH] : [], attachments }) }
   const related = { type: 'multipart/related', subParts: [RICH, ...images] }
   const text = { type: 'multipart/alternative', subParts: [PLAIN, related] }
   return {

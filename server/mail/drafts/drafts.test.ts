@@ -161,6 +161,22 @@ describe('saving', () => {
     expect(writes()).toBe(before)
   })
 
+  test('tells who writes to too many people what to do', async () => {
+    const people = (count: number) => Array.from({ length: count }, (_, i) => `member.${i}@rowing-club.test`).join(', ')
+    expect(await save(written({ to: people(100) }))).toMatchObject({ to: people(100) })
+    for (const count of [101, 1000])
+      await expect(save(written({ to: people(count) }))).rejects.toThrow('Use at most 100 addresses in one message.')
+  })
+
+  test('makes no message of parts where there are none', async () => {
+    const typeOf = async (text: Partial<DraftSaveInput>) => {
+      const draft = written(text)
+      await save(draft)
+      return /^content-type: ([^;\r]*)/im.exec(stored(draft)[0]!.source.toString('latin1'))?.[1]
+    }
+    expect([await typeOf({}), await typeOf({ html: '<p>Frogs</p>' })]).toEqual(['text/plain', 'multipart/alternative'])
+  })
+
   test('is not stopped by mail that arrives again and again, but by the same save from another tab', async () => {
     const first = written()
     const { id } = await save(first)
