@@ -230,6 +230,14 @@ test('a message that is archived while it is being marked read leaves the list a
   expect([ids(), mail().total]).toEqual([['m1', 'm3'], 2])
 })
 
+test('what was found by its files stays in the list when it is starred, whatever its row knows of them', async () => {
+  const { clock, mail, ids } = await openMailbox(new TestServer(2))
+  mail().applySearch('', { attachments: true })
+  await clock.pass(1000)
+  await mail().setFlag('$flagged', true, 'm2')
+  expect(ids()).toEqual(['m1', 'm2'])
+})
+
 test('an open message follows what happens to it elsewhere, and stays unread when somebody wants it so', async () => {
   const server = new TestServer(3)
   const { clock, mail } = await openMailbox(server)

@@ -27,11 +27,11 @@ export function firstPageQuery(state: View & Pick<MailState, 'mailboxes'>): Mail
 
 /** Whether a changed message still belongs to the list that is shown, as far as a change can tell. */
 export function matchesView(message: MailMessage, state: MailState, source: MailSource): boolean {
-  const { keyword, mailboxId, unread, starred, attachments } = state.searchCriteria
+  const { keyword, mailboxId, unread, starred } = state.searchCriteria
   // All inboxes can be searched, too, and no message names them among its folders.
   const unified = source.mode === 'live' ? source.unified : undefined
   const place = unified && mailboxId && unified.inMailbox(message, mailboxId) ? undefined : mailboxId
-  if (!matchesSearchCriteria(message, { keyword, mailboxId: place, unread, starred, attachments })) return false
+  if (!matchesSearchCriteria(message, { keyword, mailboxId: place, unread, starred })) return false
   if (state.filter === 'unread' && !message.unread) return false
   return isSearching(state) || liesInFolder(message, state, source)
 }
