@@ -10,6 +10,8 @@ export interface SignInSession {
   /** End of the sign-in, in milliseconds. */
   expires: number
   remember: boolean
+  /** When its browser asked for something, to the day. Absent in what earlier versions have remembered. */
+  usedAt?: number
   /** It should have been remembered, but could not be saved. */
   notRemembered?: true
   /** "default", or the 22-character selector of an added connection. */

@@ -81,6 +81,18 @@ test('nobody gets a sign-in that another site of the domain has planted, or lose
   expect(found(`__Secure-tavro=${id('a')}; ${name}=${planted}`)).toEqual([planted])
 })
 
+test('a restart forgets which sign-ins are in use no more than the day', () => {
+  const kept = (usedAt: number) => signIn({ expires: 1_000_000_000, usedAt })
+  vault().saveAll([
+    [id('a'), kept(1)],
+    [id('b'), kept(2)],
+  ])
+  const around = { config, now: () => 100_000_000, store: vault(), fetcher: fetch, release: () => {}, desktop: false }
+  const headers = { cookie: `__Secure-tavro=${id('a')}` }
+  new Sessions(around).connections(Object.assign(new IncomingMessage(new Socket()), { headers }))
+  expect([...vault().load().keys()]).toEqual([id('b'), id('a')])
+})
+
 test('what is remembered comes back, without what services hung on it and without a secret in the clear', () => {
   const jmap = { username: 'allowed' } as JmapDiscovery
   vault().saveAll([

@@ -32,6 +32,7 @@ export interface SavedSignIn {
   csrf: string
   expires: number
   remember: true
+  usedAt?: number
   hasHostCookie?: true
   /** The `wayTo` its server when it was saved. */
   way: string
@@ -70,8 +71,8 @@ export function sessionStore(
       records.prune(({ expires }) => expires <= now())
       const sessions = new Map<string, SignInSession>()
       const saved = records.list().records.map(({ content }) => content)
-      // The oldest first, as they were made.
-      for (const content of saved.toSorted((a, b) => a.expires - b.expires)) {
+      // First those that nobody has used for longest.
+      for (const content of saved.toSorted((a, b) => (a.usedAt ?? 0) - (b.usedAt ?? 0) || a.expires - b.expires)) {
         const server = serverOf(content)
         // Any other waits until its server is as it was, or its time is over.
         if (server && wayTo(server, content.auth) === content.way) sessions.set(content.id, restored(content, server))
@@ -108,7 +109,7 @@ function side(endpoint: MailEndpoint | undefined) {
 }
 
 function savedForm(id: string, session: SignInSession): SavedSignIn {
-  const { server, jmap, auth, csrf, expires, connectionId, hasHostCookie } = session
+  const { server, jmap, auth, csrf, expires, usedAt, connectionId, hasHostCookie } = session
   return {
     id,
     serverId: server.id,
@@ -119,14 +120,15 @@ function savedForm(id: string, session: SignInSession): SavedSignIn {
     csrf,
     expires,
     remember: true,
+    usedAt,
     hasHostCookie,
     way: wayTo(server, auth),
   }
 }
 
 function restored(
-  { connectionId, jmap, auth, csrf, expires, remember, hasHostCookie }: SavedSignIn,
+  { connectionId, jmap, auth, csrf, expires, remember, usedAt, hasHostCookie }: SavedSignIn,
   server: ServerEntry,
 ): SignInSession {
-  return { server, jmap, auth, csrf, expires, remember, connectionId, hasHostCookie }
+  return { server, jmap, auth, csrf, expires, remember, usedAt, connectionId, hasHostCookie }
 }

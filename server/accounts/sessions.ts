@@ -23,6 +23,7 @@ const MOST_OF_USER = 100
 const MOST_CONNECTIONS = 10
 const REMEMBERED_SECONDS = 2_592_000
 const SIGN_IN_MS = 28_800_000
+const A_DAY = 86_400_000
 const REFRESH_AHEAD_MS = 30_000
 /** Milliseconds by which two clocks can differ between requests. */
 const CLOCK_JUMP = 60_000
@@ -103,11 +104,22 @@ export class Sessions {
       !session.hasHostCookie && !live.some((each) => each.selector === selector)
     const older = own === HOST_COOKIE ? this.#named(sent, OPEN_COOKIE).filter(isOlder) : []
     const used = [...live, ...older].slice(0, MOST_CONNECTIONS)
-    for (const { id, session } of used) {
-      this.#table.delete(id)
-      this.#table.set(id, session)
-    }
+    for (const { id, session } of used) this.#use(id, session)
     return used
+  }
+
+  #use(id: string, session: SignInSession): void {
+    this.#table.delete(id)
+    this.#table.set(id, session)
+    const { store, now } = this.#around
+    const { usedAt, remember } = session
+    if (!remember || (usedAt && now() - usedAt < A_DAY)) return
+    session.usedAt = now()
+    try {
+      store?.save(id, session)
+    } catch {
+      // After a restart it counts as older than it is.
+    }
   }
 
   #named(sent: Map<string, string>, base: string): SelectedConnection[] {
@@ -133,6 +145,7 @@ export class Sessions {
       csrf: token(),
       expires: now() + SIGN_IN_MS,
       remember: false,
+      usedAt: now(),
       hasHostCookie: true,
       connectionId: replaced?.selector ?? (signIn.parent ? randomBytes(16).toString('base64url') : 'default'),
     }
