@@ -76,7 +76,8 @@ function withoutMistaken(card: JsonObject): JsonObject {
         const { [id]: entry, ...left } = objectOf(after[map])
         const { label, kind: _, ...content } = objectOf(entry)
         if (label === undefined) continue
-        after[map] = left
+        if (Object.keys(left).length > 0) after[map] = left
+        else delete after[map]
         for (const each of all) if (each.id === id) delete converted[pathOf(map, id, each.member)]
         const parameters = { ...objectOf(kept.parameters), 'prop-id': id }
         rows.push([LABEL, parameters, 'unknown', Object.values(content).find((value) => typeof value === 'string')])
