@@ -127,6 +127,7 @@ test('what the mail server keeps of an older file goes into the next one', () =>
       ['created', {}, 'unknown', 'long ago'],
       ['x-seen', { tzid: 'Office' }, 'unknown', '20310303'],
       ['x-alt-desc', { fmttype: 'text/html' }, 'unknown', '<p>a</p>\n<p>b, c</p>'],
+      ['x-apple-structured-location', { 'x-title': 'Pier 1\nUID:Kiel' }, 'uri', 'geo:54.1,10.2'],
     ],
     components: [['x-part', [['x-size', {}, 'unknown', 3]], []]],
   }
@@ -140,6 +141,7 @@ test('what the mail server keeps of an older file goes into the next one', () =>
       'SUMMARY;X-TONE=dry:Team',
       'DESCRIPTION:Far',
       'X-ALT-DESC;FMTTYPE=text/html:<p>a</p>\\n<p>b\\, c</p>',
+      expect.stringContaining('X-TITLE="Pier 1^nUID:Kiel"'),
       'BEGIN:X-PART',
       'X-SIZE:3',
       'URL;JSID=page:https://tavro.test/a,b',

@@ -17,6 +17,7 @@ test.each<[JsonObject, string | undefined]>([
   [{ ...event, ...nested(30) }, undefined],
   [{ ...event, ...nested(31) }, 'This event contains too much nested data to export.'],
   [{ ...event, links: { a: { href: 'https://a.b/\r\nATTENDEE:x' } } }, 'An event address cannot be exported safely.'],
+  [{ ...event, links: { a: { href: 'www.a.b' } }, organizerCalendarAddress: 'Anna' }, undefined],
   [
     { ...event, timeZone: 'Mars/Olympus' },
     'This time zone cannot be represented in a calendar file. Download a full JSON backup instead.',

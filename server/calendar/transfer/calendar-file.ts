@@ -4,7 +4,7 @@ import { Failure } from '../../lib/failure.ts'
 import { stringifyIcalendar } from '../conversion/icalendar-text.ts'
 import { toIcalendar } from '../conversion/to-icalendar.ts'
 import { isLocalTime, LOCAL_TIME } from '../local-time.ts'
-import { checkTree, unfit } from './calendar-tree.ts'
+import { checkTree, isMistyped, unfit, withoutBadAddresses } from './calendar-tree.ts'
 import { checkRecurrenceRules } from './recurrence-check.ts'
 
 export const CALENDAR_EXPORT_LIMIT = 16_777_216
@@ -56,8 +56,9 @@ export function portableEntry(entry: unknown): JsonObject {
 }
 
 /** An entry in the names of RFC 8984, and each of its exceptions as whole members. */
-export function standardEntry(source: JsonObject): JsonObject {
-  const { recurrenceOverrides, ...single } = portableEntry(source)
+export function standardEntry(entry: JsonObject): JsonObject {
+  const source = withoutBadAddresses(portableEntry(entry), isMistyped)
+  const { recurrenceOverrides, ...single } = source
   checkTree(source, { strict: true })
   const series = standardMembers(single)
   if (!recurrenceOverrides) return series

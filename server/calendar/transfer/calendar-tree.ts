@@ -8,12 +8,13 @@ const MOST_VALUES = 100_000
 const MOST_OF_DATES = 1_000_000
 const DEEPEST = 30
 const RESERVED = ['__proto__', 'constructor', 'prototype']
-const ADDRESSES = ['href', 'uri', 'calendarAddress', 'organizerCalendarAddress']
+/** What a link, a place online or a guest is nothing without. */
+const OWN_ADDRESSES = ['href', 'uri', 'calendarAddress']
+const ADDRESSES = [...OWN_ADDRESSES, 'organizerCalendarAddress']
 const IDENTIFIERS = ['email', 'prodId', 'uid']
 const LONGEST_ADDRESS = 8192
 const LONGEST_DATA = 16_777_216
 const NAME = /^[A-Za-z0-9-]+$/
-const LINE_END = /[\r\n\0]/
 const ADDRESS = /^[A-Za-z][A-Za-z0-9+.-]*:[^ ]*$/
 
 export function unfit(message: string): Failure {
@@ -62,17 +63,27 @@ function checkMember(name: string, value: unknown): void {
   if (name === 'iCalendar' && object(value)) checkPreserved(value)
 }
 
-/** An entry without the links and guests whose address is none, such as a website without its "https://". */
-export function withoutBadAddresses<T>(value: T): T
-export function withoutBadAddresses(value: unknown): unknown {
-  if (Array.isArray(value)) return value.map(withoutBadAddresses)
+/**
+ * An entry without the links, guests and organizers whose address is none, such as a website without its "https://".
+ * `isNone` tells which are.
+ */
+export function withoutBadAddresses<T>(value: T, isNone?: (address: string) => boolean): T
+export function withoutBadAddresses(value: unknown, isNone = (address: string) => !isSafeAddress(address)): unknown {
+  if (Array.isArray(value)) return value.map((each) => withoutBadAddresses(each, isNone))
   if (!object(value)) return value
   const isBad = (member: unknown) =>
-    object(member) && ADDRESSES.some((name) => typeof member[name] === 'string' && !isSafeAddress(member[name]))
+    object(member) && OWN_ADDRESSES.some((name) => typeof member[name] === 'string' && isNone(member[name]))
   const isNothingElse = (member: unknown) =>
     object(member) && Object.keys(member).length > 0 && Object.values(member).every(isBad)
-  const kept = Object.entries(value).filter(([, member]) => !isBad(member) && !isNothingElse(member))
-  return Object.fromEntries(kept.map(([name, member]) => [name, withoutBadAddresses(member)]))
+  const { organizerCalendarAddress: organizer, ...rest } = value
+  const members = typeof organizer === 'string' && isNone(organizer) ? rest : value
+  const kept = Object.entries(members).filter(([, member]) => !isBad(member) && !isNothingElse(member))
+  return Object.fromEntries(kept.map(([name, member]) => [name, withoutBadAddresses(member, isNone)]))
+}
+
+/** What somebody has mistyped, and nobody has made up to add lines to a file. */
+export function isMistyped(address: string): boolean {
+  return !isSafeAddress(address) && !hasControls(address)
 }
 
 function isSafeAddress(value: unknown): boolean {
@@ -109,11 +120,11 @@ function isRow(row: unknown): boolean {
     typeof name === 'string' &&
     NAME.test(name) &&
     object(parameters) &&
-    Object.entries(parameters).every(([key, value]) => NAME.test(key) && [value].flat().every(isLine)) &&
-    // A property without a value comes as an empty list. Lines within a text are escaped when it is written.
+    // A property without a value comes as an empty list. Lines within a text are escaped when it is written: Apple puts
+    // whole addresses into parameters.
+    Object.entries(parameters).every(([key, value]) => NAME.test(key) && [value].flat().every(isText)) &&
     values.flat().every((value) => isText(value) || typeof value === 'number' || typeof value === 'boolean')
   )
 }
 
 const isText = (value: unknown) => typeof value === 'string' && !value.includes('\0')
-const isLine = (value: unknown) => typeof value === 'string' && !LINE_END.test(value)

@@ -161,7 +161,7 @@ test('all calendars of a file come in, each at the times of its own zones, witho
     file(zoneLike('+0200', '+0300'), event('UID:athens', start, 'DURATION:PT1H', guest), holiday) +
     file(event('SUMMARY:Nameless', 'DTSTART:20310303T090000Z'), event('UID:odd', start, 'RRULE:FREQ=OFTEN')) +
     file(
-      event('UID:torn', 'DTSTART:20310303T090000Z', 'DESCRIPTION:One', '- two', 'ORGANIZER;CN=Sixt SE'),
+      event('UID:torn', 'DTSTART:20310303T090000Z', 'DESCRIPTION:One', '- two', 'ORGANIZER:Sixt'),
       event('UID:blank', 'DTSTART:20310303T090000Z ', 'DURATION:PT1H '),
       event('UID:both', 'DTSTART:20310303T090000Z', 'RRULE:FREQ=DAILY;COUNT=2', 'EXRULE:FREQ=WEEKLY;COUNT=2'),
     )

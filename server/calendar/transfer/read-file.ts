@@ -76,15 +76,20 @@ export async function icalendarEntries(
   return { entries: legacy ? timed.map(withFileDates) : timed, skipped, unreadable }
 }
 
-/** Some programs leave out what makes the mail address of a guest an address. */
+/** Some programs leave out what makes the mail address of a guest or of the organizer an address. */
 function withMailAddresses(entry: JsonObject): JsonObject {
-  if (!object(entry.participants)) return entry
-  const participants = Object.entries(entry.participants).map(([id, guest]) => {
-    const address = object(guest) ? guest.calendarAddress : undefined
-    const isBare = validAddress(address) && !address.includes(':')
-    return [id, isBare ? { ...(guest as JsonObject), calendarAddress: `mailto:${address}` } : guest]
-  })
-  return { ...entry, participants: Object.fromEntries(participants) }
+  const whole = (address: unknown) =>
+    validAddress(address) && !address.includes(':') ? `mailto:${address}` : (address as string)
+  const { organizerCalendarAddress: organizer, participants } = entry
+  const guests = Object.entries(object(participants) ? participants : {}).map(([id, guest]) => [
+    id,
+    object(guest) && guest.calendarAddress ? { ...guest, calendarAddress: whole(guest.calendarAddress) } : guest,
+  ])
+  return {
+    ...entry,
+    ...(organizer ? { organizerCalendarAddress: whole(organizer) } : {}),
+    ...(guests.length > 0 && { participants: Object.fromEntries(guests) }),
+  }
 }
 
 async function readable(text: string, gone?: AbortSignal): Promise<CalendarText> {
