@@ -257,6 +257,16 @@ test('images stand in the order in which they came, and one undo brings a remove
   expect(written()).toBe(all)
 })
 
+test('a logo that is a line of its own in a signature brings no empty line', async () => {
+  const logo = '<img src="cid:a@tavro.invalid" alt="Logo">'
+  const { text, written } = await open(`<p>x</p><p><a href="https://a.test/">${logo}</a></p><p>y</p>`, {
+    images: [picture('a')],
+  })
+  await text.click()
+  await userEvent.keyboard('{Control>}{End}{/Control}z')
+  expect(written()).toBe(`<p>x</p>${logo}<p>yz</p>`)
+})
+
 test('typing goes on below an image that ends the text', async () => {
   const { text, handle, written } = await open('', { images: [picture('a')] })
   await text.click()

@@ -18,6 +18,9 @@ const FROM_THE_RIGHT = /[\p{Script=Hebrew}\p{Script=Arabic}\p{Script=Syriac}\p{S
 export function readableHtml(html: string, images: readonly ComposerAttachment[]): string {
   const fragment = composerFragment(html, images)
   for (const { lastChild } of fragment.querySelectorAll(LINES)) if (lastChild?.nodeName === 'BR') lastChild.remove()
+  // Images stand between lines here. One that was a line of its own would leave that behind, empty.
+  for (const line of fragment.querySelectorAll('p:has(img)'))
+    if (!line.textContent.trim()) line.replaceWith(...line.querySelectorAll('img'))
   return markupOf(fragment)
 }
 
