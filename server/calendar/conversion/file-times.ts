@@ -28,7 +28,7 @@ export function hasDoubtfulTimes(entry: JsonObject): boolean {
  */
 export function withFileTimes(entries: JsonObject[], written: JsonObject[] = []): JsonObject[] {
   const sources = new Map(written.toReversed().map((source) => [source.uid, source]))
-  return entries.map((given) => {
+  return entries.map(withPlainDates).map((given) => {
     const source = sources.get(given.uid)
     if (!source) return given
     // With all its rules, it is refused where it is checked.
@@ -40,6 +40,16 @@ export function withFileTimes(entries: JsonObject[], written: JsonObject[] = [])
     const timed = isLost ? { ...entry, ...timesOf(entry, source) } : entry
     return entry.recurrenceOverrides ? { ...timed, recurrenceOverrides: datesOf(timed, source, isLost && told) } : timed
   })
+}
+
+/** Some programs repeat in a changed date how its series repeats. */
+function withPlainDates(entry: JsonObject): JsonObject {
+  if (!entry.recurrenceOverrides) return entry
+  const dates = Object.entries(overridesOf(entry)).map(([date, patch]) => {
+    const { recurrenceRule: _, recurrenceRules: __, recurrenceOverrides: ___, ...own } = patch
+    return [date, own]
+  })
+  return { ...entry, recurrenceOverrides: Object.fromEntries(dates) }
 }
 
 /** Whether the dates of an entry follow from several rules. The mail server keeps the last, and none that leaves out dates. */

@@ -65,6 +65,7 @@ test('a series comes back from its own file, is found when it is imported again,
       'RECURRENCE-ID:20310305T080000Z',
       'DTSTART:20310305T130000Z',
       'DURATION:PT1H',
+      'EXDATE;TZID=W. Europe Standard Time:20310304T090000',
     )
     const [action] = await imported(family, file('METHOD:PUBLISH', series, moved))
     const service = serviceOf(family)
