@@ -83,6 +83,9 @@ function repaired(row: JsonObject, source: JsonObject, listed: ListedDates): Jso
   if (standsAlone && !isTask && patch && Object.keys(patch).length > 0) {
     return isSuperseded(row, source, patch, properties) ? undefined : wholeException(row, source, patch)
   }
+  // Who has answered for one day of an all-day series stands in an exception that the series does not tell.
+  if (standsAlone && !isTask && row.title === undefined && source.title)
+    return wholeException(row, source, row.participants ? { participants: row.participants } : {})
   if (!row.recurrenceId && !repeats(source)) return { ...source, id: row.id, baseEventId: source.id }
   if (isTask && (row.due || row.recurrenceId || source.recurrenceRule || hasItems(source.recurrenceRules))) {
     const series = standsAlone && patch ? withTimesOf(row, source, patch) : source
