@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import type { MailSource } from '../api/source.ts'
 import { pageSurroundings } from '../lib/surroundings.ts'
 import { Workspace } from '../workspace/workspace.ts'
@@ -52,6 +53,15 @@ test('keys walk the list, write and undo, but not while somebody types', () => {
   expect([press('k', {}, field), press('z', { ctrlKey: true }, field)]).toEqual([false, false])
   press('Escape')
   expect(mail.deselect).toHaveBeenCalledOnce()
+})
+
+test('where nothing can be undone, what was typed elsewhere stays', async () => {
+  workspace.notices.set({ undo: null })
+  const field = document.querySelector('textarea')!
+  await userEvent.type(field, 'Half an answer')
+  document.querySelector<HTMLElement>('.message-row')!.focus()
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(field.value).toBe('Half an answer')
 })
 
 test('where nothing can be written, no key opens the composer, which would keep all other keys', () => {

@@ -35,8 +35,9 @@ function runShortcut(workspace: Workspace, mail: MailController, event: Keyboard
   if (key === 'F6' && !command && !altKey) return inMail && cycleWorkspaceFocus(shiftKey)
   if (command && key.toLowerCase() === 'z' && !shiftKey && !altKey) {
     const { undo } = workspace.notices.state
-    if (!inMail || !undo || mail.actionBusy || target.closest(TYPING)) return false
-    undo.run()
+    if (target.closest(TYPING)) return false
+    if (inMail && !mail.actionBusy) undo?.run()
+    // Else Chromium would take back what was typed last, wherever that was: a search, half an answer.
     return true
   }
   if (command || altKey || isComposing(event) || target.closest(TYPING)) return false
