@@ -190,6 +190,25 @@ test('a mailbox that could not open without a network opens when there is one', 
   await expect(page.getByRole('dialog')).toBeHidden()
 })
 
+test('a window that opens while the mail server takes no more for now shows mail as soon as it does', async ({
+  context,
+  page,
+  mail,
+  tavro,
+}) => {
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await page.close()
+  const busy = { effect: 'status', status: 429, times: Number.POSITIVE_INFINITY } as const
+  mail.faults.add({ at: 'session', ...busy }, { at: 'api', ...busy })
+  const other = await context.newPage()
+  await other.goto(tavro.url)
+  await expect(account(other)).toContainText('mira@tavro.test')
+  await expect(other.getByText('The mail server is busy.').first()).toBeVisible()
+  mail.faults.clear()
+  await expect(other.getByText('Your sign-in code is 482 913').first()).toBeVisible({ timeout: 15_000 })
+})
+
 test('a mailbox that could not open leaves the one alone that was signed in to meanwhile', async ({ page, tavro }) => {
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')

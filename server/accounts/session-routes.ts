@@ -32,7 +32,8 @@ async function refreshDiscovery({ app, session, query }: SignedInExchange): Prom
     Object.assign(session.jmap, fresh)
     app.sessions.persist(session)
   } catch (error) {
-    // An outage of the mail server does not end a sign-in that is still good.
-    if (outdated || !(error instanceof Failure) || error.status < 500) throw error
+    // An outage of the mail server, or one that takes no more for now, does not end a sign-in that is still good.
+    const passes = error instanceof Failure && (error.status >= 500 || error.status === 429)
+    if (outdated || !passes) throw error
   }
 }

@@ -44,6 +44,11 @@ function heldLength({ request }: Exchange, limit: number): number {
   return Math.min(Number(request.headers['content-length'] ?? limit), limit)
 }
 
+/** For what the page asks again and again: whoever reads mail meanwhile must not wait for its end. */
+export const longWork: Guard<SignedInExchange> = ({ mailServer }) => {
+  mailServer.isLongWork = true
+}
+
 /** A feature whose store needs the encrypted directory. */
 export function vault(code: string, message: string): Guard {
   return ({ app }) => {

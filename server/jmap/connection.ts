@@ -10,6 +10,8 @@ export class JmapConnection {
   /** Gives the Authorization value of this moment, with its token refreshed when needed. */
   readonly authorization: () => Promise<string>
   readonly fetcher: Fetcher
+  /** It leaves room for what the user does beside it. */
+  isLongWork = false
   /** Long work waits, until this fires, while the mail server takes no more requests; without it they fail. */
   patience?: AbortSignal
   /** Reading calls that leave with the next request. */

@@ -2,12 +2,15 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { whole } from '../../shared/lib/json.ts'
 import { Failure } from '../lib/failure.ts'
 import { inTurn } from '../lib/turns.ts'
+import { counted, leaveRoom } from './allowance.ts'
 import type { JmapConnection } from './connection.ts'
 import { Crowded } from './protocol.ts'
 
 const MOST_AT_ONCE = 4
 /** Milliseconds before each further try. A program that copies many files leaves little room between its own requests. */
 const PAUSES = [20, 50, 50, 100, 100, 200, 200, 300, 300, 500, 500, 1000]
+/** Seconds. What comes so little too early is sent again without anybody noticing. */
+const SOON = 2
 /** In seconds, where a server does not say when it will answer again. */
 const LONGEST_PAUSE = 30
 
@@ -15,15 +18,18 @@ const LONGEST_PAUSE = 30
  * Sends a request to a mail server when it will take one more of this user, with the authorization of that moment: such
  * servers refuse more than a few at once. Several connections can be one user there.
  */
-export function inServerTurn<T>(
-  { server, session, authorization, patience }: JmapConnection,
-  send: (authorization: string) => Promise<T>,
-): Promise<T> {
+export function inServerTurn<T>(connection: JmapConnection, send: (authorization: string) => Promise<T>): Promise<T> {
+  const { server, session, authorization, patience } = connection
   const limit = session.coreLimits.maxConcurrentRequests
-  const sendInTurn = () =>
-    inTurn(`${server.sessionUrl}\n${session.username}`, whole(limit, 1) ? limit : MOST_AT_ONCE, () =>
-      afterOthers(async () => send(await authorization())),
+  const sendInTurn = async () => {
+    await leaveRoom(connection)
+    return inTurn(`${server.sessionUrl}\n${session.username}`, whole(limit, 1) ? limit : MOST_AT_ONCE, () =>
+      afterOthers(async () => {
+        const value = await authorization()
+        return counted(connection, () => send(value))
+      }),
     )
+  }
   return patience ? untilTaken(sendInTurn, patience) : sendInTurn()
 }
 
@@ -40,15 +46,20 @@ async function untilTaken<T>(send: () => Promise<T>, signal: AbortSignal): Promi
   }
 }
 
-/** Sends again what was refused only because other programs of the user kept the mail server busy. */
+/** Sends again what was refused only because other programs of the user kept the mail server busy, or a moment too early. */
 async function afterOthers<T>(send: () => Promise<T>): Promise<T> {
   for (const pause of PAUSES) {
     try {
       return await send()
     } catch (error) {
-      if (!(error instanceof Crowded)) throw error
-      await sleep(pause)
+      if (error instanceof Crowded) await sleep(pause)
+      else if (isSoonOver(error)) await sleep(error.retryAfter * 1000)
+      else throw error
     }
   }
   return send()
+}
+
+function isSoonOver(error: unknown): error is Failure & { retryAfter: number } {
+  return error instanceof Failure && error.code === 'RATE_LIMITED' && (error.retryAfter ?? SOON + 1) <= SOON
 }

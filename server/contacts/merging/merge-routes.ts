@@ -1,4 +1,4 @@
-import { body, csrf, heldDownloadGate, noIdleLimit, originCheck, vault } from '../../http/guards.ts'
+import { body, csrf, heldDownloadGate, longWork, noIdleLimit, originCheck, vault } from '../../http/guards.ts'
 import { type Route, read, type SignedInExchange, write } from '../../http/route.ts'
 import { ContactMerges } from './contact-merges.ts'
 import type { MergeJournal } from './merge-journal.ts'
@@ -12,6 +12,7 @@ const merging = [
   // It reads whole address books, with their pictures.
   heldDownloadGate('FILE_TRANSFER_BUSY'),
   noIdleLimit,
+  longWork,
 ]
 const stored = [vault('MERGE_UNAVAILABLE', 'Merge recovery storage is unavailable on this installation.')]
 

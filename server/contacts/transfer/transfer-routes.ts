@@ -1,4 +1,4 @@
-import { csrf, largeBody, originCheck } from '../../http/guards.ts'
+import { csrf, largeBody, longWork, originCheck } from '../../http/guards.ts'
 import { type Route, write } from '../../http/route.ts'
 import { ContactsJmap } from '../cards/contacts-jmap.ts'
 import { exportPage } from './contact-export.ts'
@@ -6,7 +6,12 @@ import { ContactImport } from './contact-import.ts'
 
 /** A portion of a file as JSON text, in which many characters are written longer. */
 const PORTION_LIMIT = 3_145_728
-const transferring = [originCheck, csrf('Reconnect before transferring contacts.'), ...largeBody(PORTION_LIMIT)]
+const transferring = [
+  originCheck,
+  csrf('Reconnect before transferring contacts.'),
+  longWork,
+  ...largeBody(PORTION_LIMIT),
+]
 
 export const contactTransferRoutes: Route[] = [
   write('api/contact-import-file', transferring, ({ mailServer, body }) =>

@@ -1,5 +1,5 @@
 import { ExportTickets } from '../../http/export-tickets.ts'
-import { body, csrf, downloadGate, noIdleLimit, originCheck } from '../../http/guards.ts'
+import { body, csrf, downloadGate, longWork, noIdleLimit, originCheck } from '../../http/guards.ts'
 import { disconnectSignal } from '../../http/reply.ts'
 import { type Route, read, type SignedInExchange, write } from '../../http/route.ts'
 import { sendArchive } from '../../http/send-download.ts'
@@ -18,6 +18,7 @@ export function fileExportRoutes(now: () => number): Route[] {
         csrf('Reconnect before downloading selected files.'),
         downloadGate('DOWNLOAD_BUSY'),
         noIdleLimit,
+        longWork,
         body(SELECTION_BYTES),
       ],
       async (exchange) => {
@@ -28,7 +29,7 @@ export function fileExportRoutes(now: () => number): Route[] {
         return { ...tickets.issue(session, manifest), count, folders, renamed }
       },
     ),
-    read('api/file-export', [downloadGate('DOWNLOAD_BUSY'), noIdleLimit], async (exchange) => {
+    read('api/file-export', [downloadGate('DOWNLOAD_BUSY'), noIdleLimit, longWork], async (exchange) => {
       const { query, response, session } = exchange
       const accountId = query.get('accountId')
       const manifest = tickets.get(session, accountId, query.get('ticket'))

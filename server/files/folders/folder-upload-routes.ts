@@ -1,4 +1,4 @@
-import { body, csrf, largeBody, noIdleLimit, originCheck, vault } from '../../http/guards.ts'
+import { body, csrf, largeBody, longWork, noIdleLimit, originCheck, vault } from '../../http/guards.ts'
 import { type Route, read, type SignedInExchange, write } from '../../http/route.ts'
 import { inSharedTurn } from '../../lib/turns.ts'
 import { FilesJmap } from '../files-jmap.ts'
@@ -28,7 +28,7 @@ export function folderUploadRoutes(journal?: FileFolderJournal, staging?: FileSt
     write('api/file-folder-create', [...changing, ...largeBody(PLAN_BYTES)], (exchange) =>
       folders(exchange, exchange.body.accountId).create(exchange.body.id, exchange.body.plan),
     ),
-    write('api/file-folder-advance', [...changing, noIdleLimit, body()], (exchange) => {
+    write('api/file-folder-advance', [...changing, noIdleLimit, longWork, body()], (exchange) => {
       const { app, session, body } = exchange
       const begin = () => app.transfers.begin('upload', session, 'FILE_TRANSFER_BUSY')
       return folders(exchange, body.accountId).advance(body.id, body.entryId, { begin })

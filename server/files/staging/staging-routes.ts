@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http'
 import { FILE_CHUNK_SIZE } from '../../../shared/files/file-uploads.ts'
 import { readFileBody } from '../../http/body.ts'
-import { body, csrf, drain, heldUploadGate, noIdleLimit, originCheck, vault } from '../../http/guards.ts'
+import { body, csrf, drain, heldUploadGate, longWork, noIdleLimit, originCheck, vault } from '../../http/guards.ts'
 import { type Route, read, type SignedInExchange, write } from '../../http/route.ts'
 import { Failure } from '../../lib/failure.ts'
 import { FilesJmap } from '../files-jmap.ts'
@@ -39,7 +39,7 @@ export function stagingRoutes(staging: FileStaging | undefined): Route[] {
     write('api/file-stage-rename', [...changing, body()], (exchange) =>
       staged(exchange, exchange.body.accountId).rename(exchange.body.id, exchange.body.name),
     ),
-    write('api/file-stage-publish', [...changing, noIdleLimit, body()], (exchange) => {
+    write('api/file-stage-publish', [...changing, noIdleLimit, longWork, body()], (exchange) => {
       const { app, session, body } = exchange
       const begin = () => app.transfers.begin('upload', session, 'FILE_TRANSFER_BUSY')
       return staged(exchange, body.accountId).publish(body.id, { begin })

@@ -1,4 +1,4 @@
-import { body, csrf, drain, noIdleLimit, originCheck, uploadGate } from '../../http/guards.ts'
+import { body, csrf, drain, longWork, noIdleLimit, originCheck, uploadGate } from '../../http/guards.ts'
 import { disconnectSignal } from '../../http/reply.ts'
 import { type Route, type SignedInExchange, write } from '../../http/route.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -14,12 +14,16 @@ export const fileWritingRoutes: Route[] = [
   write('api/file-action', [...changing, noIdleLimit, body()], ({ app, mailServer, body }) =>
     new FileActions(new FilesJmap(mailServer, body.accountId, app.fileTurns)).save(body.action),
   ),
-  write('api/file-actions', [...changing, noIdleLimit, body(SEVERAL_BYTES)], async ({ app, mailServer, body }) => ({
-    outcomes: await new FileActions(new FilesJmap(mailServer, body.accountId, app.fileTurns)).saveAll(body.actions),
-  })),
+  write(
+    'api/file-actions',
+    [...changing, noIdleLimit, longWork, body(SEVERAL_BYTES)],
+    async ({ app, mailServer, body }) => ({
+      outcomes: await new FileActions(new FilesJmap(mailServer, body.accountId, app.fileTurns)).saveAll(body.actions),
+    }),
+  ),
   write(
     'api/file-upload',
-    [...changing, uploadGate('FILE_TRANSFER_BUSY'), noIdleLimit, drain],
+    [...changing, uploadGate('FILE_TRANSFER_BUSY'), noIdleLimit, longWork, drain],
     ({ mailServer, query, request, response }) =>
       receiveUpload(
         new FilesJmap(mailServer, query.get('accountId')),

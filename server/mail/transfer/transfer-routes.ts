@@ -1,6 +1,16 @@
 import { BACKUP_MAILBOX_LIMIT, MOST_KEYWORDS } from '../../../shared/mail/mail-backup.ts'
 import { ExportTickets } from '../../http/export-tickets.ts'
-import { body, csrf, downloadGate, drain, noIdleLimit, originCheck, uploadGate, vault } from '../../http/guards.ts'
+import {
+  body,
+  csrf,
+  downloadGate,
+  drain,
+  longWork,
+  noIdleLimit,
+  originCheck,
+  uploadGate,
+  vault,
+} from '../../http/guards.ts'
 import { disconnectSignal } from '../../http/reply.ts'
 import { type Guard, type Route, read, type SignedInExchange, write } from '../../http/route.ts'
 import { sendArchive } from '../../http/send-download.ts'
@@ -24,6 +34,7 @@ const importGuards = [
   storage,
   uploadGate('FILE_TRANSFER_BUSY'),
   noIdleLimit,
+  longWork,
 ]
 
 /** The size that the page has declared is the one that is on its way. */
@@ -48,6 +59,7 @@ export function exportRoutes(now: () => number): Route[] {
         csrf('Reconnect before exporting mail.'),
         downloadGate('DOWNLOAD_BUSY'),
         noIdleLimit,
+        longWork,
         body(SELECTION_BYTES),
       ],
       async (exchange) => {
@@ -61,7 +73,7 @@ export function exportRoutes(now: () => number): Route[] {
         return tickets.issue(exchange.session, manifest)
       },
     ),
-    read('api/mail-export', [downloadGate('DOWNLOAD_BUSY'), noIdleLimit], async (exchange) => {
+    read('api/mail-export', [downloadGate('DOWNLOAD_BUSY'), noIdleLimit, longWork], async (exchange) => {
       const { query, response, session } = exchange
       const accountId = query.get('accountId')
       const manifest = tickets.get(session, accountId, query.get('ticket'))

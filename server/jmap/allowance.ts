@@ -1,0 +1,83 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { Failure } from '../lib/failure.ts'
+import type { JmapConnection } from './connection.ts'
+import { Crowded } from './protocol.ts'
+import { ShortMemory } from './sign-in-memory.ts'
+
+const MINUTE = 60_000
+const HOUR = 60 * MINUTE
+/**
+ * Long work makes the first part of a minute's requests as fast as it can, spreads the second over the minute, and leaves
+ * the rest.
+ */
+const [AT_ONCE, SPREAD] = [0.75, 0.15]
+/** A refusal before this part of the usual limit may be due to other programs of the user. */
+const CERTAIN = 0.9
+/** In the last milliseconds of a minute a server can show that it takes more: one that doesn't refuses for no longer. */
+const TRIAL = 1500
+/** Milliseconds that a request waits for whose answer the page waits only so long. */
+const LONGEST_PAUSE = 2000
+
+/** How many requests of one user a mail server takes in a minute of the clock, as far as it has shown. */
+interface Allowance {
+  most: number
+  /** It has refused one more, which nobody has to try again soon. */
+  isKnown: boolean
+}
+
+/** That of the main mail server, unless its operator has changed it. */
+const USUAL: Allowance = { most: 1000, isKnown: false }
+const allowances = new ShortMemory<Allowance>({ lifetime: HOUR, most: 1000 })
+
+/** What each user has asked in this minute. */
+const asked = new Map<string, number>()
+let minute = 0
+
+/**
+ * Holds long work back before it takes all that the mail server does for its user in a minute: whoever reads or writes
+ * beside it would be turned away for the rest of that.
+ */
+export async function leaveRoom(connection: JmapConnection): Promise<void> {
+  const { patience } = connection
+  for (let pause = pauseForOthers(connection); pause > 0; pause = pauseForOthers(connection)) {
+    if (!patience) return sleep(Math.min(pause, LONGEST_PAUSE))
+    await sleep(pause, undefined, { signal: patience })
+  }
+}
+
+/** In milliseconds. */
+export function pauseForOthers(connection: JmapConnection, now = Date.now()): number {
+  const { server, isLongWork } = connection
+  if (!isLongWork || server.kind === 'imap') return 0
+  const { most, isKnown } = allowances.get(server.sessionUrl, now) ?? USUAL
+  const due = ((count(connection, now) / most - AT_ONCE) / SPREAD) * MINUTE
+  return Math.max(0, Math.ceil(Math.min(due, isKnown ? MINUTE : MINUTE - TRIAL)) - (now % MINUTE))
+}
+
+/** Counts a request, and learns from its answer what the mail server takes. */
+export async function counted<T>(connection: JmapConnection, send: () => Promise<T>, now = Date.now()): Promise<T> {
+  const { sessionUrl } = connection.server
+  const total = count(connection, now, 1)
+  const { most } = allowances.get(sessionUrl, now) ?? USUAL
+  try {
+    const answer = await send()
+    const next = total > USUAL.most ? Number.POSITIVE_INFINITY : USUAL.most
+    if (total > most) allowances.set(sessionUrl, { most: next, isKnown: false }, now)
+    return answer
+  } catch (error) {
+    const isRefused = error instanceof Failure && error.code === 'RATE_LIMITED' && !(error instanceof Crowded)
+    const isKnown = total >= USUAL.most * CERTAIN
+    if (isRefused && total > USUAL.most / 2) allowances.set(sessionUrl, { most: Math.min(total, most), isKnown }, now)
+    throw error
+  }
+}
+
+function count({ server, session }: JmapConnection, now: number, more = 0): number {
+  const current = Math.floor(now / MINUTE)
+  if (current !== minute) asked.clear()
+  minute = current
+  const user = `${server.sessionUrl}\n${session.username}`
+  const total = (asked.get(user) ?? 0) + more
+  if (more) asked.set(user, total)
+  return total
+}
