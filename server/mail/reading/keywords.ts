@@ -26,6 +26,6 @@ export function withPlainKeywords<Email extends { keywords: Record<string, boole
 /** The ways in which a keyword may be written at a mail server that takes them for different ones. */
 export function spellingsOf({ server, session }: JmapConnection, keyword: string): string[] {
   if (server.kind === 'imap') return [keyword]
-  const capitalized = keyword.charAt(0).toUpperCase() + keyword.slice(1)
+  const capitalized = keyword.replace(/[a-z]/, (letter) => letter.toUpperCase())
   return [...new Set([keyword, capitalized, keyword.toUpperCase(), ...(noted(session).get(keyword) ?? [])])]
 }
