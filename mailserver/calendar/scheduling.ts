@@ -172,6 +172,10 @@ export class Scheduling {
   #reply(before: Scheduled, after: Scheduled): void {
     // An exception without an organizer has made the whole event the guest's own.
     if (after.isOrigin) throw invalidProperties('Only a guest can answer.', 'participants')
+    // Here nothing is passed on once an exception has no place for this guest.
+    const isWithout = (patch: JsonObject) => object(patch.participants) && !ownPlace(patch, this.#account)
+    if (!this.#standard && Object.values(overridesOf(after.content)).some(isWithout))
+      throw invalidProperties('An exception names other guests alone.', 'participants')
     const organizer = this.#store.byLogin(loginOf(after.content.organizerCalendarAddress))
     const own = ownPlace(after.content, this.#account)
     const { uid } = after.content

@@ -363,6 +363,15 @@ export function namesUid({ properties }: JsonObject): boolean {
   return Array.isArray(properties) && properties.includes('uid')
 }
 
+/**
+ * Whether the mail server does not pass on what a guest does. Once another guest has answered for one date on a phone, and
+ * the organizer has changed the series on another, that date has no place for anybody else: then the main peer refuses
+ * whatever would have to be told of any date.
+ */
+export function isUnpassable({ properties }: JsonObject): boolean {
+  return Array.isArray(properties) && properties.includes('participants')
+}
+
 /** What is said when a write of events does not go as asked. */
 export const EVENT_WORDS: WriteWords = {
   changed: eventChanged,

@@ -275,16 +275,17 @@ describe.each(servers)('$name', (family) => {
   test.each([
     ['the mail server has filed', '2037-11-02', false],
     ['came by a message alone', '2037-12-07', true],
+    ['has a date for another guest alone', '2038-02-01', false],
   ])('who cannot come on one day of a series that %s takes it out, and its organizer hears of it', async (...given) => {
-    const [, day, isUnscheduled] = given
+    const [name, day, isUnscheduled] = given
     const guest = { '@type': 'Participant', roles: { attendee: true }, participationStatus: 'accepted' }
+    const host = { ...guest, calendarAddress: `mailto:${ben.login}`, roles: { owner: true } }
+    const others = { organizerCalendarAddress: host.calendarAddress, participants: { b: host } }
     const id = await put({
       ...{ title: 'Choir', start: `${day}T19:00:00`, organizerCalendarAddress: `mailto:${ben.login}` },
       recurrenceRule: { frequency: 'weekly', count: 3 },
-      participants: {
-        a: { ...guest, calendarAddress: `mailto:${anna.login}` },
-        b: { ...guest, calendarAddress: `mailto:${ben.login}`, roles: { owner: true } },
-      },
+      participants: { a: { ...guest, calendarAddress: `mailto:${anna.login}` }, b: host },
+      ...(name.includes('another guest') && { recurrenceOverrides: { [`${day}T19:00:00`]: others } }),
     })
     if (isMainPeer) mail.account(anna.login).calendars.events.get(id)!.isUnscheduled = isUnscheduled
     const sent = mail.sent().length
@@ -303,8 +304,8 @@ describe.each(servers)('$name', (family) => {
       notifyParticipants: true,
     })
     expect(await dates(day, 21)).toHaveLength(2)
-    const [reply, ...others] = mail.sent().slice(sent)
-    expect([reply?.to, others]).toEqual([[ben.login], []])
+    const [reply, ...more] = mail.sent().slice(sent)
+    expect([reply?.to, more]).toEqual([[ben.login], []])
     const named = `RECURRENCE-ID[^\\r]*:${second!.start.slice(0, 10).replaceAll('-', '')}T1[89]`
     expect(String(reply!.source)).toMatch(new RegExp(`METHOD:REPLY[^]*${named}[^]*PARTSTAT=DECLINED`))
   })

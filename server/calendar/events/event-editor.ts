@@ -11,6 +11,7 @@ import {
   EVENT_WORDS,
   eventChanged,
   eventUncertain,
+  isUnpassable,
   memberIds,
   type Snapshot,
 } from '../calendars/calendar-actions.ts'
@@ -93,6 +94,8 @@ interface Update {
   reminded?: JsonObject
   /** What is over for somebody after the change, who may hear of it only from us. */
   ended?: JsonObject
+  /** The mail server does not pass it on. */
+  isBarred?: boolean
 }
 
 const wantsDefaults = ({ reminder }: JsonObject) => object(reminder) && reminder.mode === 'default'
@@ -356,24 +359,29 @@ export class EventEditor {
   }
 
   /** Writes a change and makes sure that the mail server has kept it. */
-  async #update(
-    { uid, recurrenceId, scope, kind }: Change,
-    base: JsonObject,
-    change: JsonObject,
-    { snapshot, options, reminded, ended }: Update,
-  ): Promise<EventActionResult> {
+  async #update(action: Change, base: JsonObject, change: JsonObject, update: Update): Promise<EventActionResult> {
+    const { uid, recurrenceId, scope, kind } = action
+    const { snapshot, options, reminded, ended, isBarred = false } = update
     const isTelling = options.sendSchedulingMessages === true
-    const isUntold = isTelling && (await isUnscheduled(this.#actions, base))
+    const isUntold = isTelling && (isBarred || (await isUnscheduled(this.#actions, base)))
     const letter = isUntold && ended ? await removalLetter(this.#actions, ended) : undefined
     const patch = isTelling ? reachingAll(base, change, { isFirst: isUntold }) : change
     const { legacy } = this.#actions.calendars
     const id = String(base.id)
     const written = {
-      ...this.#actions.written(snapshot, options),
+      ...this.#actions.written(snapshot, isBarred ? { sendSchedulingMessages: false } : options),
       basis: { reread: () => this.#stillHolds(base, patch) },
     }
-    const updated = this.#actions.update(written, id, patch, EVENT_WORDS)
-    const outcome = await (letter ? updated.catch(ifLost) : updated)
+    let isRefused = false
+    const rejected = (error: JsonObject) => {
+      isRefused = base.isOrigin === false && isUnpassable(error)
+      return EVENT_WORDS.rejected(error)
+    }
+    const updated = this.#actions.update(written, id, patch, { ...EVENT_WORDS, rejected })
+    const outcome = await (letter ? updated.catch(ifLost) : updated).catch((error) => {
+      if (!isRefused || !ended || isBarred) throw error
+    })
+    if (!outcome) return this.#update(action, base, change, { ...update, isBarred: true })
     const { saved, state } = await this.#readBack(id, uid)
     const expected = Object.fromEntries(
       COMPARED.map((name) => [name, name in patch ? patch[name] : (base[name] ?? null)]),

@@ -187,6 +187,35 @@ describe.each(servers)('$name', (family) => {
     expect((await open(uid)).view).toMatchObject({ participants: [{ status: 'needs-action' }] })
   })
 
+  test.runIf(isMainPeer)(
+    'an answer arrives also when a date names only the guest who has answered for it',
+    async () => {
+      const { host } = guests()
+      const other = {
+        '@type': 'Participant',
+        calendarAddress: 'mailto:dora@tavro.test',
+        participationStatus: 'declined',
+      }
+      const own = { organizerCalendarAddress: host.calendarAddress, participants: { host, other } }
+      const uid = await meeting({
+        recurrenceRule: { frequency: 'weekly', count: 3 },
+        recurrenceOverrides: { '2032-05-10T10:00:00': own },
+      })
+      for (const [scope, start] of [
+        ['series', '2032-05-03T10:00:00'],
+        ['occurrence', '2032-05-17T10:00:00'],
+      ] as const) {
+        const sent = mail.sent().length
+        const accept = answer((await open(uid, scope, start)).view, scope === 'series' ? 'accepted' : 'declined')
+        expect(await service().respond(accept)).toMatchObject({ notification: 'requested' })
+        expect(await service().respond(accept)).toMatchObject({ unchanged: true })
+        const [letter, ...others] = mail.sent().slice(sent)
+        expect([letter?.to, others]).toEqual([[ben.login], []])
+        expect(String(letter!.source).includes('RECURRENCE-ID')).toBe(scope === 'occurrence')
+      }
+    },
+  )
+
   test.runIf(isMainPeer)('one day of an all-day series cannot be answered where it would hide the others', async () => {
     const day = { start: '2032-05-03T00:00:00', duration: 'P1D', showWithoutTime: true, timeZone: null }
     const uid = await meeting({ ...day, recurrenceRule: { frequency: 'weekly', count: 3 } })

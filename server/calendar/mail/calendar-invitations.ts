@@ -15,7 +15,7 @@ import type { WriteWords } from '../../jmap/object-write.ts'
 import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
-import { CalendarActions, memberIds, type Snapshot } from '../calendars/calendar-actions.ts'
+import { CalendarActions, isUnpassable, memberIds, type Snapshot } from '../calendars/calendar-actions.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
 import { differences, eventFingerprint, same } from '../events/event-changes.ts'
 import { withoutMembers } from '../events/stored-copies.ts'
@@ -58,8 +58,8 @@ const lettersOf = perSignIn(
   () => new ShortMemory<{ status: string; letter: SchedulingLetter }>({ lifetime: A_DAY, most: 100 }),
 )
 /** Once the organizer has changed the event, another answer is due. */
-const letterKey = ({ id, sequence = 0, start }: JsonObject, participantId: string) =>
-  JSON.stringify([id, sequence, start, participantId])
+const letterKey = ({ id, baseEventId, recurrenceId, sequence = 0, start }: JsonObject, participantId: string) =>
+  JSON.stringify([baseEventId || id, recurrenceId, sequence, start, participantId])
 
 const invalid = (message: string) => new Failure(400, 'INVALID_INVITATION', message)
 const changed = () =>
@@ -130,17 +130,29 @@ export class CalendarInvitations {
       scope === 'occurrence'
         ? await this.#answeredDate(series, current, action, snapshot)
         : await this.#answeredSeries(series, action, snapshot)
-    const written = {
-      ...this.#actions.written(snapshot, { sendSchedulingMessages: true }),
-      basis: { reread: () => this.#stillHolds(series, patch) },
-    }
     const isUntold = underWay(isUnscheduled(this.#actions, series))
-    await this.#actions.update(written, id, patch, WORDS).catch(async (error) => {
-      // Who answers again finds the answer there, and the organizer would never hear of it.
-      if (!(error instanceof Failure) || error.code !== LOST || !(await isUntold)) throw error
-      await this.#verify(applyOverride(series, patch), current, action)
+    const keep = (sendSchedulingMessages: boolean, words: WriteWords, isOurs: Promise<boolean> | true) => {
+      const written = {
+        ...this.#actions.written(snapshot, { sendSchedulingMessages }),
+        basis: { reread: () => this.#stillHolds(series, patch) },
+      }
+      return this.#actions.update(written, id, patch, words).catch(async (error) => {
+        // Who answers again finds the answer there, and the organizer would never hear of it.
+        if (!(error instanceof Failure) || error.code !== LOST || !(await isOurs)) throw error
+        await this.#verify(applyOverride(series, patch), current, action)
+      })
+    }
+    let isBarred = false
+    const rejected = (error: JsonObject) => {
+      isBarred = isUnpassable(error)
+      return WORDS.rejected(error)
+    }
+    await keep(true, { ...WORDS, rejected }, isUntold).catch((error) => {
+      if (!isBarred) throw error
+      return keep(false, WORDS, true)
     })
-    if (await isUntold) await this.#mail(action, current)
+    const { organizerCalendarAddress } = series
+    if (isBarred || (await isUntold)) await this.#mail(action, { ...current, organizerCalendarAddress })
     await this.#verify(applyOverride(series, patch), current, action)
     return { id, notification: 'requested' }
   }
@@ -157,9 +169,9 @@ export class CalendarInvitations {
     lettersOf(session).delete(key)
   }
 
-  #asHeard(participant: InvitationParticipant, series: JsonObject): InvitationParticipant {
+  #asHeard(participant: InvitationParticipant, event: JsonObject): InvitationParticipant {
     const { session } = this.#actions.calendars.connection
-    const waiting = lettersOf(session).get(letterKey(series, participant.participantId))
+    const waiting = lettersOf(session).get(letterKey(event, participant.participantId))
     return waiting?.status === participant.status ? { ...participant, status: 'needs-action' } : participant
   }
 
@@ -178,7 +190,7 @@ export class CalendarInvitations {
     const named = ownParticipants(current, ownAddresses(identities))
     if (named.length === 0) return undefined
     const isWhole = this.#actions.calendars.legacy && !isDate
-    const answered = named.map((participant) => this.#asHeard(participant, series))
+    const answered = named.map((participant) => this.#asHeard(participant, current))
     const participants = isWhole ? answered.map((participant) => withOpenDates(participant, series)) : answered
     // Of several dates without their series the main peer changes the first alone.
     const isFirst = !series.recurrenceId || !row.recurrenceId
