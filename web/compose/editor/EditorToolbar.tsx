@@ -18,6 +18,7 @@ import {
 } from 'lucide-react'
 import { type KeyboardEvent, useLayoutEffect, useRef } from 'react'
 import type { MessageEditor } from './message-editor.ts'
+import { partLines } from './part-lines.ts'
 import { ToolButton } from './ToolButton.tsx'
 
 interface EditorToolbarProps {
@@ -42,8 +43,8 @@ const MARKS: Toggle[] = [
   ['strike', 'Strikethrough', Strikethrough, (chain) => chain.toggleStrike()],
 ]
 const BLOCKS: Toggle[] = [
-  ['bulletList', 'Bulleted list', List, (chain) => chain.toggleBulletList()],
-  ['orderedList', 'Numbered list', ListOrdered, (chain) => chain.toggleOrderedList()],
+  ['bulletList', 'Bulleted list', List, (chain) => chain.command(partLines).toggleBulletList()],
+  ['orderedList', 'Numbered list', ListOrdered, (chain) => chain.command(partLines).toggleOrderedList()],
   ['blockquote', 'Quote', TextQuote, (chain) => chain.toggleBlockquote()],
 ]
 

@@ -112,6 +112,15 @@ test('plain text keeps its lines, empty ones as well, and the formatting around 
   expect(onChange).toHaveBeenLastCalledWith(html, 'To: all,\n\nfirst\nsecond')
 })
 
+test('of lines that were pasted as text each becomes an item of a list', async () => {
+  const { text, button, written } = await open('')
+  await text.click()
+  paste(text.element(), 'Bring:\neggs\nmilk\nThanks', 'text/plain')
+  await userEvent.keyboard('{ArrowUp}{Shift>}{ArrowUp}{/Shift}')
+  await button('Bulleted list').click()
+  expect(written()).toBe('<p>Bring:</p><ul><li><p>eggs</p></li><li><p>milk</p></li></ul><p>Thanks</p>')
+})
+
 /** What Chromium and Safari add to a text that was selected on a dark page. */
 const OF_PAGE = 'color: #dce5ed; font-size: 15px; -webkit-text-stroke-width: 0px; background-color: rgb(16, 37, 41)'
 
@@ -176,6 +185,11 @@ test.each([
     'a dark page',
     '<p><span style="color: rgb(220, 229, 237)">light</span> <span style="color: #c00000">red</span></p>',
     '<p>light <span style="color: #c00000">red</span></p>',
+  ],
+  [
+    'coloured words in Word',
+    `<p class=MsoNormal><span style='color:red'>a</span><span style='background:yellow'>b</span></p>`,
+    '<p><span style="color: #ff0000">a</span><span style="background-color: #ffff00">b</span></p>',
   ],
   [
     'a list in Word',

@@ -16,6 +16,7 @@ export function pastedHtml(html: string, plain: string): string {
   keepLines(fragment, plain)
   makeWordLists(fragment)
   for (const element of fragment.querySelectorAll<HTMLElement>('[style]')) {
+    countColors(element.style)
     dropPage(element.style)
     if (!element.matches(STRUCTURE)) for (const tag of emphasisOf(element.style)) element.append(holding(element, tag))
     // One program wraps all that it copies in a "b" that is not bold.
@@ -27,6 +28,24 @@ export function pastedHtml(html: string, plain: string): string {
   for (const [selector, tag] of Object.entries(HEADINGS))
     for (const heading of fragment.querySelectorAll(selector)) heading.replaceWith(holding(heading, tag))
   return markupOf(fragment)
+}
+
+/** Office programs call colours by their names, which messages do not know, and say "background" for short. */
+function countColors(style: CSSStyleDeclaration): void {
+  const ground = style.backgroundColor
+  style.removeProperty('background')
+  style.backgroundColor = numberOf(ground)
+  style.color = numberOf(style.color)
+}
+
+/** It knows the names of all colours. */
+const pen = document.createElement('canvas').getContext('2d')!
+
+function numberOf(color: string): string {
+  if (!/^[a-z]+$/i.test(color)) return color
+  pen.fillStyle = 'transparent'
+  pen.fillStyle = color
+  return String(pen.fillStyle)
 }
 
 /** The page that a text stood on is not part of it: white paper and its ink, or a dark one that made the letters light. */
