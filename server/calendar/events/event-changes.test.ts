@@ -60,6 +60,12 @@ describe('a desired change', () => {
       false,
     ],
     [
+      'a guest in words of another program',
+      { participants: { a: { name: 'A' } } },
+      { participants: { a: { name: 'A', roles: { REQ_PARTICIPANT: true } } } },
+      false,
+    ],
+    [
       'a guest who need not come',
       { participants: { a: { name: 'A' } } },
       { participants: { a: { name: 'A', roles: { optional: true } } } },

@@ -85,10 +85,12 @@ function withoutServerMetadata(value: unknown): unknown {
   return Object.fromEntries(members.map(([name, member]) => [name, withoutServerMetadata(member)]))
 }
 
-/** Some servers drop the roles of somebody who is just a guest. */
+/** Some servers drop the roles of somebody who is just a guest, and those that only Yahoo knows ("REQ_PARTICIPANT"). */
 function withoutUsualRoles(participants: JsonObject): JsonObject {
   const members = Object.entries(participants).map(([id, participant]) => {
-    if (!object(participant) || trueKeys(participant.roles).join() !== 'attendee') return [id, participant]
+    const roles = trueKeys(object(participant) ? participant.roles : undefined)
+    const isGuest = roles.length > 0 && roles.every((role) => role === 'attendee' || !/^[a-z]+$/.test(role))
+    if (!object(participant) || !isGuest) return [id, participant]
     const { roles: _, ...rest } = participant
     return [id, rest]
   })
