@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { calendarFile, standardEntry } from '../transfer/calendar-file.ts'
 import { calendarTimeZone } from './calendar-timezones.ts'
-import { offsetAt } from './file-zones.ts'
+import { FileZones, offsetAt } from './file-zones.ts'
 import { fromIcalendar } from './from-icalendar.ts'
 import { parseIcalendar } from './icalendar-text.ts'
 import { readCalendar } from './read-calendar.ts'
@@ -184,6 +184,14 @@ END:VCALENDAR`
     recurrenceRules: [{ until: '2031-03-05T23:59:59' }],
     recurrenceOverrides: { '2031-03-04T09:00:00': { excluded: true } },
   })
+})
+
+test.each([
+  ['(GMT+10:00) Canberra, Melbourne, Sydney', 'Australia/Melbourne'],
+  ['(UTC-05:00) Eastern Time (US & Canada)', 'America/New_York'],
+  ['Amsterdam, Belgrade, Berlin, Brussels', 'Europe/Amsterdam'],
+])('the zone that Windows shows as %s is known without a definition', (name, zone) => {
+  expect(new FileZones([]).named(name, event.start)).toBe(zone)
 })
 
 // Closing rules beyond midnight, years without summer time, an offset with seconds, no rule at all.

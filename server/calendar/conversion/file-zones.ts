@@ -18,7 +18,7 @@ export class FileZones {
 
   /** The zone in the time-zone database; `near` is a time at which it must agree with the file. Throws for none. */
   named(name: string, near: string): string {
-    if (!this.#found.has(name)) this.#found.set(name, knownZone(name) ?? this.#defined(name, near))
+    if (!this.#found.has(name)) this.#found.set(name, knownZone(name) ?? this.#defined(name, near) ?? zoneAt(name))
     const zone = this.#found.get(name)
     if (!zone) throw new RangeError(`Unknown time zone ${name}.`)
     return zone
@@ -37,6 +37,17 @@ export class FileZones {
 export function knownZone(name: string): string | undefined {
   const steps = name.split('/')
   return steps.map((_, index) => steps.slice(index).join('/')).find(isZone) ?? findIana(name)[0]
+}
+
+const CITIES = new Map(
+  Intl.supportedValuesOf('timeZone').map((zone) => [zone.split('/').at(-1)!.replaceAll('_', ' '), zone]),
+)
+
+/** Windows shows its zones as "(UTC+01:00) Sarajevo, Skopje, Warsaw" or "Eastern Time (US & Canada)". */
+function zoneAt(name: string): string | undefined {
+  const places = name.replace(/^\([^)]*\) *| *\([^)]*\)$/g, '')
+  const [region] = findIana(`${places.replace(/ Time$/, '')} Standard Time`)
+  return region ?? places.split(/, */).flatMap((city) => CITIES.get(city) ?? [])[0]
 }
 
 /** The best known zones first: several may fit. */
