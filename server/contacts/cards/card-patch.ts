@@ -2,6 +2,7 @@ import { type JsonObject, object, objectOf } from '../../../shared/lib/json.ts'
 import { pointer, unescapePointer } from '../../../shared/lib/json-pointer.ts'
 import { memberPatch } from '../../jmap/patches.ts'
 import { COLLECTIONS, FURTHER_COLLECTIONS } from './card-members.ts'
+import { entriesByGroup, originGroup, withOriginGroup } from './entry-groups.ts'
 import { canonicalJson } from './fingerprint.ts'
 import { asPhoneGroup } from './phone-groups.ts'
 
@@ -42,19 +43,20 @@ function extrasAfter(card: JsonObject, after: JsonObject, given: unknown): JsonO
 /** Where a phone has labelled anything, all labels are written as phones read them. */
 function withNewLabels(card: JsonObject, origins: JsonObject): JsonObject {
   if (!Object.keys(origins).some((path) => path.endsWith('/label'))) return origins
-  const groupOf = (origin: unknown) => objectOf(objectOf(origin).parameters).group
-  const groups = new Set(Object.values(origins).map(groupOf))
+  const groups = new Set(Object.values(origins).map(originGroup))
+  const entries = entriesByGroup(origins)
   const after = { ...origins }
   for (const [map, member] of Object.entries(LABELLED))
     for (const [id, entry] of Object.entries(objectOf(card[map]))) {
       const path = `${map}/${pointer(id)}`
       const { label, [member]: value } = objectOf(entry)
       if (label === undefined || value === undefined || Object.hasOwn(after, `${path}/label`)) continue
-      const origin = objectOf(after[`${path}/${member}`])
-      let group = groupOf(origin)
-      for (let number = 1; group === undefined; number++) if (!groups.has(`label${number}`)) group = `label${number}`
+      const origin = after[`${path}/${member}`]
+      // Of several in one group each would get the label.
+      let group = entries.get(originGroup(origin))?.length === 1 ? originGroup(origin) : ''
+      for (let number = 1; !group; number++) if (!groups.has(`label${number}`)) group = `label${number}`
       groups.add(group)
-      after[`${path}/${member}`] = { ...origin, parameters: { ...objectOf(origin.parameters), group } }
+      after[`${path}/${member}`] = withOriginGroup(origin, group)
       after[`${path}/label`] = { name: 'x-ablabel', parameters: { group } }
     }
   return after

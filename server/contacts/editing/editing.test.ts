@@ -227,6 +227,20 @@ describe('an edit', () => {
     for (const { id } of added) expect(convertedProperties).toHaveProperty([`phones/${id}/label`])
   })
 
+  test('keeps the one label of entries that a program has joined on each, and gives a new one to its own entry alone', async () => {
+    const joined = (group: string) => [`${group}.TEL:${group}`, `${group}.EMAIL:${group}@x.org`]
+    const lines = ['UID:club', 'FN:Club', ...joined('plain'), ...joined('named'), 'named.X-ABLabel:Office']
+    const view = await opened(parseVcard(Buffer.from(['BEGIN:VCARD', ...lines, 'END:VCARD', ''].join('\r\n')))!)
+    const phones = view.phones.map((phone) => ({ ...phone, label: phone.label || 'Boat' }))
+    await save(view, { phones })
+    const after = await actions.editor(view.id)
+    const labels = [...after.phones, ...after.emails].map(({ label, ...entry }) => [Object.values(entry)[1], label])
+    expect(Object.fromEntries(labels)).toEqual({
+      ...{ plain: 'Boat', named: 'Office' },
+      ...{ 'plain@x.org': '', 'named@x.org': 'Office' },
+    })
+  })
+
   test('moves translations with what they translate, and drops them with it', async () => {
     const view = await opened(
       person('Finn Moe', {

@@ -1,4 +1,5 @@
-import { type JsonObject, objectOf } from '../../../shared/lib/json.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
+import { originGroup, withOriginGroup } from '../cards/entry-groups.ts'
 import { canonicalJson } from '../cards/fingerprint.ts'
 import { isPreservedRow, rowContent } from '../transfer/preserved-rows.ts'
 
@@ -41,7 +42,7 @@ export function combinedVcard(vCards: VcardExtras[]): JsonObject {
       if (!written.has(name))
         written.set(
           name,
-          origins.map(([path, origin]) => [path, withGroup(origin, names.get(originGroup(origin)))]),
+          origins.map(([path, origin]) => [path, withOriginGroup(origin, names.get(originGroup(origin)))]),
         )
   }
   return {
@@ -59,15 +60,9 @@ function freeName(group: string, taken: Set<string>): string {
 
 const contentOf = (row: unknown) => canonicalJson(Array.isArray(row) ? rowContent(row) : row)
 const rowGroup = (row: unknown) => (isPreservedRow(row) ? String(row[1].group ?? '') : '')
-const originGroup = (origin: unknown) => String(objectOf(objectOf(origin).parameters).group ?? '')
 
 function inGroup(row: unknown, group: string | undefined): unknown {
   if (group === undefined || !isPreservedRow(row)) return row
   const [name, parameters, ...rest] = row
   return [name, { ...parameters, group }, ...rest]
-}
-
-function withGroup(origin: unknown, group: string | undefined): unknown {
-  const { parameters, ...rest } = objectOf(origin)
-  return group === undefined ? origin : { ...rest, parameters: { ...objectOf(parameters), group } }
 }

@@ -35,7 +35,7 @@ type Renames = Record<string, Record<string, string>>
 type Offer = { card: Card; value: unknown }
 
 /** Rises when the same contacts come out differently: a stored merge is planned by the rules that it was made with. */
-export const MERGE_RULES = 4
+export const MERGE_RULES = 5
 
 /** Plans how duplicates of a contact become one. Where they disagree it decides nothing: that is asked. */
 export function contactMergePlan(
@@ -223,7 +223,7 @@ class Merge {
     const vCards = this.#cards.map((card, index) => {
       const { properties, convertedProperties } = objectOf(withoutImportMarker(card).vCard)
       const origins = Object.entries(objectOf(convertedProperties))
-        .filter(([path]) => ENTRIES.has(path.split('/')[0]!))
+        .filter(([path]) => ENTRIES.has(path.split('/')[0]!) || (this.#rules > 4 && path.startsWith('relatedTo/')))
         .sort(([a], [b]) => (a < b ? -1 : 1))
       const byEntry = Map.groupBy(origins, ([path]) => path.split('/', 2).join('/'))
       const entries = [...byEntry].map(([path, own]) => ({

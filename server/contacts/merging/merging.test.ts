@@ -208,7 +208,9 @@ test('what phones have joined stays together, and apart from what another contac
     `${group}.X-ABLabel:${label}`,
   ]
   const twice = ['item2.TEL:1', 'item2.X-ABLabel:Boat', 'item3.TEL:1', 'item3.X-ABLabel:Boat']
-  const keeperId = await imported('joined', ...twice, ...dated('2001-01-01', 'Moved', 'item1'))
+  const shared = ['item4.EMAIL:a@x.org', 'item4.TITLE:Cook', 'item4.X-ABLabel:Club']
+  const related = ['item5.RELATED;VALUE=text:Bo', 'item5.X-ABLabel:Brother']
+  const keeperId = await imported('joined', ...twice, ...dated('2001-01-01', 'Moved', 'item1'), ...shared, ...related)
   const other = await imported(
     'joined 2',
     ...dated('2002-02-02', 'Moved', 'item2'),
@@ -219,7 +221,7 @@ test('what phones have joined stays together, and apart from what another contac
   expect((await finished(view)).phase).toBe('complete')
 
   const text = contactVCard(content(keeperId)!).toLowerCase()
-  const groups = Map.groupBy(text.matchAll(/^(\w+)\.([\w-]+)[^:]*:(.*)\r$/gm), ([, group]) => group)
+  const groups = Map.groupBy(text.matchAll(/^([\w-]+)\.([\w-]+)[^:]*:(.*)\r$/gm), ([, group]) => group)
   const joined = [...groups.values()].map((lines) => lines.map(([, , name, value]) => `${name}:${value}`).sort())
   expect(joined.sort()).toEqual(
     [
@@ -227,6 +229,9 @@ test('what phones have joined stays together, and apart from what another contac
       ['tel:2', 'x-ablabel:shed'],
       ['x-abdate:2001-01-01', 'x-ablabel:moved'],
       ['x-abdate:2002-02-02', 'x-ablabel:moved'],
+      ['email:a@x.org', 'x-ablabel:club'],
+      ['title:cook', 'x-ablabel:club'],
+      ['related:bo', 'x-ablabel:brother'],
     ]
       .map((lines) => lines.toSorted())
       .sort(),

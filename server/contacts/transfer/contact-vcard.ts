@@ -2,6 +2,7 @@ import { type JsonObject, object, objectOf, trueKeys } from '../../../shared/lib
 import { pointer } from '../../../shared/lib/json-pointer.ts'
 import { type ContentLine, contentLine, escaped, escapedUri } from '../../lib/content-line.ts'
 import { entriesOf, textOf } from '../cards/card-rows.ts'
+import { originGroup } from '../cards/entry-groups.ts'
 import { isPreservedRow, MARKER } from './preserved-rows.ts'
 import { addressLine, nameLine } from './vcard-structures.ts'
 
@@ -221,7 +222,8 @@ class CardWriter {
 
   #addRelated(uri: string, { relation, ...rest }: JsonObject): void {
     const parameters = { type: trueKeys(relation), value: isUri(uri) ? undefined : 'text' }
-    this.#lines.push({ name: 'related', value: isUri(uri) ? escapedUri(uri) : escaped(uri), parameters })
+    const group = this.#joinedGroup(['relatedTo', uri])
+    this.#lines.push({ name: 'related', group, value: isUri(uri) ? escapedUri(uri) : escaped(uri), parameters })
     this.#addRest(['relatedTo', uri], rest)
   }
 
@@ -266,8 +268,8 @@ class CardWriter {
 
   /** The group that joins an entry to further lines of its vCard, such as the country by which a phone writes an address. */
   #joinedGroup(path: string[]): string | undefined {
-    const start = `${path.map(pointer).join('/')}/`
-    const own = Object.entries(this.#converted).filter(([member]) => member.startsWith(start))
+    const start = path.map(pointer).join('/')
+    const own = Object.entries(this.#converted).filter(([member]) => `${member}/`.startsWith(`${start}/`))
     const groups = own.map(([, origin]) => groupOf(origin))
     return groups.find((group) => group && this.#rows.some(([, parameters]) => parameters.group === group))
   }
@@ -289,8 +291,8 @@ class CardWriter {
 }
 
 function groupOf(origin: unknown): string | undefined {
-  const { group } = objectOf(objectOf(origin).parameters)
-  return typeof group === 'string' && GROUP.test(group) ? group : undefined
+  const group = originGroup(origin)
+  return GROUP.test(group) ? group : undefined
 }
 
 function isUri(value: string): boolean {
