@@ -316,6 +316,9 @@ describe.runIf(testsDesktop)('the installed application, used by an ordinary use
       await page.fill('Subject', 'Written here')
       await page.fill('Message body', 'All of it is on the screen.')
       await session.window('^Tavro')
+      // The menu of the text pastes what was copied.
+      await page.evaluate(`navigator.clipboard.writeText('Copied')`)
+      expect(await page.evaluate('navigator.clipboard.readText()')).toBe('Copied')
       await session.clickAt(await page.placeOf('Send'))
       await until(async () => mail.sent().length, 'the letter')
     })

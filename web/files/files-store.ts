@@ -3,9 +3,8 @@ import { FILE_SORTS } from '../../shared/files/files.ts'
 import { accountToShow } from '../api/account-to-show.ts'
 import type { FilesSource } from '../api/files-source.ts'
 import { ApiError } from '../api/request.ts'
-import { isDesktopShell } from '../lib/desktop-shell.ts'
 import { nowAndThen } from '../lib/now-and-then.ts'
-import { startDownload } from '../lib/start-download.ts'
+import { downloadPlace, startDownload } from '../lib/start-download.ts'
 import { Store } from '../lib/store.ts'
 import { Task } from '../lib/task.ts'
 import { openNavigationMemory } from '../ui/navigation-memory.ts'
@@ -299,7 +298,7 @@ export class Files extends Store<FilesState> {
       'The file could not download.',
       item.id,
     )
-    const place = isDesktopShell() ? 'below the page' : 'in your browser downloads'
+    const place = downloadPlace('in your browser downloads')
     if (isStarted) this.workspace.notices.notify(`Download started. Progress and cancellation are ${place}.`, 'nav')
   }
 

@@ -1,4 +1,6 @@
-export const DOWNLOAD_STARTED = 'Download started. Progress and cancellation are in your download manager.'
+import { isDesktopShell } from './desktop-shell.ts'
+
+export const DOWNLOAD_STARTED = `Download started. Progress and cancellation are ${downloadPlace()}.`
 
 /** The browser has taken the file long before. */
 const ADDRESS_LIFE = 60_000
@@ -6,6 +8,11 @@ const ADDRESS_LIFE = 60_000
 export interface Download {
   name: string
   url: string
+}
+
+/** Where people see how far a download is, and cancel it. */
+export function downloadPlace(ofBrowser = 'in your download manager'): string {
+  return isDesktopShell() ? 'below the page' : ofBrowser
 }
 
 /** Hands a file over to the browser's own download manager. */

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react'
 import type { FileItem } from '../../../shared/files/files.ts'
-import { isDesktopShell } from '../../lib/desktop-shell.ts'
+import { downloadPlace } from '../../lib/start-download.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { previewFormatOf } from '../../preview/preview.ts'
 import { Alert } from '../../ui/Alert.tsx'
@@ -134,7 +134,7 @@ function Download({ item, action }: { item: FileItem; action: Action }) {
           Cancel preparation
         </button>
       )}
-      <p className="note">Track or cancel downloads {isDesktopShell() ? 'below the page' : 'in your browser'}.</p>
+      <p className="note">Track or cancel downloads {downloadPlace('in your browser')}.</p>
       {error && isThis && <Alert>{error}</Alert>}
     </>
   )

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { FileExportTicket } from '../../../shared/files/file-exports.ts'
 import type { FileItem } from '../../../shared/files/files.ts'
 import { counted } from '../../lib/counted.ts'
-import { startDownload } from '../../lib/start-download.ts'
+import { downloadPlace, startDownload } from '../../lib/start-download.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
@@ -92,8 +92,7 @@ export function ZipDownloadDialog({ items, accountId, onClose }: ZipDownloadDial
   )
 }
 
-const STARTED =
-  'Download started. Check progress, completion or cancellation in your download manager. If it fails, prepare the ZIP again.'
+const STARTED = `Download started. Check progress, completion or cancellation ${downloadPlace()}. If it fails, prepare the ZIP again.`
 
 function Selected({ items }: { items: FileItem[] }) {
   return (

@@ -1,3 +1,4 @@
+import { downloadPlace } from '../../lib/start-download.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useDownload } from '../../ui/use-download.ts'
@@ -82,7 +83,7 @@ function ExportEntry({ group, busy, preparing, downloaded, onDownload }: ExportE
           {preparing ? 'Preparing ZIP…' : downloaded ? 'Download ZIP again' : 'Download ZIP'}
         </button>
       )}
-      {downloaded && <p className="note">Download started. Check progress or cancel in your download manager.</p>}
+      {downloaded && <p className="note">Download started. Check progress or cancel {downloadPlace()}.</p>}
     </section>
   )
 }

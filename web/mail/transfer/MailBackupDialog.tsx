@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { LiveSource, MailFolder, PreparedExport } from '../../api/source.ts'
-import { startDownload } from '../../lib/start-download.ts'
+import { downloadPlace, startDownload } from '../../lib/start-download.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { Field } from '../../ui/Field.tsx'
@@ -144,7 +144,7 @@ export function MailBackupDialog({ onClose }: { onClose(): void }) {
           </button>
           <StatusLine>
             {started &&
-              'Download started. Check progress or cancel in your download manager. If it fails, prepare a fresh export.'}
+              `Download started. Check progress or cancel ${downloadPlace()}. If it fails, prepare a fresh export.`}
           </StatusLine>
         </section>
       )}

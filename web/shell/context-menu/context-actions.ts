@@ -1,4 +1,3 @@
-import { isDesktopShell } from '../../lib/desktop-shell.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { type ContextMenuAction, type ContextMenuRequest, offeredActions } from '../../ui/context-menu.ts'
 import type { WorkspaceSection } from '../../workspace/navigation.ts'
@@ -76,8 +75,7 @@ function editingActions(
   }
   return [
     ...(request.text && !secret ? [{ label: 'Cut', run: () => void cut() }] : []),
-    // The desktop application's browser never shows the clipboard to a page.
-    ...(isDesktopShell() ? [] : [{ label: 'Paste', run: () => void paste() }]),
+    { label: 'Paste', run: () => void paste() },
     { label: 'Select all', run: () => selectAll(request) },
   ]
 }

@@ -1,5 +1,6 @@
 import type { WeatherPlace } from '../../../shared/calendar/weather.ts'
 import { readStoredObject, store } from '../../lib/browser-storage.ts'
+import { isDesktopShell } from '../../lib/desktop-shell.ts'
 
 export type TemperatureUnit = 'C' | 'F'
 
@@ -38,9 +39,13 @@ export async function locateDevice(): Promise<WeatherPlace> {
     navigator.geolocation.getCurrentPosition(
       found,
       ({ code, PERMISSION_DENIED }) => {
+        // The desktop application asks at every try.
+        const enabling = isDesktopShell()
+          ? 'Try again and allow it'
+          : 'Enable location access in your browser and try again'
         const message =
           code === PERMISSION_DENIED
-            ? 'Location access was declined. No new location was saved. Enable location access in your browser and try again.'
+            ? `Location access was declined. No new location was saved. ${enabling}.`
             : 'Your location could not be found. Try again when location is available.'
         fail(new Error(message))
       },
