@@ -281,12 +281,20 @@ test('a logo that is a line of its own in a signature brings no empty line', asy
   expect(written()).toBe(`<p>x</p>${logo}<p>yz</p>`)
 })
 
-test('typing goes on below an image that ends the text', async () => {
-  const { text, handle, written } = await open('', { images: [picture('a')] })
-  await text.click()
+test.each([
+  ['ends the text', '', /<img [^>]+><p>below<\/p>$/],
+  [
+    'stands above the signature',
+    '<p></p><p><b>Mira</b></p>',
+    /<img [^>]+><p>below<\/p><p><strong>Mira<\/strong><\/p>$/,
+  ],
+])('typing goes on below an image that %s', async (_, html, expected) => {
+  const { text, handle, written } = await open(html, { images: [picture('a')] })
+  handle.focus()
+  await expect.element(text).toHaveFocus()
   handle.insertImage(picture('a'), 480)
   await userEvent.keyboard('below')
-  expect(written()).toMatch(/<img [^>]+><p>below<\/p>$/)
+  expect(written()).toMatch(expected)
 })
 
 test('an image that comes back after its file was removed says that it is not sent', async () => {

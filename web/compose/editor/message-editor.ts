@@ -1,5 +1,6 @@
 import { Editor } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
+import type { Node as DocumentNode } from '@tiptap/pm/model'
 import { NodeSelection, Selection, type Transaction } from '@tiptap/pm/state'
 import { composerImageKey } from '../attachments.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
@@ -139,7 +140,10 @@ export class MessageEditor {
     if (!this.#writable || !cid) return false
     this.#merge([image])
     const position = this.#captured ?? this.#caret()
-    const node = this.framework.schema.nodes.inlineImage!.create({ cid, alt: name, width })
+    const { inlineImage, paragraph } = this.framework.schema.nodes
+    const node = inlineImage!.create({ cid, alt: name, width })
+    const { parent, parentOffset } = this.framework.state.doc.resolve(position)
+    const endsLine = parent.isTextblock && parentOffset === parent.content.size
     let after = position
     const inserted = this.framework
       .chain()
@@ -149,8 +153,8 @@ export class MessageEditor {
         tr.mapping.maps.at(-1)?.forEach((_from, _to, _start, end) => {
           after = end
         })
-        // The image itself would be selected, and replaced by what is typed next.
-        if (!tr.doc.resolve(after).nodeAfter) tr.insert(after, this.framework.schema.nodes.paragraph!.create())
+        // The image itself would be selected, and replaced by what is typed next, or the signature would go on with it.
+        if (needsLine(tr.doc.resolve(after).nodeAfter, endsLine)) tr.insert(after, paragraph!.create())
         tr.setSelection(Selection.near(tr.doc.resolve(after))).scrollIntoView()
         return true
       })
@@ -228,6 +232,11 @@ export class MessageEditor {
     this.#known = content.html
     this.events.onChange(content.html, content.text)
   }
+}
+
+/** Whether there is no line below an image to go on in. */
+function needsLine(below: DocumentNode | null, endsLine: boolean): boolean {
+  return !below || (endsLine && (below.type.name !== 'paragraph' || below.childCount > 0))
 }
 
 function keysOf(images: readonly ComposerAttachment[]): string {
