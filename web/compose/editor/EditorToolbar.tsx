@@ -17,8 +17,8 @@ import {
   Undo2,
 } from 'lucide-react'
 import { type KeyboardEvent, useLayoutEffect, useRef } from 'react'
+import { partLines } from './line-commands.ts'
 import type { MessageEditor } from './message-editor.ts'
-import { partLines } from './part-lines.ts'
 import { ToolButton } from './ToolButton.tsx'
 
 interface EditorToolbarProps {

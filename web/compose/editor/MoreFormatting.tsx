@@ -4,6 +4,7 @@ import { useEditorState } from '@tiptap/react'
 import { CodeXml } from 'lucide-react'
 import { useState } from 'react'
 import { richColor } from '../../../shared/lib/rich-text.ts'
+import { openLineBelow } from './line-commands.ts'
 import type { MessageEditor } from './message-editor.ts'
 import { ToolButton } from './ToolButton.tsx'
 
@@ -213,6 +214,7 @@ function TableInsert({ editor: { framework }, disabled }: PanelProps) {
   const [headerRow, setHeaderRow] = useState(true)
   const insert = () =>
     ownStep(framework.chain().focus())
+      .command(({ tr }) => openLineBelow(tr, tr.selection.to))
       .insertTable({ rows: Number(rows), cols: Number(columns), withHeaderRow: headerRow })
       .run()
 

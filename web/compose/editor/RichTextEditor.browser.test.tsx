@@ -406,6 +406,14 @@ test('tables have a sound size, and each change to them is one step back', async
   expect(written()).toBe('<p>x</p>')
 })
 
+test('a table above the signature has a line below it to go on in', async () => {
+  const { button, handle, written } = await open('<p></p><p>Mira</p>')
+  handle.focus()
+  await button('More formatting').click()
+  await button('Insert table').click()
+  expect(written()).toMatch(/<\/table><p><br><\/p><p>Mira<\/p>$/)
+})
+
 test('while disabled the text stays as it is', async () => {
   const { text, handle, disable, button, onChange } = await open('<p>sent</p>')
   await button('Edit link').click()

@@ -1,6 +1,5 @@
 import { Editor } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
-import type { Node as DocumentNode } from '@tiptap/pm/model'
 import { NodeSelection, Selection, type Transaction } from '@tiptap/pm/state'
 import { composerImageKey } from '../attachments.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
@@ -8,6 +7,7 @@ import { isAllowedComposerLink, sanitizeComposerHtml, textToHtmlParagraph } from
 import { type Content, ContentWriter, readableHtml } from './editor-content.ts'
 import { editorExtensions } from './extensions.ts'
 import { ImagePreviewRegistry } from './image-previews.ts'
+import { openLineBelow } from './line-commands.ts'
 import { pastedHtml } from './pasted-html.ts'
 import { pastedText } from './pasted-lines.ts'
 
@@ -142,19 +142,18 @@ export class MessageEditor {
     const position = this.#captured ?? this.#caret()
     const { inlineImage, paragraph } = this.framework.schema.nodes
     const node = inlineImage!.create({ cid, alt: name, width })
-    const { parent, parentOffset } = this.framework.state.doc.resolve(position)
-    const endsLine = parent.isTextblock && parentOffset === parent.content.size
     let after = position
     const inserted = this.framework
       .chain()
       .focus()
       .command(({ tr }) => {
+        openLineBelow(tr, position)
         tr.replaceRangeWith(position, position, node)
         tr.mapping.maps.at(-1)?.forEach((_from, _to, _start, end) => {
           after = end
         })
-        // The image itself would be selected, and replaced by what is typed next, or the signature would go on with it.
-        if (needsLine(tr.doc.resolve(after).nodeAfter, endsLine)) tr.insert(after, paragraph!.create())
+        // The image itself would be selected, and replaced by what is typed next.
+        if (!tr.doc.resolve(after).nodeAfter) tr.insert(after, paragraph!.create())
         tr.setSelection(Selection.near(tr.doc.resolve(after))).scrollIntoView()
         return true
       })
@@ -232,11 +231,6 @@ export class MessageEditor {
     this.#known = content.html
     this.events.onChange(content.html, content.text)
   }
-}
-
-/** Whether there is no line below an image to go on in. */
-function needsLine(below: DocumentNode | null, endsLine: boolean): boolean {
-  return !below || (endsLine && (below.type.name !== 'paragraph' || below.childCount > 0))
 }
 
 function keysOf(images: readonly ComposerAttachment[]): string {

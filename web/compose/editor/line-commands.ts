@@ -1,4 +1,5 @@
 import type { Command } from '@tiptap/core'
+import type { Transaction } from '@tiptap/pm/state'
 
 /** Makes paragraphs of the chosen lines that only a break parts, so that each becomes an item of a list. */
 export const partLines: Command = ({ tr, editor }) => {
@@ -13,5 +14,16 @@ export const partLines: Command = ({ tr, editor }) => {
   const chosen = breaks.filter((position) => position >= before && position <= after)
   // In this order the selection stays at its lines.
   for (const position of chosen.reverse()) tr.split(position + 1).delete(position, position + 1)
+  return true
+}
+
+/** What is put at the end of a line needs one below it to go on in, or that would be the signature. */
+export function openLineBelow(tr: Transaction, position: number): true {
+  const $position = tr.doc.resolve(position)
+  const { parent, parentOffset } = $position
+  if (!parent.isTextblock || parentOffset < parent.content.size) return true
+  const below = tr.doc.resolve($position.after()).nodeAfter
+  const isFree = !below || (below.type.name === 'paragraph' && below.childCount === 0)
+  if (!isFree) tr.insert($position.after(), parent.type.schema.nodes.paragraph!.create())
   return true
 }
