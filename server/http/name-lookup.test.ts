@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type HostAddress, remembered } from './name-lookup.ts'
+import { type HostAddress, remembered, unlessStuck } from './name-lookup.ts'
 
 test('a host that was found once is reached while nobody tells its address', async () => {
   const home = [{ address: '192.0.2.1', family: 4 }]
@@ -8,4 +8,12 @@ test('a host that was found once is reached while nobody tells its address', asy
   await find('mail.firm.test')
   // Both wait for the same answer: a third question would have none.
   expect(await Promise.all([find('mail.firm.test'), find('mail.firm.test')])).toEqual([home, home])
+})
+
+test('a host that the system cannot look for yet is found by the name servers, and one that they do not know later', async () => {
+  const home = [{ address: '192.0.2.1', family: 4 }]
+  const busy = () => new Promise<HostAddress[]>((resolve) => setTimeout(resolve, 2500, home))
+  const other = [{ address: '192.0.2.2', family: 4 }]
+  const lookups = [unlessStuck(busy, async () => other), unlessStuck(busy, () => Promise.reject(new Error('unknown')))]
+  expect(await Promise.all(lookups.map((find) => find('mail.firm.test')))).toEqual([other, home])
 })

@@ -1,5 +1,6 @@
 import { lookup, Resolver } from 'node:dns/promises'
-import type { LookupFunction } from 'node:net'
+import { isIP, type LookupFunction } from 'node:net'
+import { setTimeout as sleep } from 'node:timers/promises'
 
 export interface HostAddress {
   address: string
@@ -11,6 +12,8 @@ export type NameLookup = (name: string) => Promise<HostAddress[]>
 
 /** How long a host that is known already waits for news of its address. */
 const PATIENCE = 300
+/** After this long the system is taken to wait for other names, which it does for ten seconds each. */
+const STUCK = 2000
 
 /** A domain whose servers say nothing is given up after some six seconds. */
 export function nameServers(): Resolver {
@@ -24,17 +27,18 @@ export function nameServers(): Resolver {
  */
 export const publicLookup: NameLookup = async (name) => {
   const resolver = nameServers()
-  const [ipv4, ipv6] = await Promise.allSettled([resolver.resolve4(name), resolver.resolve6(name)])
-  if (ipv4.status === 'rejected' && ipv6.status === 'rejected') throw asSystemError([ipv4.reason, ipv6.reason])
-  const found = (answer: PromiseSettledResult<string[]>, family: number) =>
-    answer.status === 'fulfilled' ? answer.value.map((address) => ({ address, family })) : []
-  return [...found(ipv4, 4), ...found(ipv6, 6)]
+  const answers = await Promise.allSettled([resolver.resolve4(name), resolver.resolve6(name)])
+  const addresses = answers.flatMap((answer) => (answer.status === 'fulfilled' ? answer.value : []))
+  // A name can lead to another one that has none: sockets count on one address at least.
+  if (addresses.length === 0) throw asSystemError(name, answers)
+  return addresses.map((address) => ({ address, family: isIP(address) }))
 }
 
 /** What the system's own lookup would say. */
-function asSystemError(reasons: NodeJS.ErrnoException[]): Error {
-  const isUnknown = reasons.every(({ code }) => code === 'ENOTFOUND' || code === 'ENODATA')
-  return Object.assign(reasons[0]!, { code: isUnknown ? 'ENOTFOUND' : 'EAI_AGAIN' })
+function asSystemError(name: string, answers: PromiseSettledResult<unknown>[]): Error {
+  const codes = answers.flatMap((answer) => (answer.status === 'rejected' ? answer.reason.code : []))
+  const isUnknown = codes.every((code) => code === 'ENOTFOUND' || code === 'ENODATA')
+  return Object.assign(new Error(`No address of ${name} was found`), { code: isUnknown ? 'ENOTFOUND' : 'EAI_AGAIN' })
 }
 
 /** Knows the names of this computer and its own network, too. */
@@ -62,7 +66,16 @@ export function remembered(ask: NameLookup): NameLookup {
   }
 }
 
-export const configuredLookup = remembered(systemLookup)
+/** Only the system knows the names of the own network, but it may be waiting for silent ones. */
+export function unlessStuck(system: NameLookup, servers: NameLookup): NameLookup {
+  return async (name) => {
+    const asked = system(name)
+    const isStuck = await Promise.race([asked.then(() => false), sleep(STUCK, true, { ref: false })])
+    return isStuck ? Promise.race([asked, servers(name).catch(() => asked)]) : asked
+  }
+}
+
+export const configuredLookup = remembered(unlessStuck(systemLookup, publicLookup))
 
 /** The same as sockets want it. */
 export function forSockets(find: NameLookup): LookupFunction {
