@@ -15,13 +15,13 @@ const afterwards = <T>(look: () => T) =>
   })
 
 test('bytes wait on the disk for this process alone, as long as somebody holds them', async () => {
-  // No process has this number.
-  const leftover = join(tmpdir(), 'tavro-mail-4194999-aaaaaa')
-  mkdirSync(leftover, { recursive: true })
+  // No process has the first number; the second one had another process before, as in a container.
+  const leftovers = [4194999, process.pid].map((owner) => join(tmpdir(), `tavro-mail-${owner}-aaaaaa`))
+  for (const leftover of leftovers) mkdirSync(leftover, { recursive: true })
   const before = process.memoryUsage().arrayBuffers
   let kept: SetAside | undefined = await SetAside.put([Buffer.alloc(9), Buffer.alloc(100_000_000, 'secret')])
   await afterwards(() => process.memoryUsage().arrayBuffers - before).toBeLessThan(10_000_000)
-  expect(existsSync(leftover)).toBe(false)
+  await expect.poll(() => leftovers.filter(existsSync)).toEqual([])
 
   const name = readdirSync(tmpdir()).find((each) => each.startsWith(`tavro-mail-${process.pid}-`))!
   const files = () => readdirSync(join(tmpdir(), name)).map((file) => join(tmpdir(), name, file))

@@ -115,16 +115,19 @@ function noRoom(): Failure {
 function makeFolder(): string {
   for (const name of readdirSync(tmpdir())) {
     const [, owner] = /^tavro-mail-(\d+)-\w{6}$/.exec(name) ?? []
-    if (owner && !isRunning(Number(owner))) rmSync(join(tmpdir(), name), { recursive: true, force: true })
+    // Somebody else of this computer may have left it, who alone can delete it.
+    if (owner && !isInUse(Number(owner)))
+      void rm(join(tmpdir(), name), { recursive: true, force: true }).catch(() => {})
   }
   const made = mkdtempSync(join(tmpdir(), `${FOLDER}${process.pid}-`))
   process.once('exit', () => rmSync(made, { recursive: true, force: true }))
   return made
 }
 
-function isRunning(processId: number): boolean {
+/** In a container each start has the same number: this process has no other folder yet. */
+function isInUse(processId: number): boolean {
   try {
-    return process.kill(processId, 0)
+    return processId !== process.pid && process.kill(processId, 0)
   } catch (error) {
     return (error as NodeJS.ErrnoException).code === 'EPERM'
   }
