@@ -28,7 +28,6 @@ test.each([
   ['an origin with a path', { discoveryUrl, editorOrigins: ['https://office.test/x'] }, 'editorOrigins must'],
   ['an editor on the pages of Tavro', { discoveryUrl: 'https://mail.test/hosting/discovery' }, 'host name of its own'],
   ['one at another port there', { discoveryUrl: 'https://mail.test:9980/hosting/discovery' }, 'host name of its own'],
-  ['one at another port there', { discoveryUrl: 'https://mail.test:9980/hosting/discovery' }, 'host name of its own'],
   [
     'an address of another route',
     { discoveryUrl, publicBaseUrl: 'https://mail.test/wopi/files/' },
