@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { validateConfig } from '../config.ts'
 import type { JmapDiscovery } from '../jmap/discovery.ts'
+import { perPerson } from '../jmap/sign-in-memory.ts'
 import type { SignInSession } from '../session-types.ts'
 import { openVault } from '../vault/vault.ts'
 import { VaultFile } from '../vault/vault-file.ts'
@@ -79,6 +80,22 @@ test('nobody gets a sign-in that another site of the domain has planted, or lose
   expect(found(`__Secure-tavro=${planted}`)).toEqual([])
   expect(found(`__Secure-tavro=${id('a')}`)).toEqual([id('a')])
   expect(found(`__Secure-tavro=${id('a')}; ${name}=${planted}`)).toEqual([planted])
+})
+
+test('all sign-ins of a person remember together what is large, also after a restart', () => {
+  const sessionOf = (username: string) => signIn({ jmap: { username } as JmapDiscovery })
+  vault().saveAll([
+    [id('a'), sessionOf('ada')],
+    [id('b'), sessionOf('Ada')],
+    [id('c'), sessionOf('ben')],
+  ])
+  const sessions = new Sessions({ config, now, store: vault(), fetcher: fetch, release: () => {}, desktop: false })
+  const request = Object.assign(new IncomingMessage(new Socket()), { headers: {} })
+  sessions.establish(request, new ServerResponse(request), sessionOf('ada'))
+  const tasksOf = perPerson(() => new Set<string>())
+  for (const { jmap } of sessions.values()) tasksOf(jmap).add(jmap.username)
+  const seen = Array.from(sessions.values(), ({ jmap }) => `${jmap.username} ${tasksOf(jmap).size}`)
+  expect(seen.toSorted()).toEqual(['Ada 2', 'ada 2', 'ada 2', 'ben 1'])
 })
 
 test('a restart forgets which sign-ins are in use no more than the day', () => {

@@ -5,12 +5,13 @@ import type { Bridge } from '../bridge/bridge.ts'
 import type { AppConfig } from '../config.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { connectionCookie, cookie, cookies, HOST_COOKIE, OPEN_COOKIE, setCookie } from '../http/cookies.ts'
-import { isSameUser } from '../http/same-user.ts'
+import { isSameUser, userKey } from '../http/same-user.ts'
 import { token } from '../http/tokens.ts'
 import { JmapConnection } from '../jmap/connection.ts'
 import { type JmapDiscovery, parseSession } from '../jmap/discovery.ts'
 import { openAccounts } from '../jmap/open-accounts.ts'
 import { type Fetcher, fetchJson } from '../jmap/protocol.ts'
+import { ofOnePerson } from '../jmap/sign-in-memory.ts'
 import { Failure } from '../lib/failure.ts'
 import { logCause } from '../lib/log.ts'
 import type { OAuthCredential, SelectedConnection, SessionAuth, SessionEnd, SignInSession } from '../session-types.ts'
@@ -75,6 +76,7 @@ export class Sessions {
     this.#time = around.now()
     this.#lastSeen = { clock: this.#time, steady: performance.now() }
     this.#table = around.store?.load() ?? new Map()
+    this.#joinPeople()
   }
 
   get(id: string): SignInSession | undefined {
@@ -89,6 +91,7 @@ export class Sessions {
   recall(): boolean {
     const waiting = Array.from(this.#around.store?.load() ?? []).filter(([id]) => !this.#table.has(id))
     for (const [id, session] of waiting) this.#table.set(id, session)
+    this.#joinPeople()
     this.#nextEnd = 0
     return waiting.length > 0
   }
@@ -122,6 +125,12 @@ export class Sessions {
     }
   }
 
+  /** What services remember of a person is there once, however many sign-ins there are. */
+  #joinPeople(): void {
+    const people = Map.groupBy(this.#table.values(), userKey)
+    for (const signIns of people.values()) ofOnePerson(signIns.map(({ jmap }) => jmap))
+  }
+
   #named(sent: Map<string, string>, base: string): SelectedConnection[] {
     return Array.from(sent).flatMap(([name, id]) => {
       const selector = name === base ? 'default' : name.startsWith(`${base}_`) ? name.slice(base.length + 1) : ''
@@ -153,6 +162,7 @@ export class Sessions {
     if (signIn.remember && store) remember(store, id, session, now())
     if (replaced) this.forget(replaced.id)
     this.#table.set(id, session)
+    this.#joinPeople()
     this.#nextEnd = Math.min(this.#nextEnd, session.expires)
     const name = connectionCookie(config, session.connectionId)
     setCookie(response, cookie(config, name, id, session.remember ? REMEMBERED_SECONDS : undefined))

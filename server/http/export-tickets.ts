@@ -1,10 +1,10 @@
 import { randomBytes } from 'node:crypto'
-import { perSignIn, ShortMemory } from '../jmap/sign-in-memory.ts'
+import { perPerson, ShortMemory } from '../jmap/sign-in-memory.ts'
 import { Failure } from '../lib/failure.ts'
 import type { SignInSession } from '../session-types.ts'
 
 const LIFETIME = 10 * 60_000
-const MOST_FOR_SESSION = 2
+const MOST_OF_PERSON = 4
 
 /** What a prepared archive holds; each kind of export adds what it needs to write it. */
 export interface Manifest {
@@ -15,10 +15,10 @@ export interface Manifest {
   bytes: number
 }
 
-/** Prepared exports, each for the sign-in that asked for it, until it has had time to fetch them. */
+/** Prepared exports, each for the person who asked for it, until there was time to fetch them. */
 export class ExportTickets<Kind extends Manifest> {
   readonly #now: () => number
-  readonly #held = perSignIn(() => new ShortMemory<Kind>({ lifetime: LIFETIME, most: MOST_FOR_SESSION }))
+  readonly #held = perPerson(() => new ShortMemory<Kind>({ lifetime: LIFETIME, most: MOST_OF_PERSON }))
 
   constructor(now: () => number) {
     this.#now = now

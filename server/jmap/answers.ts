@@ -46,5 +46,7 @@ export function outcomeOf(
 
 /** Text that the page can show, empty where there is none: a mail server may hold any length. */
 export function shortText(value: unknown, longest = LONGEST_TEXT): string {
-  return typeof value === 'string' ? value.slice(0, longest) : ''
+  if (typeof value !== 'string') return ''
+  // What is only cut off keeps the whole text in memory, however long, for as long as a list is remembered.
+  return value.length > longest ? structuredClone(value.slice(0, longest)) : value
 }

@@ -12,6 +12,25 @@ export function perSignIn<Value extends object, SignIn extends object = JmapDisc
   }
 }
 
+/** By each sign-in, the first one of its person. */
+const firsts = new WeakMap<object, object>()
+
+/** These sign-ins are those of one person. */
+export function ofOnePerson([first, ...others]: object[]): void {
+  if (first) for (const other of others) firsts.set(other, personOf(first))
+}
+
+/** The same for all sign-ins of a person. */
+export function personOf(signIn: object): object {
+  return firsts.get(signIn) ?? signIn
+}
+
+/** What is too large to be there for each of the hundred sign-ins that a person may have. */
+export function perPerson<Value extends object>(make: () => Value): (session: JmapDiscovery) => Value {
+  const valueFor = perSignIn<Value, object>(make)
+  return (session) => valueFor(personOf(session))
+}
+
 interface Limits<Value> {
   /** Milliseconds from the moment in which an entry was set. */
   lifetime?: number

@@ -1,7 +1,7 @@
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { whole } from '../../../shared/lib/json.ts'
 import { foundIds, inOrder } from '../../jmap/answers.ts'
-import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { perPerson, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { Failure } from '../../lib/failure.ts'
 import { type CalendarsJmap, stateOf } from '../calendars/calendars.ts'
 import { crowdingSeries, type Stretch } from './crowding-series.ts'
@@ -31,7 +31,7 @@ interface Crowd {
 }
 
 /** The next pages ask for the same. */
-const crowdsOf = perSignIn(() => new ShortMemory<Crowd>({ lifetime: KEPT, most: MOST_KEPT }))
+const crowdsOf = perPerson(() => new ShortMemory<Crowd>({ lifetime: KEPT, most: MOST_KEPT }))
 
 /** What a mail server refuses when a stretch of days has too many dates. */
 export function isCrowded(error: unknown): boolean {

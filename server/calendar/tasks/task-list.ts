@@ -7,7 +7,7 @@ import { plainText } from '../../../shared/lib/plain-text.ts'
 import { foundObjects, isIdList } from '../../jmap/answers.ts'
 import { fromAnswer } from '../../jmap/joint-reads.ts'
 import { mostObjects } from '../../jmap/limits.ts'
-import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { perPerson, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { Failure } from '../../lib/failure.ts'
 import { othersTurn } from '../../lib/others-turn.ts'
 import { repeats, taskSummary } from '../calendars/calendar-records.ts'
@@ -28,7 +28,7 @@ interface KnownTasks {
 }
 
 /** No mail server finds tasks alone, and most records are events: once found, only what has changed is read again. */
-const memories = perSignIn(
+const memories = perPerson(
   () => new ShortMemory<KnownTasks>({ lifetime: LIFETIME, most: MOST_KEPT, weigh: ({ tasks }) => tasks.size + 1 }),
 )
 

@@ -5,7 +5,7 @@ import { CONTACTS, MAIL } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { isId } from '../../jmap/ids.ts'
 import { callMethod } from '../../jmap/method-call.ts'
-import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { perPerson, perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { uploadBlob } from '../../jmap/upload-blob.ts'
 import { fillTemplate } from '../../jmap/url-template.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -26,10 +26,10 @@ const MEDIA = /^(?:[\w-]+\.)?(?:PHOTO|LOGO|SOUND|KEY)[;:].*(?:\r\n[ \t].*)*/gim
 const DAY = /^((?:[\w-]+\.)?(?:BDAY|ANNIVERSARY|DEATHDATE)(?:;[^:\r\n]*)?:)(\d{4}|--)-?(\d\d)-(\d\d)(.*)/gim
 
 /**
- * What the mail server made of the vCards of a sign-in, by the hash of their text. Each costs an upload, of which
+ * What the mail server made of the vCards of a person, by the hash of their text. Each costs an upload, of which
  * people have few in an hour, their mail's attachments included: a second look at a file must not ask again.
  */
-const kept = perSignIn(() => new ShortMemory<string>({ most: MOST_KEPT_BYTES, weigh: ({ length }) => length }))
+const kept = perPerson(() => new ShortMemory<string>({ most: MOST_KEPT_BYTES, weigh: ({ length }) => length }))
 
 /** The blobs that they were uploaded as: when the mail server wants a rest before it reads them, they are still good. */
 const uploads = perSignIn(() => new ShortMemory<string>({ lifetime: 30 * 60_000, most: 1000 }))
