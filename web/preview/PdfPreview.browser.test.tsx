@@ -78,13 +78,14 @@ test('a form is shown with what was filled in and with its signature', async () 
   const form = page(
     '/Annots [4 0 R 5 0 R]',
     '<< /Type /Annot /Subtype /Widget /FT /Tx /T (Name) /V (Mira) /F 4 /Rect [0 0 50 50] /AP << /N 6 0 R >> >>',
-    '<< /Type /Annot /Subtype /Stamp /F 4 /Rect [50 50 100 100] /AP << /N 7 0 R >> >>',
+    '<< /Type /Annot /Subtype /Stamp /F 4 /Contents (Approved) /Rect [50 50 100 100] /AP << /N 7 0 R >> >>',
     drawn('1 0 0'),
     drawn('0 0 1'),
   )
   const { container } = await render(<PdfPreview name="a.pdf" blob={form} />)
   const drawnAt = () => [colorAt(container, 0.25, 0.75), colorAt(container, 0.75, 0.25), colorAt(container, 0.25, 0.25)]
   await expect.poll(drawnAt).toEqual(['255,0,0,255', '0,0,255,255', '255,255,255,255'])
+  await expect.poll(() => container.querySelector('.pdf-text')?.textContent).toContain('Approved\nMira')
 })
 
 test('an image that is too large is said to be left out', async () => {

@@ -309,7 +309,8 @@ async function renderPage(
   })
   signal.addEventListener('abort', () => rendering.cancel(), { once: true })
   await rendering.promise
-  return readText(page)
+  const texts = [await readText(page), await readEntries(page)]
+  return texts.filter(Boolean).join('\n').slice(0, LONGEST_TEXT)
 }
 
 /** `getTextContent` walks through the same stream in a way that Safari does not know. */
@@ -321,4 +322,21 @@ async function readText(page: PDFPageProxy): Promise<string> {
   for (let part = await reader.read(); !part.done; part = await reader.read())
     for (const item of part.value.items) if ('str' in item) text += item.str + (item.hasEOL ? '\n' : ' ')
   return text.slice(0, LONGEST_TEXT)
+}
+
+interface Annotation {
+  fieldType?: string
+  fieldValue?: unknown
+  password?: boolean
+  contentsObj?: { str: string }
+}
+
+/** What people have filled in and remarked is no part of the page's own text, and a note is drawn as a mere sign. */
+async function readEntries(page: PDFPageProxy): Promise<string> {
+  const annotations: Annotation[] = await page.getAnnotations()
+  const texts = annotations.flatMap(({ fieldType, fieldValue, password, contentsObj }) => {
+    if (!fieldType) return contentsObj?.str
+    return fieldType === 'Btn' || password ? [] : fieldValue
+  })
+  return [...new Set(texts)].filter((text) => text && typeof text === 'string').join('\n')
 }
