@@ -4,6 +4,7 @@ import { ApiError, isSignInOver } from '../../api/request.ts'
 import { isChosen, type RunTelling, type WriteSteps, writeInTurn } from '../../api/write-in-turn.ts'
 import { pause } from '../../lib/clock.ts'
 import { counted } from '../../lib/counted.ts'
+import type { Progress } from '../../lib/task.ts'
 import type { ContactFileReader, ImportRow, Transfer } from './contact-file-reader.ts'
 
 type Telling = RunTelling<ImportRow>
@@ -47,8 +48,14 @@ export async function importContacts(
 ): Promise<void> {
   const { stop, tell, show } = telling
   let isOver = false
+  let earlier = 0
+  /** Counted over the whole file, whose rest comes in portions. */
+  const overall = ({ done, total }: Progress) => ({ done: earlier + done, total: earlier + total + file.left })
   const steps: WriteSteps<ImportRow> = {
-    status: ({ item }, { done, total }) => `Importing ${done} of ${total}: ${item!.name}`,
+    status({ item }, progress) {
+      const { done, total } = overall(progress)
+      return `Importing ${done} of ${total}: ${item!.name}`
+    },
     async send({ item, card, content }, _, change) {
       const { operationId, existing } = item!
       const sent = card ? JSON.parse(await card.text()) : await readCard(await content!.text())
@@ -70,7 +77,13 @@ export async function importContacts(
     if (!item || item.error !== undefined || !item.card) throw new Error(item?.error)
     return item.card
   }
-  let rows = await writeInTurn(before, steps, telling)
+  const write = async (portion: ImportRow[], showPortion = show) => {
+    const advance = (progress: Progress) => telling.advance?.(overall(progress))
+    const written = await writeInTurn(portion, steps, { ...telling, show: showPortion, advance })
+    earlier += portion.filter(isChosen).length
+    return written
+  }
+  let rows = await write(before)
   while (file.left > 0 && !stop.aborted && !isOver) {
     const portion = await nextContacts(file, telling).catch((error) => {
       if (stop.aborted) return []
@@ -79,7 +92,7 @@ export async function importContacts(
     const done = rows
     const showAll = (now: ImportRow[]) => show([...done, ...now])
     showAll(portion)
-    rows = [...done, ...(await writeInTurn(portion, steps, { ...telling, show: showAll }))]
+    rows = [...done, ...(await write(portion, showAll))]
   }
   const count = (status: ImportRow['status']) => rows.filter((row) => row.status === status).length
   const failed = count('open') ? `, ${count('open')} need attention` : ''

@@ -99,6 +99,7 @@ test('the rest of a large file follows by itself, and what failed is sent again 
   await previewContacts(file, telling)
   expect([shown.at(-1)?.length, file.left]).toEqual([1000, 202])
   await importContacts(transfer, 'a', 'book', file, shown.at(-1)!, telling)
+  expect(told).toContainEqual(expect.stringMatching(/^Importing 1101 of 1202: /))
   expect(told.at(-1)).toBe('1199 imported, 1 need attention, 1 could not be read.')
   expect(shown.at(-1)?.at(-1)).toMatchObject({ selected: false, status: 'ready', item: { name: 'old' } })
   await importContacts(transfer, 'a', 'book', file, shown.at(-1)!, telling)
