@@ -331,6 +331,10 @@ test.describe('with a place for the originals', () => {
     await merge.getByRole('button', { name: 'Remove reviewed duplicates' }).click()
     await expect(merge).toContainText('Merge complete')
     await merge.getByRole('button', { name: 'Done' }).click()
+    // The other matches are shown again, without this one.
+    await expect(scan).toContainText(/matching groups?/)
+    await expect(scan).not.toContainText('samira@fernhill.example')
+    await scan.getByRole('button', { name: 'Done' }).click()
 
     await page.getByLabel('Search contacts').fill('haddad')
     await expect(page.locator('.contact-row')).toHaveCount(1)

@@ -8,6 +8,7 @@ import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useTask } from '../../ui/use-task.ts'
 import { AccountLine } from '../AccountLine.tsx'
 import { mayMerge } from '../contact-actions.ts'
+import { MergeDialog } from '../merge/MergeDialog.tsx'
 import { useContactAccount, useContacts } from '../use-contacts.ts'
 import { secondLine } from '../view.ts'
 import { type DuplicateGroup, groupDuplicates } from './duplicates.ts'
@@ -23,6 +24,7 @@ export function DuplicatesDialog({ onClose }: { onClose(): void }) {
   const [result, setResult] = useState<{ groups: DuplicateGroup[]; count: number }>()
   const [progress, setProgress] = useState('')
   const [shown, setShown] = useState(SHOWN_AT_ONCE)
+  const [merging, setMerging] = useState<ContactSummary[]>()
   const { busy, error, run, cancel } = useTask()
 
   const scan = () => {
@@ -42,6 +44,12 @@ export function DuplicatesDialog({ onClose }: { onClose(): void }) {
     onClose()
     contacts.open(contact)
   }
+  /** Back to the other matches: after an import there can be many. */
+  const afterMerge = (changed: boolean) => {
+    setMerging(undefined)
+    if (changed) scan()
+  }
+  if (merging) return <MergeDialog selection={merging} onClose={afterMerge} />
   const { groups = [], count = 0 } = result ?? {}
   return (
     <Dialog
@@ -93,11 +101,7 @@ export function DuplicatesDialog({ onClose }: { onClose(): void }) {
                 </button>
               ))}
               {mayMerge(contacts, items) && (
-                <button
-                  type="button"
-                  className="button related-item"
-                  onClick={() => contacts.set({ dialog: { name: 'merge', selection: items } })}
-                >
+                <button type="button" className="button related-item" onClick={() => setMerging(items)}>
                   Review merge
                 </button>
               )}

@@ -17,7 +17,7 @@ import './merge.css'
 interface MergeDialogProps {
   /** Without contacts it opens on the merges that are saved. */
   selection?: ContactSummary[]
-  onClose(): void
+  onClose(changed: boolean): void
 }
 
 /** Combines contacts into one, and shows how earlier merges stand. */
@@ -37,7 +37,7 @@ export function MergeDialog({ selection = [], onClose }: MergeDialogProps) {
   }, [run, hasSelection])
 
   const close = () => {
-    onClose()
+    onClose(run.changed)
     if (run.changed) contacts.bulkChanged()
   }
   const reviewing = !merge && !history && hasSelection
