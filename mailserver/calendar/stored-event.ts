@@ -102,7 +102,9 @@ function inFileZone(event: JsonObject): JsonObject {
  */
 function asFormed(event: JsonObject): JsonObject {
   const { start, due } = formsOf(event) as Record<string, JsonObject | undefined>
-  const { timeZone, showWithoutTime } = event
+  const { timeZone, endTimeZone, showWithoutTime } = event
+  // The zone in which something ends counts for its start, too, where that has none.
+  if (endTimeZone && !timeZone) return { ...event, timeZone: endTimeZone }
   const isDay = object(start?.parameters) && start.parameters.value === 'DATE' && showWithoutTime !== true
   const zone = object(due?.parameters) && !timeZone && showWithoutTime !== true ? due.parameters.tzid : undefined
   if (isDay && event.start) return { ...event, start: `${String(event.start).slice(0, 10)}T00:00:00` }

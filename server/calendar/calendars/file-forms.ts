@@ -39,7 +39,10 @@ function isOnSameClock(before: JsonObject, after: JsonObject): boolean {
 function misunderstood(entry: JsonObject, change: JsonObject): JsonObject {
   const after = { ...entry, ...change }
   const recurrenceRule = listedRule(after)
+  const hasZone = Boolean(after.timeZone) && !takesWholeDays(after)
   return {
+    // A flight that became a day, or follows the clock wherever one is, would begin in the zone where it ended.
+    ...(Boolean(after.endTimeZone) && !hasZone && { endTimeZone: null }),
     ...(!same(recurrenceRule, after.recurrenceRule) && { recurrenceRule }),
     ...(takesWholeDays(after) && Boolean(after.timeZone) && { timeZone: null }),
     ...dateOnOwnClock(after),

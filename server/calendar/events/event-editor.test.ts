@@ -452,6 +452,13 @@ describe.each(servers)('$name', (family) => {
     expect(stored(id)).toMatchObject({ start: '2032-08-12T09:00:00', duration: 'PT1H', timeZone: zone })
   })
 
+  test('what ended in another zone follows the clock wherever one is', async () => {
+    const id = await put({ title: 'Flight', start: '2032-08-17T22:00:00', endTimeZone: 'America/New_York' })
+    await save(edited(await open((await dates('2032-08-17', 1))[0]!, 'series'), { timeZone: null }))
+    expect(stored(id)).toMatchObject({ start: '2032-08-17T22:00:00', duration: 'PT1H' })
+    expect(stored(id)?.timeZone).toBeFalsy()
+  })
+
   test('an all-day event without an end lasts that day, and can be renamed', async () => {
     const day = { start: '2034-10-02T00:00:00', showWithoutTime: true, timeZone: null, duration: null }
     const id = await put({ title: 'Fair', ...day })
