@@ -1,6 +1,7 @@
 """Prints the page, and the letters that it shows in frames of their own."""
 
 import json
+import re
 
 from PySide6.QtCore import QMarginsF, QObject
 from PySide6.QtGui import QPageLayout
@@ -12,6 +13,9 @@ from PySide6.QtWebEngineWidgets import QWebEngineView
 MARGIN = 16
 # Dots per inch: printers get pictures of the pages, which look fuzzy with as few as a screen has.
 RESOLUTION = 300
+# What stands in no name of a file, on any system.
+NO_NAME = re.compile(r'[\s\\/:*?"<>|\x00-\x1f]+')
+LONGEST_NAME = 80
 # Scripts that run there are the application's own: those of the letter are off.
 WORLD = QWebEngineScript.ScriptWorldId.ApplicationWorld.value
 
@@ -23,13 +27,15 @@ class Printing(QObject):
         # It keeps nothing, and knows nobody's sign-in.
         self.profile = QWebEngineProfile(self)
         self.copy = None
-        view.page().printRequested.connect(lambda: self.print(view))
+        view.page().printRequested.connect(lambda: self.print(view, view.title()))
         view.page().printRequestedByFrame.connect(self.print_frame)
 
-    def print(self, view):
+    def print(self, view, title):
         """Gives whether something goes to the printer."""
         printer = QPrinter()
         printer.setResolution(RESOLUTION)
+        # A PDF gets it as its name.
+        printer.setDocName(NO_NAME.sub(" ", title)[:LONGEST_NAME].strip(" ."))
         printer.setPageMargins(QMarginsF(MARGIN, MARGIN, MARGIN, MARGIN), QPageLayout.Unit.Millimeter)
         if not QPrintDialog(printer, self.window).exec():
             return False
@@ -55,8 +61,8 @@ class Printing(QObject):
         self.copy.printFinished.connect(self.end_copy)
         self.copy.pdfPrintingFinished.connect(self.end_copy)
         # Too long for an address, in which the browser would take it otherwise.
-        write = f"document.open(); document.write({json.dumps('<!doctype html>' + html)}); document.close()"
-        page.runJavaScript(write, WORLD, lambda _: self.print(self.copy) or self.end_copy())
+        write = f"document.open(); document.write({json.dumps('<!doctype html>' + html)}); document.close(); document.title"
+        page.runJavaScript(write, WORLD, lambda title: self.print(self.copy, title) or self.end_copy())
 
     def end_copy(self):
         if self.copy:
