@@ -134,6 +134,9 @@ class Page(QWebEnginePage):
         self.window = window
 
     def acceptNavigationRequest(self, url, kind, is_main_frame):
+        # The side button of a mouse would lead from the mail to the first screen. What the page opens it can still close.
+        if is_main_frame and kind == QWebEnginePage.NavigationType.NavigationTypeBackForward:
+            return False
         if not is_main_frame or origin_of(url) == self.window.origin:
             return True
         if kind != QWebEnginePage.NavigationType.NavigationTypeRedirect:

@@ -123,6 +123,9 @@ describe.runIf(testsDesktop)('the installed application, used by an ordinary use
     expect((await fetch(`${callback}?code=x&state=wrong`)).status).toBe(400)
     expect(await signInElsewhere(url, certificate)).toBe('200')
     await page.shows('Your sign-in code is 482 913')
+    // As the side button of a mouse does.
+    const back = `(history.back(), new Promise((wait) => setTimeout(() => wait(location.pathname), 1000)))`
+    expect(await page.evaluate(back)).toBe('/')
   })
 
   test('nobody else gets into the window’s server, and no secret lies about', async () => {
@@ -308,7 +311,7 @@ describe.runIf(testsDesktop)('the installed application, used by an ordinary use
       await page.click('Print')
       await session.window('^Print$')
       await session.press('Return')
-      const printed = join(session.folder, 'home/print.pdf')
+      const printed = join(session.folder, 'home/The way.pdf')
       await until(async () => readFileSync(printed, 'latin1').includes('/Type /Font'), 'a letter with text')
 
       await page.click('Compose')
