@@ -61,12 +61,20 @@ test('text, formatting and lists are written as the server stores them, and undo
   await userEvent.keyboard('one{Enter}two')
   expect(onChange).toHaveBeenLastCalledWith(
     '<p><strong>Hello</strong>&nbsp; you</p><ul><li><p>one</p></li><li><p>two</p></li></ul>',
-    'Hello  you\n\none\n\ntwo',
+    'Hello  you\n\n- one\n- two',
   )
   expect(await isStoredUnchanged(written()!)).toBe(true)
   while (!(button('Undo formatting or typing').element() as HTMLButtonElement).disabled)
     await button('Undo formatting or typing').click()
   expect(onChange).toHaveBeenLastCalledWith('<p><br></p>', '')
+})
+
+test('the plain text of a list has its signs and numbers', async () => {
+  const list = '<ol start="3"><li><p>row</p><ul><li><p>far</p><p>out</p></li></ul></li><li><p>rest</p></li></ol>'
+  const { text, onChange } = await open(`${list}<p>Bye</p>`)
+  await text.click()
+  await userEvent.keyboard('{Control>}{End}{/Control}!')
+  expect(onChange.mock.lastCall![1]).toBe('3. row\n   - far\n     out\n4. rest\n\nBye!')
 })
 
 test('empty lines and spaces at the end arrive, and are the same when the message is opened again', async () => {

@@ -110,12 +110,23 @@ function textOf(node: DocumentNode): string {
   if (node.type.name === 'inlineImage') return node.attrs.alt ? `[Image: ${node.attrs.alt}]` : '[Image]'
   if (node.isTextblock) return plainSpaces(node.textBetween(0, node.content.size, '', '\n'))
   if (node.type.name === 'table') return node.children.map(rowText).join('\n')
+  if (node.firstChild?.type.name === 'listItem') return listText(node)
   return node.children.map(textOf).join('\n\n')
 }
 
 /** Takes back what `keepSpaces` did to a text that was opened again: nobody wants that in code or addresses. */
 function plainSpaces(text: string): string {
   return text.replace(/\u00a0+(?= )|^\u00a0+|\u00a0+$/gm, (run) => ' '.repeat(run.length))
+}
+
+/** Whoever reads or answers the text alone needs the numbers, too. */
+function listText(list: DocumentNode): string {
+  const items = list.children.map((item, index) => {
+    const sign = list.type.name === 'orderedList' ? `${list.attrs.start + index}. ` : '- '
+    const text = item.children.map(textOf).join('\n')
+    return sign + text.replaceAll('\n', `\n${' '.repeat(sign.length)}`)
+  })
+  return items.join('\n')
 }
 
 function rowText(row: DocumentNode): string {
