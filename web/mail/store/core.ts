@@ -9,6 +9,7 @@ import { PagedList } from '../../workspace/paged-list.ts'
 import type { Workspace } from '../../workspace/workspace.ts'
 import type { WaitingChange } from './change-queue.ts'
 import type { FillingIn } from './conversations.ts'
+import type { EarlyRead } from './read-on.ts'
 import type { MailController } from './record.ts'
 import { rowKey } from './row-order.ts'
 import { type PendingChange, shownRows, withPending } from './shown-mail.ts'
@@ -91,6 +92,9 @@ export class StoreCore extends Store<MailState> {
   folderReads = 0
   /** What stood beside the selected row when the list had that last. */
   neighbours?: { of: string; before?: string; after?: string }
+  /** The way in which somebody goes from message to message; absent once one was chosen by itself. */
+  direction?: 1 | -1
+  early?: EarlyRead
   /** Messages were changed here since the list was compared with the server's. */
   changedHere = false
   /** The running load of the longer body. */

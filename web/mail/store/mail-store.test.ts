@@ -268,6 +268,32 @@ test('a message closes when its id is that of another one, as after a mail serve
   expect(mail().message?.subject).toBe('New')
 })
 
+test('whoever goes from message to message finds the next one read, as it is by then', async () => {
+  const server = new TestServer(6)
+  const { clock, mail } = await openMailbox(server)
+  const asked = () => server.requests.filter((request) => request === 'message').length
+  mail().select('m1')
+  await clock.pass(1000)
+  expect(asked()).toBe(1)
+  mail().navigate(1)
+  await clock.pass(1000)
+  expect([mail().message?.id, asked()]).toEqual(['m2', 3])
+
+  await mail().setFlag('$flagged', true, 'm3')
+  server.before.message = () => new Promise(() => {})
+  mail().navigate(1)
+  await settled()
+  expect(mail().message).toMatchObject({ id: 'm3', star: true })
+  server.before.message = () => {
+    throw new Error('Offline.')
+  }
+  await clock.pass(1000)
+  server.before = {}
+  mail().navigate(1)
+  await settled()
+  expect(mail().message?.id).toBe('m4')
+})
+
 test('an answer for a view that was left is not shown', async () => {
   const server = new TestServer(60, true)
   const { mail, ids } = await openMailbox(server)

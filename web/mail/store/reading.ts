@@ -3,7 +3,8 @@ import { ApiError } from '../../api/request.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { openNavigationMemory } from '../../ui/navigation-memory.ts'
 import type { MailState, StoreCore } from './core.ts'
-import { watchMessage } from './view.ts'
+import { keepReadingOn, takeEarly } from './read-on.ts'
+import { watchMessage, withStateOf } from './view.ts'
 
 /** Loads the selected message whenever another is selected. */
 export function keepOpened(core: StoreCore): void {
@@ -37,6 +38,7 @@ export function keepOpened(core: StoreCore): void {
       return undefined
     },
   )
+  keepReadingOn(core)
   core.effect(
     () => [core.state.selected === null || !core.isShown],
     () => {
@@ -99,14 +101,10 @@ function lookForOpened(core: StoreCore, opened: MailMessage): (() => void) | und
   )
 }
 
-function withStateOf(message: MailMessage, row: MailMessage): MailMessage {
-  const { keywords, unread, star, isDraft, mailboxIds, folder, labels } = row
-  return { ...message, keywords, unread, star, isDraft, mailboxIds, folder, labels }
-}
-
 export function select(core: StoreCore, id: string, open = true): void {
   core.pending = null
   core.selections++
+  core.direction = undefined
   core.set({ ...withoutKeptRow(core.state, id), selected: id, mailOpen: open })
   core.workspace.navigation.set({ sidebarShown: false })
   scrollReaderToTop(core)
@@ -133,7 +131,9 @@ export function navigate(core: StoreCore, step: 1 | -1, focused?: string): void 
   // Where the open message has gone, the next one has taken its place and the focus.
   const isNext = selected === null && place >= 0 && step === 1
   const row = rows.find(({ id }) => id === beside) ?? rows[isNext ? place : place + step]
-  if (row) select(core, row.id)
+  if (!row) return
+  select(core, row.id)
+  core.direction = step
 }
 
 export function setReaderExpanded(core: StoreCore, wanted: boolean): void {
@@ -171,12 +171,17 @@ export function scrollReaderToTop(core: StoreCore): void {
 }
 
 function loadMessage(core: StoreCore, id: string): () => void {
-  const correct = watchMessage(core)
-  return core.ask(
-    (signal) => core.source.message(id, signal),
+  const early = takeEarly(core, id)
+  const correct = early?.correct ?? watchMessage(core)
+  const end = core.ask(
+    (signal) => early?.answer ?? core.source.message(id, signal),
     (message) => core.set({ opened: correct(message), detailLoading: false }),
     (error) => core.set({ detailError: messageOf(error, 'This message could not load.'), detailLoading: false }),
   )
+  return () => {
+    end()
+    early?.end()
+  }
 }
 
 /** The message that was read out of an unread list leaves it when another one is selected. */

@@ -77,6 +77,12 @@ export function watchMessage(core: StoreCore): (message: MailMessage) => MailMes
   }
 }
 
+/** A message with its body, as its row says that it stands. */
+export function withStateOf(message: MailMessage, row: MailMessage): MailMessage {
+  const { keywords, unread, star, isDraft, mailboxIds, folder, labels } = row
+  return { ...message, keywords, unread, star, isDraft, mailboxIds, folder, labels }
+}
+
 /** Takes the readable folders, and shows one that is among them. */
 export function takeFolders(core: StoreCore, answer: MailFolder[], changes: Partial<MailState> = {}): void {
   const { source, state } = core
