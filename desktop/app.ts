@@ -134,7 +134,12 @@ export class DesktopApp {
       showWindow: this.showWindow,
       windowControls: platform.name === 'win32' ? this.#windowControls() : undefined,
       appSettings: {
-        read: () => ({ version: this.#options.version, closeToTray: this.#closeToTray, platform: platform.name }),
+        read: async () => ({
+          version: this.#options.version,
+          closeToTray: this.#closeToTray,
+          hasTray: await platform.hasTray(),
+          platform: platform.name,
+        }),
         setCloseToTray: (value) => this.#setCloseToTray(value),
         run: (action) => this.#run(action),
       },

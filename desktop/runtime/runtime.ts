@@ -37,7 +37,7 @@ export interface DesktopRuntimeOptions {
     act(action: unknown): Promise<void>
   }
   appSettings: {
-    read(): { version: string; closeToTray: boolean; platform: string }
+    read(): Promise<{ version: string; closeToTray: boolean; hasTray: boolean; platform: string }>
     setCloseToTray(value: boolean): Promise<void>
     run(action: 'updates' | 'permissions' | 'restart'): void
   }

@@ -43,7 +43,7 @@ async function start(): Promise<void> {
     ...{ directory, sessionKey, staticDir: directory, showWindow: () => {} },
     openBrowser: (url) => opened.push(url),
     appSettings: {
-      read: () => ({ version: '1.0.0', closeToTray: true, platform: 'linux' }),
+      read: async () => ({ version: '1.0.0', closeToTray: true, hasTray: true, platform: 'linux' }),
       setCloseToTray: async () => {},
       run: () => {},
     },

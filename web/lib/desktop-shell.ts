@@ -2,6 +2,8 @@
 export interface DesktopAppInfo {
   version: string
   closeToTray: boolean
+  /** Not every desktop has a place for icons beside the clock. */
+  hasTray: boolean
   /** "win32", "darwin" or "linux" */
   platform: string
   /** Of the mail server that its user has named. */

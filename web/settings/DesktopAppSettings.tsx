@@ -50,7 +50,9 @@ export function DesktopAppSettings({ info, onChange }: DesktopAppSettingsProps) 
       <SettingsBlock title="Window" scope="device">
         <SettingsSwitchRow
           label="Keep running in the tray when closed"
-          note="New mail alerts keep arriving"
+          note={
+            info.hasTray ? 'New mail alerts keep arriving' : 'This desktop has no tray, so Tavro ends with its window'
+          }
           checked={info.closeToTray}
           onChange={keepInTray}
         />
