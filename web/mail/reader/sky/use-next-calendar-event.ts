@@ -1,6 +1,7 @@
 import { useEffect, useReducer, useState } from 'react'
 import type { EventSummary } from '../../../../shared/calendar/calendar.ts'
 import { accountToShow } from '../../../api/account-to-show.ts'
+import type { MailSource } from '../../../api/source.ts'
 import { isShown } from '../../../events/calendar-rights.ts'
 import { droppedText, eventTiming } from '../../../lib/event-timing.ts'
 import { ownTimeZone } from '../../../lib/local-date-time.ts'
@@ -15,6 +16,8 @@ interface NextEvent {
 }
 
 const DAYS_AHEAD = 3
+/** Between two messages it is shown for a moment only, and then nothing is read. */
+const PAUSE = 300
 const MINUTE = 60_000
 
 /** The time, told again as each minute begins. */
@@ -27,6 +30,9 @@ export function useMinuteClock(): Date {
   return now
 }
 
+/** By calendar source, what was read last: it is there at once when a message closes. */
+const lastRead = new WeakMap<object, NextEvent[]>()
+
 /**
  * What the calendar has next within three days; nothing until that is known, null when there is nothing, and "unknown"
  * when it cannot be read.
@@ -34,8 +40,9 @@ export function useMinuteClock(): Date {
 export function useNextCalendarEvent(now: Date): NextEvent | null | undefined | 'unknown' {
   const { calendar } = useSource()
   const accountId = accountToShow(calendar)?.id
-  const [events, setEvents] = useState<NextEvent[]>()
+  const events = calendar && lastRead.get(calendar)
   const [failed, setFailed] = useState(false)
+  const [, tell] = useReducer((times: number) => times + 1, 0)
   const round = localDateTimeString(now).slice(0, failed ? 16 : 13)
   const isMailShown = useMail((mail) => mail.isShown)
   const { surroundings } = useWorkspace()
@@ -45,30 +52,47 @@ export function useNextCalendarEvent(now: Date): NextEvent | null | undefined | 
   useEffect(() => {
     if (!calendar || !accountId || !isMailShown) return
     const load = new AbortController()
-    const timeZone = ownTimeZone()
-    const last = new Date(now)
-    last.setDate(last.getDate() + DAYS_AHEAD)
-    const range = { after: localDateTimeString(now), before: localDateTimeString(last), timeZone }
-    const reading = Promise.all([
-      calendar.list(accountId, range, load.signal),
-      calendar.calendars(accountId, load.signal),
-      loadTemporal(),
-    ])
-    reading.then(
-      ([{ items }, calendars]) => {
-        if (load.signal.aborted) return
-        const shown = new Set(calendars.filter(isShown).map(({ id }) => id))
-        const events = items.filter(({ calendarIds }) => calendarIds.some((id) => shown.has(id)))
-        setEvents(timedEvents(events, timeZone))
-        setFailed(false)
-      },
-      () => load.signal.aborted || setFailed(true),
-    )
-    return () => load.abort()
+    const end = surroundings.clock.after(PAUSE, () => {
+      readEvents(calendar, accountId, now, load.signal).then(
+        (next) => {
+          if (load.signal.aborted) return
+          lastRead.set(calendar, next)
+          setFailed(false)
+          tell()
+        },
+        () => load.signal.aborted || setFailed(true),
+      )
+    })
+    return () => {
+      end()
+      load.abort()
+    }
   }, [calendar, accountId, round, isMailShown, returns])
   if (!accountId) return null
   if (!events && failed) return 'unknown'
   return events && (events.find(({ start }) => start > now) ?? null)
+}
+
+type CalendarSource = NonNullable<MailSource['calendar']>
+
+async function readEvents(
+  calendar: CalendarSource,
+  accountId: string,
+  now: Date,
+  signal: AbortSignal,
+): Promise<NextEvent[]> {
+  const timeZone = ownTimeZone()
+  const last = new Date(now)
+  last.setDate(last.getDate() + DAYS_AHEAD)
+  const range = { after: localDateTimeString(now), before: localDateTimeString(last), timeZone }
+  const [{ items }, calendars] = await Promise.all([
+    calendar.list(accountId, range, signal),
+    calendar.calendars(accountId, signal),
+    loadTemporal(),
+  ])
+  const shown = new Set(calendars.filter(isShown).map(({ id }) => id))
+  const events = items.filter(({ calendarIds }) => calendarIds.some((id) => shown.has(id)))
+  return timedEvents(events, timeZone)
 }
 
 /** In their order. */
