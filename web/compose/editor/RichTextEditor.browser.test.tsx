@@ -139,9 +139,11 @@ test.each([
   const { text, written } = await open('')
   await text.click()
   const link = (shown: string) => `<a href="https://a.test/">${shown}</a>`
-  const html = copied(`Hello,\n\n  see ${link('this')}\n${link('that')}`)
-  paste(text.element(), html, 'text/html', 'Hello,\n\n  see this\nthat')
-  expect(written()).toBe(`<p>Hello,<br><br>&nbsp; see ${link('this')}<br>${link('that')}</p>`)
+  const quote = `<blockquote>${copied('a\nb')}</blockquote>`
+  const html = copied('Hello,\n') + quote + copied('  see ') + link('this') + copied('\n') + link('that')
+  paste(text.element(), html, 'text/html', 'Hello,\n\n    a\n    b\n\n  see this\nthat')
+  const links = `<p>&nbsp; see ${link('this')}<br>${link('that')}</p>`
+  expect(written()).toBe(`<p>Hello,</p><blockquote><p>a<br>b</p></blockquote>${links}`)
   paste(text.element(), '<p>a source\n  in lines</p>', 'text/html', 'a source in lines')
   expect(written()).toContain('a source in lines')
 })

@@ -11,6 +11,7 @@ export const BLOCKS =
 const LINES = ['p', ...BLOCKS].join()
 const OTHER_BLOCKS = 'ul, ol, table, blockquote, pre, hr, h2, h3'
 const HOLDERS = 'td, th, li, blockquote, pre, h2, h3'
+const INLINE = 'a, b, code, em, i, s, span, strong, u'
 
 /** Plain text as it was: what empty lines part becomes paragraphs, as in a message that gets its formatting later. */
 export function pastedText(text: string, $context: ResolvedPos): Slice {
@@ -44,7 +45,7 @@ export function makeEmptyLines(fragment: DocumentFragment): void {
     let line: Element = lineBreak
     while (!line.matches(LINES) && line.parentElement && !line.parentElement.matches(HOLDERS) && isAlone(line))
       line = line.parentElement
-    const [before, after] = [beside(line, 'previousSibling'), beside(line, 'nextSibling')]
+    const [before, after] = [neighbour(line, 'previousSibling'), neighbour(line, 'nextSibling')]
     if (line.matches('p')) line.replaceChildren()
     else if (line.matches(LINES) || (isBlock(before) && after) || (!before && isBlock(after)))
       line.replaceWith(fragment.ownerDocument.createElement('p'))
@@ -53,13 +54,14 @@ export function makeEmptyLines(fragment: DocumentFragment): void {
   }
 }
 
+/** The plain text of a quotation is indented. */
 function plainly(text: string): string {
-  return text.replaceAll('\r', '').replaceAll('\u00a0', ' ')
+  return text.replaceAll('\r', '').replaceAll('\u00a0', ' ').replace(/\n +/g, '\n')
 }
 
 /** What stands between blocks only makes a source easier to read. */
 function isIndent(text: Text): boolean {
-  const [before, after] = [text.previousSibling, text.nextSibling]
+  const [before, after] = [neighbour(text, 'previousSibling'), neighbour(text, 'nextSibling')]
   return !text.data.trim() && (!before || !after || isBlock(before) || isBlock(after))
 }
 
@@ -75,11 +77,19 @@ function isAlone(element: Element): boolean {
   return !beside(element, 'previousSibling') && !beside(element, 'nextSibling')
 }
 
+type Side = 'previousSibling' | 'nextSibling'
+
 /** The next node on one side that shows. */
-function beside(node: Node, side: 'previousSibling' | 'nextSibling'): Node | null {
+function beside(node: Node, side: Side): Node | null {
   let other = node[side]
   while (other && other.nodeType === Node.TEXT_NODE && !other.nodeValue!.trim()) other = other[side]
   return other
+}
+
+/** The same, wherever the formatting of a text ends. */
+function neighbour(node: Node, side: Side): Node | null {
+  const parent = node.parentElement
+  return beside(node, side) ?? (parent?.matches(INLINE) ? neighbour(parent, side) : null)
 }
 
 function isBlock(node: Node | null): boolean {
