@@ -70,7 +70,9 @@ function breakLines(text: Text): void {
     .replaceAll('\t', '    ')
     .replace(/(?<=\n) | (?= )/g, '\u00a0')
     .split('\n')
-  text.replaceWith(...lines.flatMap((line, i) => (i ? [text.ownerDocument.createElement('br'), line] : [line])))
+  for (const [index, line] of lines.entries())
+    text.before(...(index ? [text.ownerDocument.createElement('br')] : []), line)
+  text.remove()
 }
 
 function isAlone(element: Element): boolean {
