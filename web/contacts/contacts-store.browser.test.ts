@@ -4,6 +4,7 @@ import type { ContactsSource } from '../api/contacts-source.ts'
 import { ApiError } from '../api/request.ts'
 import { testWorkspace } from '../workspace/test-workspace.ts'
 import { Contacts } from './contacts-store.ts'
+import { newContact } from './editor/contact-form.ts'
 
 const ann: ContactSummary = {
   id: 'b',
@@ -56,6 +57,16 @@ test('an open contact that was deleted closes without a complaint', async () => 
   contacts.open(ann)
   contacts.refresh()
   await vi.waitFor(() => expect(contacts.state).toMatchObject({ open: null, opening: null, openingError: '' }))
+})
+
+test('one new contact after the other goes to the address book that is shown', () => {
+  const contacts = testContacts(async () => ann)
+  const made = newContact([], '', 'individual')
+  contacts.show({ bookId: 'team', query: 'ann' })
+  contacts.saved('b', { ...made, addressBookIds: ['team'] })
+  expect(contacts.state.view).toMatchObject({ bookId: 'team', query: '' })
+  contacts.saved('b', { ...made, addressBookIds: ['own'] })
+  expect(contacts.state.view.bookId).toBe('')
 })
 
 test('shift picks all contacts from the last one on, in both directions', () => {

@@ -212,9 +212,15 @@ export class Contacts extends Store<ContactsState> {
     this.reload()
   }
 
-  /** Shows what was saved. A new contact stands in the whole list, whatever was shown before. */
-  saved(id: string, newKind?: ContactsView['kind']): void {
-    if (newKind !== undefined) this.show({ ...WHOLE_LIST, kind: newKind })
+  /** Shows what was saved. A new contact stands in the whole list, or in the book that the next one goes to as well. */
+  saved(id: string, made?: ContactForm): void {
+    const { bookId } = this.state.view
+    if (made)
+      this.show({
+        ...WHOLE_LIST,
+        kind: made.contactKind === 'group' ? 'group' : '',
+        bookId: made.addressBookIds.includes(bookId) ? bookId : '',
+      })
     this.refresh()
     this.openById({ accountId: this.state.view.accountId, id })
     this.workspace.notices.notify('Contact saved.', 'nav')

@@ -113,7 +113,7 @@ function Editor({ card, initial, onReload, reloadError, onClose }: EditorProps) 
   const save = () =>
     send(
       () => saveEdits(source, accountId, { card: edited, shown: form.shown, typed: values }),
-      (id) => contacts.saved(id, isNew ? (isGroup ? 'group' : '') : undefined),
+      (id) => contacts.saved(id, isNew ? values : undefined),
     )
   const remove = (shown: EditedCard & { id: string }) =>
     send(
