@@ -182,6 +182,29 @@ test('contacts and files that are left open take in what came elsewhere, also af
   await tavro.close()
 })
 
+test('an open group tells what a phone writes into it, and whom it takes in', async ({ page, tavro, mail }) => {
+  const { contacts } = mail.account('mira@tavro.test')
+  await page.clock.install()
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await page.getByRole('button', { name: 'Contacts', exact: true }).click()
+  await page.getByRole('button', { name: 'Groups', exact: true }).click()
+  await page.locator('.contact-row', { hasText: 'Family' }).click()
+  const details = page.getByLabel('Contact details')
+  await expect(details.getByRole('heading', { name: 'Group members (' })).toBeVisible()
+
+  const group = contacts.cards.all().find(({ content }) => JSON.stringify(content.name).includes('Family'))!
+  const { uid } = contacts.cards.all().find(({ content }) => JSON.stringify(content.name).includes('Samira'))!.content
+  const members = { ...(group.content.members as object), [String(uid)]: true }
+  group.content = { ...group.content, members, notes: { n: { note: 'Sunday at eight' } } }
+  contacts.cards.changed(group.id)
+  await expect(async () => {
+    await page.clock.runFor('00:10')
+    await expect(details).toContainText('Sunday at eight', { timeout: 300 })
+    await expect(details.getByLabel('Group members')).toContainText('Samira', { timeout: 300 })
+  }).toPass()
+})
+
 test('an open message that another device deletes says so', { tag: ['@cyrus', '@dovecot'] }, async ({
   page,
   tavro,

@@ -281,10 +281,12 @@ export class Contacts extends Store<ContactsState> {
 
   /** Other devices and colleagues change contacts, too. */
   async #keepUp(): Promise<void> {
-    const { rows } = this.list.state
+    // Rows say only a part of what can change.
+    const before = this.list.state.answer?.state
     await this.list.keepUp()
     const { open, opening, view } = this.state
-    if (open && !opening && this.list.state.rows !== rows) this.openById({ accountId: view.accountId, id: open.id })
+    const hasChanged = this.list.state.answer?.state !== before
+    if (open && !opening && hasChanged) this.openById({ accountId: view.accountId, id: open.id })
   }
 
   #offerHandOvers(): (() => void) | undefined {

@@ -105,9 +105,10 @@ function ContactBody({ heading, contact, actions }: ContactBodyProps) {
   const books = useStore(contacts, (state) => state.books)
   const detail = useLatestRequest<ContactCardDetail>('Contact details could not load.')
   const { run } = detail
+  // Read again whenever the contact is: somebody else may have changed a note or an address.
   useEffect(() => {
-    run((signal) => source.detail(accountId, id, signal))
-  }, [source, accountId, id, run])
+    run((signal) => source.detail(accountId, contact.id, signal))
+  }, [source, accountId, contact, run])
   const scroller = useRef<HTMLDivElement>(null)
   useScrollMemory(scroller, workspaceScope(useSource()), 'contact-detail-scroll', JSON.stringify([accountId, id]), {
     ready: useSection() === 'contacts',
@@ -143,7 +144,7 @@ function ContactBody({ heading, contact, actions }: ContactBodyProps) {
       ) : (
         <StatusLine busy>Loading more contact details…</StatusLine>
       )}
-      {kind === 'group' && <GroupMembersPanel id={id} />}
+      {kind === 'group' && <GroupMembersPanel group={contact} />}
       <footer className="contact-books">
         <Icon name="book-open" />
         {contact.addressBookIds

@@ -1,5 +1,5 @@
-import { useState } from 'react'
-import type { GroupMember, GroupMembersPage } from '../../../shared/contacts/contacts.ts'
+import { useEffect, useState } from 'react'
+import type { ContactSummary, GroupMember, GroupMembersPage } from '../../../shared/contacts/contacts.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
@@ -15,7 +15,8 @@ type MemberPage = Omit<GroupMembersPage, 'items'> & { items: MemberRow[]; queryS
 const FAILURES = { first: 'Group members could not load.', more: 'More group members could not load.' }
 
 /** Who is in the open group. */
-export function GroupMembersPanel({ id }: { id: string }) {
+export function GroupMembersPanel({ group }: { group: ContactSummary }) {
+  const { id } = group
   const contacts = useContacts()
   const { source, accountId } = useContactAccount()
   const write = useStore(contacts.workspace.handOvers, (offered) => offered.write)
@@ -30,6 +31,10 @@ export function GroupMembersPanel({ id }: { id: string }) {
     },
     FAILURES,
   )
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the group is another object once it was read again
+  useEffect(() => {
+    list.keepUp()
+  }, [list, group])
   const { rows, total, position, loading, loadingMore, error, answer } = useStore(list, (state) => state)
   return (
     <section className="card group-members" aria-label="Group members">
