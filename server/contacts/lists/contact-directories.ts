@@ -6,6 +6,7 @@ import type { JmapDiscovery } from '../../jmap/discovery.ts'
 import { batches } from '../../jmap/ids.ts'
 import { mostObjects } from '../../jmap/limits.ts'
 import { endOfPage, type Place, readOnFrom } from '../../jmap/paged-read.ts'
+import { personOf } from '../../jmap/sign-in-memory.ts'
 import { Failure } from '../../lib/failure.ts'
 import { contactSummary, SUMMARY_PROPERTIES } from '../cards/contact-summary.ts'
 import { type ContactsJmap, listChanged, type StoredCard } from '../cards/contacts-jmap.ts'
@@ -14,6 +15,8 @@ const IDLE_TIME = 5 * 60_000
 const SWEEP_EVERY = 60_000
 const MOST_VIEWS = 16
 const MOST_BYTES = 16 * 1024 * 1024
+/** Whoever reads many at once leaves room for others. */
+const MOST_BYTES_OF_PERSON = 32 * 1024 * 1024
 const MOST_BYTES_IN_ALL = 64 * 1024 * 1024
 const MOST_CONTACTS = 100_000
 const PAGES_AT_ONCE = 10
@@ -228,17 +231,22 @@ function makeRoom(needed: ContactDirectory, newView?: ContactView): void {
   // Those of one sign-in: others have lists of their own, however many people there are.
   const own = () => [...directories].filter(({ owner }) => owner === needed.owner)
   const views = () => own().flatMap((directory) => [...directory.views.values()])
-  const bytes = () => [...directories].reduce((total, directory) => total + directory.bytes, 0)
+  const person = personOf(needed.owner)
+  const ofPerson = () => [...directories].filter(({ owner }) => personOf(owner) === person)
   while (views().length > MOST_VIEWS) {
     const view = oldest(views().filter((each) => each !== newView && !each.busy))
     if (!view) throw busy()
     for (const directory of own()) directory.views.delete(view.id)
   }
-  while (bytes() > MOST_BYTES_IN_ALL) {
-    const directory = oldest([...directories].filter((each) => each !== needed && !isInUse(each)))
-    if (!directory) throw busy()
-    directories.delete(directory)
+  const shrink = (held: () => ContactDirectory[], most: number) => {
+    while (held().reduce((total, { bytes }) => total + bytes, 0) > most) {
+      const directory = oldest(held().filter((each) => each !== needed && !isInUse(each)))
+      if (!directory) throw busy()
+      directories.delete(directory)
+    }
   }
+  shrink(ofPerson, MOST_BYTES_OF_PERSON)
+  shrink(() => [...directories], MOST_BYTES_IN_ALL)
 }
 
 function isInUse({ loading, views }: ContactDirectory): boolean {

@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest'
+import { ofOnePerson } from '../../jmap/sign-in-memory.ts'
+import type { ContactsJmap } from '../cards/contacts-jmap.ts'
+import { addView, directoryOf } from './contact-directories.ts'
+
+test('whoever reads large address books with many sign-ins leaves room for others', () => {
+  const read = (session: object) => {
+    const directory = directoryOf({ connection: { session }, accountId: 'a' } as ContactsJmap, {})
+    Object.assign(directory, { bytes: 15_000_000, loading: new Promise(() => {}) })
+    return () => addView(directory, 'by name')
+  }
+  const [first, second, third] = [{}, {}, {}]
+  ofOnePerson([first!, second!, third!])
+  expect(read(first!)).not.toThrow()
+  expect(read(second!)).not.toThrow()
+  expect(read(third!)).toThrow('Other contact lists are still loading.')
+  expect(read({})).not.toThrow()
+})
