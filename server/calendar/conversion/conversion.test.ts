@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { calendarFile, standardEntry } from '../transfer/calendar-file.ts'
 import { calendarTimeZone } from './calendar-timezones.ts'
-import { FileZones, offsetAt } from './file-zones.ts'
+import { FileZones, knownZone, offsetAt } from './file-zones.ts'
 import { fromIcalendar } from './from-icalendar.ts'
 import { parseIcalendar } from './icalendar-text.ts'
 import { readCalendar } from './read-calendar.ts'
@@ -192,6 +192,12 @@ test.each([
   ['Amsterdam, Belgrade, Berlin, Brussels', 'Europe/Amsterdam'],
 ])('the zone that Windows shows as %s is known without a definition', (name, zone) => {
   expect(new FileZones([]).named(name, event.start)).toBe(zone)
+})
+
+test('a zone whose name a stranger has made endless is looked for no longer than any other', () => {
+  const began = performance.now()
+  expect(knownZone(`${'a/'.repeat(50_000)}Europe/Berlin`)).toBe('Europe/Berlin')
+  expect(performance.now() - began).toBeLessThan(500)
 })
 
 // Closing rules beyond midnight, years without summer time, an offset with seconds, no rule at all.

@@ -33,9 +33,12 @@ export class FileZones {
   }
 }
 
+/** The most of America/Argentina/Ushuaia. What stands before them is a program's own, and a stranger's has no end. */
+const STEPS = 3
+
 /** The zone that a name means without the file in which it stands. */
 export function knownZone(name: string): string | undefined {
-  const steps = name.split('/')
+  const steps = name.split('/').slice(-STEPS)
   return steps.map((_, index) => steps.slice(index).join('/')).find(isZone) ?? findIana(name)[0]
 }
 
@@ -45,7 +48,7 @@ const CITIES = new Map(
 
 /** Windows shows its zones as "(UTC+01:00) Sarajevo, Skopje, Warsaw" or "Eastern Time (US & Canada)". */
 function zoneAt(name: string): string | undefined {
-  const places = name.replace(/^\([^)]*\) *| *\([^)]*\)$/g, '')
+  const places = name.replace(/^\([^()]*\)|\([^()]*\)$/g, '').trim()
   const [region] = findIana(`${places.replace(/ Time$/, '')} Standard Time`)
   return region ?? places.split(/, */).flatMap((city) => CITIES.get(city) ?? [])[0]
 }
