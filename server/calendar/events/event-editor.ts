@@ -360,7 +360,6 @@ export class EventEditor {
 
   /** Writes a change and makes sure that the mail server has kept it. */
   async #update(action: Change, base: JsonObject, change: JsonObject, update: Update): Promise<EventActionResult> {
-    const { uid, recurrenceId, scope, kind } = action
     const { snapshot, options, reminded, ended, isBarred = false } = update
     const isTelling = options.sendSchedulingMessages === true
     const isUntold = isTelling && (isBarred || (await isUnscheduled(this.#actions, base)))
@@ -382,37 +381,45 @@ export class EventEditor {
       if (!isRefused || !ended || isBarred) throw error
     })
     if (!outcome) return this.#update(action, base, change, { ...update, isBarred: true })
-    const { saved, state } = await this.#readBack(id, uid)
+    const { saved, state } = await this.#readBack(id, action.uid)
     const expected = Object.fromEntries(
       COMPARED.map((name) => [name, name in patch ? patch[name] : (base[name] ?? null)]),
     )
     try {
-      if (!reminded) {
-        const result = this.#verified(id, saved, expected, outcome instanceof Failure ? outcome : undefined)
-        await letter?.send()
-        return result
-      }
-
-      const shown = await this.#actions.verifyOccurrence(saved, reminded, state)
-      if (Object.keys(differences(shown, { alerts: reminded.alerts }, legacy)).length > 0) throw eventUncertain()
-      const [kept, wanted] = [saved, expected].map((event) =>
-        withoutOccurrenceReminders(event, String(recurrenceId)),
-      ) as [JsonObject, JsonObject]
-      return this.#verified(id, kept, wanted)
+      if (reminded) return await this.#verifiedDate(saved, expected, reminded, state)
+      const result = this.#verified(id, saved, expected, outcome instanceof Failure ? outcome : undefined)
+      await letter?.send()
+      return result
     } finally {
-      const isDate = legacy && scope === 'occurrence' && kind === 'save'
-      const isOwn = isTelling && base.isOrigin === true
-      if (isOwn && isUntold)
-        await this.#keep(withAnswersOf({ ...base, ...reachingAll(base, change) }, saved), saved, state)
-      else if (isOwn && isDate) await this.#keep(withNewVersion(saved), saved, state)
+      const isDate = action.scope === 'occurrence' && action.kind === 'save'
+      if (isTelling && base.isOrigin === true && (isUntold || (legacy && isDate))) {
+        const told = isUntold ? withAnswersOf({ ...base, ...reachingAll(base, change) }, saved) : withNewVersion(saved)
+        await this.#keepTold(told, saved, state)
+      }
     }
   }
 
+  /** A date whose reminders were changed, which mail servers keep in ways of their own. */
+  async #verifiedDate(
+    saved: JsonObject,
+    expected: JsonObject,
+    date: JsonObject,
+    state: string,
+  ): Promise<EventActionResult> {
+    const shown = await this.#actions.verifyOccurrence(saved, date, state)
+    const altered = differences(shown, { alerts: date.alerts }, this.#actions.calendars.legacy)
+    if (Object.keys(altered).length > 0) throw eventUncertain()
+    const [kept, wanted] = [saved, expected].map((event) =>
+      withoutOccurrenceReminders(event, String(date.recurrenceId)),
+    ) as [JsonObject, JsonObject]
+    return this.#verified(String(saved.id), kept, wanted)
+  }
+
   /**
-   * Writes, of what the mail server has told the guests, what it does not keep itself: the number of the version in which it
-   * told of one date, and what they had answered before it invited them anew.
+   * Writes what the mail server has told the guests and does not keep itself: the number of the version in which it told of
+   * one date, and what they had answered before it invited them anew.
    */
-  async #keep(told: JsonObject, saved: JsonObject, state: string): Promise<void> {
+  async #keepTold(told: JsonObject, saved: JsonObject, state: string): Promise<void> {
     // Somebody may have answered anew by now.
     if (!same({ ...saved, ...told }, saved)) await this.#prepare(saved, told, { state, list: [saved] }).catch(() => {})
   }

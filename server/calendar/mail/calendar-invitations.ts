@@ -130,13 +130,26 @@ export class CalendarInvitations {
       scope === 'occurrence'
         ? await this.#answeredDate(series, current, action, snapshot)
         : await this.#answeredSeries(series, action, snapshot)
+    const isOurs = await this.#keep(action, found, patch)
+    const { organizerCalendarAddress } = series
+    if (isOurs) await this.#mail(action, { ...current, organizerCalendarAddress })
+    await this.#verify(applyOverride(series, patch), current, action)
+    return { id, notification: 'requested' }
+  }
+
+  /** Writes an answer into the calendar; gives whether it is left to us to tell the organizer. */
+  async #keep(
+    action: InvitationAction,
+    { snapshot, series, current }: Invitation,
+    patch: JsonObject,
+  ): Promise<boolean> {
     const isUntold = underWay(isUnscheduled(this.#actions, series))
-    const keep = (sendSchedulingMessages: boolean, words: WriteWords, isOurs: Promise<boolean> | true) => {
+    const write = (sendSchedulingMessages: boolean, words: WriteWords, isOurs: Promise<boolean> | true) => {
       const written = {
         ...this.#actions.written(snapshot, { sendSchedulingMessages }),
         basis: { reread: () => this.#stillHolds(series, patch) },
       }
-      return this.#actions.update(written, id, patch, words).catch(async (error) => {
+      return this.#actions.update(written, action.id, patch, words).catch(async (error) => {
         // Who answers again finds the answer there, and the organizer would never hear of it.
         if (!(error instanceof Failure) || error.code !== LOST || !(await isOurs)) throw error
         await this.#verify(applyOverride(series, patch), current, action)
@@ -147,14 +160,11 @@ export class CalendarInvitations {
       isBarred = isUnpassable(error)
       return WORDS.rejected(error)
     }
-    await keep(true, { ...WORDS, rejected }, isUntold).catch((error) => {
+    await write(true, { ...WORDS, rejected }, isUntold).catch((error) => {
       if (!isBarred) throw error
-      return keep(false, WORDS, true)
+      return write(false, WORDS, true)
     })
-    const { organizerCalendarAddress } = series
-    if (isBarred || (await isUntold)) await this.#mail(action, { ...current, organizerCalendarAddress })
-    await this.#verify(applyOverride(series, patch), current, action)
-    return { id, notification: 'requested' }
+    return isBarred || isUntold
   }
 
   /** An answer that could not leave counts as none until it is given again: then the same letter goes on. */
