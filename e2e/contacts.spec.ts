@@ -49,6 +49,14 @@ test('a new group takes as many people as one likes, however long that takes', a
     await expect(offered).toHaveCount(20)
   }
   await expect(editor.getByRole('heading', { name: 'Members (60)' })).toBeVisible()
+  // The next one comes under the pointer.
+  await offered.first().hover()
+  for (let added = 0; added < 3; added++) {
+    await page.mouse.down()
+    await page.mouse.up()
+  }
+  await page.keyboard.press('Enter')
+  await expect(editor.getByRole('heading', { name: 'Members (64)' })).toBeVisible()
 })
 
 test('a sorted list comes by itself, and stands where it was left', async ({ page }) => {

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { flushSync } from 'react-dom'
 import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
 import { isAmong } from '../../../shared/contacts/uid-forms.ts'
 import { AccountSelect } from '../../ui/AccountSelect.tsx'
@@ -39,6 +40,16 @@ export function GroupMemberPicker({ id, ownUid, members, onChange }: GroupMember
   })
   const names = useNames(id, matches)
   const candidates = candidatesOf(matches)
+  /** The next one takes its place under the pointer and the keyboard, though the list above has grown. */
+  const add = (button: HTMLButtonElement, uid: string) => {
+    const list = button.closest('ul')!
+    const place = [...list.children].indexOf(button.closest('li')!)
+    const { top } = list.getBoundingClientRect()
+    const isFocused = document.activeElement === button
+    flushSync(() => onChange([...members, uid]))
+    list.closest('.scroller')!.scrollTop += list.getBoundingClientRect().top - top
+    if (isFocused) list.children[place]?.querySelector('button')?.focus({ preventScroll: true })
+  }
   return (
     <section className="card" aria-label="Group members">
       <h3>Members ({members.length})</h3>
@@ -96,7 +107,7 @@ export function GroupMemberPicker({ id, ownUid, members, onChange }: GroupMember
               type="button"
               aria-label={`Add ${contact.name} to group`}
               disabled={members.length >= MOST_MEMBERS}
-              onClick={() => onChange([...members, contact.uid])}
+              onClick={({ currentTarget }) => add(currentTarget, contact.uid)}
             >
               Add
             </button>
