@@ -157,7 +157,13 @@ function Editor({ card, initial, onReload, reloadError, onClose }: EditorProps) 
               </button>
             )}
             <StatusLine>
-              {isNew || changed ? missing || (changed && 'Unsaved changes') : 'No unsaved changes.'}
+              {(isNew || changed) && missing ? (
+                <span className="what-is-missing">{missing}</span>
+              ) : changed ? (
+                'Unsaved changes'
+              ) : (
+                !isNew && 'No unsaved changes.'
+              )}
             </StatusLine>
             <button type="button" disabled={busy} onClick={close}>
               Cancel
