@@ -130,7 +130,7 @@ test('without an enabled rule only the model is written', () => {
 const actions = (...types: string[]) => ({ actions: types.map((type) => ({ type, mailboxId: 'a' })) })
 
 test.each([
-  [['move', 'keep'], 'moved, kept in the inbox or discarded, not two of these'],
+  [['move', 'keep'], 'choose one of these'],
   [['discard', 'copy'], 'Use "Move to folder" alone'],
 ])('of %j people are told what to choose', (types, words) => {
   expect(() => compileRules(model({ name: 'Bread', ...actions(...types) }))).toThrow(

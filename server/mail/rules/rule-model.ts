@@ -235,7 +235,7 @@ function checkFate({ name, actions }: MailRule): void {
   const types = actions.map(({ type }) => type)
   if (types.filter((type) => FATES.includes(type)).length > 1)
     throw invalidModel(
-      `Choose one fate for the mail of "${name}": it can be moved, kept in the inbox or discarded, not two of these. Use "Also deliver to folder / label" for a second place.`,
+      `The rule "${name}" can move mail, keep it in the inbox or discard it: choose one of these. To have mail in a second place, use "Also deliver to folder / label".`,
     )
   if (types.includes('discard') && types.includes('copy'))
     throw invalidModel(
