@@ -67,21 +67,16 @@ export function knownName(stored: unknown): string {
   }
 }
 
-/** How a known item is to be named: where its name is one of an address, WebDAV finds it under no other. */
-export function nameLike({ name: stored }: FileNode, name: string): string {
-  if (knownName(stored) === stored) return name
-  return sameName(stored, name) ? String(stored) : encodeURIComponent(name)
-}
-
 /** Mac computers send accents apart from their letters: the same name in other bytes. */
-export function sameName(one: unknown, other: string): boolean {
-  return typeof one === 'string' && knownName(one).normalize() === knownName(other).normalize()
+export function sameName(stored: unknown, known: string): boolean {
+  return typeof stored === 'string' && knownName(stored).normalize() === known.normalize()
 }
 
 /** All in which a name, or a part of one, can be stored. */
 export function formsOfName(name: string): string[] {
   const forms = [name.normalize(), name.normalize('NFD')]
-  return [...new Set([...forms, ...forms.map((form) => encodeURIComponent(form.toWellFormed()))])]
+  const plain = forms.filter((form) => knownName(form) === form)
+  return [...new Set([...plain, ...forms.map((form) => encodeURIComponent(form.toWellFormed()))])]
 }
 
 /** Principal to rights; nothing where the user may not know them. */

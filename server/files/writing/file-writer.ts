@@ -14,7 +14,14 @@ import type { FileTree } from '../file-tree.ts'
 import type { FilesJmap } from '../files-jmap.ts'
 import { inFileTurn, type Refusal } from '../turns/in-turn.ts'
 import { contentHash } from './content-hash.ts'
-import { type FileChange, Overtaken, type PreparedFileWrite, reviewOutdated, uncertain } from './file-change.ts'
+import {
+  type FileChange,
+  Overtaken,
+  type Place,
+  type PreparedFileWrite,
+  reviewOutdated,
+  uncertain,
+} from './file-change.ts'
 import { findByName } from './places.ts'
 import { prepareWrites, shapeOf } from './prepare-writes.ts'
 import { revealTwins } from './reveal-twins.ts'
@@ -91,7 +98,7 @@ export class FileWriter {
     const knownId = isNew ? write.createdId : 'id' in change ? change.id : undefined
     const read = knownId
       ? await this.files.get([knownId]).then((found) => ({ ...found, node: found.tree.find(knownId) }))
-      : await findByName(this.files, write.create as { name: string; parentId: string | null })
+      : await findByName(this.files, change as Place)
     const { node, tree } = read
     if (!desired && !node) return { id: knownId!, unchanged: true, unavailable: true }
     // What was copied into a folder must never land in one that somebody else made.
@@ -201,7 +208,7 @@ export class FileWriter {
    */
   async #clearBelow(writes: PreparedFileWrite[]): Promise<void> {
     const leaving = movedFolders(writes).filter(({ access }) => access.leaving.length > 0)
-    const twins = await Promise.all(leaving.map(({ desired }) => findByName(this.files, desired)))
+    const twins = await Promise.all(leaving.map(({ place }) => findByName(this.files, place)))
     const clearing = leaving.filter((_, index) => !twins[index]!.node)
     await changeAccessBelow(this.files, new Map(clearing.map(({ id, access }) => [id, without(access.leaving)])))
   }
@@ -219,7 +226,7 @@ export class FileWriter {
 /** The folders that other people may use after their move. */
 function movedFolders(writes: PreparedFileWrite[]) {
   return writes.flatMap(({ change, desired, access }) =>
-    access && desired?.kind === 'folder' && 'id' in change ? { id: change.id, desired, access } : [],
+    access && desired?.kind === 'folder' && change.kind === 'update' ? { id: change.id, place: change, access } : [],
   )
 }
 

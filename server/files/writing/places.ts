@@ -1,11 +1,19 @@
-import { text } from '../../../shared/lib/json.ts'
+import { type JsonObject, text } from '../../../shared/lib/json.ts'
 import { hasControls } from '../../../shared/lib/plain-text.ts'
 import { foundIds } from '../../jmap/answers.ts'
 import { isId } from '../../jmap/ids.ts'
 import { underWay } from '../../jmap/joint-reads.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
-import { contentRevision, type FileNode, fileKind, fileRevision, formsOfName, sameName } from '../file-node.ts'
+import {
+  contentRevision,
+  type FileNode,
+  fileKind,
+  fileRevision,
+  formsOfName,
+  knownName,
+  sameName,
+} from '../file-node.ts'
 import type { FileTree } from '../file-tree.ts'
 import type { FilesJmap, ReadFiles } from '../files-jmap.ts'
 import { nameTaken, type Place, type Reviewed, reviewOutdated } from './file-change.ts'
@@ -29,14 +37,28 @@ export function checkedName({ capability }: FilesJmap, value: unknown): string {
   const { forbiddenNameChars, forbiddenNames, forbiddenNodeNames } = capability
   const characters = typeof forbiddenNameChars === 'string' ? [...forbiddenNameChars] : texts(forbiddenNameChars)
   const names = [...texts(forbiddenNames), ...texts(forbiddenNodeNames)]
-  const longest = Math.min(Number(capability.maxSizeFileNodeName) || USUAL_NAME, LONGEST_NAME)
   if (
-    Buffer.byteLength(name) > longest ||
+    !isShortEnough(capability, name) ||
     characters.some((character) => character !== '' && name.includes(character)) ||
     names.some((forbidden) => forbidden.toLowerCase() === name.toLowerCase())
   )
     throw forbiddenName()
   return name
+}
+
+/**
+ * How a name is to be stored. An item from WebDAV is found there only under a name as addresses have it, and one that looks
+ * like such a name would be read as another. Where that is too long, the name counts more than finding it there.
+ */
+export function storedName(files: FilesJmap, name: string, item?: FileNode): string {
+  const isFromWebDav = item !== undefined && knownName(item.name) !== item.name
+  if (!isFromWebDav && knownName(name) === name) return checkedName(files, name)
+  const inAddress = isFromWebDav && sameName(item.name, name) ? String(item.name) : encodeURIComponent(name)
+  return checkedName(files, isShortEnough(files.capability, inAddress) ? inAddress : name)
+}
+
+function isShortEnough(capability: JsonObject, name: string): boolean {
+  return Buffer.byteLength(name) <= Math.min(Number(capability.maxSizeFileNodeName) || USUAL_NAME, LONGEST_NAME)
 }
 
 function forbiddenName(): Failure {

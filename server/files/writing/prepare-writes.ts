@@ -11,8 +11,8 @@ import {
   fileRevision,
   formsOfName,
   isOlderForm,
+  knownName,
   mediaTypeOf,
-  nameLike,
 } from '../file-node.ts'
 import type { FilesJmap, ReadFiles } from '../files-jmap.ts'
 import { contentHash } from './content-hash.ts'
@@ -26,7 +26,7 @@ import {
   type Shape,
   type UploadedFile,
 } from './file-change.ts'
-import { checkDestination, checkedName, checkReplaced } from './places.ts'
+import { checkDestination, checkReplaced, storedName } from './places.ts'
 
 /**
  * Checks changes against what is there now, and works out what to write. All are read and written together. `hashes` has
@@ -86,7 +86,7 @@ async function prepared(
     case 'copy': {
       const source = reviewed(tree, change, 'mayRead')
       const folder = destination(files, tree, change)
-      const node = copyOf(source, { ...change, name: checkedName(files, nameLike(source, change.name)) })
+      const node = copyOf(source, { ...change, name: storedName(files, change.name, source) })
       if (fileKind(source) === 'file' && !hashes.has(change.revision))
         hashes.set(change.revision, await contentHash(files, source))
       return { create: node, desired: shapeOf(node), sha256: hashes.get(change.revision), ...unseen(folder) }
@@ -97,12 +97,10 @@ async function prepared(
 function moved(files: FilesJmap, tree: ReadFiles['tree'], change: Reviewed & Place): Checked {
   const node = reviewed(tree, change, 'mayRename')
   const { parentId } = change
-  const wanted = nameLike(node, change.name)
-  const isNamed = wanted !== node.name
   // One that came by WebDAV can have a name that the mail server takes from nobody else.
-  const name = isNamed ? checkedName(files, wanted) : wanted
+  const name = knownName(node.name) === change.name ? String(node.name) : storedName(files, change.name, node)
   // Renaming is no change of the contents, whose date stays.
-  const renamed = { ...(isNamed && { name }), modified: node.modified }
+  const renamed = { ...(name !== node.name && { name }), modified: node.modified }
   if (tree.placeOf(node) === parentId) return { update: renamed, desired: { ...shapeOf(node), name } }
 
   const folder = destination(files, tree, change)
@@ -163,7 +161,8 @@ function destination(files: FilesJmap, tree: ReadFiles['tree'], { id, parentId }
   return folder
 }
 
-function newNode(files: FilesJmap, { name, parentId }: Place, content?: UploadedFile): JsonObject {
+function newNode(files: FilesJmap, { name: known, parentId }: Place, content?: UploadedFile): JsonObject {
+  const name = storedName(files, known)
   const isNewer = Array.isArray(files.capability.supportedNodeTypes)
   const type = content ? 'File' : 'Directory'
   const node = { name, parentId, ...(isNewer ? { '@type': type } : { nodeType: type.toLowerCase() }) }

@@ -3,7 +3,7 @@ import { FILES } from '../../jmap/capabilities.ts'
 import { updateObject } from '../../jmap/object-write.ts'
 import { REVEALING } from '../access-below.ts'
 import { nodesOf } from '../created-since.ts'
-import { type FileNode, sameName } from '../file-node.ts'
+import { type FileNode, knownName, sameName } from '../file-node.ts'
 import type { FilesJmap } from '../files-jmap.ts'
 import { uncertain } from './file-change.ts'
 
@@ -34,7 +34,7 @@ async function isOurs(files: FilesJmap, id: string, twinId: string): Promise<boo
 }
 
 function isTwin(one?: FileNode, other?: FileNode): boolean {
-  return one !== undefined && one.parentId === other?.parentId && sameName(one.name, String(other?.name))
+  return one !== undefined && one.parentId === other?.parentId && sameName(one.name, knownName(other?.name))
 }
 
 async function rename({ connection, account }: FilesJmap, { id, name, modified }: FileNode): Promise<void> {

@@ -117,6 +117,35 @@ test('a file from WebDAV has the name that people gave it, and WebDAV finds it u
   expect(content('A/Our%20house.txt')).toBe('one')
 })
 
+test('names with percent signs stay as they are, and long ones of files from WebDAV are taken', async () => {
+  const long = `${'Отчёт '.repeat(15)}за год.txt`
+  const fromWebDav = encodeURIComponent(long)
+  await start([{ path: 'My%20house.txt', content: 'one' }, { path: 'b.txt' }, { path: fromWebDav }, { path: 'A' }])
+  const actions = new FileActions(files)
+  const place = { name: '100%20.txt', parentId: null }
+  const uploading = {
+    kind: 'upload',
+    operationId: operationId(),
+    ...place,
+    uploadId: await upload('x', place),
+  } as const
+  const { id } = await actions.save(uploading)
+  await actions.save({ kind: 'update', operationId: operationId(), ...(await reviewed('b.txt')), name: '5%20.txt' })
+  await actions.save({
+    kind: 'update',
+    operationId: operationId(),
+    ...(await reviewed('My%20house.txt')),
+    name: long.slice(6),
+  })
+  const copied = { ...(await reviewed(fromWebDav)), parentId: held('A').id }
+  await actions.save({ kind: 'copy', operationId: operationId(), ...copied })
+  const names = (await filePage(files, {})).items.map(({ name }) => name)
+  expect(names.sort()).toEqual(['100%20.txt', '5%20.txt', 'A', long.slice(6), long].sort())
+  expect((await filePage(files, { parentId: held('A').id })).items).toMatchObject([{ name: long }])
+  expect((await filePage(files, { query: '100%20' })).items).toMatchObject([{ id }])
+  await expect(upload('x', place)).rejects.toMatchObject({ code: 'FILE_EXISTS' })
+})
+
 test('a file from WebDAV is found in small letters, and moved and copied whatever its name', async () => {
   const stored = '%C3%9Cber%20was%3F%2010%3A30.txt'
   await start([stored, '10:30.txt', 'a%20b.txt', 'A/a b.txt'].map((path) => ({ path, content: path })))
