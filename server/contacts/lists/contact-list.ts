@@ -7,12 +7,14 @@ import { endOfPage, type Place, readOnFrom } from '../../jmap/paged-read.ts'
 import { perSignIn } from '../../jmap/sign-in-memory.ts'
 import { Failure } from '../../lib/failure.ts'
 import { contactSummary, SUMMARY_PROPERTIES } from '../cards/contact-summary.ts'
-import { type ContactsJmap, listChanged } from '../cards/contacts-jmap.ts'
+import { type ContactsJmap, listChanged, type StoredCard } from '../cards/contacts-jmap.ts'
 import { type ContactListOptions, checkedSort, invalidQuery, isCategory, isGivenState } from './list-options.ts'
 import { sortedContacts } from './sorted-views.ts'
 
 /** What a later page of a list quotes of the one before. */
 type Continuation = Pick<ContactListOptions, 'position' | 'queryState'>
+
+type CardListPage = Omit<ContactPage, 'items'> & { cards: StoredCard[] }
 
 interface Listed {
   filter: JsonObject
@@ -37,19 +39,37 @@ export async function contactPage(contacts: ContactsJmap, options: ContactListOp
   const isSearch = options.query.trim() !== ''
   // The mail server cannot pick out groups and categories.
   const isPicked = options.kind !== '' || options.category !== '' || options.uncategorized
-  const isNewest = sort === 'updated' && !isSearch && !isPicked
+  if (sort === 'updated' && !isSearch && !isPicked) {
+    const { cards, ...page } = await newestCards(contacts, options, SUMMARY_PROPERTIES)
+    return { ...page, items: cards.map(contactSummary) }
+  }
+  const filter = await listFilter(contacts, bookId, subscribedOnly)
+  if (!filter) {
+    const { cards: items, ...page } = await emptyPage(contacts, options)
+    return { ...page, items }
+  }
+  return sortedContacts(contacts, { ...options, sort: isSearch && sort === 'updated' ? 'closest' : sort, filter })
+}
+
+/** One page of the cards that were changed last. */
+export async function newestCards(
+  contacts: ContactsJmap,
+  { bookId, subscribedOnly, ...place }: Continuation & Pick<ContactListOptions, 'bookId' | 'subscribedOnly'>,
+  properties: string[],
+): Promise<CardListPage> {
   const seen = filters(contacts.connection.session)
   const list = JSON.stringify([contacts.accountId, bookId, subscribedOnly])
   const before = seen.get(list)
+  const sort = [{ property: 'updated', isAscending: false }]
+  const limit = Math.min(contacts.connection.session.batchSize, PAGE)
+  const read = (filter: JsonObject) => cardPage(contacts, place, { filter, sort, limit, properties })
   const reading = listFilter(contacts, bookId, subscribedOnly)
   // In the same request as the address books, which tell whether it is the right one.
-  const early = before && isNewest ? underWay(newestPage(contacts, options, before)) : undefined
+  const early = before && underWay(read(before))
   const filter = await reading
-  if (!filter) return emptyPage(contacts, options)
-  if (!isNewest)
-    return sortedContacts(contacts, { ...options, sort: isSearch && sort === 'updated' ? 'closest' : sort, filter })
+  if (!filter) return emptyPage(contacts, place)
   seen.set(list, filter)
-  return early && isDeepStrictEqual(filter, before) ? early : newestPage(contacts, options, filter)
+  return early && isDeepStrictEqual(filter, before) ? early : read(filter)
 }
 
 /**
@@ -90,10 +110,10 @@ export async function categoryPage(
   )
     throw invalidQuery('Reload contact categories.')
   const filter = await listFilter(contacts, bookId, true)
-  if (!filter) return emptyPage(contacts, place)
-
   const limit = Math.min(contacts.connection.session.batchSize, LARGEST_CATEGORY_PAGE)
-  const { cards, ...page } = await cardPage(contacts, place, { filter, limit, properties: ['id', 'keywords'] })
+  const { cards, ...page } = await (filter
+    ? cardPage(contacts, place, { filter, limit, properties: ['id', 'keywords'] })
+    : emptyPage(contacts, place))
   if (Math.max(page.total ?? 0, page.nextPosition ?? 0) > MOST_FOR_CATEGORIES)
     throw new Failure(
       413,
@@ -104,20 +124,17 @@ export async function categoryPage(
   return { ...page, items: [...new Set(names)].sort() }
 }
 
-async function emptyPage(contacts: ContactsJmap, { position }: Continuation) {
+async function emptyPage(contacts: ContactsJmap, { position }: Continuation): Promise<CardListPage & { cards: [] }> {
   if (position !== 0) throw listChanged()
-  return { items: [], total: 0, state: await contacts.state(), queryState: NO_BOOKS, nextPosition: null }
-}
-
-async function newestPage(contacts: ContactsJmap, place: Continuation, filter: JsonObject): Promise<ContactPage> {
-  const sort = [{ property: 'updated', isAscending: false }]
-  const limit = Math.min(contacts.connection.session.batchSize, PAGE)
-  const { cards, ...page } = await cardPage(contacts, place, { filter, sort, limit, properties: SUMMARY_PROPERTIES })
-  return { ...page, items: cards.map(contactSummary) }
+  return { cards: [], total: 0, state: await contacts.state(), queryState: NO_BOOKS, nextPosition: null }
 }
 
 /** Goes on where the page before ended, whatever has come and gone since, as long as the same books are shown. */
-async function cardPage(contacts: ContactsJmap, { position, queryState = '' }: Continuation, listed: Listed) {
+async function cardPage(
+  contacts: ContactsJmap,
+  { position, queryState = '' }: Continuation,
+  listed: Listed,
+): Promise<CardListPage> {
   const source = hash('sha256', JSON.stringify(listed.filter))
   const read = (place: Place) => contacts.page({ ...listed, place })
   if (position > 0 && !queryState.startsWith(source)) throw listChanged()

@@ -2,9 +2,10 @@ import type { BirthdayPage, ContactBirthday } from '../../../shared/contacts/bir
 import { anniversaryError, anniversaryInput } from '../../../shared/contacts/contact-dates.ts'
 import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
 import { entriesOf } from '../cards/card-rows.ts'
+import { contactSummary } from '../cards/contact-summary.ts'
 import type { ContactsJmap } from '../cards/contacts-jmap.ts'
-import { contactPage } from '../lists/contact-list.ts'
-import { type ContactListOptions, wholeList } from '../lists/list-options.ts'
+import { newestCards } from '../lists/contact-list.ts'
+import { type ContactListOptions, checkedSort, wholeList } from '../lists/list-options.ts'
 
 const PROPERTIES = ['id', 'uid', 'name', 'kind', 'anniversaries']
 
@@ -13,19 +14,19 @@ export async function birthdayPage(
   contacts: ContactsJmap,
   place: Pick<ContactListOptions, 'position' | 'queryState' | 'state'>,
 ): Promise<BirthdayPage> {
-  const { items: people, ...page } = await contactPage(contacts, { ...wholeList, ...place })
-  if (people.length === 0) return { ...page, items: [], scanned: 0 }
-  const ids = people.map(({ id }) => id)
-  const cards = await contacts.cards(ids, PROPERTIES)
+  const options = { ...wholeList, ...place }
+  checkedSort(options)
+  const { cards, ...page } = await newestCards(contacts, options, PROPERTIES)
+  if (cards.length === 0) return { ...page, items: [], scanned: 0 }
   const found = cards
     .filter(({ kind }) => !kind || kind === 'individual')
     .flatMap((card) => {
-      const person = people.find(({ id }) => id === card.id)!
+      const person = contactSummary(card)
       const dates = entriesOf(card.anniversaries).filter(([, { kind }]) => kind === 'birth')
       return dates.map(([id, stored]) => birthday(person, id, stored))
     })
   const items = found.filter((each) => each !== undefined)
-  return { ...page, items, incomplete: found.length - items.length, scanned: people.length }
+  return { ...page, items, incomplete: found.length - items.length, scanned: cards.length }
 }
 
 /** Nothing when no day of the year can be told. */
