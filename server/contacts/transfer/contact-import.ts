@@ -88,7 +88,10 @@ export class ContactImport {
       sound.push(soundRecord(record))
     }
     const uids = sound.flatMap((each) => ('error' in each ? [] : each.uid))
-    const found = await this.#find(uids, isIn(bookId))
+    const [found, books] = await Promise.all([this.#find(uids, isIn(bookId)), this.#contacts.books()])
+    // Mail servers find some that lie in what the owner does not share.
+    for (const [uid, { addressBookIds }] of found.elsewhere)
+      if (!books.some(({ id }) => trueKeys(addressBookIds).includes(id))) found.elsewhere.delete(uid)
     // Each vCard costs one of the few uploads of an hour: one that is there already would cost it for nothing.
     const isUnread = ({ content, replaces, uid }: SoundRecord) =>
       content !== undefined && (replaces || !(found.cards.has(uid) || found.elsewhere.has(uid)))

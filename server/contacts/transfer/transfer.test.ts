@@ -126,6 +126,19 @@ describe('an import', () => {
     await expect(files.import(retry)).rejects.toMatchObject({ code: 'IMPORT_CONFLICT' })
   })
 
+  test('tells a guest nothing of contacts that the owner keeps in other address books', async () => {
+    const rights = { mayRead: true, mayWrite: true, mayDelete: false, mayShare: false }
+    const shared = stored.addBook({ name: 'Shared', description: null, sortOrder: 0, isSubscribed: true })
+    shared.shareWith.set(mail.account(ben.login).id, rights)
+    // Mail servers open a card to whoever may read the address book that has the same id.
+    const content = storedCard({ ...person('Secret'), uid: 'secret' })
+    stored.cards.add({ id: shared.id, addressBookIds: new Set(['a']), content })
+    const guest = new ContactImport(await serviceFor(mail, ben), accountId)
+    const { records } = await guest.prepare('vcard', phoneCard('secret'))
+    expect((await guest.preview(records, shared.id)).items).toEqual([expect.not.objectContaining({ elsewhere: true })])
+    expect((await files.preview(records, shared.id)).items).toMatchObject([{ elsewhere: true }])
+  })
+
   test.each([
     ['4.0', 'BDAY:1984-01-02', { year: 1984, month: 1, day: 2 }],
     ['4.0', 'item1.BDAY;VALUE=date-and-or-time:1984-01-02T10:11:12Z', { utc: '1984-01-02T10:11:12Z' }],
