@@ -146,9 +146,9 @@ test('a tag that one browser syncs, names and applies is there in another', asyn
   await expect(other.locator('.row-subject')).toHaveText(['Letter 1'])
 })
 
-test('a tag has its name on devices that do not share their tags, and leaves the sidebar once it is deleted', async ({
-  browser,
-}) => {
+test('a tag has its name on devices that do not share their tags, and leaves the sidebar once it is deleted', {
+  tag: '@dovecot',
+}, async ({ browser }) => {
   const tagOn = async (page: Page, subject: string, name: string) => {
     await page.locator('.message-row', { hasText: subject }).click({ button: 'right' })
     await page.getByRole('menuitem', { name: 'Tags' }).click()

@@ -18,6 +18,17 @@ test.each([
   expect(flagFromKeyword(keyword)).toBe(flag)
 })
 
+test.each(['00000000-0000-4000-8000-000000000000', 'ffffffff-ffff-4fff-bfff-ffffffffffff'])(
+  'tags that people make are stored as flags that all servers take (%s)',
+  (uuid) => {
+    const keywords = ['work', 'orders-and-shipping-cost'].map((name) => `tavro-${name}-${uuid}`)
+    const flags = keywords.map((keyword) => flagFromKeyword(keyword)!)
+    expect(flags[0]).toBe(keywords[0])
+    expect(flags[1]).toHaveLength(50)
+    expect(Object.keys(keywordsFromFlags(flags))).toEqual(keywords)
+  },
+)
+
 test.each([
   ['$seen', ['\\Seen', '\\*'], true],
   ['work', ['\\Seen', '\\*'], true],

@@ -30,6 +30,8 @@ import type { SearchNode } from './search-node.ts'
 const ZONE = 9
 /** The header field that names the conversation of a message, where the server is to know them. */
 const THREAD = 'X-Thread'
+/** As Dovecot has it. */
+const LONGEST_FLAG = 50
 
 interface StoredMessage {
   uid: number
@@ -136,6 +138,7 @@ export class TestMailbox implements MailboxConnection {
 
   store(path: string, uids: readonly number[], { add = [], remove = [], unchangedSince }: FlagChange) {
     return this.#do('store', () => {
+      if (add.some((flag) => flag.length > LONGEST_FLAG)) throw new BridgeError('rejected')
       const chosen = this.#chosen(path, uids)
       const isLost = ({ modseq }: StoredMessage) => unchangedSince !== undefined && modseq > Number(unchangedSince)
       const lost = chosen.filter(isLost)

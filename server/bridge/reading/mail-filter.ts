@@ -3,11 +3,12 @@ import { MethodError } from '../../jmap-host/errors.ts'
 import type { Account } from '../account.ts'
 import type { Listing } from '../folders/folders.ts'
 import type { SearchNode } from '../imap/search-node.ts'
-import { flagFromKeyword } from '../keywords.ts'
+import { flagsFromKeyword } from '../keywords.ts'
 
 const MOST_CONDITIONS = 100
 const LONGEST_TEXT = 1000
 const TEXT_FIELDS = ['text', 'from', 'to', 'cc', 'bcc', 'subject', 'body'] as const
+const KEYWORD_FIELDS = ['hasKeyword', 'notKeyword']
 
 /** What to look for, and where. */
 export interface MailFilter {
@@ -55,7 +56,7 @@ export function mailFilter(filter: unknown, account: Account, listing: Listing):
     return Object.entries(condition).flatMap(([key, value]) => {
       const term = termOf(key, value)
       if (term) {
-        found.readsFlags ||= 'flag' in term
+        found.readsFlags ||= KEYWORD_FIELDS.includes(key)
         found.findsDrafts ||= !isNested && key === 'hasKeyword' && value === '$draft'
         return term
       }
@@ -108,9 +109,10 @@ function termOf(key: string, value: unknown): SearchNode | undefined {
   const field = TEXT_FIELDS.find((name) => name === key)
   // IMAP takes any text for a phrase, and quotes for a part of it.
   if (field && line(value, LONGEST_TEXT)) return { field, value: /^"(.+)"$/.exec(value)?.[1] ?? value }
-  if (key === 'hasKeyword' || key === 'notKeyword') {
-    const flag = typeof value === 'string' ? flagFromKeyword(value) : undefined
-    return flag === undefined ? undefined : { flag, set: key === 'hasKeyword' }
+  if (KEYWORD_FIELDS.includes(key)) {
+    const set = key === 'hasKeyword'
+    const terms = (typeof value === 'string' ? flagsFromKeyword(value) : []).map((flag) => ({ flag, set }))
+    return terms.length > 1 ? (set ? { or: terms } : { and: terms }) : terms[0]
   }
   if (key === 'minSize' && whole(value, 1)) return { larger: value - 1 }
   if (key === 'maxSize' && whole(value)) return { smaller: value }

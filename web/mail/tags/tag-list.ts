@@ -6,7 +6,8 @@ import { suggestTagColor } from './tag-colors.ts'
 
 export const MOST_TAGS = 500
 const LONGEST_NAME = 80
-const LONGEST_SLUG = 40
+/** IMAP servers keep no long keywords. */
+const LONGEST_SLUG = 24
 const COLOR = /^#[\da-f]{6}$/i
 /** What `createTagDefinition` makes of a name. */
 const OWN_KEYWORD = /^tavro-(.+)-[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/
@@ -131,8 +132,9 @@ export function createTagDefinition(name: string, color: string): TagDefinition 
     .replace(/\p{M}/gu, '')
     .toLowerCase()
     .replace(/[^\w-]+/g, '-')
-    .replace(/^-+|-+$/g, '')
+    .replace(/^-+/, '')
     .slice(0, LONGEST_SLUG)
+    .replace(/-+$/, '')
   return { keyword: `tavro-${slug || 'tag'}-${randomUuid()}`, ...appearance }
 }
 
