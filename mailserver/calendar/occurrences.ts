@@ -30,9 +30,14 @@ interface Span {
 const known = new WeakMap<JsonObject, Occurrence[]>()
 const spans = new WeakMap<Occurrence, Span>()
 
-/** All dates of an event, oldest first. An event's content is never changed in place, so they are found once. */
+/**
+ * All dates of an event in the order in which their ids count them. On the main peer those with an exception come after the
+ * others, so that one change gives most dates the id of another. An event's content is never changed in place, so they are
+ * found once.
+ */
 export function occurrencesOf({ content }: Pick<CalendarEvent, 'content'>, standard: boolean): Occurrence[] {
-  const found = known.get(content) ?? expanded(content, standard).sort(byClock)
+  const found =
+    known.get(content) ?? (standard ? expanded(content, standard).sort(byClock) : expanded(content, standard))
   known.set(content, found)
   return found
 }

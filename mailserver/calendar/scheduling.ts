@@ -96,8 +96,7 @@ export class Scheduling {
   }
 
   #isAhead(event: Scheduled): boolean {
-    const last = occurrencesOf(event, false).at(-1)
-    return last !== undefined && spanOf(last, 'Etc/UTC').to > this.#store.clock.now()
+    return occurrencesOf(event, false).some((date) => spanOf(date, 'Etc/UTC').to > this.#store.clock.now())
   }
 
   #guestsOf({ content }: Scheduled): string[] {

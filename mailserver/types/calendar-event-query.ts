@@ -52,9 +52,9 @@ function dates(event: CalendarEvent, standard: boolean, zone: string): Hit[] {
 }
 
 function whole(event: CalendarEvent, standard: boolean, zone: string): Hit[] {
-  const all = occurrencesOf(event, standard)
+  const all = occurrencesOf(event, standard).map((date) => spanOf(date, zone))
   if (all.length === 0) return [{ event, from: Number.NaN, to: Number.NaN }]
-  return [{ event, from: spanOf(all[0]!, zone).from, to: spanOf(all.at(-1)!, zone).to }]
+  return [{ event, from: Math.min(...all.map(({ from }) => from)), to: Math.max(...all.map(({ to }) => to)) }]
 }
 
 const conditions = (zone: string): Conditions<Hit> => {

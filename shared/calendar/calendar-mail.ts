@@ -10,6 +10,8 @@ export interface InvitationParticipant {
   status: string
   /** A date was changed since, and this answer does not count for it yet. */
   hasOpenDates?: true
+  /** One date alone is asked about here, and the series has no answer yet. */
+  isSeriesOpen?: true
 }
 
 export type InvitationView =

@@ -121,6 +121,11 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
             }}
           />
           {invitation.reason && <p className="note">{invitation.reason}</p>}
+          {own?.isSeriesOpen && (
+            <p className="note">
+              You have not answered the other dates yet. Choose "Entire series" to answer them all.
+            </p>
+          )}
           {own?.hasOpenDates && <p className="note">A date has changed since you answered. Answer again for it.</p>}
           <AnswerButtons
             given={own?.status}

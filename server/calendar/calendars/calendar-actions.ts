@@ -15,7 +15,7 @@ import { movedExceptions } from '../recurrence/moved-exceptions.ts'
 import { exceptionsAfter, onClockOf } from '../recurrence/series-exceptions.ts'
 import { chosenAlerts, noReminders } from '../reminders/calendar-alerts.ts'
 import { participantsOf } from './calendar-records.ts'
-import { CalendarsJmap } from './calendars.ts'
+import { CalendarsJmap, type Listed } from './calendars.ts'
 import { FILE_FORMS, withFileForms, withoutReminderUids } from './file-forms.ts'
 
 /** Of readings that meet somebody else's change of the very same. */
@@ -96,10 +96,9 @@ export class CalendarActions {
   }
 
   /** What is listed under an id, with the whole event or series behind it, both as they were at one moment. */
-  async selected(id: string, timeZone?: string): Promise<Selected> {
+  async selected(id: string, expected: Listed, timeZone?: string): Promise<Selected> {
     for (let tries = 0; tries < MOST_TRIES; tries++) {
-      const { state, list } = await this.calendars.readEvents([id], timeZone)
-      const row = list.find((each) => each.id === id)
+      const { state, row } = await this.calendars.readListed(id, expected, timeZone)
       if (!row) return { snapshot: { state, list: [] } }
       const baseId = String(row.baseEventId ?? row.id)
       const snapshot = await this.snapshot(baseId)

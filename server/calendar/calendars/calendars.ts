@@ -9,6 +9,7 @@ import { mostObjects } from '../../jmap/limits.ts'
 import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
 import { Failure } from '../../lib/failure.ts'
 import { repairedDates } from '../events/listed-events.ts'
+import { isLocalTime, localTime, stamp } from '../local-time.ts'
 import { asSingle } from '../recurrence/single-dates.ts'
 import { isUnlistedId, seriesOfId, unlistedDates } from '../recurrence/unlisted-date.ts'
 import { needsTaskSource, restoreTaskSource } from '../tasks/task-source.ts'
@@ -18,6 +19,8 @@ const MOST_CALENDARS = 2500
 /** Of readings that meet somebody else's change of the very same. */
 const MOST_TRIES = 5
 const LONGEST_ID = 2048
+/** Of a date from its place in the series, where it is looked for. */
+const FURTHEST_MOVE = { days: 8 }
 
 const NOT_LOADED = 'Calendar data could not load from this server.'
 const AREA: ReadArea = {
@@ -106,6 +109,9 @@ interface EventRead {
   state: string
   list: JsonObject[]
 }
+
+/** Which event, or which date of a series, somebody was shown. */
+export type Listed = { [Name in 'uid' | 'recurrenceId']?: unknown }
 
 export function isCalendarId(value: unknown): value is string {
   return text(value, LONGEST_ID)
@@ -250,11 +256,34 @@ export class CalendarsJmap {
     return { ...read, list }
   }
 
+  /**
+   * Reads what was listed under an id. The main peer counts the dates of a series anew with each write, such as the answer of
+   * a guest: then the id names another date, and the one that is meant is found by its name.
+   */
+  async readListed(
+    id: string,
+    { uid, recurrenceId }: Listed,
+    timeZone = 'UTC',
+  ): Promise<EventRead & { row?: JsonObject }> {
+    const read = await this.readEvents([id], timeZone)
+    const row = read.list.find((each) => each.id === id)
+    const isMeant = (date: JsonObject) => date.uid === uid && date.recurrenceId === recurrenceId
+    if (!this.legacy || !uid || !isLocalTime(recurrenceId) || (row && isMeant(row))) return { ...read, row }
+
+    const after = stamp(localTime(recurrenceId).subtract(FURTHEST_MOVE))
+    const before = stamp(localTime(recurrenceId).add(FURTHEST_MOVE))
+    const query = this.call('CalendarEvent/query', {
+      ...{ filter: { uid, after, before }, timeZone, expandRecurrences: true, limit: mostObjects(this.connection) },
+    })
+    const dates = await this.readEvents(fromAnswer(query, '/ids'), timeZone)
+    const date = dates.list.find(isMeant)
+    return date ? { ...dates, row: date } : { ...read, row }
+  }
+
   /** One event or one date of a series; `expected` tells which one was listed under the id. */
   async event(id: unknown, expected: { uid?: string; recurrenceId?: string } = {}): Promise<EventDetail> {
     if (!isCalendarId(id)) throw new Failure(400, 'INVALID_EVENT', 'Choose an event to view.')
-    const { list } = await this.readEvents([id])
-    const event = list.find((each) => each.id === id)
+    const { row: event } = await this.readListed(id, expected)
     if (!event) throw eventGone()
     const { uid = event.uid, recurrenceId = event.recurrenceId ?? '' } = expected
     if (uid !== event.uid || recurrenceId !== (event.recurrenceId ?? ''))

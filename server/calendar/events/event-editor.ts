@@ -122,7 +122,7 @@ export class EventEditor {
       throw new Failure(400, 'INVALID_EVENT', 'Choose an event to edit.')
     const { calendars } = this.#actions
     this.#actions.expectRights()
-    const { row, base } = await this.#actions.selected(selectionId)
+    const { row, base } = await this.#actions.selected(selectionId, expected)
     if (!row) throw eventGone()
     if (row.uid !== uid || (row.recurrenceId ?? '') !== recurrenceId || base?.uid !== uid) throw eventChanged()
     if (base['@type'] === 'Task') throw isTask()
@@ -313,8 +313,7 @@ export class EventEditor {
     const before = overrideAt(base, recurrenceId)
     if (kind === 'delete' && before?.excluded === true) return { id, unchanged: true }
     if (this.#actions.revisionOf(base) !== revision) throw eventChanged()
-    const { state, list } = await calendars.readEvents([selectionId])
-    const date = list.find((event) => event.id === selectionId)
+    const { state, row: date } = await calendars.readListed(String(selectionId), { uid: base.uid, recurrenceId })
     const isDate =
       date?.uid === base.uid && date?.recurrenceId === recurrenceId && (date?.baseEventId ?? date?.id) === id
     if (!date || !isDate || !(await calendars.areSame([id], snapshot.state, state))) throw eventChanged()

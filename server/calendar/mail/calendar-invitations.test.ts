@@ -183,8 +183,14 @@ describe.each(servers)('$name', (family) => {
     expect(await service().respond(decline)).toMatchObject({ notification: 'requested' })
     expect(await service().respond(decline)).toMatchObject({ unchanged: true })
     expect(mail.sent().slice(sent)).toMatchObject([{ to: [ben.login] }])
-    expect((await open(uid, 'occurrence', start)).view).toMatchObject({ participants: [{ status: 'declined' }] })
-    expect((await open(uid)).view).toMatchObject({ participants: [{ status: 'needs-action' }] })
+    const declined = { participants: [{ status: 'declined', isSeriesOpen: true }] }
+    expect((await open(uid, 'occurrence', start)).view).toMatchObject(declined)
+    const series = await open(uid)
+    expect(series.view).toMatchObject({ participants: [{ status: 'needs-action' }] })
+
+    await service().respond(answer(series.view, 'accepted'))
+    const { participants } = (await open(uid, 'occurrence', start)).view as { participants?: unknown }
+    expect(participants).toEqual([expect.not.objectContaining({ isSeriesOpen: true })])
   })
 
   test.runIf(isMainPeer)(

@@ -190,7 +190,7 @@ export class CalendarInvitations {
     const isNamed = recurrenceId ? typeof recurrenceId === 'string' && LOCAL_TIME.test(recurrenceId) : !isDate
     if (!isCalendarId(selectionId) || !isCalendarId(uid) || !(isDate || scope === 'series') || !isNamed)
       throw invalid('Choose an invitation and response scope.')
-    const { row, base: series, snapshot } = await this.#actions.selected(selectionId)
+    const { row, base: series, snapshot } = await this.#actions.selected(selectionId, { uid, recurrenceId })
     if (row?.uid !== uid || (row.recurrenceId || null) !== (recurrenceId || null) || series?.uid !== uid)
       throw changed()
     if (series['@type'] === 'Task' || series.isOrigin !== false) return undefined
@@ -199,9 +199,12 @@ export class CalendarInvitations {
     const identities = await this.#actions.identities().catch(identitiesMissing)
     const named = ownParticipants(current, ownAddresses(identities))
     if (named.length === 0) return undefined
-    const isWhole = this.#actions.calendars.legacy && !isDate
-    const answered = named.map((participant) => this.#asHeard(participant, current))
-    const participants = isWhole ? answered.map((participant) => withOpenDates(participant, series)) : answered
+    const { legacy } = this.#actions.calendars
+    const participants = named.map((one) => {
+      const participant = this.#asHeard(one, current)
+      if (isDate) return withOpenSeries(participant, series)
+      return legacy ? withOpenDates(participant, series) : participant
+    })
     // Of several dates without their series the main peer changes the first alone.
     const isFirst = !series.recurrenceId || !row.recurrenceId
     const reason = isFirst ? await this.#reason(series, current, isDate) : OTHER_DATE
@@ -313,14 +316,23 @@ export function ownParticipants({ participants }: JsonObject, own: ReadonlySet<s
 
 /** Where exceptions stand alone, the answer to the series has to be given again for those that changed. */
 function withOpenDates(participant: InvitationParticipant, series: JsonObject): InvitationParticipant {
-  const own = calendarAddress(participant.address)
-  const isOpen = ({ excluded, participants }: JsonObject) =>
-    excluded !== true &&
-    Object.values(object(participants) ? participants : {}).some(
-      (place) => object(place) && calendarAddress(place.calendarAddress) === own && statusOf(place) === 'needs-action',
-    )
+  const isOpen = (date: JsonObject) => date.excluded !== true && isUnanswered(participant, date)
   const hasOpenDates = participant.status !== 'needs-action' && Object.values(overridesOf(series)).some(isOpen)
   return { ...participant, ...(hasOpenDates && { hasOpenDates }) }
+}
+
+/** Who opens a new series in the calendar, and answers the date that is shown, has said nothing to the others. */
+function withOpenSeries(participant: InvitationParticipant, series: JsonObject): InvitationParticipant {
+  // Who was asked to single dates has no others.
+  const isSeriesOpen = !series.recurrenceId && isUnanswered(participant, series)
+  return { ...participant, ...(isSeriesOpen && { isSeriesOpen }) }
+}
+
+function isUnanswered({ address }: InvitationParticipant, { participants }: JsonObject): boolean {
+  const own = calendarAddress(address)
+  return Object.values(object(participants) ? participants : {}).some(
+    (place) => object(place) && calendarAddress(place.calendarAddress) === own && statusOf(place) === 'needs-action',
+  )
 }
 
 function participantAt({ participants }: JsonObject, id: string): JsonObject {

@@ -123,7 +123,7 @@ export class CalendarReminders {
     const isNamed = recurrenceId ? isLocalTime(recurrenceId) : !isDate
     if (!isCalendarId(selectionId) || !isCalendarId(uid) || !(isDate || scope === 'series') || !isNamed)
       throw invalid('Choose an event and reminder scope.')
-    const { row, base, snapshot } = await this.#actions.selected(selectionId)
+    const { row, base, snapshot } = await this.#actions.selected(selectionId, expected)
     if (row?.uid !== uid || (row.recurrenceId || null) !== (recurrenceId || null) || base?.uid !== uid) throw changed()
     if (base['@type'] === 'Task') throw new Failure(400, 'REMINDER_IS_TASK', 'Open this item in the task editor.')
     await this.#permit(base)

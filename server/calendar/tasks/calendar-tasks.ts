@@ -67,7 +67,7 @@ export class CalendarTasks {
     const anchor = due || start
     if (!isLocalTime(anchor)) throw changed()
     const [{ row: item, base: stored }, found] = await Promise.all([
-      this.#actions.selected(selectionId, timeZone),
+      this.#actions.selected(selectionId, { uid, recurrenceId }, timeZone),
       this.#actions.calendars.call('CalendarEvent/query', {
         filter: {
           uid,
@@ -89,7 +89,7 @@ export class CalendarTasks {
     if (stored?.uid !== uid || stored['@type'] !== 'Task') throw changed()
     // A server may tell a series and its date alike; only the date is listed among the dates. A task that does not repeat
     // is also known by the id that it is stored under, as reminders name it.
-    if (!found.ids.includes(selectionId) && (item.id !== stored.id || repeats(stored))) throw changed()
+    if (!found.ids.includes(String(item.id)) && (item.id !== stored.id || repeats(stored))) throw changed()
     return this.#view(item, stored)
   }
 

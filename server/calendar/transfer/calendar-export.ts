@@ -74,8 +74,7 @@ export class CalendarExport {
 
   async #one({ id, uid, recurrenceId, scope, calendarId }: CalendarExportOptions): Promise<Selection> {
     if (!uid || !isAbsent(calendarId)) throw invalid('Choose an event or one calendar to download.')
-    const { list } = await this.#actions.calendars.readEvents([id])
-    const row = list.find((each) => each.id === id)
+    const { row } = await this.#actions.calendars.readListed(String(id), { uid, recurrenceId })
     if (row?.uid !== uid || (row.recurrenceId ?? null) !== (recurrenceId ?? null)) throw changed()
     const [entry] = await this.#entries([String(row.baseEventId ?? id)])
     if (entry?.uid !== uid) throw changed()
