@@ -85,7 +85,9 @@ function seriesDates(content: JsonObject, series: Occurrence, standard: boolean)
     .map((date) => (isNamed ? date : { ...date, recurrenceId: undefined }))
   const changed = Object.entries(overrides).flatMap(([date, patch]) => {
     if (patch.excluded === true) return []
-    if (Object.keys(patch).length === 0) return [regularDate(series, date)]
+    // Its own length is not told of an added date.
+    const isAdded = Object.keys(patch).length === 0 || (!standard && Object.keys(patch).join() === 'duration')
+    if (isAdded) return [regularDate(series, date)]
     if (standard) return [effectiveDate(content, series, date, patch)]
     const exception = thinDate(series, date, patch)
     // Each has a count of its versions; where they differ, the exception does not replace its date.

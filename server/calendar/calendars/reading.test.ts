@@ -12,7 +12,7 @@ beforeEach(() => {
 })
 afterAll(() => Promise.all(servers.map(({ mail }) => mail.close())))
 
-describe.each(servers)('$name', ({ mail, connection, put }) => {
+describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
   const account = mail.account(anna.login)
   const calendars = () => new CalendarsJmap(connection, account.id)
 
@@ -97,6 +97,18 @@ describe.each(servers)('$name', ({ mail, connection, put }) => {
     const found = await all('2029-05-14T00:00:00', '2029-05-16T00:00:00')
     expect(times(found).sort()).toEqual(['05-14T08:00 A', '05-15T08:00 B', '05-15T08:00 Gone'])
     expect(found.map(({ recurrenceId, start }) => recurrenceId === start)).toEqual([true, true, true])
+  })
+
+  test('lists the dates that phones add with a length, and none on a day that they leave out', async () => {
+    const times = ['DTSTART;TZID=Europe/Berlin:20280501T100000', 'DURATION:PT1H', 'RRULE:FREQ=DAILY;COUNT=3']
+    const changes = ['RDATE;TZID=Europe/Berlin;VALUE=PERIOD:20280506T120000/PT2H', 'EXDATE;VALUE=DATE:20280502']
+    await putFile(['BEGIN:VEVENT', 'UID:phone', 'SUMMARY:Shift', ...times, ...changes, 'END:VEVENT'])
+    const found = await all('2028-05-01T00:00:00', '2028-05-10T00:00:00')
+    expect(found.map(({ start, duration }) => `${start.slice(8, 13)} ${duration}`)).toEqual([
+      '01T10 PT1H',
+      '03T10 PT1H',
+      '06T12 PT2H',
+    ])
   })
 
   test('tells the web pages of an event once each, also for a date that has moved', async () => {

@@ -4,7 +4,7 @@ import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { othersTurn } from '../../lib/others-turn.ts'
 import { repeats } from '../calendars/calendar-records.ts'
 import { inZone, placed } from '../local-time.ts'
-import { dateOfSeries } from '../recurrence/series-dates.ts'
+import { dateOfSeries, isAddedDate } from '../recurrence/series-dates.ts'
 import { onClockOf } from '../recurrence/series-exceptions.ts'
 import { asSingle } from '../recurrence/single-dates.ts'
 import { taskOccurrence, unverifiedOccurrence } from '../tasks/task-occurrences.ts'
@@ -79,9 +79,10 @@ function repaired(row: JsonObject, source: JsonObject, listed: ListedDates): Jso
   const patch = overrideAt(source, row.recurrenceId)
   const isTask = source['@type'] === 'Task'
   // The first date of a series without a rule is listed all the same.
-  if (patch?.excluded === true) return undefined
+  if (patch?.excluded === true || isOnDayLeftOut(row, source)) return undefined
   if (standsAlone && !isTask && patch && Object.keys(patch).length > 0) {
-    return isSuperseded(row, source, patch, properties) ? undefined : wholeException(row, source, patch)
+    const isListedBeside = !isAddedDate(patch) && isSuperseded(row, source, patch, properties)
+    return isListedBeside ? undefined : wholeException(row, source, patch)
   }
   // Who has answered for one day of an all-day series stands in an exception that the series does not tell.
   if (standsAlone && !isTask && row.title === undefined && source.title)
@@ -99,6 +100,12 @@ function repaired(row: JsonObject, source: JsonObject, listed: ListedDates): Jso
     showWithoutTime: patch?.showWithoutTime ?? source.showWithoutTime ?? false,
     timeZone: zone ?? null,
   }
+}
+
+/** Some programs leave out a whole day of a series with times: it has no date at midnight that could be meant. */
+function isOnDayLeftOut({ recurrenceId }: JsonObject, source: JsonObject): boolean {
+  const midnight = `${String(recurrenceId).slice(0, 10)}T00:00:00`
+  return overrideAt(source, midnight)?.excluded === true && !datesAmong(source, [midnight]).has(midnight)
 }
 
 /** Only the row knows of a zone that one date of a task has for itself. What is only due is always listed in UTC. */

@@ -64,5 +64,10 @@ export function withAnswers(series: JsonObject, patch: OverridePatch): OverrideP
 
 /** The server's own time stamp says nothing. */
 function changesAnything(patch: OverridePatch): boolean {
-  return Object.keys(patch).some((name) => name !== 'updated')
+  return Object.keys(patch).some((name) => name !== 'updated') && !isAddedDate(patch)
+}
+
+/** Whether a date was added to a series with a length of its own: all other exceptions have a time stamp there. */
+export function isAddedDate(patch: OverridePatch): boolean {
+  return Object.keys(patch).join() === 'duration'
 }
