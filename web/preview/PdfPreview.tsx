@@ -299,17 +299,23 @@ async function renderPage(
   canvas.height = Math.floor(viewport.height * ratio)
   canvas.style.width = `${viewport.width}px`
   canvas.style.height = `${viewport.height}px`
+  const annotations = await shownAnnotations(page)
+  signal.throwIfAborted()
+  // Some programs write down what was filled in and leave the drawing of it to the viewer.
+  for (const { id, fieldType, fieldValue: value, hasAppearance } of annotations)
+    if (['Tx', 'Ch'].includes(fieldType!) && value?.length && !hasAppearance)
+      pdf.annotationStorage.setValue(id, { value })
   const rendering = page.render({
     canvas,
     viewport,
     transform: ratio === 1 ? undefined : [ratio, 0, 0, ratio, 0, 0],
     // What people have filled in, signed and remarked. Nothing of it can be pressed.
-    annotationMode: AnnotationMode.ENABLE,
+    annotationMode: AnnotationMode.ENABLE_STORAGE,
     background: '#ffffff',
   })
   signal.addEventListener('abort', () => rendering.cancel(), { once: true })
   await rendering.promise
-  const texts = [await readText(page), await readEntries(page)]
+  const texts = [await readText(page), entriesOf(annotations)]
   return texts.filter(Boolean).join('\n').slice(0, LONGEST_TEXT)
 }
 
@@ -325,15 +331,25 @@ async function readText(page: PDFPageProxy): Promise<string> {
 }
 
 interface Annotation {
+  id: string
+  annotationFlags: number
+  hasAppearance: boolean
   fieldType?: string
-  fieldValue?: unknown
+  fieldValue?: string | string[] | null
   password?: boolean
   contentsObj?: { str: string }
 }
 
-/** What people have filled in and remarked is no part of the page's own text, and a note is drawn as a mere sign. */
-async function readEntries(page: PDFPageProxy): Promise<string> {
+/** The flags of an annotation that is not for the eye (ISO 32000-2, table 167). */
+const UNSEEN = 0b100010
+
+async function shownAnnotations(page: PDFPageProxy): Promise<Annotation[]> {
   const annotations: Annotation[] = await page.getAnnotations()
+  return annotations.filter(({ annotationFlags }) => !(annotationFlags & UNSEEN))
+}
+
+/** What people have filled in and remarked is no part of the page's own text, and a note is drawn as a mere sign. */
+function entriesOf(annotations: Annotation[]): string {
   const texts = annotations.flatMap(({ fieldType, fieldValue, password, contentsObj }) => {
     if (!fieldType) return contentsObj?.str
     return fieldType === 'Btn' || password ? [] : fieldValue
