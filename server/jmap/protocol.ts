@@ -16,6 +16,8 @@ const LONGEST_PROBLEM = 32_768
 const BUSY = 'The mail server is busy. Wait before trying again.'
 /** How a kept connection ends that the other side has closed. */
 export const CLOSED = ['UND_ERR_SOCKET', 'ECONNRESET', 'EPIPE']
+/** How a connection fails before anything can be sent over it. */
+const UNREACHED = ['ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN', 'UND_ERR_CONNECT_TIMEOUT']
 const LOOPBACK_HOSTS = new Set(['localhost', '127.0.0.1', '[::1]'])
 
 /**
@@ -145,6 +147,7 @@ async function send(url: string, options: RequestOptions, fetcher: Fetcher, time
       'The mail server could not be reached. Check its address and TLS configuration.',
     )
     if (CLOSED.includes(errorCode(error))) failure.closed = true
+    if (UNREACHED.includes(errorCode(error))) failure.unreached = true
     throw failure
   }
 }

@@ -7,6 +7,8 @@ export class Failure extends Error {
   upstreamStatus?: number
   /** The connection ended before anything of an answer came: a kept one can close just as it is used again. */
   closed?: true
+  /** No connection came about, so the mail server knows nothing of the request. */
+  unreached?: true
   /** The size of the file whose requested range cannot be served. */
   size?: number
   /** Seconds after which the mail server will answer again, when it says so. */

@@ -21,7 +21,7 @@ const REFUSALS = [
 /** What became of the one attempt to submit a reserved revision. */
 export type Attempt =
   | { kind: 'submitted'; id: string; filed: boolean }
-  /** The server has judged the message and will not send it. */
+  /** The server will not send the message. */
   | { kind: 'rejected'; error: JsonObject }
   /** The request was turned away before anything happened. */
   | { kind: 'turned away' }
@@ -30,7 +30,8 @@ export type Attempt =
 /** Reads the answer to the submission of a message. */
 export function attempted(responses: unknown[], accountId: string, emailId: string): Attempt {
   const outcome = methodOutcome(responses, 'EmailSubmission/set', accountId, SUBMISSION_CALL)
-  if (outcome.kind === 'error' && REFUSALS.includes(outcome.type)) return { kind: 'turned away' }
+  if (outcome.kind === 'error' && REFUSALS.includes(outcome.type))
+    return { kind: 'rejected', error: { type: outcome.type } }
   if (outcome.kind !== 'answer') return { kind: 'unknown' }
   const created = outcomeOf(outcome.args, 'created', SEND)?.value
   if (object(created) && text(created.id))
@@ -47,9 +48,9 @@ function filedAsSent(responses: unknown[], accountId: string, emailId: string): 
   return update.kind === 'answer' && outcomeOf(update.args, 'updated', emailId) !== undefined
 }
 
-/** Whether the mail server refused the whole request, so that nothing in it was done. */
+/** Whether the mail server refused the whole request or never got it, so that nothing in it was done. */
 export function turnedAway(error: unknown): boolean {
   if (!(error instanceof Failure)) return false
-  const { status, upstreamStatus = 0 } = error
-  return status === 401 || status === 429 || (upstreamStatus >= 400 && upstreamStatus < 500)
+  const { status, upstreamStatus = 0, unreached = false } = error
+  return unreached || status === 401 || status === 429 || (upstreamStatus >= 400 && upstreamStatus < 500)
 }

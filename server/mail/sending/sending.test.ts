@@ -79,7 +79,7 @@ describe('sending', () => {
   test.each<[string, Fault, string, string]>([
     ['a lost answer', { at: 'EmailSubmission/set', effect: 'apply-then-drop' }, 'SEND_UNCERTAIN', 'accepted'],
     ['a lost request', { at: 'EmailSubmission/set', effect: 'drop' }, 'SEND_UNCERTAIN', 'unknown'],
-    ['a busy server', { at: 'EmailSubmission/set', effect: 'status', status: 429 }, 'SEND_UNCERTAIN', 'not-started'],
+    ['a busy server', { at: 'EmailSubmission/set', effect: 'status', status: 429 }, 'SEND_REJECTED', 'not-started'],
     [
       'a reservation that cannot be read',
       { at: 'Email/get', skip: 1, effect: 'drop', times: 2 },
@@ -156,6 +156,23 @@ describe('sending', () => {
     })
     await expect(sending(draft)).rejects.toMatchObject({ code: 'SEND_UNCERTAIN' })
     expect(await status(draft)).toEqual({ status: 'unknown' })
+  })
+
+  test.each([
+    ['takes no more for a while', async () => new Response('', { status: 429, headers: { 'retry-after': '30' } })],
+    ['cannot be reached', () => fetch('http://127.0.0.1:2/')],
+  ])('can be tried again after the mail server %s', async (_, refused) => {
+    const draft = await saved()
+    let isAway = false
+    const fetcher: Fetcher = (url, init) => {
+      isAway ||= String(init.body).includes('EmailSubmission/set')
+      return isAway ? refused() : fetch(url, init)
+    }
+    const sending = new SubmissionJmap(changedConnection(service, { fetcher }), accountId)
+    await expect(sending.send(draft, mail.clock.now())).rejects.toMatchObject({ code: 'SEND_UNCERTAIN' })
+    expect(await status(draft)).toEqual({ status: 'not-started' })
+    await send(draft)
+    expect(copies(draft)).toBe(1)
   })
 
   const nobody = 'nobody@tavro.test'

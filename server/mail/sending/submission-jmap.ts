@@ -5,6 +5,7 @@ import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { underWay } from '../../jmap/joint-reads.ts'
 import { callMethod, postMethods } from '../../jmap/method-call.ts'
+import { perSignIn } from '../../jmap/sign-in-memory.ts'
 import { Failure } from '../../lib/failure.ts'
 import { dateAhead } from '../drafts/draft-input.ts'
 import { type DraftJmap, filesTimeout } from '../drafts/draft-jmap.ts'
@@ -34,6 +35,10 @@ const HANDING_OVER = 30_000
 const MOST_RETURNS = 4
 /** What a draft is refused for when it is no longer as it was read. */
 const OVERTAKEN = ['DRAFT_CHANGED', 'UNSUPPORTED_DRAFT']
+
+const TURNED_AWAY = 'The mail server takes no messages just now. Nothing was sent. Try again later.'
+/** Drafts that stay reserved although nothing was submitted, since the mail server could not be told. */
+const unsubmitted = perSignIn(() => new Set<string>())
 
 type Revision = Pick<StoredDraft, 'id' | 'draftId'>
 
@@ -84,8 +89,10 @@ export class SubmissionJmap {
   /** How a revision stands. A message that reached nobody is a draft again before anybody is told so. */
   async status(id: unknown, draftId: unknown, now: number): Promise<SendStatus> {
     const standing = await this.#submissions.status(id, draftId, now)
-    if (standing.status !== 'undeliverable') return standing
-    return this.#takenBack({ id: String(id), draftId: String(draftId) }, standing, now)
+    const revision = { id: String(id), draftId: String(draftId) }
+    if (standing.status === 'undeliverable') return this.#takenBack(revision, standing, now)
+    const isOurs = standing.status === 'unknown' && this.#unsubmitted.delete(this.#nameOf(revision))
+    return isOurs && (await this.#givenBack(revision)) ? this.status(id, draftId, now) : standing
   }
 
   /** Makes the one attempt to submit a reserved draft. */
@@ -102,13 +109,11 @@ export class SubmissionJmap {
       if (needsReading) throw sendUncertain()
       return accepted(attempt)
     }
-    const released = attempt.kind !== 'unknown' && (await this.#release(draft))
-    if (attempt.kind === 'rejected' && released) {
-      const recipients = [...draft.to, ...draft.cc, ...draft.bcc].map(({ email }) => email)
-      const { server } = this.#drafts.mail.connection
-      throw refusedSubmission(attempt.error, recipients, { isScheduled: heldUntil !== undefined, server })
-    }
-    throw sendUncertain()
+    if (attempt.kind === 'unknown' || !(await this.#givenBack(draft))) throw sendUncertain()
+    if (attempt.kind === 'turned away') throw sendRejected(TURNED_AWAY)
+    const recipients = [...draft.to, ...draft.cc, ...draft.bcc].map(({ email }) => email)
+    const { server } = this.#drafts.mail.connection
+    throw refusedSubmission(attempt.error, recipients, { isScheduled: heldUntil !== undefined, server })
   }
 
   /** Reads all that a draft needs to be sent as it is, and checks it. */
@@ -164,17 +169,34 @@ export class SubmissionJmap {
     throw sendUncertain()
   }
 
-  /** Gives a reservation back. Only its holder may, and only when nothing was submitted. */
-  async #release({ id, draftId }: Revision): Promise<boolean> {
+  get #unsubmitted(): Set<string> {
+    return unsubmitted(this.#drafts.mail.connection.session)
+  }
+
+  #nameOf({ id }: Revision): string {
+    return `${this.#drafts.mail.account.id} ${id}`
+  }
+
+  /** Gives back a reservation under which nothing was submitted: now, or when somebody asks for the draft again. */
+  async #givenBack(revision: Revision): Promise<boolean> {
+    const released = await this.#release(revision)
+    if (released === false) this.#unsubmitted.add(this.#nameOf(revision))
+    return released === true
+  }
+
+  /**
+   * Gives a reservation back. Only its holder may, and only when nothing was submitted. Nothing when it may have been
+   * given back, and somebody else may hold it by now.
+   */
+  async #release({ id, draftId }: Revision): Promise<boolean | undefined> {
     let unanswered: string | undefined
     for (let tries = 0; tries < MOST_RELEASES; tries++) {
       try {
         const now = await this.#drafts.marks(id, draftId)
         if (!now?.keywords.includes(SEND_PENDING)) return true
-        // It may have been given back, and somebody else holds it by now.
-        if (unanswered !== undefined && unanswered !== now.state) return false
+        if (unanswered !== undefined && unanswered !== now.state) return undefined
         await this.#drafts.update(id, now.state, { [`keywords/${SEND_PENDING}`]: null }).catch((error: Failure) => {
-          if (error.code !== 'DRAFT_CHANGED') unanswered = now.state
+          if (error.code !== 'DRAFT_CHANGED' && !turnedAway(error)) unanswered = now.state
           throw error
         })
         return true
@@ -182,7 +204,7 @@ export class SubmissionJmap {
         // Mail that arrives meanwhile or a lost answer: the next read tells how the revision stands.
       }
     }
-    return false
+    return unanswered === undefined ? false : undefined
   }
 
   async #submit({ id, files }: StoredDraft, args: JsonObject): Promise<Attempt> {
@@ -266,7 +288,8 @@ export async function sendStatus(
   now: number,
 ): Promise<SendStatus> {
   const standing = await new Submissions(connection, accountId).status(id, draftId, now)
-  if (standing.status !== 'undeliverable') return standing
+  const isSettled = standing.status !== 'undeliverable' && unsubmitted(connection.session).size === 0
+  if (isSettled) return standing
   return new SubmissionJmap(connection, accountId).status(id, draftId, now)
 }
 
