@@ -48,7 +48,8 @@ export function storedCard(given: JsonObject): JsonObject {
     throw invalidProperties('Pictures cannot be blobs.', 'media')
   }
   if (sizeOf(given) > LARGEST) throw invalidProperties('The card is too large.')
-  const card = regrouped(Object.fromEntries(Object.entries(given).filter(([name, value]) => isKept(name, value))))
+  const kept = Object.fromEntries(Object.entries(given).filter(([name, value]) => isKept(name, value)))
+  const card = regrouped(withOtherName(kept))
   const isDerived = !object(card.name) || typeof card.name.full !== 'string'
   const name = storedName(object(card.name) ? card.name : {})
   const { addresses, vCard: split } = withSplitAddresses(card)
@@ -68,6 +69,16 @@ export function storedCard(given: JsonObject): JsonObject {
     onlineServices: services.length > 0 ? Object.fromEntries(services) : undefined,
     vCard,
   })
+}
+
+/** Of two names the one that was kept beside the card comes first in its vCard, and counts when that is read again. */
+function withOtherName(card: JsonObject): JsonObject {
+  const { name, vCard } = card
+  const rows = object(vCard) && Array.isArray(vCard.properties) ? vCard.properties : []
+  const other = rows.findIndex((row) => Array.isArray(row) && row[0] === 'fn')
+  if (!object(name) || !object(vCard) || other < 0) return card
+  const properties = rows.with(other, ['fn', {}, 'unknown', name.full])
+  return { ...card, name: { ...name, full: rows[other][3] }, vCard: { ...vCard, properties } }
 }
 
 /** How the parts of a card were written that it still has. */

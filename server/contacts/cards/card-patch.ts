@@ -26,7 +26,7 @@ export function cardPatch(card: JsonObject, { vCard: given, ...wanted }: JsonObj
   const told = ENTRIES.filter((name) => paths.some((path) => path.startsWith(`${name}/`)))
   const members = [...new Set([...changed, ...told])].map((name) => [name, after[name] ?? null])
   const { vCard, ...written } = asPhoneGroup(withLabelLines({ ...Object.fromEntries(members), vCard: extras }))
-  return { ...memberPatch(written), ...(isSame(objectOf(card.vCard), vCard) ? {} : { vCard }) }
+  return { ...memberPatch(written), ...(card.vCard || Object.keys(extras).length > 0 ? { vCard } : {}) }
 }
 
 /** What the vCard of a card holds beside JSContact after a change, with what the change itself brings along. */

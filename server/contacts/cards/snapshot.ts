@@ -2,6 +2,7 @@ import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { foundObjects, invalidAnswer } from '../../jmap/answers.ts'
 import type { ContactsJmap, StoredCard } from './contacts-jmap.ts'
 import { withSharedLabels } from './entry-groups.ts'
+import { withOneName } from './one-name.ts'
 import { withPhoneGroup } from './phone-groups.ts'
 
 interface ContactSnapshot {
@@ -34,7 +35,7 @@ export async function contactSnapshot(contacts: ContactsJmap, ids: string[]): Pr
     notFound: [...(Array.isArray(answer.notFound) ? answer.notFound : []), ...gone.map(({ id }) => id)],
     list: found.map(({ vCard: _, ...card }) => {
       const vCard = extras.get(card.id)
-      return object(vCard) ? withSharedLabels(withPhoneGroup({ ...card, vCard })) : card
+      return object(vCard) ? withSharedLabels(withPhoneGroup(withOneName({ ...card, vCard }))) : card
     }),
   }
 }

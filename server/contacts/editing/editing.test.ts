@@ -241,6 +241,17 @@ describe('an edit', () => {
     })
   })
 
+  test('leaves somebody the name that is shown, also where a program has given two', async () => {
+    const properties = [['fn', {}, 'unknown', 'Old Name']]
+    const view = await opened({ uid: 'twice', name: { full: 'New Name' }, vCard: { properties } })
+    await save(view, { notes: [{ id: 'n', note: 'x' }] })
+    const after = await actions.editor(view.id)
+    expect(after.name).toBe(view.name)
+    await save(after, { name: 'Third Name' })
+    expect((await actions.editor(view.id)).name).toBe('Third Name')
+    expect(content(view.id).vCard).toMatchObject({ properties: [['x-fn', {}, 'unknown', expect.any(String)]] })
+  })
+
   test('moves translations with what they translate, and drops them with it', async () => {
     const view = await opened(
       person('Finn Moe', {

@@ -19,6 +19,7 @@ import { originsIn, withLabelLines } from '../cards/card-patch.ts'
 import { contactSummary, SUMMARY_PROPERTIES } from '../cards/contact-summary.ts'
 import { ContactsJmap, type StoredCard } from '../cards/contacts-jmap.ts'
 import { canonicalJson, contactFingerprint } from '../cards/fingerprint.ts'
+import { withOneName } from '../cards/one-name.ts'
 import { asPhoneGroup } from '../cards/phone-groups.ts'
 import { contactSnapshot } from '../cards/snapshot.ts'
 import { checkedVcard, checkUid, invalidFile, portableInput, recordError } from './contact-file.ts'
@@ -206,7 +207,8 @@ export class ContactImport {
  * A card with how its vCard wrote the entries: the labels of phones, and a birthday without a year, for which phones would
  * show the year 1604. An old version would change all the rest.
  */
-function storable({ vCard, ...card }: JsonObject & { uid: string }): JsonObject & { uid: string } {
+function storable(given: JsonObject & { uid: string }): JsonObject & { uid: string } {
+  const { vCard, ...card } = withOneName(given)
   const rows = preservedRows({ vCard }).filter(
     (row) => Array.isArray(row) && String(row[0]).toLowerCase() !== 'version',
   )
