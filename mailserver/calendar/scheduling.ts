@@ -8,6 +8,7 @@ import type { CalendarEvent } from '../store/calendars.ts'
 import type { Store } from '../store/store.ts'
 import { invitationMail } from './invitation-mail.ts'
 import { occurrencesOf, spanOf } from './occurrences.ts'
+import { namedByTime } from './stored-event.ts'
 
 type Scheduled = Pick<CalendarEvent, 'content' | 'isOrigin'>
 
@@ -396,6 +397,7 @@ function answeredDate(content: JsonObject, { date, guest, sequence }: Required<A
         },
         sequence,
         updated,
+        ...(content.showWithoutTime === true && { iCalendar: namedByTime(date) }),
       }
   return { ...content, recurrenceOverrides: { ...overrides, [date]: exception } }
 }

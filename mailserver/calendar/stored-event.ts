@@ -271,15 +271,26 @@ function withoutLosses(content: JsonObject): JsonObject {
     const { '@type': type, uid, showWithoutTime } = content
     return { '@type': type, uid, showWithoutTime, start: date, recurrenceId: date, ...overrides[date] }
   }
-  if (!Object.values(overrides).some((patch) => 'timeZone' in patch)) return content
-  const shown = Object.entries(overrides).map(([key, { timeZone: _, ...patch }]) => [key, patch])
+  if (!Object.values(overrides).some((patch) => 'timeZone' in patch || isNamedByTime(patch))) return content
+  const shown = Object.entries(overrides).map(([key, { timeZone: _, iCalendar: __, ...patch }]) => [key, patch])
   return { ...content, recurrenceOverrides: Object.fromEntries(shown) }
+}
+
+/** How an answer names the day that it is for, until the next write. */
+export const namedByTime = (date: string) => ({
+  name: 'vevent',
+  properties: [['recurrence-id', {}, 'date-time', date.replace(/[-:]/g, '')]],
+})
+
+function isNamedByTime({ iCalendar }: JsonObject): boolean {
+  const rows = object(iCalendar) && Array.isArray(iCalendar.properties) ? iCalendar.properties : []
+  return rows.some((row) => Array.isArray(row) && row[0] === 'recurrence-id')
 }
 
 /** The exception that hides its series, if there is one. */
 export function hidingDate(content: JsonObject): string | undefined {
   const changed = Object.entries(overridesOf(content)).filter(
-    ([, patch]) => patch.excluded !== true && Object.keys(patch).length > 0,
+    ([, patch]) => patch.excluded !== true && Object.keys(patch).length > 0 && !isNamedByTime(patch),
   )
   const allDay = content.showWithoutTime === true
   return changed.find(([, patch]) => allDay || patch.showWithoutTime === true)?.[0]

@@ -24,10 +24,32 @@ export async function withFileForms(
   const after = { ...entry, ...patch }
   const isPassingOver = isTelling && entry.isOrigin === true && hasDeclined(after)
   const isRetimed = !isOnSameClock(entry, after)
-  if (!isPassingOver && !isRetimed && !hasPointOnMap(entry)) return patch
+  if (!isPassingOver && !isRetimed && !hasPointOnMap(entry)) return withNamedDays(entry, patch)
   const stored = await read()
   const forms = { ...withPlaceNames(stored), ...(isRetimed && withOwnTimes(stored)) }
-  return mergeOverride(forms, isPassingOver ? tellingDeclined(entry, patch, stored) : patch)
+  return mergeOverride(forms, withNamedDays(entry, isPassingOver ? tellingDeclined(entry, patch, stored) : patch))
+}
+
+/**
+ * A change of an all-day series in which somebody has answered for single days. The main peer names these by their date and
+ * cannot read that again: it would show one of them in place of the series, and change nothing else from then on. By its
+ * time it finds them.
+ */
+function withNamedDays(entry: JsonObject, patch: JsonObject): JsonObject {
+  const after = { ...entry, ...patch }
+  const overrides = Object.entries(overridesOf(after))
+  const isChanged = (exception: JsonObject) => exception.excluded !== true && Object.keys(exception).length > 0
+  if (!takesWholeDays(after) || !overrides.some(([, exception]) => isChanged(exception))) return patch
+  const named = overrides.map(([date, exception]) => {
+    const { convertedProperties, ...form } = fileForm(exception)
+    const iCalendar = {
+      ...{ name: 'vevent', ...form },
+      convertedProperties: { ...(object(convertedProperties) && convertedProperties), recurrenceId: { name: 'x-day' } },
+      properties: [['recurrence-id', {}, 'date-time', date.replace(/[-:]/g, '')]],
+    }
+    return [date, isChanged(exception) ? { ...exception, iCalendar } : exception]
+  })
+  return { ...patch, recurrenceOverrides: Object.fromEntries(named) }
 }
 
 function isOnSameClock(before: JsonObject, after: JsonObject): boolean {

@@ -165,6 +165,24 @@ test('a new title reaches the guests also after a single date was changed', asyn
   told()
 })
 
+test('an all-day series stays whole when a guest does not come on one of its days', async () => {
+  const days = { allDay: true, start: '2032-05-03T00:00:00', end: '2032-05-04T00:00:00' }
+  await host.editor.save(choir({ ...days, repeat: { mode: 'weekly', interval: 1, count: 3 }, attendees: [guest(ben)] }))
+  await ben.remove((await ben.dates())[1]!, 'occurrence', true)
+  for (const change of [{ reminder: { mode: 'before', minutes: 10 } }, { title: 'Fair' }, { title: 'Market' }])
+    await host.change(change)
+  const shown = await host.shown()
+  expect(shown.map(([start, duration, title]) => [start!.slice(5, 10), duration, title])).toEqual([
+    ['05-03', 'P1D', 'Market'],
+    ['05-10', 'P1D', 'Market'],
+    ['05-17', 'P1D', 'Market'],
+  ])
+  expect(await ben.shown()).toEqual(shown)
+  await host.change({ kind: 'delete' })
+  await ben.remove((await ben.dates())[0]!, 'series')
+  told()
+})
+
 test('the guests of a series see what the organizer sees, to its end, and get no mail but that', async () => {
   const step = async (receivers: Person[], guests: Person[], starts: string[]) => {
     expect(told()).toEqual(receivers.map(({ login }) => login).sort())
