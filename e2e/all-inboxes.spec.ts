@@ -32,9 +32,7 @@ async function lettersOf(page: Page, count: number): Promise<number[]> {
   return subjects.map((text) => Number(/Letter (\d+)/.exec(text)?.[1]))
 }
 
-test('the inboxes of two servers are one, and one server that stops is named while the other goes on', async ({
-  page,
-}) => {
+async function openBoth(page: Page) {
   const home = await startMailServer({ accounts: [everySecond('home@tavro.test', 1)], rateLimits: false })
   const work = await startMailServer({ accounts: [everySecond('work@tavro.test', 2)], rateLimits: false })
   const tavro = await startTavro([
@@ -48,6 +46,13 @@ test('the inboxes of two servers are one, and one server that stops is named whi
   await signInAt(page, 'Work mail', 'work@tavro.test')
 
   await page.getByRole('button', { name: 'All inboxes' }).click()
+  return { home, work, tavro }
+}
+
+test('the inboxes of two servers are one, and one server that stops is named while the other goes on', async ({
+  page,
+}) => {
+  const { home, work, tavro } = await openBoth(page)
   await expect(page.getByText('Letter 1 of home@tavro.test').first()).toBeVisible()
   expect(await lettersOf(page, 2 * COUNT)).toEqual(Array.from({ length: 2 * COUNT }, (_, index) => index + 1))
 
@@ -58,4 +63,23 @@ test('the inboxes of two servers are one, and one server that stops is named whi
   expect(await lettersOf(page, COUNT)).toEqual(Array.from({ length: COUNT }, (_, index) => 2 * index + 2))
   await tavro.close()
   await work.close()
+})
+
+test('beside the mail of an account its own tags are listed', async ({ page }) => {
+  const { home, work, tavro } = await openBoth(page)
+  await page.getByText('Letter 1 of home@tavro.test').first().click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Tags' }).click()
+  await page.getByLabel('Tag name').fill('Later')
+  await page.getByRole('button', { name: 'Create and apply' }).click()
+  await expect(page.getByLabel('Apply tag Later')).toBeChecked()
+  await page.getByRole('button', { name: 'Done' }).click()
+  const tag = page.getByTitle('Edit Later')
+  for (const [index, count] of [1, 0].entries()) {
+    await page
+      .getByRole('button', { name: /^Inbox/ })
+      .nth(index)
+      .click()
+    await expect(tag).toHaveCount(count)
+  }
+  await Promise.all([tavro.close(), home.close(), work.close()])
 })

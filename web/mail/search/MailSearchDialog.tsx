@@ -7,10 +7,9 @@ import { IconButton } from '../../ui/IconButton.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useForm } from '../../ui/use-form.ts'
 import { useTask } from '../../ui/use-task.ts'
-import { useSource } from '../../workspace/use-workspace.ts'
 import { folderOptions } from '../folder-options.tsx'
 import { accountLabel } from '../folders/folder-form.ts'
-import { tagScope, useAccountTags } from '../tags/use-tags.ts'
+import { useAccountTags, useListedTagScope } from '../tags/use-tags.ts'
 import { useMail } from '../use-mail.ts'
 import { searchCriteria, searchForm } from './search-form.ts'
 import './mail-search-dialog.css'
@@ -22,9 +21,8 @@ const DAY = { type: 'date', min: '1970-01-01', max: '9999-12-31' }
 /** All the ways to narrow a search, and the searches worth keeping. */
 export function MailSearchDialog({ onClose }: { onClose(): void }) {
   const mail = useMail()
-  const source = useSource()
   const { organizationMailboxes: folders } = mail
-  const { tags } = useAccountTags(tagScope(source))
+  const { tags } = useAccountTags(useListedTagScope())
   const form = useForm(() => searchForm(mail.query, mail.searchCriteria, mail.filter))
   const { mailboxId, keyword } = form.values
   const [name, setName] = useState('')

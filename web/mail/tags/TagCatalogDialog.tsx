@@ -23,7 +23,7 @@ import {
   tagDescendants,
   withTagAppearance,
 } from './tag-list.ts'
-import { tagScope, useAccountTags } from './use-tags.ts'
+import { tagScope, useAccountTags, useListedTagScope } from './use-tags.ts'
 import './tag-dialog.css'
 import './tag-dot.css'
 
@@ -47,7 +47,8 @@ export function TagCatalogDialog({ messageId }: { messageId?: string }) {
   const mail = useMail()
   const source = useSource()
   const message = mail.message?.id === messageId ? mail.message : mail.rows.find(({ id }) => id === messageId)
-  const scope = tagScope(source, message)
+  const listed = useListedTagScope()
+  const scope = message ? tagScope(source, message) : listed
   const account = useAccountTags(scope)
   const { catalog, state, tags } = account
   const [form, setForm] = useState(EMPTY)

@@ -7,13 +7,12 @@ import { IconButton } from '../../ui/IconButton.tsx'
 import { NavigationHeading } from '../../ui/NavigationHeading.tsx'
 import { oneOf, storedPreference, useStoredPreference } from '../../ui/stored-preference.ts'
 import { useScopedState } from '../../ui/use-scoped-state.ts'
-import { useSource } from '../../workspace/use-workspace.ts'
 import { TagEditorPopover } from '../dialogs.ts'
 import { visibleRows } from '../tree-rows.ts'
 import { useMail } from '../use-mail.ts'
 import { tagColorStyle } from './tag-colors.ts'
 import { flattenTagTree } from './tag-list.ts'
-import { tagScope, useAccountTags } from './use-tags.ts'
+import { useAccountTags, useListedTagScope } from './use-tags.ts'
 import './tag-dot.css'
 
 const INDENT = 14
@@ -24,7 +23,7 @@ const TAG_NAVIGATION_HIDDEN_KEY = 'tavro.tag-navigation.hidden'
 
 /** The tags of the account in the sidebar. */
 export function TagNavigation() {
-  const scope = tagScope(useSource())
+  const scope = useListedTagScope()
   const filter = useMail((mail) => mail.searchCriteria.keyword)
   const editTags = useMail((mail) => mail.editTags)
   const { tags } = useAccountTags(scope)

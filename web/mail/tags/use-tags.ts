@@ -26,6 +26,13 @@ export function tagScope(source: MailSource, message?: MailMessage): string {
   return message?.origin?.key ?? (workspaceScope(source) || SAMPLE_SCOPE)
 }
 
+/** Names the account whose tags are listed: where all inboxes are together, that of the folder that is shown. */
+export function useListedTagScope(): string {
+  const source = useSource()
+  const origin = useMail(({ mailboxes, folder }) => mailboxes.find(({ id }) => id === folder)?.originKey)
+  return origin ?? tagScope(source)
+}
+
 export interface AccountTags {
   catalog: TagCatalogStore
   state: ReturnType<TagCatalogStore['read']>
