@@ -12,7 +12,10 @@ import {
 } from './connection-state.ts'
 
 const session = (connectionId: string, username: string, connectionVersion = `${connectionId}-1`) =>
-  ({ connectionId, connectionVersion, serverId: 'home', username, primaryAccountId: 'a' }) as PublicSession
+  ({
+    ...{ connectionId, connectionVersion, serverId: 'home', username, primaryAccountId: 'a' },
+    accounts: [{ id: 'a', name: username }],
+  }) as PublicSession
 const mira = session('default', 'mira')
 const jonas = session('second', 'jonas')
 const signedIn = opened(opened(initialState(null, []), jonas), mira)
@@ -52,6 +55,14 @@ test('a list that says nothing new keeps the records, so that no mail loads agai
   expect(refreshed.active).toBe(mira)
   expect(connectionList(refreshed)).toEqual([jonas, mira])
   expect(connectionList(refreshed)[1]).toBe(mira)
+})
+
+test('an account that is shared no longer is left, but not while something is written there', () => {
+  const shared = { ...mira, accounts: [...mira.accounts, { id: 'shared' }] } as PublicSession
+  const inShared = opened(signedIn, shared, 'shared')
+  expect(listed(inShared, [structuredClone(shared), jonas]).accountId).toBe('shared')
+  expect(listed(inShared, [mira, jonas], true).accountId).toBe('shared')
+  expect(listed(inShared, [mira, jonas]).accountId).toBe('a')
 })
 
 test('another mailbox that took the place of the shown one does not slip in', () => {

@@ -149,14 +149,22 @@ export function opened(state: ConnectionState, session: PublicSession, accountId
   }
 }
 
-/** The server told which connections there are. Expired ones, which it has forgotten, stay listed to be renewed. */
-export function listed(state: ConnectionState, items: PublicSession[]): ConnectionState {
+/**
+ * The server told which connections there are. Expired ones, which it has forgotten, stay listed to be renewed. An account
+ * that is shared no longer is left for the user's own, unless something there would be lost.
+ */
+export function listed(state: ConnectionState, items: PublicSession[], isWorkHeld = false): ConnectionState {
   const expired = state.sessions.filter(
     (session) => isExpired(state, session) && !items.some((item) => sameConnection(item, session)),
   )
   const sessions = [...items.map((item) => held(state, item)), ...expired]
   const renewed = sessions.find((session) => state.active && sameSignIn(session, state.active))
-  return { ...withSessions(state, sessions), active: renewed ?? state.active }
+  const isGone = renewed && !isWorkHeld && !renewed.accounts.some(({ id }) => id === state.accountId)
+  return {
+    ...withSessions(state, sessions),
+    active: renewed ?? state.active,
+    accountId: isGone ? renewed.primaryAccountId : state.accountId,
+  }
 }
 
 /**

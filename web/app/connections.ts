@@ -431,7 +431,7 @@ export class Connections extends Store<ConnectionState> {
     const { active } = this.state
     const items = await readConnections(signal)
     // A list from before a sign-in or a sign-out would undo it here.
-    if (!signal?.aborted && this.state.active === active) this.set(listed(this.state, items))
+    if (!signal?.aborted && this.state.active === active) this.set(listed(this.state, items, isMailboxHeld()))
   }
 
   #notice(notice: HealthNotice | null): void {
