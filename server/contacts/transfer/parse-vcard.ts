@@ -23,7 +23,7 @@ const ENCODED_BYTES = /(?:=[\dA-F]{2}(?:=\r\n(?==))?)+/gi
 const MEDIA = /^(?:[\w-]+\.)?(?:PHOTO|LOGO|SOUND|KEY)[;:].*(?:\r\n[ \t].*)*/gim
 
 /** A day with hyphens. */
-const DAY = /^((?:[\w-]+\.)?(?:BDAY|ANNIVERSARY|DEATHDATE)(?:;[^:\r\n]*)?:)(\d{4}|--)-?(\d\d)-(\d\d)(.*)/gim
+const DAY = /^((?:[\w-]+\.)?(?:BDAY|ANNIVERSARY|DEATHDATE)(?:;[^:\r\n]*)?:)(\d{4}|--)-?(\d\d?)-(\d\d?)(?!\d)(.*)/gim
 
 /**
  * What the mail server made of the vCards of a person, by the hash of their text. Each costs an upload, of which
@@ -117,7 +117,7 @@ function withPlainDays(text: string): string {
   const isNew = /^VERSION:4/im.test(text)
   return text.replace(DAY, (line, head: string, year: string, month: string, day: string, time: string) => {
     if (/VALUE=TEXT/i.test(head) || !(isNew || year === '--')) return line
-    return head + year + month + day + time.replaceAll(':', '')
+    return head + year + month.padStart(2, '0') + day.padStart(2, '0') + time.replaceAll(':', '')
   })
 }
 

@@ -141,6 +141,7 @@ describe('an import', () => {
 
   test.each([
     ['4.0', 'BDAY:1984-01-02', { year: 1984, month: 1, day: 2 }],
+    ['4.0', 'BDAY:1984-1-2', { year: 1984, month: 1, day: 2 }],
     ['4.0', 'item1.BDAY;VALUE=date-and-or-time:1984-01-02T10:11:12Z', { utc: '1984-01-02T10:11:12Z' }],
     ['3.0', 'BDAY:--01-02', { month: 1, day: 2 }],
     ['3.0', 'BDAY:1984-01-02', { year: 1984, month: 1, day: 2 }],
