@@ -333,6 +333,7 @@ test.describe('with a place for the originals', () => {
     await merge.getByRole('button', { name: 'Review selected contacts' }).click()
     await expect(merge).toContainText('No conflicting fields.')
     await expect(merge).toContainText('Studio (group)')
+    await expect(merge).toContainText('The combined contact will be in')
     await merge.getByRole('button', { name: 'Apply contact updates' }).click()
     await merge.getByRole('button', { name: 'Review duplicate removal' }).click()
     await merge.getByLabel(/^I reviewed these contacts/).check()

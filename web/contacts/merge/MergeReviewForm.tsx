@@ -78,7 +78,9 @@ interface ReviewedProps {
 }
 
 function Reviewed({ run, review, disabled }: ReviewedProps) {
-  const { conflicts, references, referenceCount, combined } = review
+  const { contacts, conflicts, references, referenceCount, combined } = review
+  const books = useStore(useContacts(), (state) => state.books)
+  const places = books.filter(({ id }) => contacts.some(({ addressBookIds }) => addressBookIds.includes(id)))
   return (
     <>
       <h3>Resolve differences</h3>
@@ -86,7 +88,7 @@ function Reviewed({ run, review, disabled }: ReviewedProps) {
         <p>No conflicting fields. Distinct emails, numbers and other collection entries will be combined.</p>
       )}
       {conflicts.map((conflict) => (
-        <Conflict key={conflict.key} run={run} conflict={conflict} contacts={review.contacts} disabled={disabled} />
+        <Conflict key={conflict.key} run={run} conflict={conflict} contacts={contacts} disabled={disabled} />
       ))}
       <h3>
         {referenceCount} related {referenceCount === 1 ? 'record' : 'records'} to update
@@ -98,6 +100,12 @@ function Reviewed({ run, review, disabled }: ReviewedProps) {
           </li>
         ))}
       </ul>
+      {places.length > 1 && (
+        <p>
+          The combined contact will be in {places.map(({ name }) => name).join(', ')}. Whoever shares one of these
+          address books sees all of it.
+        </p>
+      )}
       <details>
         <summary>Combined record preview</summary>
         <pre className="merge-value">{displayValue(combined)}</pre>
