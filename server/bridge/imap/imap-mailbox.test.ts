@@ -116,6 +116,15 @@ test('ranges are read in their order, unless they name more messages than there 
   await expect(hostile.mailbox.search('INBOX', all)).rejects.toMatchObject({ kind: 'limit' })
 })
 
+test.each([
+  ['says what the flags are now', ['* 2 FETCH (FLAGS (x) UID 5 MODSEQ (9))'], []],
+  ['says that somebody was first', ['OK [MODIFIED 5] Done'], [5]],
+  ['compares first and writes later, so that it says nothing', ['OK Done'], [5]],
+])('whoever wants to be the first to set a flag has done so where the server %s', async (_, answer, left) => {
+  const { mailbox } = await mailboxAt({ 'UID STORE': answer }, 'IMAP4rev1 CONDSTORE')
+  expect(await mailbox.store('INBOX', [5], { add: ['x'], unchangedSince: '8', isFirst: true })).toEqual(left)
+})
+
 test('a large folder is opened once, and looked at again from then on', async () => {
   const { mailbox, commands } = await mailboxAt({ SELECT: ['* 90000 EXISTS', '* OK [UIDVALIDITY 7] x'] })
   await mailbox.search('INBOX', all)

@@ -230,13 +230,14 @@ export class ImapSession {
 
   async store(path: string, uids: readonly number[], change: FlagChange): Promise<number[]> {
     await this.#open(path)
-    const { add = [], remove = [] } = change
+    const { add = [], remove = [], isFirst } = change
     let { unchangedSince } = change
     const lost = new Set<number>()
     for (const [sign, flags] of [['+', add] as const, ['-', remove] as const]) {
       const open = uids.filter((uid) => !lost.has(uid))
       if (flags.length === 0 || open.length === 0) continue
-      for (const uid of await this.#flag(sign, open, flags, unchangedSince)) lost.add(uid)
+      const left = await this.#flag(sign, open, flags, { unchangedSince, isFirst: isFirst && sign === '+' })
+      for (const uid of left) lost.add(uid)
       // The first command has changed them itself.
       unchangedSince = undefined
     }
@@ -624,16 +625,23 @@ export class ImapSession {
   }
 
   /** Gives the messages that the server left alone because they have changed. */
-  async #flag(sign: '+' | '-', uids: readonly number[], flags: string[], unchangedSince?: string): Promise<number[]> {
+  async #flag(
+    sign: '+' | '-',
+    uids: readonly number[],
+    flags: string[],
+    { unchangedSince, isFirst = false }: Pick<FlagChange, 'unchangedSince' | 'isFirst'> = {},
+  ): Promise<number[]> {
     const condition = unchangedSince === undefined ? [] : [[atom('UNCHANGEDSINCE'), atom(unchangedSince)]]
-    const answer = await this.#command('UID STORE', [
-      sequence(uids),
-      ...condition,
-      atom(`${sign}FLAGS.SILENT`),
-      flags.map(atom),
-    ])
+    const name = atom(`${sign}FLAGS${isFirst ? '' : '.SILENT'}`)
+    const told = new Set<number>()
+    const note = async ({ attributes }: ImapResponse) => void told.add(uidOf(attributes?.[1]))
+    const store = () =>
+      this.#command('UID STORE', [sequence(uids), ...condition, name, flags.map(atom)], isFirst ? { FETCH: note } : {})
+    // Some servers refuse it when somebody else changes the message in the same moment.
+    const answer = await store().catch((error: unknown) => (isRefusal(error) ? store() : Promise.reject(error)))
     const [changed = ''] = codeValues(answer, 'MODIFIED') ?? []
-    return numbersWithin(changed, uids.length)
+    const left = numbersWithin(changed, uids.length)
+    return isFirst ? uids.filter((uid) => left.includes(uid) || !told.has(uid)) : left
   }
 
   #find(node: SearchNode): Promise<number[]> {
@@ -783,6 +791,12 @@ function fetchedMessage(message: FetchMessageObject): FetchedMessage {
 function joined(known: FetchedMessage, more: FetchedMessage): FetchedMessage {
   const told = Object.entries(more).filter(([, value]) => value !== undefined)
   return { ...known, ...Object.fromEntries(told) }
+}
+
+/** Of the message that the server tells something about. */
+function uidOf(items: ImapAttribute | ImapAttribute[] | undefined): number {
+  const list = Array.isArray(items) ? items : []
+  return Number(list[list.findIndex((item) => item?.value === 'UID') + 1]?.value)
 }
 
 function atom(value: string): ImapAttribute {

@@ -128,6 +128,11 @@ export interface FlagChange {
   remove?: string[]
   /** Leaves alone what has changed after this `modseq`: of two that try at once, one wins. */
   unchangedSince?: string
+  /**
+   * Gives also those of which the server does not say that this very command has changed them. Some compare first and
+   * write a moment later: they tell two that they have set a flag, but only the first one what the flags are now.
+   */
+  isFirst?: boolean
 }
 
 export interface Moved {

@@ -136,11 +136,13 @@ export class TestMailbox implements MailboxConnection {
     return this.#do('fetch', () => this.#chosen(path, uids).map((message) => fetched(message, request)))
   }
 
-  store(path: string, uids: readonly number[], { add = [], remove = [], unchangedSince }: FlagChange) {
+  store(path: string, uids: readonly number[], { add = [], remove = [], unchangedSince, isFirst }: FlagChange) {
     return this.#do('store', () => {
       if (add.some((flag) => flag.length > LONGEST_FLAG)) throw new BridgeError('rejected')
       const chosen = this.#chosen(path, uids)
-      const isLost = ({ modseq }: StoredMessage) => unchangedSince !== undefined && modseq > Number(unchangedSince)
+      const isLost = ({ modseq, flags }: StoredMessage) =>
+        (unchangedSince !== undefined && modseq > Number(unchangedSince)) ||
+        (isFirst === true && add.every((flag) => flags.has(flag)))
       const lost = chosen.filter(isLost)
       for (const message of chosen.filter((each) => !lost.includes(each))) {
         message.flags = message.flags.union(new Set(add)).difference(new Set(remove))

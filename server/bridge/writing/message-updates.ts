@@ -107,9 +107,10 @@ export async function carryOut(call: Call, updates: Update[], unchangedSince?: s
   const free = updates.filter(({ place, marks, addsMarks }) => !addsMarks || !isMarked(call, place, marks))
   for (const { place, marks } of free) mark(call.account, place, marks)
   const uids = free.map((update) => update.place.uid)
+  const isFirst = add.includes(SEND_PENDING)
   // Some servers that compare messages do so in some folders only.
-  const store = add.includes(SEND_PENDING) && unchangedSince === undefined ? reserve : storeFlags
-  const lost = new Set(await store(call, place.path, uids, { add, remove, unchangedSince }))
+  const store = isFirst && unchangedSince === undefined ? reserve : storeFlags
+  const lost = new Set(await store(call, place.path, uids, { add, remove, unchangedSince, isFirst }))
   const left = free.map((update) => update.place).filter(({ uid }) => !lost.has(uid))
   const gone = target && left.length > 0 ? (await moveMessages(call, left, target)).gone : []
   const open = free.filter(({ place: { uid } }) => !lost.has(uid) && !gone.includes(uid))

@@ -13,9 +13,9 @@ export async function storeFlags(
   call: Call,
   path: string,
   uids: readonly number[],
-  { add = [], remove = [], unchangedSince }: FlagChange,
+  { add = [], remove = [], unchangedSince, isFirst }: FlagChange,
 ): Promise<number[]> {
-  const left = add.length > 0 ? await storeSurely(call, path, uids, { add, unchangedSince }) : []
+  const left = add.length > 0 ? await storeSurely(call, path, uids, { add, unchangedSince, isFirst }) : []
   if (remove.length === 0 || left.length === uids.length) return left
   const open = uids.filter((uid) => !left.includes(uid))
   // The first step has changed them itself.
