@@ -199,17 +199,25 @@ test('files that still wait keep the composer from closing after a save', async 
   expect(composer.state.files.error).toMatch('Some files have not uploaded.')
 })
 
+test('a save waits until that of another tab is done', async () => {
+  const { composer, saves, failures } = await openComposer()
+  failures.push(refused(409, 'DRAFT_BUSY'))
+  composer.edit({ body: 'one' })
+  await pass(5000)
+  expect(saves).toHaveLength(2)
+  expect(composer.state).toMatchObject({ error: '', status: 'Saved to Drafts' })
+})
+
 test('a draft that was changed elsewhere can go on as a copy', async () => {
   const { composer, saves, failures } = await openComposer()
-  const changed = refused(409, 'DRAFT_CHANGED')
-  failures.push(changed, changed, changed)
+  failures.push(refused(409, 'DRAFT_CHANGED'))
   composer.edit({ body: 'one' })
-  await pass(10_000)
-  expect(saves).toHaveLength(3)
+  await pass(1200)
+  expect(saves).toHaveLength(1)
   expect(composer.state).toMatchObject({ canCopy: true, error: 'DRAFT_CHANGED' })
   saveAsCopy(composer)
   await pass(200)
-  expect(saves[3]?.draftId).not.toBe(saves[0]?.draftId)
+  expect(saves[1]?.draftId).not.toBe(saves[0]?.draftId)
   expect(composer.state).toMatchObject({ title: 'New draft copy', error: '', status: 'Saved to Drafts' })
 })
 
@@ -228,10 +236,9 @@ test('whoever goes on with a message that another device has sent is told so', a
   const { composer, failures } = await openComposer()
   composer.edit({ body: 'one' })
   await pass(1200)
-  const changed = refused(409, 'DRAFT_CHANGED')
-  failures.push(changed, changed, changed)
+  failures.push(refused(409, 'DRAFT_CHANGED'))
   composer.edit({ body: 'one two' })
-  await pass(10_000)
+  await pass(1200)
   expect(composer.state).toMatchObject({ canCopy: true, error: expect.stringMatching(/^This message was sent/) })
 })
 

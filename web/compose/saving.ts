@@ -13,8 +13,7 @@ import { typedAddresses } from './sender.ts'
 import { forgetUploads } from './signatures/signature-uploads.ts'
 
 const QUIET_TIME = 1000
-/** Mail that arrives during a save, or another tab that saves, makes it fail; nothing is wrong then. */
-const PASSING = ['DRAFT_CHANGED', 'DRAFT_BUSY']
+/** How often a save waits for another tab that is saving. */
 const QUIET_REPEATS = 2
 const REPEAT_AFTER = 3000
 /** After a failure that time can heal, such as a lost connection, saving goes on by itself. */
@@ -119,7 +118,7 @@ async function repeatedly<T>(composer: Composer, send: () => Promise<T>): Promis
     try {
       return await send()
     } catch (error) {
-      if (left === 0 || !(error instanceof ApiError) || !PASSING.includes(error.code)) throw error
+      if (left === 0 || !(error instanceof ApiError) || error.code !== 'DRAFT_BUSY') throw error
     }
     await composer.outcome(pause(composer.clock, REPEAT_AFTER, composer.opening))
   }
