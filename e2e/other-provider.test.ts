@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createServer as createTlsServer } from 'node:tls'
 import { expect, onTestFinished, test } from 'vitest'
+import { PRESETS } from '../server/bridge/providers/presets.ts'
 import { makeCertificate } from './dovecot.ts'
 import { Client, startTavro } from './tavro.ts'
 
@@ -78,6 +79,17 @@ test('whoever has to sign in first can do so at an IMAP server of the company', 
     (await client.post('api/login', { serverId, username: 'ada@firm.com', password: 'secret' })).body.code
   expect((await client.get('api/config')).body).toMatchObject({ servers: [{ id: 'office' }], otherProvider: false })
   expect([await attempt('office'), await attempt('gmail')]).toEqual(['CONNECTION_FAILED', 'PROVIDER_SIGN_IN_FIRST'])
+})
+
+test('a public provider wants the whole address, a server of the company whatever name it gives', async () => {
+  const office = { id: 'office', kind: 'imap', password: true, imap: { host: 'imap.firm.com', port: 993 } }
+  const tavro = await startTavro([office], { settings: { mailProviders: { presets: 'all' } } })
+  onTestFinished(tavro.close)
+  const attempt = async (serverId: string, username: string) =>
+    (await new Client(tavro.url).post('api/login', { serverId, username, password: 'secret' })).body.code
+  for (const { id } of PRESETS) expect([id, await attempt(id, 'ada')]).toEqual([id, 'ADDRESS_REQUIRED'])
+  expect(await attempt('gmail', 'ada@gmail.com')).toBe('CONNECTION_FAILED')
+  expect(await attempt('office', 'ada')).toBe('CONNECTION_FAILED')
 })
 
 test('whoever asks for the servers of silent domains keeps nobody else from finding theirs', async () => {

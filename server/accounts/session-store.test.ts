@@ -146,6 +146,21 @@ test.each([
   expect(vault().load().size).toBe(1)
 })
 
+test('whoever signed in to a public provider without the address to write from is asked for it', () => {
+  const settings = validateConfig({
+    publicUrl: 'https://app.test/',
+    servers: [],
+    mailProviders: { presets: ['gmail'] },
+  })
+  const [server] = settings.servers
+  const signInOf = (username: string) => signIn({ server, jmap: { username } as JmapDiscovery })
+  vault({ settings }).saveAll([
+    [id('a'), signInOf('ada')],
+    [id('b'), signInOf('ada@gmail.com')],
+  ])
+  expect([...vault({ settings }).load().keys()]).toEqual([id('b')])
+})
+
 test('sign-ins that opened only under their whole configuration are taken over', () => {
   const { store } = vault()
   const binding = hash('sha256', JSON.stringify(config), 'buffer')

@@ -2,6 +2,7 @@ import { hash } from 'node:crypto'
 import type { ProviderSettings } from '../../shared/accounts/session.ts'
 import { object } from '../../shared/lib/json.ts'
 import { customRecord } from '../bridge/providers/other-provider.ts'
+import { isHalfAddress } from '../bridge/senders/mail-address.ts'
 import type { AppConfig } from '../config.ts'
 import type { MailEndpoint, ServerEntry } from '../config-types.ts'
 import { type JmapDiscovery, savedDiscovery } from '../jmap/discovery.ts'
@@ -58,7 +59,8 @@ export function sessionStore(
   const serverOf = ({ serverId, custom, jmap }: Omit<SavedSignIn, 'way'>) => {
     const configured = () => config.servers.find(({ id }) => id === serverId)
     const server = custom ? resolveCustom(custom, jmap.username) : configured()
-    return server?.id === serverId ? server : undefined
+    // Whoever could never write there signs in again, and is told what is missing.
+    return server?.id === serverId && !isHalfAddress(jmap.username, server) ? server : undefined
   }
   return {
     load() {

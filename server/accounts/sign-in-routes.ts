@@ -2,6 +2,7 @@ import type { PublicConfig, PublicServer } from '../../shared/accounts/session.t
 import type { AppContext } from '../app-context.ts'
 import { providerGuide, UNSUPPORTED } from '../bridge/providers/presets.ts'
 import { isOwnServer } from '../bridge/providers/provider-policy.ts'
+import { isHalfAddress, senderAddress } from '../bridge/senders/mail-address.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { senderLimits } from '../http/client-address.ts'
 import { body, limitGuesses, originCheck } from '../http/guards.ts'
@@ -9,6 +10,7 @@ import { type Exchange, type PublicRoute, publicRead, publicWrite } from '../htt
 import type { JmapDiscovery } from '../jmap/discovery.ts'
 import { basicAuthorization } from '../jmap/protocol.ts'
 import { Failure } from '../lib/failure.ts'
+import { logCause } from '../lib/log.ts'
 import { addingConnection } from './adding-connection.ts'
 import { serverById } from './configured-server.ts'
 import { prepareBinding } from './desktop-sign-in.ts'
@@ -126,6 +128,8 @@ async function signIn(exchange: Exchange, server: ServerEntry) {
   if (guide === 'outlook') throw new Failure(400, 'PROVIDER_UNSUPPORTED', UNSUPPORTED[0]!.reason)
   if (server.password !== true) throw new Failure(400, 'PASSWORD_DISABLED', 'Use your server sign-in page.')
   const { username, password } = credentials(body)
+  if (isHalfAddress(username, server))
+    throw new Failure(400, 'ADDRESS_REQUIRED', 'Enter your full email address, such as name@example.com.')
   const parent = addingConnection(exchange, body)
   const isSpaced = SPACED_PASSWORDS.has(guide ?? '') || (guide === 'zoho' && IN_GROUPS.test(password))
   const secret = isSpaced ? password.replace(/\s/g, '') : password
@@ -133,6 +137,7 @@ async function signIn(exchange: Exchange, server: ServerEntry) {
   const jmap = await limitGuesses(exchange, `${server.id}:${server.login ?? username}`, () =>
     discover(app, server, value),
   )
+  reportMissingDomain(server, username)
   const auth = { kind: 'password', value } as const
   const remember = body.remember === true
   return publicSession(app, app.sessions.establish(request, response, { server, jmap, auth, remember, parent }))
@@ -150,6 +155,15 @@ function credentials({ username, password }: Exchange['body']): { username: stri
   )
     throw new Failure(400, 'CREDENTIALS_REQUIRED', 'Enter a username and app password.')
   return { username: username.trim(), password }
+}
+
+/** People see only that they cannot write; whoever looks after this server knows their addresses. */
+function reportMissingDomain({ id, kind, sending, emailDomain }: ServerEntry, username: string): void {
+  if (kind !== 'imap' || sending !== true || senderAddress(username, emailDomain)) return
+  logCause(
+    `domain of ${id}`,
+    `Who signs in to server "${id}" with a name alone can read and not write: it has no emailDomain.`,
+  )
 }
 
 function signInRefused({ kind, custom, label }: ServerEntry): string {

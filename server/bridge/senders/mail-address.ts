@@ -1,3 +1,6 @@
+import type { ServerEntry } from '../../config-types.ts'
+import { providerGuide } from '../providers/presets.ts'
+
 const PART = '[^\\s@"\\\\<>(),;:]+'
 const ADDRESS = new RegExp(`^${PART}@${PART}$`)
 const LOCAL_PART = new RegExp(`^${PART}$`)
@@ -12,4 +15,13 @@ export function isMailAddress(value: unknown): value is string {
 export function senderAddress(username: string, emailDomain: string | undefined): string | undefined {
   if (isMailAddress(username) && /@.+\../.test(username)) return username
   return emailDomain && LOCAL_PART.test(username) ? `${username}@${emailDomain}` : undefined
+}
+
+/**
+ * Whether a name lacks what follows its "@". Many public providers open the mailbox all the same, and somebody could read
+ * there and never write; each of them takes the whole address.
+ */
+export function isHalfAddress(username: string, server: ServerEntry): boolean {
+  const isPublic = server.kind === 'imap' && providerGuide(server) !== 'other'
+  return isPublic && senderAddress(username, server.emailDomain) === undefined
 }
