@@ -61,6 +61,16 @@ test('an archive of files that somebody has changed is refused, or never looks w
   await expect(exports.open(manifest)).rejects.toMatchObject({ code: 'FILES_CHANGED' })
 })
 
+test('a chosen file whose folder another program has just removed is not left out silently', async () => {
+  const exports = await start([
+    { path: 'A/a.txt', content: 'a' },
+    { path: 'b.txt', content: 'b' },
+  ])
+  const chosen = ids('A/a.txt', 'b.txt')
+  stored().remove(stored().find('A')!)
+  await expect(exports.prepare(chosen)).rejects.toMatchObject({ code: 'FILES_CHANGED' })
+})
+
 test.each([false, true])('a guest gets what is shared, in the newer form: %s', async (isNewer) => {
   server = await fileServer(
     [

@@ -59,8 +59,9 @@ export class FileExports {
     if (!Array.isArray(ids) || ids.length === 0)
       throw new Failure(400, 'INVALID_FILE_SELECTION', 'Select files or folders to download.')
     const { state } = await this.#files.get([])
-    const { items, unavailable } = await chosenFiles(this.#files, ids)
-    if (unavailable.length > 0) throw exportChanged()
+    const { items } = await chosenFiles(this.#files, ids)
+    // Also one whose folder another program has just removed.
+    if (items.length < ids.length) throw exportChanged()
     const roots = items.filter(({ ancestorIds }) => !ancestorIds.some((id) => ids.includes(id)))
     const list = new ExportList()
     const used: UsedNames = new Map()

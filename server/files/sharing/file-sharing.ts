@@ -171,11 +171,15 @@ export class FileSharing {
       {
         changed,
         lost: uncertain,
-        rejected: (error) =>
-          error.type === 'forbidden'
-            ? denied('The server no longer allows this change.')
-            : (sharedWithMost(error) ??
-              new Failure(409, 'FILE_REJECTED', 'The server rejected this change. Refresh and check the item.')),
+        rejected: (error) => {
+          if (error.type === 'forbidden') return denied('The server no longer allows this change.')
+          // Another program has deleted it at that moment.
+          if (error.type === 'notFound') return changed()
+          return (
+            sharedWithMost(error) ??
+            new Failure(409, 'FILE_REJECTED', 'The server rejected this change. Refresh and check the item.')
+          )
+        },
         refused: (type) =>
           ['forbidden', 'accountReadOnly'].includes(type)
             ? denied('The server no longer allows this change.')

@@ -243,6 +243,8 @@ function outcome(write: PreparedFileWrite, answer: JsonObject, index: number): s
   const refusal = outcomeOf(answer, write.create ? 'notCreated' : write.update ? 'notUpdated' : 'notDestroyed', key)
   if (refusal) {
     const type = object(refusal.value) ? String(refusal.value.type) : ''
+    // Another program has deleted it at that moment.
+    if (type === 'notFound') return reviewOutdated()
     const [code, message] = REJECTIONS[type] ?? [
       'FILE_REJECTED',
       'The server rejected this change. Refresh and check the item.',

@@ -3,9 +3,11 @@ import { afterEach, describe, expect, test } from 'vitest'
 import type { SeedFile } from '../../../mailserver/seed.ts'
 import type { MailServer } from '../../../mailserver/server.ts'
 import type { FileAction } from '../../../shared/files/files.ts'
+import type { Fetcher } from '../../jmap/protocol.ts'
+import { changedConnection } from '../../jmap/testing.ts'
 import { inspectFile } from '../browsing/chosen-files.ts'
 import { filePage } from '../browsing/file-page.ts'
-import type { FilesJmap } from '../files-jmap.ts'
+import { FilesJmap } from '../files-jmap.ts'
 import { ANN, BOB, blobStatus, busyFilesOf, fileServer, filesOf, READ } from '../testing.ts'
 import { FileActions } from './file-actions.ts'
 import { receiveUpload } from './uploads.ts'
@@ -183,6 +185,25 @@ test('what somebody else has changed is reviewed first', async () => {
   await expect(new FileActions(files).save(action)).rejects.toMatchObject({ code: 'FILES_CHANGED' })
   expect(content('a.txt')).toBe('theirs')
 })
+
+test.each(['update', 'delete'])(
+  '%s of a file that goes between the last look and the write: it has changed',
+  async (kind) => {
+    await start([{ path: 'a.txt', content: 'a' }])
+    const file = { ...(await reviewed('a.txt')), name: 'b.txt' }
+    // Mail servers compare the state a moment before they write.
+    const fetcher: Fetcher = async (url, request) => {
+      const body = String(request?.body)
+      if (!body.includes('"FileNode/set"')) return fetch(url, request)
+      stored().remove(held('a.txt'))
+      return fetch(url, { ...request, body: body.replace(/"ifInState":"[^"]*"/, '"ifInState":null') })
+    }
+    const connection = changedConnection(files.connection, { fetcher })
+    const actions = new FileActions(new FilesJmap(connection, files.account.id))
+    const action = { kind, operationId: operationId(), ...file }
+    await expect(actions.save(action)).rejects.toMatchObject({ code: 'FILES_CHANGED' })
+  },
+)
 
 describe('an answer that is lost', () => {
   const seeds = [{ path: 'a.txt', content: 'a' }, { path: 'To' }]
