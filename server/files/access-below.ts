@@ -1,12 +1,13 @@
-import { type JsonObject, trueKeys } from '../../shared/lib/json.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
 import { FILES } from '../jmap/capabilities.ts'
 import { batches } from '../jmap/ids.ts'
 import { mostObjects } from '../jmap/limits.ts'
 import { updateObjects, type WriteWords } from '../jmap/object-write.ts'
 import { Failure } from '../lib/failure.ts'
 import { canonicalJson } from '../lib/revision.ts'
+import { type AccessShift, accessWithin } from './access-shift.ts'
 import { allNodes } from './all-nodes.ts'
-import { accessOf, fileKind } from './file-node.ts'
+import { accessOf, type FileNode, fileKind } from './file-node.ts'
 import type { FilesJmap } from './files-jmap.ts'
 import { type Access, Overtaken, uncertain } from './writing/file-change.ts'
 
@@ -17,38 +18,17 @@ const MOST_ROUNDS = 20
  */
 export const REVEALING = { onExists: 'rename' }
 
-/** Gives the access list that a file or folder is to have, from the one that it has. */
-export type AccessChange = (access: Access, isFolder: boolean) => Access
-
-export function without(people: string[]): AccessChange {
-  return (access) => Object.fromEntries(Object.entries(access).filter(([id]) => !people.includes(id)))
-}
-
 /**
- * Opens files and folders as the folder above them is. What somebody may do with one of them already stays.
- * Who may only read needs no entry on files: that on their folder is enough.
+ * Changes who may use all that lies below some folders whose own access changes. Older servers open nothing of a shared folder
+ * but its direct items, and leave everything open that was made there when the share ends. Tells whether there was anything to
+ * change.
  */
-export function openedFor(people: Access): AccessChange {
-  return (access, isFolder) => {
-    const opened = { ...access }
-    for (const [id, rights] of Object.entries(people)) {
-      const given = trueKeys(rights)
-      if (!opened[id] && !isFolder && given.every((right) => right === 'mayRead')) continue
-      opened[id] = { ...rights, ...opened[id], ...Object.fromEntries(given.map((right) => [right, true])) }
-    }
-    return opened
-  }
-}
-
-/**
- * Changes who may use all that lies below some folders. Older servers open nothing of a shared folder but its direct items,
- * and leave everything open that was made there when the share ends. Tells whether there was anything to change.
- */
-export async function changeAccessBelow(files: FilesJmap, changes: Map<string, AccessChange>): Promise<boolean> {
-  if (changes.size === 0) return false
+export async function changeAccessBelow(files: FilesJmap, shifts: Map<string, AccessShift>): Promise<boolean> {
+  const changing = [...shifts].filter(([, shift]) => Object.keys(shift).length > 0)
+  if (changing.length === 0) return false
   for (let round = 1; round <= MOST_ROUNDS; round++) {
-    const { state } = await files.get([])
-    const below = await Promise.all(Array.from(changes, (folder) => openings(files, ...folder)))
+    const { state, tree } = await files.get(changing.map(([id]) => id))
+    const below = await Promise.all(changing.map(([id, shift]) => openings(files, tree.find(id) ?? { id }, shift)))
     const wanted = below.flat()
     if (wanted.length === 0) return round > 1
     const written = []
@@ -58,21 +38,30 @@ export async function changeAccessBelow(files: FilesJmap, changes: Map<string, A
   throw uncertain()
 }
 
+/** Whether the user can change who may use all that lies in a folder. Of others' files, some can be closed to him. */
+export async function managesAll(files: FilesJmap, folderId: string): Promise<boolean> {
+  if (files.account.personal) return true
+  const nodes = await allNodes(files, { filter: { ancestorId: folderId }, properties: ['shareWith'] })
+  return nodes.every(accessOf)
+}
+
 /** A new access list for something that was read so. */
 interface Opening {
   node: JsonObject
   shareWith: Access
 }
 
-async function openings(files: FilesJmap, folderId: string, change: AccessChange): Promise<Opening[]> {
+async function openings(files: FilesJmap, folder: FileNode, shift: AccessShift): Promise<Opening[]> {
   const nodes = await allNodes(files, {
-    filter: { ancestorId: folderId },
-    properties: ['nodeType', 'shareWith', 'modified'],
+    filter: { ancestorId: folder.id },
+    properties: ['parentId', 'nodeType', 'shareWith', 'modified'],
   })
+  const lists = new Map([...nodes, folder].map((node) => [node.id, accessOf(node)]))
   return nodes.flatMap((node) => {
     const access = accessOf(node)
-    if (node.id === folderId || !access) return []
-    const shareWith = change(access, fileKind(node) === 'folder')
+    if (node.id === folder.id || !access) return []
+    const around = fileKind(node) === 'folder' ? undefined : (lists.get(node.parentId) ?? {})
+    const shareWith = accessWithin(access, shift, around)
     return canonicalJson(shareWith) === canonicalJson(access) ? [] : { node, shareWith }
   })
 }

@@ -8,7 +8,8 @@ import { updateObject } from '../../jmap/object-write.ts'
 import { ShareDirectory, searchWords, unknownPerson } from '../../jmap/share-directory.ts'
 import { Failure } from '../../lib/failure.ts'
 import { revisionOf } from '../../lib/revision.ts'
-import { type AccessChange, changeAccessBelow, openedFor, REVEALING, sharedWithMost, without } from '../access-below.ts'
+import { changeAccessBelow, managesAll, REVEALING, sharedWithMost } from '../access-below.ts'
+import { type AccessShift, accessShift, takenBy } from '../access-shift.ts'
 import { type FileNode, fileKind, fileRevision, isOlderForm } from '../file-node.ts'
 import { folderName } from '../file-tree.ts'
 import type { FilesJmap } from '../files-jmap.ts'
@@ -64,7 +65,7 @@ export class FileSharing {
         rights,
         person: people.find((person) => person.id === principal) ?? unknownPerson(principal),
       })),
-      inherited: ancestors.filter((folder) => accessList(folder.shareWith)?.size).map(folderName),
+      inherited: openers(node, ancestors).map(folderName),
     }
   }
 
@@ -81,28 +82,35 @@ export class FileSharing {
     return inFolderTurn(this.#files, () => this.#save(action))
   }
 
-  async #save({ id, revision, principalId, rights }: ShareAction): Promise<ShareResult> {
+  async #save(action: ShareAction): Promise<ShareResult> {
+    const { id, revision, principalId, rights } = action
     const shared = await this.#read(id)
     const existing = shared.access.get(principalId)
     const merged: ShareRights = rights ? { ...existing, ...rights } : {}
     const wanted = granted(merged).length > 0 ? merged : undefined
-    // Whoever had no access when this was reviewed, and gets none, keeps what they were given in the folder.
-    if (!wanted && !existing && revision === shared.revision) return { id, unchanged: true }
+    const isReviewed = revision === shared.revision
     const isDone = wanted ? existing !== undefined && sameRights(existing, wanted) : !existing
+    // Who was taken off something in the folder stays off, and who was given only that keeps it.
+    if (isDone && isReviewed) return { id, unchanged: true }
+    const before = isDone ? brokenOff(shared, action) : existing
+    const shift = accessShift({ [principalId]: before ?? {} }, { [principalId]: wanted ?? {} })
     if (!isDone) {
-      if (revision !== shared.revision) throw changed()
+      if (!isReviewed) throw changed()
       // Access can always be taken away, also from somebody who never closes a document.
       const isGiving = granted(wanted).some((right) => existing?.[right] !== true)
       const edited = isGiving ? (await editedItems(this.#files)).get(id) : undefined
       if (edited) throw edited
       await this.#check(shared, principalId, rights, existing)
       // Taken from below first and given there last, nobody has access that this folder does not show.
-      const lost = granted(existing).filter((right) => wanted?.[right] !== true)
-      if (lost.length > 0) await this.#below(shared, wanted ? reduced(principalId, lost) : without([principalId]))
+      await this.#below(shared, takenBy(shift))
       await this.#write(shared, principalId, wanted)
     }
-    const after = wanted ? openedFor({ [principalId]: wanted }) : without([principalId])
-    const hasChanged = await this.#below(shared, after)
+    const hasChanged = await this.#below(shared, shift)
+    const isTaking = Object.keys(takenBy(shift)).length > 0
+    if (isTaking && isOlderForm(shared.node) && !(await managesAll(this.#files, id)))
+      throw denied(
+        'This is done, but something in this folder is not yours to share. Ask its owner who can still use that.',
+      )
     return isDone && !hasChanged ? { id, unchanged: true } : { id }
   }
 
@@ -117,12 +125,7 @@ export class FileSharing {
     const access = accessList(node.shareWith)
     if (!access) throw new Failure(502, 'INVALID_FILE_ACCESS', 'The server returned an unsupported access list.')
     const ancestors = tree.ancestors(node)
-    const above = ancestors.map((folder) => [
-      folder.id,
-      comparable(accessList(folder.shareWith) ?? new Map()),
-      trueKeys(folder.myRights).sort(),
-    ])
-    return { node, ancestors, access, state, revision: revisionOf([fileRevision(node), comparable(access), above]) }
+    return { node, ancestors, access, state, revision: shareRevision(node, ancestors, access) }
   }
 
   async #check(
@@ -143,9 +146,9 @@ export class FileSharing {
   }
 
   /** On newer servers a folder's share holds for all that lies in it. */
-  async #below({ node }: SharedFile, change: AccessChange): Promise<boolean> {
+  async #below({ node }: SharedFile, shift: AccessShift): Promise<boolean> {
     return (
-      isOlderForm(node) && fileKind(node) === 'folder' && changeAccessBelow(this.#files, new Map([[node.id, change]]))
+      isOlderForm(node) && fileKind(node) === 'folder' && changeAccessBelow(this.#files, new Map([[node.id, shift]]))
     )
   }
 
@@ -189,14 +192,32 @@ export class FileSharing {
   }
 }
 
-/** Takes some rights from a person. */
-function reduced(principalId: string, lost: string[]): AccessChange {
-  return (access, isFolder) => {
-    const held = access[principalId]
-    if (!held) return access
-    const kept = { ...held, ...Object.fromEntries(lost.map((right) => [right, false])) }
-    return granted(kept).length > 0 ? { ...access, [principalId]: kept } : without([principalId])(access, isFolder)
-  }
+function shareRevision(node: FileNode, ancestors: FileNode[], access: AccessList): string {
+  const above = ancestors.map((folder) => [
+    folder.id,
+    comparable(accessList(folder.shareWith) ?? new Map()),
+    trueKeys(folder.myRights).sort(),
+  ])
+  return revisionOf([fileRevision(node), comparable(access), above])
+}
+
+/**
+ * What somebody could do before a change that has reached the folder, and perhaps not all that lies in it. The reviewed revision
+ * tells whether that was nothing.
+ */
+function brokenOff({ node, ancestors, access }: SharedFile, { principalId, revision }: ShareAction): ShareRights {
+  const others = new Map(access)
+  others.delete(principalId)
+  return shareRevision(node, ancestors, others) === revision ? {} : { mayRead: true }
+}
+
+/**
+ * The folders that open an item besides its own access. On older servers only a file is open to whoever may read its folder: each
+ * folder has people of its own.
+ */
+function openers(node: FileNode, ancestors: FileNode[]): FileNode[] {
+  const above = !isOlderForm(node) ? ancestors : fileKind(node) === 'folder' ? [] : ancestors.slice(-1)
+  return above.filter((folder) => accessList(folder.shareWith)?.size)
 }
 
 function changed(): Failure {

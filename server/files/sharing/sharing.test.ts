@@ -52,7 +52,8 @@ describe.each([false, true])('in the newer form: %s', (isNewer) => {
     // What is made meanwhile is as open, and has to close as well.
     stored().add({ ...held('F/a'), parentId: held('F/a').id, name: 'later', shareWith: new Map(held('F/a').shareWith) })
 
-    expect((await sharing.detail(held('F/a').id)).inherited).toEqual([{ id: held('F').id, name: 'F' }])
+    const { inherited } = await sharing.detail(held('F/a').id)
+    expect(inherited).toEqual(isNewer ? [{ id: held('F').id, name: 'F' }] : [])
     await share('F', null)
     expect(await opens('F/top.txt', 'F/a/b/deep.txt')).toEqual([false, false])
     await expect(filesOf(server, BOB)).rejects.toMatchObject({ code: 'FILES_UNAVAILABLE' })
@@ -88,6 +89,42 @@ test('reading is given by folders alone; more rights, and less of them, reach ev
   expect(held('F/3/3.txt').shareWith.get(bob())).toEqual(WRITE)
   await share('F', READ)
   expect(named().filter(({ shareWith }) => shareWith.get(bob())!.mayRename)).toEqual([])
+})
+
+test('who was taken off something in a shared folder stays off, whatever happens to the folders above', async () => {
+  await start([
+    { path: 'Team/HR/Pay/all.txt', content: 'x' },
+    { path: 'Team/HR/Pay/Old/old.txt', content: 'x' },
+    { path: 'Team/HR/plan.txt', content: 'x' },
+    { path: 'Team/Archive' },
+    { path: 'Office' },
+  ])
+  await share('Team', READ)
+  await share('Office', WRITE)
+  await share('Team/HR/Pay', null)
+  const actions = new FileActions(await filesOf(server))
+  const move = async (path: string, to: string) => {
+    const { id, revision, name } = (await inspectFile(await filesOf(server), held(path).id)).node
+    await actions.save({ kind: 'update', operationId: crypto.randomUUID(), id, revision, name, parentId: held(to).id })
+  }
+  const opensIn = (folder: string) =>
+    opens(...['plan.txt', 'Pay/all.txt', 'Pay/Old/old.txt'].map((path) => `${folder}/${path}`))
+  expect(await opensIn('Team/HR')).toEqual([true, false, false])
+  const inherited = async (path: string) => (await sharing.detail(held(path).id)).inherited.map(({ name }) => name)
+  expect([await inherited('Team/HR/Pay'), await inherited('Team/HR/plan.txt')]).toEqual([[], ['HR']])
+  await move('Team/HR', 'Team/Archive')
+  expect(await opensIn('Team/Archive/HR')).toEqual([true, false, false])
+  for (const rights of [WRITE, READ, WRITE]) await share('Team', rights)
+  expect(await opensIn('Team/Archive/HR')).toEqual([true, false, false])
+  expect(held('Team/Archive/HR/plan.txt').shareWith.get(bob())).toEqual(WRITE)
+  await share('Team', READ)
+  await move('Team/Archive/HR', 'Office')
+  expect(await opensIn('Office/HR')).toEqual([true, false, false])
+  expect(held('Office/HR/plan.txt').shareWith.get(bob())).toEqual(WRITE)
+  // Who comes anew gets all.
+  await share('Office', null)
+  await share('Office', READ)
+  expect(await opensIn('Office/HR')).toEqual([true, true, true])
 })
 
 test.each([0, 1, 2])(
@@ -178,6 +215,21 @@ test('people are found, but neither the owner nor who shares; what cannot be gra
   expect((await viewer.detail(held('a.txt').id)).entries).toMatchObject([{ id: bob(), person: { name: BOB.login } }])
   const asBob = new FileSharing(await filesOf(server, BOB))
   await expect(asBob.detail(held('a.txt').id)).rejects.toMatchObject({ code: 'FILE_PERMISSION' })
+})
+
+test('a colleague who takes somebody off a folder is told that a part of it is not his to share', async () => {
+  const [cleo, all] = ['cleo@example.org', { ...WRITE, mayShare: true }]
+  await start([
+    ...['F', 'F/a'].map((path) => ({ path, shareWith: { [BOB.login]: all, [cleo]: READ } })),
+    { path: 'F/Pay/all.txt', content: 'x' },
+    { path: 'F/Pay', shareWith: { [cleo]: READ } },
+  ])
+  const asBob = new FileSharing(await filesOf(server, BOB))
+  const { id, revision } = await asBob.detail(held('F').id)
+  const action = { id, revision, principalId: server.account(cleo).id, rights: null }
+  await expect(asBob.save(action)).rejects.toThrow('not yours to share')
+  const open = ['F', 'F/a', 'F/Pay'].map((path) => held(path).shareWith.has(action.principalId))
+  expect(open).toEqual([false, false, true])
 })
 
 test('who shares an item with more people than the mail server allows is told how many those are', async () => {

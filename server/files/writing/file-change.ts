@@ -1,6 +1,7 @@
 import type { FileKind } from '../../../shared/files/files.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
+import type { AccessShift } from '../access-shift.ts'
 
 /** Bytes that the mail server holds, for a file that is to have them. */
 export interface UploadedFile {
@@ -67,8 +68,8 @@ export interface PreparedFileWrite {
   createdId?: string
   /** The old and the new folder of what moves, where its access follows from theirs. */
   between?: string[]
-  /** Who loses and who gains access with a folder that moves. */
-  access?: { leaving: string[]; joining: Access }
+  /** Who loses and who gains access with what moves. */
+  shift?: AccessShift
 }
 
 /** Somebody else has changed the very items first: nothing was written, and the same can be prepared anew. */

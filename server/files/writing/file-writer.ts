@@ -7,7 +7,8 @@ import { isId } from '../../jmap/ids.ts'
 import { underWay } from '../../jmap/joint-reads.ts'
 import { Failure } from '../../lib/failure.ts'
 import { canonicalJson } from '../../lib/revision.ts'
-import { type AccessChange, changeAccessBelow, openedFor, REVEALING, without } from '../access-below.ts'
+import { changeAccessBelow, REVEALING } from '../access-below.ts'
+import { takenBy } from '../access-shift.ts'
 import { createdSince, idsCreatedSince, isFreshFolder } from '../created-since.ts'
 import { contentRevision, type FileNode, fileKind, fileRevision } from '../file-node.ts'
 import type { FileTree } from '../file-tree.ts'
@@ -207,26 +208,25 @@ export class FileWriter {
    * is taken, the folder stays with its people.
    */
   async #clearBelow(writes: PreparedFileWrite[]): Promise<void> {
-    const leaving = movedFolders(writes).filter(({ access }) => access.leaving.length > 0)
+    const leaving = movedFolders(writes).flatMap(({ place, shift }) => {
+      const taken = takenBy(shift)
+      return Object.keys(taken).length > 0 ? { place, taken } : []
+    })
     const twins = await Promise.all(leaving.map(({ place }) => findByName(this.files, place)))
     const clearing = leaving.filter((_, index) => !twins[index]!.node)
-    await changeAccessBelow(this.files, new Map(clearing.map(({ id, access }) => [id, without(access.leaving)])))
+    await changeAccessBelow(this.files, new Map(clearing.map(({ place, taken }) => [place.id, taken])))
   }
 
   /** What lies in a moved folder follows it; also what somebody has put there meanwhile. */
   async #settleBelow(writes: PreparedFileWrite[]): Promise<void> {
-    const changes = movedFolders(writes).map(({ id, access: { leaving, joining } }): [string, AccessChange] => [
-      id,
-      (held, isFolder) => openedFor(joining)(without(leaving)(held, isFolder), isFolder),
-    ])
-    await changeAccessBelow(this.files, new Map(changes))
+    await changeAccessBelow(this.files, new Map(movedFolders(writes).map(({ place, shift }) => [place.id, shift])))
   }
 }
 
-/** The folders that other people may use after their move. */
+/** The folders whose move changes who may use them. */
 function movedFolders(writes: PreparedFileWrite[]) {
-  return writes.flatMap(({ change, desired, access }) =>
-    access && desired?.kind === 'folder' && change.kind === 'update' ? { id: change.id, place: change, access } : [],
+  return writes.flatMap(({ change, desired, shift }) =>
+    shift && desired?.kind === 'folder' && change.kind === 'update' ? { place: change, shift } : [],
   )
 }
 

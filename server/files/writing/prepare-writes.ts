@@ -1,9 +1,10 @@
 import type { FileKind } from '../../../shared/files/files.ts'
-import { type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { foundIds } from '../../jmap/answers.ts'
 import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
-import { openedFor, without } from '../access-below.ts'
+import { managesAll } from '../access-below.ts'
+import { accessShift, accessWithin, takenBy } from '../access-shift.ts'
 import {
   accessOf,
   type FileNode,
@@ -94,7 +95,7 @@ async function prepared(
   }
 }
 
-function moved(files: FilesJmap, tree: ReadFiles['tree'], change: Reviewed & Place): Checked {
+async function moved(files: FilesJmap, tree: ReadFiles['tree'], change: Reviewed & Place): Promise<Checked> {
   const node = reviewed(tree, change, 'mayRename')
   const { parentId } = change
   // One that came by WebDAV can have a name that the mail server takes from nobody else.
@@ -111,18 +112,17 @@ function moved(files: FilesJmap, tree: ReadFiles['tree'], change: Reviewed & Pla
   const own = accessOf(node)
   const isOpen = own && (files.account.personal || [tree.find(node.parentId), folder].every(accessOf))
   if (!isOpen) {
-    if (!files.account.personal) checkSameShare(tree, node, folder)
+    if (!files.account.personal && !isOneShare(tree, node, folder)) throw onlySharers()
     return { update, desired }
   }
   const between = [node.parentId, parentId].filter(isId)
-  const joining = accessOf(folder) ?? {}
-  // Also who may do less in the new folder than in the old one: what that folder gives is given anew.
-  const leaving = Object.entries(accessOf(tree.find(node.parentId)) ?? {}).flatMap(([id, rights]) =>
-    trueKeys(rights).every((right) => joining[id]?.[right] === true) ? [] : id,
-  )
-  if (leaving.length === 0 && Object.keys(joining).length === 0) return { update, desired, between }
-  const shareWith = openedFor(joining)(without(leaving)(own, true), true)
-  return { update: { ...update, shareWith }, desired, between, access: { leaving, joining } }
+  const from = accessOf(tree.find(node.parentId)) ?? {}
+  const around = accessShift(from, accessOf(folder) ?? {})
+  const shareWith = accessWithin(own, around, fileKind(node) === 'folder' ? undefined : from)
+  const shift = accessShift(own, shareWith)
+  if (Object.keys(shift).length === 0) return { update, desired, between }
+  if (Object.keys(takenBy(shift)).length > 0 && !(await managesAll(files, node.id))) throw onlySharers()
+  return { update: { ...update, shareWith }, desired, between, shift }
 }
 
 /**
@@ -130,10 +130,13 @@ function moved(files: FilesJmap, tree: ReadFiles['tree'], change: Reviewed & Pla
  * its old folder, and closed to those of the new one. What belongs to one share has the same people, as far as anybody can
  * tell.
  */
-function checkSameShare(tree: ReadFiles['tree'], node: FileNode, folder?: FileNode): void {
+function isOneShare(tree: ReadFiles['tree'], node: FileNode, folder?: FileNode): boolean {
   const topOf = (item: FileNode) => (tree.ancestors(item)[0] ?? item).id
-  if (folder && topOf(folder) === topOf(node)) return
-  throw new Failure(
+  return folder !== undefined && topOf(folder) === topOf(node)
+}
+
+function onlySharers(): Failure {
+  return new Failure(
     403,
     'FILE_PERMISSION',
     'On this server, only somebody who may share both folders can move this item between them. Copy it there, then delete it here.',
