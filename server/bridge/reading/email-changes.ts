@@ -65,7 +65,12 @@ async function arrivals({ account, mailbox }: Call, path: string, old: FolderSta
 }
 
 /** The messages that were marked, when nothing was removed; nothing where the counters do not prove that. */
-async function markedMessages({ account, mailbox }: Call, path: string, old: FolderStatus, now: FolderStatus) {
+export async function markedMessages(
+  { account, mailbox }: Call,
+  path: string,
+  old: FolderStatus,
+  now: FolderStatus,
+): Promise<number[] | undefined> {
   if (now.messages !== old.messages) return undefined
   if (!account.folders.countsChanges) return now.unseen === old.unseen ? [] : undefined
   if (old.highestModseq === now.highestModseq) return []

@@ -91,6 +91,34 @@ test.each([
   expect(await state()).not.toBe(ifInState)
 })
 
+test.each([
+  ['that tells when a message was marked', true],
+  ['that does not', false],
+])('at a server %s, drafts are written while mail comes in, and not when one has changed', async (_, isCounted) => {
+  const { mailbox, set, state } = accountWith(0, { INBOX: {}, Drafts: { specialUse: '\\Drafts' } })
+  if (!isCounted) mailbox.capabilities.delete('CONDSTORE')
+  const uid = mailbox.deliver('Drafts', letter, ['\\Draft'])
+  const id = emailId({ path: 'Drafts', uidValidity: 1001, uid })
+  const create = { next: { mailboxIds: { [drafts]: true }, keywords: { $draft: true } } }
+  const reservation = { update: { [id]: { [`keywords/${SEND_PENDING}`]: true } } }
+  const writeAfter = async (write: JsonObject, meanwhile: () => unknown) => {
+    const ifInState = await state()
+    await meanwhile()
+    return set({ ifInState, ...write })
+  }
+  const mailArrives = () => mailbox.deliver('INBOX', letter)
+  expect(await writeAfter({ create }, mailArrives)).toMatchObject({ created: { next: {} } })
+  const changes = [
+    () => mailbox.deliver('Drafts', letter, ['\\Draft']),
+    ...(isCounted ? [() => mailbox.store('Drafts', [uid], { add: ['\\Flagged'] })] : []),
+  ]
+  for (const change of changes)
+    for (const write of [{ create }, reservation])
+      await expect(writeAfter(write, change)).rejects.toMatchObject({ type: 'stateMismatch' })
+  expect(await writeAfter(reservation, mailArrives)).toMatchObject({ updated: { [id]: null } })
+  expect(await writeAfter({ destroy: [id] }, mailArrives)).toMatchObject({ destroyed: [id] })
+})
+
 test('nobody waits until the state after a write is known, and it holds until somebody else writes', async () => {
   const { mailbox, run, set, patchAll } = accountWith()
   const { promise: slow, resolve: answer } = Promise.withResolvers<void>()

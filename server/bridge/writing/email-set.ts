@@ -1,5 +1,5 @@
 import { ATTACHMENT_LIMIT } from '../../../shared/lib/attachment-limit.ts'
-import { type JsonObject, object, text } from '../../../shared/lib/json.ts'
+import { type JsonObject, object, text, trueKeys } from '../../../shared/lib/json.ts'
 import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
 import { MethodError, SetError } from '../../jmap-host/errors.ts'
 import { withMailLineEnds } from '../../mime/line-ends.ts'
@@ -8,6 +8,7 @@ import type { Listing } from '../folders/folders.ts'
 import { emailId } from '../ids.ts'
 import type { FetchedMessage } from '../imap/mailbox-connection.ts'
 import { LARGEST_MESSAGE, readBlob } from '../reading/blobs.ts'
+import { markedMessages } from '../reading/email-changes.ts'
 import { type LocatedMessage, locate, readAhead } from '../reading/message-rows.ts'
 import { atProvider, outcomes } from '../set-outcomes.ts'
 import { buildMessage } from './build-message.ts'
@@ -85,9 +86,34 @@ async function unchanged(args: JsonObject, call: Call): Promise<Listing> {
   const isReserved = Object.values(update ?? {}).some(isReservation)
   const isCompared = !create && !emails && !isReserved && (await tellsChanges(call, destroy))
   const listing = await (isCompared ? account.folders.recent() : account.folders.current())
-  if (typeof ifInState === 'string' && (await account.folders.knownState(ifInState)) !== listing.mailState)
-    throw overtaken(call)
+  if (typeof ifInState !== 'string') return listing
+  const state = await account.folders.knownState(ifInState)
+  if (state !== listing.mailState && !(await isOfDraftsAlone(args, call, state, listing))) throw overtaken(call)
   return listing
+}
+
+/**
+ * Whether only drafts are written, and those stand as they did at an earlier state. Where another program copies mail in,
+ * the state never stays the same for as long as it takes to save or send one.
+ */
+async function isOfDraftsAlone(
+  args: JsonObject,
+  call: Call,
+  state: string | undefined,
+  now: Listing,
+): Promise<boolean> {
+  const { folders } = call.account
+  const before = state === undefined ? undefined : folders.at(state)
+  const drafts = now.folders.values().find(({ role }) => role === 'drafts')
+  const old = drafts && before?.folders.get(drafts.path)?.status
+  if (!old || args.emails || before.unseenChanges !== now.unseenChanges) return false
+  const changed = [...Object.keys(args.update ?? {}), ...(Array.isArray(args.destroy) ? args.destroy : [])]
+  const isDraft = (id: unknown) => locate(call, now, id)?.path === drafts.path
+  const isNewDraft = (email: unknown) => object(email) && trueKeys(email.mailboxIds).every((id) => id === drafts.id)
+  if (!changed.every(isDraft) || !Object.values(args.create ?? {}).every(isNewDraft)) return false
+  const { uidValidity, uidNext } = drafts.status!
+  const isSame = uidValidity === old.uidValidity && uidNext === old.uidNext
+  return isSame && (await markedMessages(call, drafts.path, old, drafts.status!))?.length === 0
 }
 
 /** Whether the server compares what is updated, and tells when these messages were changed. */
