@@ -97,15 +97,22 @@ test('a client that asks for a file a thousand times and takes none does not fil
   socket.destroy()
 })
 
-test('a file that its reader leaves lying keeps its place, and so the next one waits', async () => {
+test('whoever leaves files lying opens others beside them, but not any number', async () => {
   const { id } = mail.deliver(user.login, Buffer.alloc(16_000_000, 'subject: large\r\n'))
   const path = `api/message-original?accountId=${mail.account(user.login).id}&id=${id}`
-  const socket = raw()
   const cookie = Array.from(client.cookies, (pair) => pair.join('=')).join('; ')
-  socket.write(`GET /${path} HTTP/1.1\r\nhost: x\r\ncookie: ${cookie}\r\n\r\n`)
-  await once(socket, 'readable')
+  const left: Socket[] = []
+  const leaveOne = async () => {
+    const socket = raw()
+    socket.write(`GET /${path} HTTP/1.1\r\nhost: x\r\ncookie: ${cookie}\r\n\r\n`)
+    left.push(socket)
+    await once(socket, 'readable')
+  }
+  for (let index = 0; index < 9; index++) await leaveOne()
+  expect((await client.request(path)).status).toBe(200)
+  await leaveOne()
   expect(await client.request(path)).toMatchObject({ status: 429, body: { code: 'DOWNLOAD_BUSY' } })
-  socket.destroy()
+  for (const socket of left) socket.destroy()
   await expect.poll(async () => (await client.request(path)).status).toBe(200)
 })
 

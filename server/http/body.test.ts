@@ -3,7 +3,6 @@ import { PassThrough } from 'node:stream'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { readFileBody, receiveFile } from './body.ts'
 import type { SignedInExchange } from './route.ts'
-import { Transfers } from './transfers.ts'
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] }))
 afterEach(() => void vi.useRealTimers())
@@ -34,7 +33,7 @@ test('a large file comes as it was sent, and one that is too large or breaks off
   const file = Buffer.from(Array.from({ length: 5 * MEGABYTE }, (_, index) => (index * 7919) >> 5))
   const send = (limit: number, finish: (request: PassThrough) => void) => {
     const request = Object.assign(new PassThrough(), { headers: {} })
-    const exchange = { app: { transfers: new Transfers() }, session, request } as unknown as SignedInExchange
+    const exchange = { session, request } as unknown as SignedInExchange
     request.on('error', () => {}).write(file)
     finish(request)
     return receiveFile(exchange, limit, () => new Error('too large') as never)

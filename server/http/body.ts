@@ -47,7 +47,7 @@ export async function readFileBody(
 
 /** Takes in a file that may come slowly: only once it is there does it need room in memory. */
 export async function receiveFile(
-  { app, session, request }: SignedInExchange,
+  { session, request, transfer }: SignedInExchange,
   limit: number,
   tooLarge: () => Failure,
 ): Promise<Buffer<ArrayBuffer>> {
@@ -64,7 +64,7 @@ export async function receiveFile(
     (error: Failure) => passing.destroy(error),
   )
   const kept = await SetAside.put(passing, { isOutsider: session.server.custom })
-  await app.transfers.hold('upload', session, kept.size)
+  await transfer?.hold(kept.size)
   return kept.whole()
 }
 

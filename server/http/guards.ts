@@ -6,6 +6,7 @@ import { senderLimits } from './client-address.ts'
 import { IDLE_TIMEOUT } from './reply.ts'
 import type { Exchange, Guard, SignedInExchange } from './route.ts'
 import { same } from './tokens.ts'
+import type { TransferOptions } from './transfers.ts'
 
 /** The request comes from this server's own page. */
 export const originCheck: Guard = ({ request, app }) => {
@@ -58,29 +59,40 @@ export function vault(code: string, message: string): Guard {
 
 /** For files that pass through. */
 export function uploadGate(code: string): Guard<SignedInExchange> {
-  return ({ app, session }) => app.transfers.begin('upload', session, code)
+  return transferGate('upload', code, () => ({}))
 }
 
 export function downloadGate(code: string): Guard<SignedInExchange> {
-  return ({ app, session }) => app.transfers.begin('download', session, code)
+  return transferGate('download', code, () => ({}))
 }
 
 /** For files that are in memory until they have come in as a whole. */
 export function heldUploadGate(code: string, limit = ATTACHMENT_LIMIT): Guard<SignedInExchange> {
-  return (exchange) =>
-    exchange.app.transfers.begin('upload', exchange.session, code, { held: heldLength(exchange, limit) })
+  return transferGate('upload', code, (exchange) => ({ held: heldLength(exchange, limit) }))
 }
 
 /** For files that are read whole before the client has any of them. */
 export function heldDownloadGate(code: string, message?: string): Guard<SignedInExchange> {
-  return ({ app, session }) => app.transfers.begin('download', session, code, { message, held: ATTACHMENT_LIMIT })
+  return transferGate('download', code, () => ({ message, held: ATTACHMENT_LIMIT }))
+}
+
+function transferGate(
+  kind: 'upload' | 'download',
+  code: string,
+  options: (exchange: SignedInExchange) => TransferOptions,
+): Guard<SignedInExchange> {
+  return async (exchange) => {
+    const transfer = await exchange.app.transfers.begin(kind, exchange.session, code, options(exchange))
+    exchange.transfer = transfer
+    return transfer.end
+  }
 }
 
 /** Refuses as `downloadGate` would, but holds no place. */
 export function downloadGateCheck(code: string): Guard<SignedInExchange> {
   return async ({ app, session }) => {
-    const release = await app.transfers.begin('download', session, code)
-    release()
+    const transfer = await app.transfers.begin('download', session, code)
+    transfer.end()
   }
 }
 

@@ -4,6 +4,7 @@ import type { JsonObject } from '../../shared/lib/json.ts'
 import type { AppContext } from '../app-context.ts'
 import type { JmapConnection } from '../jmap/connection.ts'
 import type { SelectedConnection, SignInSession } from '../session-types.ts'
+import type { Transfer } from './transfers.ts'
 
 /** One request on its way to a reply, with what the application keeps between requests. */
 export interface Exchange<Body = JsonObject> {
@@ -23,6 +24,8 @@ export interface SignedInExchange<Body = JsonObject> extends Exchange<Body> {
   session: SignInSession
   /** The way to the connection's mail server, for which services are made. */
   mailServer: JmapConnection
+  /** The place of its file, once a gate has let that in. */
+  transfer?: Transfer
 }
 
 /** Checks or prepares a request; throws to refuse it. A function that it gives back runs when the route ends, however it ends. */

@@ -11,11 +11,11 @@ test('a large file that somebody takes slowly leaves its room to others, and com
   const begin = (session: ReturnType<typeof person>) =>
     transfers.begin('download', session, 'BUSY', { held: ATTACHMENT_LIMIT })
   const slow = person('slow')
-  await begin(slow)
+  const transfer = await begin(slow)
   for (let index = 0; index < 15; index++) await begin(person(`person ${index}`))
 
   const response = Object.assign(new PassThrough(), { setTimeout() {}, writeHead() {} })
-  const exchange = { app: { transfers }, session: slow, response } as unknown as SignedInExchange
+  const exchange = { session: slow, transfer, response } as unknown as SignedInExchange
   const bytes = Buffer.alloc(3_000_000, 'large ')
   const sent = sendFile(exchange, 'Attachment', async () => ({ name: 'film', bytes }))
   await begin(person('another'))

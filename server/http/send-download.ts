@@ -86,11 +86,11 @@ export async function sendFile(
 }
 
 /** A large file waits on the disk: its reader may have a slow line, and others need the room. */
-async function outOfMemory({ app, session }: SignedInExchange, { name, bytes }: WholeFile) {
+async function outOfMemory({ session, transfer }: SignedInExchange, { name, bytes }: WholeFile) {
   const size = bytes.length
   const aside =
     size > SMALL_BODY && (await SetAside.put([bytes], { isOutsider: session.server.custom }).catch(() => undefined))
-  app.transfers.holds(session, aside ? 0 : size)
+  await transfer?.hold(aside ? 0 : size)
   return { name, size, content: aside ? aside.read() : [bytes] }
 }
 

@@ -4,7 +4,7 @@ import { type BlobDownload, openFileDownload, streamFileUpload } from './blob-st
 import type { JmapConnection } from './connection.ts'
 import type { ByteRange } from './download-ranges.ts'
 import { isId } from './ids.ts'
-import { inServerTurn } from './server-turns.ts'
+import { inServerTurn, inUploadTurn } from './server-turns.ts'
 import { type BlobAddress, blobUrl, fillTemplate } from './url-template.ts'
 
 export interface StoredBlob extends Omit<BlobAddress, 'type'> {
@@ -49,7 +49,7 @@ export async function sendBlob(
 ): Promise<{ blobId: string; sha256: string } | undefined> {
   const { server, session, fetcher } = connection
   const url = fillTemplate(session.uploadUrl ?? '', { accountId }, complaint)
-  const { result, hash } = await inServerTurn(connection, (authorization) =>
+  const { result, hash } = await inUploadTurn(connection, (authorization) =>
     streamFileUpload(server, url, content, { ...options, authorization, size, mediaType: type }, fetcher),
   )
   const isWhole = object(result) && result.accountId === accountId && result.size === size

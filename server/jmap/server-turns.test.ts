@@ -1,6 +1,9 @@
+import { Readable } from 'node:stream'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
 import { startMailServer } from '../../mailserver/server.ts'
 import { anna } from '../../mailserver/test-people.ts'
+import { sendBlob } from './blobs.ts'
 import { MAIL } from './capabilities.ts'
 import { callMethod } from './method-call.ts'
 import { changedConnection, serviceFor } from './testing.ts'
@@ -36,4 +39,23 @@ test('long work waits for a mail server that counts requests, and only for as lo
   const waiting = callMethod(left, call)
   setTimeout(() => wanted.abort(), 20)
   await expect(waiting).rejects.toThrow('aborted')
+})
+
+test('however many long uploads somebody has on their way, other requests are answered beside them', async () => {
+  const mail = await startMailServer({ accounts: [anna] })
+  onTestFinished(() => mail.close())
+  const connection = await serviceFor(mail, anna)
+  const accountId = mail.account(anna.login).id
+  const left = new AbortController()
+  const options = { limit: 100, signal: left.signal, complaint: '' }
+  const uploads = Array.from({ length: 5 }, () => {
+    const content = new Readable({ read() {} })
+    return sendBlob(connection, { accountId, type: 'video/mp4', size: 100, content }, options)
+  })
+  const ended = Promise.allSettled(uploads)
+  const call = { method: 'Mailbox/get', accountId, using: [MAIL], callId: 'test' }
+  const answer = await Promise.race([callMethod(connection, call), sleep(2000, 'nothing')])
+  left.abort()
+  await ended
+  expect(answer).toMatchObject({ kind: 'answer' })
 })

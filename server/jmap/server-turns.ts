@@ -19,11 +19,11 @@ const LONGEST_PAUSE = 30
  * servers refuse more than a few at once. Several connections can be one user there.
  */
 export function inServerTurn<T>(connection: JmapConnection, send: (authorization: string) => Promise<T>): Promise<T> {
-  const { server, session, authorization, patience } = connection
-  const limit = session.coreLimits.maxConcurrentRequests
+  const { authorization, patience } = connection
+  const { user, most } = placesAt(connection)
   const sendInTurn = async () => {
     await leaveRoom(connection)
-    return inTurn(`${server.sessionUrl}\n${session.username}`, whole(limit, 1) ? limit : MOST_AT_ONCE, () =>
+    return inTurn(user, most, () =>
       afterOthers(async () => {
         const value = await authorization()
         return counted(connection, () => send(value))
@@ -31,6 +31,17 @@ export function inServerTurn<T>(connection: JmapConnection, send: (authorization
     )
   }
   return patience ? untilTaken(sendInTurn, patience) : sendInTurn()
+}
+
+/** The same for a file that may be on its way for hours: all such of a user leave a place to whatever else that person does. */
+export function inUploadTurn<T>(connection: JmapConnection, send: (authorization: string) => Promise<T>): Promise<T> {
+  const { user, most } = placesAt(connection)
+  return inTurn(`uploads of ${user}`, Math.max(1, most - 1), () => inServerTurn(connection, send))
+}
+
+function placesAt({ server, session }: JmapConnection): { user: string; most: number } {
+  const limit = session.coreLimits.maxConcurrentRequests
+  return { user: `${server.sessionUrl}\n${session.username}`, most: whole(limit, 1) ? limit : MOST_AT_ONCE }
 }
 
 /** A server that counts requests has done nothing of one that it refuses (429): the same goes out again later. */

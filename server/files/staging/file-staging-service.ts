@@ -41,8 +41,8 @@ const isStagedFile = exactRecord<{ [Field in keyof StagedFile]: unknown }>({
 const checkedOf = perSignIn(() => new ShortMemory<true>({ lifetime: CHECK_LIFETIME }))
 
 export interface PublishOptions {
-  /** Waits for the place of a transfer, and gives what ends it; only asked when bytes have to be sent. */
-  begin?: () => Promise<() => void>
+  /** Waits for the place of a transfer; only asked when bytes have to be sent. */
+  begin?: () => Promise<{ end(): void }>
   /** Called right before the file is written, each time; throws to keep it from that. */
   beforeWrite?: () => Promise<void>
   /** Gets the file as it was when its bytes were proved to be there. */
@@ -203,7 +203,7 @@ export class FileStagingService {
   /** The mail server counts the bytes that it gets, so those that it still has are not sent again. */
   async #sent({ id, file, sent }: StagedUpload, begin?: PublishOptions['begin']): Promise<UploadedFile> {
     if (sent && Date.now() - sent.at < SENT_LIFETIME) return sent.content
-    const end = await begin?.()
+    const transfer = await begin?.()
     const bytes = Readable.from(this.#staging.read(this.scope, id))
     try {
       const content = await uploadFile(this.#files, { ...file, content: bytes })
@@ -211,7 +211,7 @@ export class FileStagingService {
       return content
     } finally {
       bytes.destroy()
-      end?.()
+      transfer?.end()
     }
   }
 }
