@@ -119,6 +119,19 @@ test.each([
   expect(await writeAfter({ destroy: [id] }, mailArrives)).toMatchObject({ destroyed: [id] })
 })
 
+test.each([
+  ['that counts each change', []],
+  ['that compares nothing', ['CONDSTORE']],
+])('nobody who stars or moves a message at a server %s waits for a moment without new mail', async (_, missing) => {
+  const { mailbox, set, state, patchAll, ids } = accountWith()
+  for (const capability of missing) mailbox.capabilities.delete(capability)
+  for (const patch of [{ 'keywords/$flagged': true }, toArchive]) {
+    const ifInState = await state()
+    mailbox.deliver('INBOX', letter)
+    expect(await set({ ifInState, ...patchAll(patch) })).toMatchObject({ updated: { [ids[0]!]: null } })
+  }
+})
+
 test('nobody waits until the state after a write is known, and it holds until somebody else writes', async () => {
   const { mailbox, run, set, patchAll } = accountWith()
   const { promise: slow, resolve: answer } = Promise.withResolvers<void>()

@@ -116,11 +116,14 @@ async function isOfDraftsAlone(
   return isSame && (await markedMessages(call, drafts.path, old, drafts.status!))?.length === 0
 }
 
-/** Whether the server compares what is updated, and tells when these messages were changed. */
+/**
+ * Whether a message is known to be as it was by looking at it alone. Of one that is only marked or moved, the counters of
+ * simple servers tell no more than that it is still there.
+ */
 async function tellsChanges(call: Call, destroyed: unknown): Promise<boolean> {
+  if (!Array.isArray(destroyed)) return true
   const { mailbox, folders } = call.account
   if (!mailbox.capabilities.has('CONDSTORE')) return false
-  if (!Array.isArray(destroyed)) return true
   const listing = await folders.recent()
   return destroyed.every((id) => locate(call, listing, id)?.folder.status?.highestModseq !== undefined)
 }
