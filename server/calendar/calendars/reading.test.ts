@@ -67,6 +67,35 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
     }
   })
 
+  test('keeps dates that were moved to where another one was or is, each under its own name', async () => {
+    const alerts = { a: { '@type': 'Alert', trigger: { '@type': 'OffsetTrigger', offset: '-PT5M' } } }
+    const moved = (start: string) => ({ start, title: 'Shift', duration: 'PT1H' })
+    const days = ['12', '13', '14', '15', '16'].map((day) => `2027-05-${day}T10:00:00`) as [string, ...string[]]
+    const [first, second, third, fourth, fifth] = days
+    const changes = {
+      [second!]: { excluded: true },
+      [third!]: moved(second!),
+      [fourth!]: moved(third!),
+      [fifth!]: { ...moved(first), alerts },
+    }
+    await put({ title: 'Shift', start: first, recurrenceOverrides: changes })
+    await put({
+      title: 'Shift',
+      start: first,
+      recurrenceRule: { frequency: 'daily', count: 5 },
+      recurrenceOverrides: changes,
+    })
+    const found = await all('2027-05-10T00:00:00', '2027-05-20T00:00:00')
+    const details = await Promise.all(
+      found.map(({ id, uid, recurrenceId }) => calendars().event(id, { uid, recurrenceId: recurrenceId! })),
+    )
+    const shown = details.map(({ recurrenceId, start, reminderSummary }) =>
+      [recurrenceId?.slice(8, 10), start.slice(8, 10), reminderSummary.minutes].join(' '),
+    )
+    const expected = ['12 12 ', '14 13 ', '15 14 ', '16 12 5']
+    expect(shown.sort()).toEqual([...expected, ...expected].sort())
+  })
+
   test('lists a series that ends in another zone or never at its times, and an added date that it has anyway once', async () => {
     const recurrenceRule = { frequency: 'daily', count: 2 }
     const flight = { start: '2030-05-12T10:00:00', duration: 'PT12H', endTimeZone: 'America/Los_Angeles' }

@@ -44,7 +44,9 @@ export async function repairedDates(listed: ListedDates): Promise<JsonObject[]> 
       await othersTurn()
     }
     const moved = known.get(source)
-    const named = moved ? underItsKey(onClockOfSeries(row, source, moved.starts), source, moved) : row
+    const named = moved
+      ? underItsKey(onClockOfSeries(row, source, moved.starts), source, moved, listed.properties)
+      : row
     const date = repaired(named, source, listed)
     // An added date that the series has anyway is listed twice.
     const key = date?.recurrenceId ? JSON.stringify([source.id, date.recurrenceId, date.start]) : undefined
@@ -121,49 +123,60 @@ const hasItems = (value: unknown) => Array.isArray(value) && value.length > 0
 interface MovedDates {
   /** Of its exceptions, as each has it on its own clock. */
   starts: ReadonlySet<unknown>
-  /** The one date that was moved to a time at which no other exception is. */
-  keyOf: (time: string) => string | undefined
+  /** The exceptions that take place at a time, as long as none of them has been named. */
+  at: ReadonlyMap<string, string[]>
   /** Times at which the series has a date by its rule as well, as long as none has been named so. */
   regular: Set<string>
 }
 
 function movedDates(series: JsonObject, rows: JsonObject[]): MovedDates {
-  const keyOf = keysByStart(series)
+  const at = exceptionsByTime(series)
   const starts = new Set(Object.values(overridesOf(series)).map((patch) => patch?.start))
   const listed = rows
     .filter((row) => row.baseEventId === series.id)
     .map((row) => timeInSeries(onClockOfSeries(row, series, starts), series))
-  return {
-    starts,
-    keyOf,
-    regular: datesAmong(
-      series,
-      listed.filter((time) => keyOf(time) !== undefined),
-    ),
+  const isRegular = (time: string) => {
+    const patch = overrideAt(series, time)
+    return at.has(time) && (!patch || (patch.excluded !== true && versionOf(patch) !== versionOf(series)))
   }
+  return { starts, at, regular: datesAmong(series, listed.filter(isRegular)) }
 }
 
-function keysByStart(series: JsonObject): (time: string) => string | undefined {
-  const moved = Map.groupBy(Object.entries(overridesOf(series)), ([, patch]) => patch?.start)
-  return (time) => {
-    const [only, ...others] = moved.get(time) ?? []
-    return others.length === 0 && !overrideAt(series, time) ? only?.[0] : undefined
-  }
+const versionOf = ({ sequence }: JsonObject) => Number(sequence ?? 0)
+
+/** The exceptions of a series by when they take place, which may be where another one was before it moved or was deleted. */
+function exceptionsByTime(series: JsonObject): Map<string, string[]> {
+  const kept = Object.entries(overridesOf(series)).filter(([, { excluded }]) => excluded !== true)
+  const groups = Map.groupBy(kept, ([date, { start }]) => String(start ?? date))
+  return new Map([...groups].map(([time, dates]) => [time, dates.map(([date]) => date)]))
 }
+
+/** Of the dates of one series at the same time. Only somebody who means harm has more. */
+const MOST_COMPARED = 20
 
 /**
  * This server lists a moved date under its new start. Gives it the name that it has in the series, without which a
  * second exception would be written beside it.
  */
-function underItsKey(row: JsonObject, source: JsonObject, { keyOf, regular }: MovedDates): JsonObject {
+function underItsKey(
+  row: JsonObject,
+  source: JsonObject,
+  { at, regular }: MovedDates,
+  properties: readonly string[],
+): JsonObject {
   if (typeof row.recurrenceId !== 'string') return row
   const shown = timeInSeries(row, source)
   const isTask = source['@type'] === 'Task' && row.recurrenceIdTimeZone && source.timeZone
   const named = isTask ? { ...row, recurrenceId: shown, recurrenceIdTimeZone: source.timeZone } : row
-  const key = keyOf(shown)
-  if (key === undefined) return named
-  const isRegular = row.timeZone === source.timeZone && showsSeries(row, source) && regular.delete(shown)
-  return isRegular ? named : { ...named, recurrenceId: key }
+  const isRegular = row.timeZone === source.timeZone && shows(row, source, properties) && regular.delete(shown)
+  const dates = at.get(shown) ?? []
+  if (isRegular || dates.length === 0) return named
+  const own = dates.slice(0, MOST_COMPARED).findIndex((date) => {
+    const patch = overrideAt(source, date) ?? {}
+    return shows(row, Object.keys(patch).length > 0 ? patch : source, properties)
+  })
+  const [recurrenceId] = dates.splice(Math.max(own, 0), 1)
+  return { ...named, recurrenceId }
 }
 
 /** The name of a listed date on the clock of its series: of a task that is only due, it is told in UTC. */
@@ -174,22 +187,23 @@ function timeInSeries({ recurrenceId, recurrenceIdTimeZone }: JsonObject, source
 
 /** Which date of a series a time means: a moved date is named by its new start, and one that is only due in UTC. */
 export function dateMeant(series: JsonObject, time: string): string {
-  const isDate = (date: string) => datesAmong(series, [date]).has(date) || overrideAt(series, date) !== undefined
-  if (isDate(time)) return time
   const { '@type': type, start, timeZone } = series
   const here = type === 'Task' && !start && timeZone ? inZone(time, 'UTC', String(timeZone)) : time
-  const keyOf = keysByStart(series)
-  return isDate(here) ? here : (keyOf(time) ?? keyOf(here) ?? time)
+  const at = exceptionsByTime(series)
+  const isDate = (date: string) =>
+    overrideAt(series, date) ? at.get(date)?.includes(date) : datesAmong(series, [date]).has(date)
+  return [time, here].find(isDate) ?? at.get(time)?.[0] ?? at.get(here)?.[0] ?? time
 }
 
-function showsSeries(row: JsonObject, source: JsonObject): boolean {
-  return ['title', 'duration', 'description', 'locations'].every((name) => same(row[name], source[name]))
+function shows(row: JsonObject, source: JsonObject, properties: readonly string[]): boolean {
+  const names = ['title', 'duration', 'description', 'locations', 'alerts']
+  return names.every((name) => !properties.includes(name) || same(row[name], source[name]))
 }
 
-/** Those of some times at which a series has a date by its rule; none where the rule takes too long to follow. */
+/** Those of some times at which a series has a date of its own; none where its rule takes too long to follow. */
 function datesAmong({ recurrenceRule, start, due }: JsonObject, times: string[]): Set<string> {
   const [from, to] = [times.toSorted()[0], times.toSorted().at(-1)]
-  if (!object(recurrenceRule) || from === undefined) return new Set()
+  if (!object(recurrenceRule) || from === undefined) return new Set(times.filter((time) => time === (start ?? due)))
   try {
     const dates = ruleStarts(recurrenceRule, String(start ?? due), { from, to, limit: Number.POSITIVE_INFINITY })
     return new Set(dates).intersection(new Set(times))
@@ -217,8 +231,7 @@ function isSuperseded(
   patch: OverridePatch,
   properties: readonly string[],
 ): boolean {
-  const version = ({ sequence }: JsonObject) => Number(sequence ?? 0)
-  if (version(patch) !== version(source)) return version(row) === version(source)
+  if (versionOf(patch) !== versionOf(source)) return versionOf(row) === versionOf(source)
   const inherited = { ...source, start: row.recurrenceId }
   const effective = dateOfSeries(source, String(row.recurrenceId), patch, true)
   const changed = TELLING.filter((name) => name in patch && properties.includes(name)).flatMap((name) => {
