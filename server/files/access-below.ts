@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../shared/lib/json.ts'
+import { type JsonObject, trueKeys } from '../../shared/lib/json.ts'
 import { FILES } from '../jmap/capabilities.ts'
 import { batches } from '../jmap/ids.ts'
 import { mostObjects } from '../jmap/limits.ts'
@@ -41,8 +41,8 @@ export async function changeAccessBelow(files: FilesJmap, shifts: Map<string, Ac
 /** Whether the user can change who may use all that lies in a folder. Of others' files, some can be closed to him. */
 export async function managesAll(files: FilesJmap, folderId: string): Promise<boolean> {
   if (files.account.personal) return true
-  const nodes = await allNodes(files, { filter: { ancestorId: folderId }, properties: ['shareWith'] })
-  return nodes.every(accessOf)
+  const nodes = await contentsOf(files, folderId)
+  return nodes.every((node) => changeableAccess(files, node))
 }
 
 /** A new access list for something that was read so. */
@@ -52,18 +52,25 @@ interface Opening {
 }
 
 async function openings(files: FilesJmap, folder: FileNode, shift: AccessShift): Promise<Opening[]> {
-  const nodes = await allNodes(files, {
-    filter: { ancestorId: folder.id },
-    properties: ['parentId', 'nodeType', 'shareWith', 'modified'],
-  })
+  const nodes = await contentsOf(files, folder.id)
   const lists = new Map([...nodes, folder].map((node) => [node.id, accessOf(node)]))
   return nodes.flatMap((node) => {
-    const access = accessOf(node)
+    const access = changeableAccess(files, node)
     if (node.id === folder.id || !access) return []
     const around = fileKind(node) === 'folder' ? undefined : (lists.get(node.parentId) ?? {})
     const shareWith = accessWithin(access, shift, around)
     return canonicalJson(shareWith) === canonicalJson(access) ? [] : { node, shareWith }
   })
+}
+
+function contentsOf(files: FilesJmap, folderId: string): Promise<JsonObject[]> {
+  const properties = ['parentId', 'nodeType', 'shareWith', 'modified', ...(files.account.personal ? [] : ['myRights'])]
+  return allNodes(files, { filter: { ancestorId: folderId }, properties })
+}
+
+/** Older servers let nobody share what he may not rename. */
+function changeableAccess({ account }: FilesJmap, node: JsonObject): Access | undefined {
+  return account.personal || trueKeys(node.myRights).includes('mayRename') ? accessOf(node) : undefined
 }
 
 /** False when it has to be looked again: some of it has changed or gone meanwhile, or more has come to light. */

@@ -85,6 +85,8 @@ export class FileTree {
     const role = typeof node.role === 'string' ? node.role.slice(0, 80) : null
     const size = whole(node.size) ? node.size : null
     const isChangeable = writable && !role
+    // Older servers have one right for all changes: without it, those to contents and to sharing alone do nothing.
+    const mayWrite = !isOlderForm(node) || account.personal || rights.mayRename
     return {
       id: node.id,
       parentId: this.placeOf(node),
@@ -96,15 +98,9 @@ export class FileTree {
       modified: shortText(node.modified, 50),
       role,
       rights,
-      shareable: isChangeable && object(node.myRights) && rights.mayShare && Object.hasOwn(node, 'shareWith'),
-      // Where names and contents are one right, that to contents alone does nothing.
-      replaceable:
-        isChangeable &&
-        kind === 'file' &&
-        rights.mayRead &&
-        rights.mayModifyContent &&
-        (!isOlderForm(node) || account.personal || rights.mayRename) &&
-        uploads,
+      shareable:
+        isChangeable && mayWrite && object(node.myRights) && rights.mayShare && Object.hasOwn(node, 'shareWith'),
+      replaceable: isChangeable && mayWrite && kind === 'file' && rights.mayRead && rights.mayModifyContent && uploads,
       downloadable: downloads && rights.mayRead && kind === 'file' && isId(node.blobId) && size !== null,
       revision: fileRevision(node),
     }

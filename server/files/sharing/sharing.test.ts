@@ -103,24 +103,28 @@ test('who was taken off something in a shared folder stays off, whatever happens
   await share('Office', WRITE)
   await share('Team/HR/Pay', null)
   const actions = new FileActions(await filesOf(server))
-  const move = async (path: string, to: string) => {
+  const put = async (kind: 'update' | 'copy', path: string, to: string) => {
     const { id, revision, name } = (await inspectFile(await filesOf(server), held(path).id)).node
-    await actions.save({ kind: 'update', operationId: crypto.randomUUID(), id, revision, name, parentId: held(to).id })
+    await actions.save({ kind, operationId: crypto.randomUUID(), id, revision, name, parentId: held(to).id })
   }
   const opensIn = (folder: string) =>
     opens(...['plan.txt', 'Pay/all.txt', 'Pay/Old/old.txt'].map((path) => `${folder}/${path}`))
   expect(await opensIn('Team/HR')).toEqual([true, false, false])
   const inherited = async (path: string) => (await sharing.detail(held(path).id)).inherited.map(({ name }) => name)
   expect([await inherited('Team/HR/Pay'), await inherited('Team/HR/plan.txt')]).toEqual([[], ['HR']])
-  await move('Team/HR', 'Team/Archive')
+  await put('update', 'Team/HR', 'Team/Archive')
   expect(await opensIn('Team/Archive/HR')).toEqual([true, false, false])
   for (const rights of [WRITE, READ, WRITE]) await share('Team', rights)
   expect(await opensIn('Team/Archive/HR')).toEqual([true, false, false])
   expect(held('Team/Archive/HR/plan.txt').shareWith.get(bob())).toEqual(WRITE)
   await share('Team', READ)
-  await move('Team/Archive/HR', 'Office')
+  await put('update', 'Team/Archive/HR', 'Office')
   expect(await opensIn('Office/HR')).toEqual([true, false, false])
   expect(held('Office/HR/plan.txt').shareWith.get(bob())).toEqual(WRITE)
+  await put('copy', 'Office/HR/Pay', 'Team')
+  await put('copy', 'Office/HR/Pay/all.txt', 'Team/Pay')
+  await put('copy', 'Office/HR/plan.txt', 'Team')
+  expect(await opens('Team/Pay/all.txt', 'Team/plan.txt')).toEqual([false, true])
   // Who comes anew gets all.
   await share('Office', null)
   await share('Office', READ)

@@ -66,7 +66,7 @@ export interface PreparedFileWrite {
   unseen?: true
   /** Set once the mail server has named the new item. */
   createdId?: string
-  /** The old and the new folder of what moves, where its access follows from theirs. */
+  /** Where the access to the item follows from that to others: what it is decided from. */
   between?: string[]
   /** Who loses and who gains access with what moves. */
   shift?: AccessShift

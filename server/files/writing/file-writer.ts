@@ -167,7 +167,7 @@ export class FileWriter {
     const naming = writes.every(({ change }) => change.kind === 'replace') ? REVEALING : { onExists: null }
     const args: JsonObject = { onDestroyRemoveChildren: false, ...naming }
     // The mail server itself refuses a second item of a name.
-    if (writes.some((write) => !write.create)) args.ifInState = writes[0]!.state
+    if (writes.some(({ create, between }) => !create || between)) args.ifInState = writes[0]!.state
     const create = writes.flatMap((write, index) => (write.create ? [[newKey(index), write.create]] : []))
     const update = writes.flatMap((write) => (write.update ? [[itemId(write), write.update]] : []))
     const destroy = writes.flatMap((write) => (write.create || write.update ? [] : itemId(write)))

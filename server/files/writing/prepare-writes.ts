@@ -18,6 +18,7 @@ import {
 import type { FilesJmap, ReadFiles } from '../files-jmap.ts'
 import { contentHash } from './content-hash.ts'
 import {
+  type Access,
   type FileChange,
   nameTaken,
   type Place,
@@ -90,9 +91,26 @@ async function prepared(
       const node = copyOf(source, { ...change, name: storedName(files, change.name, source) })
       if (fileKind(source) === 'file' && !hashes.has(change.revision))
         hashes.set(change.revision, await contentHash(files, source))
-      return { create: node, desired: shapeOf(node), sha256: hashes.get(change.revision), ...unseen(folder) }
+      const checked = { desired: shapeOf(node), sha256: hashes.get(change.revision), ...unseen(folder) }
+      const shareWith = accessOfCopy(tree, source, folder)
+      if (!shareWith) return { create: node, ...checked }
+      const between = [source.id, source.parentId, folder!.id].filter(isId)
+      return { create: { ...node, shareWith }, between, ...checked }
     }
   }
+}
+
+/**
+ * What is new is as open as its folder, without a word. But who was taken off a folder is not let in by its copy: then this is
+ * the access to that.
+ */
+function accessOfCopy(tree: ReadFiles['tree'], source: FileNode, folder?: FileNode): Access | undefined {
+  const [own, from, around] = [source, tree.find(source.parentId), folder].map(accessOf)
+  if (!isOlderForm(source) || fileKind(source) !== 'folder' || !own || !from || !around) return undefined
+  const isOff = (person: string) => from[person]?.mayRead === true && own[person]?.mayRead !== true
+  const people = Object.entries(around)
+  const staying = people.filter(([person]) => !isOff(person))
+  return staying.length < people.length ? Object.fromEntries(staying) : undefined
 }
 
 async function moved(files: FilesJmap, tree: ReadFiles['tree'], change: Reviewed & Place): Promise<Checked> {
