@@ -382,7 +382,7 @@ test('files and a folder can be dropped on the list', async ({ page, tavro, mail
   mkdirSync(join(directory, 'Holiday/Empty'), { recursive: true })
   for (const path of ['map.txt', 'Holiday/hut.txt']) writeFileSync(join(directory, path), path)
   await openFiles(page, tavro)
-  await expect(row(page, 'Home')).toBeVisible()
+  await expect(row(page, 'Home').first()).toBeVisible()
   const devTools = await page.context().newCDPSession(page)
   const drop = async (name: string) => {
     const data = { items: [], files: [join(directory, name)], dragOperationsMask: 1 }
