@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { MailServer } from '../../../mailserver/server.ts'
-import { serviceFor } from '../../jmap/testing.ts'
+import type { Fetcher } from '../../jmap/protocol.ts'
+import { changedConnection, serviceFor } from '../../jmap/testing.ts'
 import { onBehalfOf } from '../../lib/turns.ts'
 import { fileRevision } from '../file-node.ts'
 import { FilesJmap } from '../files-jmap.ts'
@@ -61,6 +62,22 @@ test('what an editor has open is not renamed, nor any folder above it', async ()
   await renamed(ANN, 'Private')
   now = 31 * 60_000
   await renamed(ANN, 'Shared/Plans')
+})
+
+test('while a large file is read for a copy, and the copy to prove it, others reorganize the account', async () => {
+  const paths = ['Private', 'Private 2']
+  const fetcher: Fetcher = async (url, init) => {
+    if (String(url).includes('/download/')) await renamed(ANN, paths.shift()!)
+    return fetch(url, init)
+  }
+  const { connection, account } = await as(BOB)
+  const files = new FilesJmap(changedConnection(connection, { fetcher }), account.id, turns)
+  const { tree } = await files.get([at('Shared/Plans/plan.odt').id])
+  const plan = tree.find(at('Shared/Plans/plan.odt').id)!
+  const place = { name: 'copy.odt', parentId: at('Shared').id }
+  await new FileWriter(files).save({ kind: 'copy', id: plan.id, revision: fileRevision(plan), ...place })
+  expect(at('Private 2 2/Deep/diary.odt')).toBeDefined()
+  expect(server.account(ANN.login).files.contentOf(at('Shared/copy.odt'))?.toString()).toBe('plan')
 })
 
 test('a private document that its owner edits stops nobody else in the account', async () => {

@@ -24,7 +24,7 @@ import {
   uncertain,
 } from './file-change.ts'
 import { findByName } from './places.ts'
-import { prepareWrites, shapeOf } from './prepare-writes.ts'
+import { prepareWrites, type SourceHashes, shapeOf } from './prepare-writes.ts'
 import { revealTwins } from './reveal-twins.ts'
 
 /** Each further one takes somebody else's change of the very items. */
@@ -37,6 +37,10 @@ const REJECTIONS: Record<string, [code: string, message: string]> = {
   overQuota: ['FILE_QUOTA', 'This account does not have enough storage space.'],
   invalidProperties: ['INVALID_FILE_ACTION', 'The server rejected this name or destination.'],
 }
+
+type Outcome = FileActionResult | Failure
+/** Reads what a change has made; the mail server has confirmed it by then. */
+type Proof = () => Promise<Outcome>
 
 interface WriteHooks {
   /** Stores a prepared write before it is sent, for whoever must find its result after a restart. */
@@ -67,12 +71,16 @@ export class FileWriter {
   }
 
   /** Makes several changes in one request; each has an outcome of its own. */
-  saveAll(changes: FileChange[]): Promise<(FileActionResult | Failure)[]> {
-    return inFileTurn(this.files, changes, (refusal) => this.#saveAll(changes, refusal))
+  async saveAll(changes: FileChange[]): Promise<Outcome[]> {
+    // Large files take minutes to read, before a copy and after it: others have their turns meanwhile.
+    const hashes: SourceHashes = new Map()
+    const copies = changes.filter(({ kind }) => kind === 'copy')
+    if (copies.length > 0) await prepareWrites(this.files, copies, hashes)
+    const outcomes = await inFileTurn(this.files, changes, (refusal) => this.#saveAll(changes, hashes, refusal))
+    return Promise.all(outcomes.map((outcome) => (typeof outcome === 'function' ? outcome() : outcome)))
   }
 
-  async #saveAll(changes: FileChange[], refusal: Refusal): Promise<(FileActionResult | Failure)[]> {
-    const hashes = new Map<string, string>()
+  async #saveAll(changes: FileChange[], hashes: SourceHashes, refusal: Refusal): Promise<(Outcome | Proof)[]> {
     for (let round = 1; ; round++) {
       const prepared = await prepareWrites(this.files, changes, hashes)
       const writes = prepared.map((write, index) => refusal(changes[index]!) ?? write)
@@ -105,7 +113,7 @@ export class FileWriter {
     // What was copied into a folder must never land in one that somebody else made.
     const isOwn = !node || change.kind !== 'copy' || knownId !== undefined || fileKind(node) === 'file'
     if (!isOwn && !(await isFreshFolder(this.files, node, state))) throw uncertain()
-    if (node && tree.item(node).rights.mayRead && (await this.#matches(write, node))) {
+    if (node && tree.item(node).rights.mayRead && hasShape(write, node) && (await this.#hasBytes(write, node))) {
       await this.#settleBelow([write])
       this.#hooks.confirmed?.(node)
       return { id: node.id, unchanged: true }
@@ -124,7 +132,7 @@ export class FileWriter {
     return created !== undefined && !created.some(isAlike)
   }
 
-  async #writeAll(writes: PreparedFileWrite[]): Promise<[PreparedFileWrite, FileActionResult | Failure][]> {
+  async #writeAll(writes: PreparedFileWrite[]): Promise<[PreparedFileWrite, Outcome | Proof][]> {
     if (writes.length === 0) return []
     const answer = await this.#send(writes)
     const outcomes = writes.map((write, index) => [write, outcome(write, answer, index)] as const)
@@ -139,14 +147,10 @@ export class FileWriter {
       const folders = new Set(writes.flatMap(({ desired }) => desired?.parentId ?? []))
       const created = underWay(idsCreatedSince(this.files, writes[0]!.state))
       const { tree } = ids.length > 0 ? await this.files.get([...ids, ...folders]) : { tree: this.files.treeOf([]) }
-      const results = await Promise.all(
-        outcomes.map(
-          async ([write, id]): Promise<[PreparedFileWrite, FileActionResult | Failure]> => [
-            write,
-            id instanceof Failure ? id : await this.#confirmed(write, id, tree),
-          ],
-        ),
-      )
+      const results = outcomes.map(([write, id]): [PreparedFileWrite, Outcome | Proof] => [
+        write,
+        id instanceof Failure ? id : this.#confirmed(write, id, tree),
+      ])
       await this.#settleBelow(results.flatMap(([write, result]) => (result instanceof Failure ? [] : write)))
       const named = outcomes.flatMap(([{ change }, id]) =>
         typeof id === 'string' && 'name' in change && change.kind !== 'replace' ? (tree.find(id) ?? []) : [],
@@ -186,21 +190,22 @@ export class FileWriter {
     return guardedWrite(connection, call, words, { ids: writes.flatMap(({ between }) => between ?? []) })
   }
 
-  async #confirmed(write: PreparedFileWrite, id: string, tree: FileTree): Promise<FileActionResult | Failure> {
+  #confirmed(write: PreparedFileWrite, id: string, tree: FileTree): Outcome | Proof {
     const node = tree.find(id)
     if (!write.desired) return node ? uncertain() : { id }
     // Who may add to a folder and not look into it has the mail server's word alone.
-    if (!(node ? await this.#matches(write, node, tree) : write.unseen)) return uncertain()
-    if (node) this.#hooks.confirmed?.(node)
-    return { id }
+    if (!node) return write.unseen ? { id } : uncertain()
+    if (!hasShape(write, node)) return uncertain()
+    return async () => {
+      const isProved = !tree.item(node).rights.mayRead || (await this.#hasBytes(write, node).catch(unlessSignedOut))
+      if (!isProved) return uncertain()
+      this.#hooks.confirmed?.(node)
+      return { id }
+    }
   }
 
-  async #matches({ change, desired, sha256 }: PreparedFileWrite, node: FileNode, tree?: FileTree): Promise<boolean> {
-    // Whoever replaces contents gives the file no place.
-    const place = change.kind === 'replace' && { name: desired?.name, parentId: desired?.parentId }
-    if (canonicalJson({ ...shapeOf(node), ...place }) !== canonicalJson(desired)) return false
-    if (!sha256 || (tree && !tree.item(node).rights.mayRead)) return true
-    return (await contentHash(this.files, node)) === sha256
+  async #hasBytes({ sha256 }: PreparedFileWrite, node: FileNode): Promise<boolean> {
+    return !sha256 || (await contentHash(this.files, node)) === sha256
   }
 
   /**
@@ -235,6 +240,17 @@ const newKey = (index: number) => `item${index}`
 function itemId({ change }: PreparedFileWrite): string {
   if ('id' in change) return change.id
   throw new Error('A new item has no id yet.')
+}
+
+function hasShape({ change, desired }: PreparedFileWrite, node: FileNode): boolean {
+  // Whoever replaces contents gives the file no place.
+  const place = change.kind === 'replace' && { name: desired?.name, parentId: desired?.parentId }
+  return canonicalJson({ ...shapeOf(node), ...place }) === canonicalJson(desired)
+}
+
+function unlessSignedOut(error: unknown): false {
+  if (error instanceof Failure && error.status === 401) throw error
+  return false
 }
 
 /** The id that the mail server confirms, or why it has not made the change. */

@@ -30,14 +30,14 @@ import {
 } from './file-change.ts'
 import { checkDestination, checkReplaced, storedName } from './places.ts'
 
-/**
- * Checks changes against what is there now, and works out what to write. All are read and written together. `hashes` has
- * those of reviewed files: a large one that is copied is read once, however often this has to look again.
- */
+/** Those of reviewed files, by revision: a large one that is copied is read once, however often that is looked at again. */
+export type SourceHashes = Map<string, Promise<string>>
+
+/** Checks changes against what is there now, and works out what to write. All are read and written together. */
 export async function prepareWrites(
   files: FilesJmap,
   changes: FileChange[],
-  hashes: Map<string, string>,
+  hashes: SourceHashes,
 ): Promise<(PreparedFileWrite | Failure)[]> {
   files.checkWritable()
   const ids = new Set(changes.flatMap((change) => [itemOf(change)?.id ?? [], placeOf(change)?.parentId ?? []].flat()))
@@ -62,7 +62,7 @@ async function prepared(
   files: FilesJmap,
   { tree }: ReadFiles,
   change: FileChange,
-  hashes: Map<string, string>,
+  hashes: SourceHashes,
 ): Promise<Checked> {
   const unseen = (folder?: FileNode) =>
     folder && !files.account.personal && !tree.item(folder).rights.mayRead ? ({ unseen: true } as const) : {}
@@ -90,8 +90,8 @@ async function prepared(
       const folder = destination(files, tree, change)
       const node = copyOf(source, { ...change, name: storedName(files, change.name, source) })
       if (fileKind(source) === 'file' && !hashes.has(change.revision))
-        hashes.set(change.revision, await contentHash(files, source))
-      const checked = { desired: shapeOf(node), sha256: hashes.get(change.revision), ...unseen(folder) }
+        hashes.set(change.revision, contentHash(files, source))
+      const checked = { desired: shapeOf(node), sha256: await hashes.get(change.revision), ...unseen(folder) }
       const shareWith = accessOfCopy(tree, source, folder)
       if (!shareWith) return { create: node, ...checked }
       const between = [source.id, source.parentId, folder!.id].filter(isId)
