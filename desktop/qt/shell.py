@@ -354,8 +354,14 @@ class Shell:
     def do_ask(self, id, question):
         parent = self.window if self.window and self.window.isVisible() else None
         is_unasked = question.get("isUnasked", False)
+
+        def answered(answer):
+            self.line.tell(reply=id, value=answer)
+            # The button took the keyboard from what was being written.
+            parent.view.setFocus()
+
         if parent and is_unasked:
-            parent.column.addWidget(Notice(question, lambda answer: self.line.tell(reply=id, value=answer)))
+            parent.column.addWidget(Notice(question, answered))
             return
         box = QMessageBox(parent)
         box.setIcon(ICONS[question.get("kind", "question")])

@@ -241,6 +241,8 @@ describe.runIf(testsDesktop)('the installed application, used by an ordinary use
     await checkForUpdates('The download does not fit its signature.')
     await answerBelow()
     await until(async () => !(await isAsked()), 'its end')
+    // Whoever was writing goes on.
+    expect(await page.evaluate('document.hasFocus()')).toBe(true)
     expect(fetched()).toBe(false)
 
     feed.publish('1.0.1', next)
