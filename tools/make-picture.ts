@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
-import { signIn } from '../e2e/page.ts'
+import { account, signIn } from '../e2e/page.ts'
 import { startTavro, testServer } from '../e2e/tavro.ts'
 import { sampleAccounts } from '../mailserver/samples/index.ts'
 import { startMailServer } from '../mailserver/server.ts'
@@ -27,6 +27,7 @@ await page.goto(tavro.url)
 await signIn(page, accounts[0]!.login)
 await page.getByRole('listitem', { name: 'Invitation: Site visit' }).click()
 await page.getByRole('button', { name: 'Accept' }).waitFor()
+await account(page).locator('img').waitFor()
 // Away from the rows, which would offer what can be done with one.
 await page.mouse.move(0, 0)
 mkdirSync(dirname(PICTURE), { recursive: true })
