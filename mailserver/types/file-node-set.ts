@@ -62,8 +62,9 @@ class NodeWriter {
     if (draft.kind === 'file') draft.executable ??= false
     if (draft.parentId === null && !this.#isOwner) throw invalidProperties('Only the owner adds here.', 'parentId')
     this.#permitAdding(draft.parentId)
-    // What is new is as open as its folder, and stays so when the folder is closed.
     const parent = files.nodes.get(draft.parentId ?? '')
+    if (parent && 'shareWith' in given) this.#permit(parent, 'mayShare')
+    // What is new is as open as its folder, and stays so when the folder is closed.
     if (!this.#isNewer && !('shareWith' in given) && parent) draft.shareWith = new Map(parent.shareWith)
     this.#checkQuota(draft.content?.length ?? 0)
     const name = this.#freeName(draft)
@@ -78,6 +79,7 @@ class NodeWriter {
     const { files } = this.#account
     const node = this.#find(id)
     for (const path of Object.keys(patch)) this.#permit(node, this.#rightFor(path))
+    if (!this.#isNewer) this.#permit(node, 'mayRename')
     let draft: Draft = { ...node, modified: this.#context.store.clock.now() }
     for (const [path, value] of Object.entries(patch)) draft = this.#with(draft, path, value, false)
     if (draft.parentId !== node.parentId) this.#permitAdding(draft.parentId)

@@ -226,7 +226,8 @@ test('a colleague who takes somebody off a folder is told that a part of it is n
   await start([
     ...['F', 'F/a'].map((path) => ({ path, shareWith: { [BOB.login]: all, [cleo]: READ } })),
     { path: 'F/Pay/all.txt', content: 'x' },
-    { path: 'F/Pay', shareWith: { [cleo]: READ } },
+    // Without the right to rename, that to share does nothing.
+    { path: 'F/Pay', shareWith: { [BOB.login]: { ...READ, mayShare: true }, [cleo]: READ } },
   ])
   const asBob = new FileSharing(await filesOf(server, BOB))
   const { id, revision } = await asBob.detail(held('F').id)
