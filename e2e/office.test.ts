@@ -40,6 +40,14 @@ const start = (port?: number) =>
     now: () => now,
   })
 
+async function restart(): Promise<void> {
+  const { port } = new URL(tavro.url)
+  await tavro.close()
+  tavro = await start(Number(port))
+  owner = new Client(tavro.url)
+  await owner.signIn(ann.login, ann.password)
+}
+
 beforeEach(async () => {
   now = Date.now()
   refused = undefined
@@ -252,13 +260,26 @@ test.each([
   await editor.lock('UNLOCK', 'L')
   expect(held('Letter.odt')).toBe('first text')
   change?.('Letter.odt', 'of another program')
-  const { port } = new URL(tavro.url)
-  await tavro.close()
-  tavro = await start(Number(port))
-  owner = new Client(tavro.url)
-  await owner.signIn(ann.login, ann.password)
+  await restart()
   await expect.poll(() => held(path), { timeout: 5000 }).toBe('over the quota')
   if (change) expect(held('Letter.odt')).toBe('of another program')
+})
+
+test('a text that was kept for later stays when its editor sends it again just as another program saves', async () => {
+  const editor = await open('Letter.odt')
+  await editor.lock('LOCK', 'L')
+  mail.faults.add({ at: 'upload', effect: 'status', status: 429 })
+  expect((await editor.put('over the quota', 'L')).status).toBe(429)
+  mail.faults.meanwhile = (method) => {
+    if (method !== 'FileNode/set') return
+    mail.faults.meanwhile = undefined
+    rewrite('Letter.odt', 'of another program')
+  }
+  expect((await editor.put('over the quota', 'L')).status).toBe(409)
+  await editor.lock('UNLOCK', 'L')
+  await restart()
+  await expect.poll(() => held('Letter (2).odt'), { timeout: 5000 }).toBe('over the quota')
+  expect(held('Letter.odt')).toBe('of another program')
 })
 
 test('a late text that may go nowhere beside its document comes among the own files of its writer', async () => {

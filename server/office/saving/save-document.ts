@@ -32,6 +32,8 @@ interface Save {
   isOvertaken: boolean
   /** Where it lies until it is in the file. */
   stored?: StoredSave
+  /** It lay there before, since the mail server had refused the same text for a while. */
+  isKept?: boolean
 }
 
 /** Takes what editors save and puts it into the file. What the mail server refuses for now stays here until it is taken. */
@@ -81,8 +83,8 @@ export class DocumentSaves {
 
     if (save.base !== grant.revision) {
       // An earlier text of this editor has arrived only now.
-      await this.#discard(save)
-      Object.assign(save, { base: grant.revision, stored: undefined })
+      await this.#giveUp(save)
+      Object.assign(save, { base: grant.revision, stored: undefined, isKept: false })
     }
     save.stored ??= await this.#stage(files, grant, save)
     const { stageId } = save.stored
@@ -122,6 +124,11 @@ export class DocumentSaves {
     if (stored) await this.#staging.discard(stored.scope, stored.stageId, [])
   }
 
+  /** Ends a try. What was kept for later before it still has to arrive. */
+  async #giveUp(save: Save): Promise<void> {
+    if (!save.isKept) await this.#discard(save)
+  }
+
   /**
    * Keeps what could not be saved when its editor may let the document go: as long as the mail server is away, or once the
    * document is gone or closed to this person. Of a text by somebody else editors tell their users, who then decide.
@@ -130,7 +137,7 @@ export class DocumentSaves {
     const { grants } = this.#documents
     const { status } = error as Partial<Failure>
     const isHeld = save.lock !== undefined && grants.lockOf(grant)?.value === save.lock
-    if (!isHeld || !(isPassing(error) || status === 403 || status === 404)) return this.#discard(save)
+    if (!isHeld || !(isPassing(error) || status === 403 || status === 404)) return this.#giveUp(save)
     const late = save.stored ?? (await this.#stage(files, grant, save))
     const { size, hash } = save.body
     grants.noteSent(grant, { size, sha256: hash })
@@ -138,20 +145,22 @@ export class DocumentSaves {
   }
 
   /** Stores the contents where they outlast a restart, without the mail server, which may be away. */
-  async #stage(files: FilesJmap, grant: OfficeGrant, { body, base, lock = '' }: Save): Promise<StoredSave> {
+  async #stage(files: FilesJmap, grant: OfficeGrant, save: Save): Promise<StoredSave> {
+    const { body, base, lock = '' } = save
     const { session, nodeId, name, parentId, mediaType } = grant
     const { scope } = new FileStagingService(files, this.#staging)
-    const save = { session, address: addressOf(grant), scope, lock }
+    const place = { session, address: addressOf(grant), scope, lock }
     const same = this.#staging.list(scope).find(({ id, replacement, complete, phase, size }) => {
       const isOpen = complete && phase !== 'saved' && phase !== 'rejected'
       const isFit = isOpen && replacement?.id === nodeId && replacement.revision === base && size === body.size
       return isFit && JSON.stringify(this.#staging.evidence(scope, id).chunks) === JSON.stringify(body.chunks)
     })
-    if (same) return { ...save, stageId: same.id }
+    save.isKept = same !== undefined
+    if (same) return { ...place, stageId: same.id }
     const stageId = crypto.randomUUID()
     const file = { name, parentId, mediaType, size: body.size, lastModified: 0 }
     await this.#staging.create(scope, stageId, { ...file, replacement: { id: nodeId, revision: base } })
     await copyBody(this.#staging, scope, stageId, body)
-    return { ...save, stageId }
+    return { ...place, stageId }
   }
 }
