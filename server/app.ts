@@ -6,6 +6,7 @@ import { Sessions } from './accounts/sessions.ts'
 import type { AppContext } from './app-context.ts'
 import { type BridgeOptions, createBridge } from './bridge/bridge.ts'
 import { storedProfiles } from './bridge/senders/sender-profiles.ts'
+import { storedLetters } from './bridge/sending/unfiled-letters.ts'
 import { type AppConfig, validateConfig } from './config.ts'
 import { features } from './features.ts'
 import { FileTurns } from './files/turns/file-turns.ts'
@@ -57,6 +58,7 @@ export function createApplication(input: unknown, options: ApplicationOptions = 
     fetcher: reportedFetcher(options.fetcher ?? namedFetch(lookupFor(config)), (origin) => serverName(config, origin)),
     now,
     profiles: vault?.store('bridge-profiles', storedProfiles),
+    unfiled: vault?.store('bridge-unfiled', storedLetters),
     connect: options.bridgeConnect,
     lookup: options.providerLookup,
   })

@@ -36,15 +36,18 @@ interface Entry {
 export class AccountPool {
   readonly #connect: Connect
   readonly #around: Surroundings
+  readonly #opened: (account: Account) => void
   readonly #entries = new Map<string, Entry>()
   readonly #proofs = new Map<string, Promise<Entry>>()
   readonly #endForgetting: () => void
   #sweep?: NodeJS.Timeout
   #closed = false
 
-  constructor(connect: Connect, around: Surroundings) {
+  /** `opened` goes on with what was left undone in a mailbox. */
+  constructor(connect: Connect, around: Surroundings, opened: (account: Account) => void) {
     this.#connect = connect
     this.#around = around
+    this.#opened = opened
     this.#endForgetting = forgetWhenFull(() => this.#leave(0, ({ server }) => server.custom === true))
   }
 
@@ -108,13 +111,14 @@ export class AccountPool {
       await makeMissingFolders(account)
       if (this.#closed) throw new BridgeError('unavailable')
     } catch (error) {
-      mailbox.close()
+      account.close()
       throw error
     }
     this.#sweep ??= setInterval(() => this.#leave(IDLE), SWEEP).unref()
     if (this.#entries.size >= MANY) this.#leave(AWAY)
     const entry = { account, used: this.#around.now(), busy: 0, isLeft: false }
     this.#entries.set(key, entry)
+    this.#opened(account)
     return entry
   }
 
@@ -134,7 +138,7 @@ export class AccountPool {
 }
 
 function closeUnused({ account, busy }: Entry): void {
-  if (busy === 0) account.mailbox.close()
+  if (busy === 0) account.close()
 }
 
 /** Holds the password as no one can read it. */

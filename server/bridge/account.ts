@@ -5,11 +5,13 @@ import type { MailboxConnection } from './imap/mailbox-connection.ts'
 import { senderAddress } from './senders/mail-address.ts'
 import type { SenderProfile, SenderProfiles } from './senders/sender-profiles.ts'
 import type { Submit } from './sending/submit.ts'
+import type { UnfiledLetters, UnfiledLettersOf } from './sending/unfiled-letters.ts'
 
 /** What all accounts share. */
 export interface Surroundings {
   now: () => number
   profiles: SenderProfiles
+  unfiled: UnfiledLettersOf
 }
 
 /** What a sign-in opens at a provider. */
@@ -31,10 +33,17 @@ export class Account {
   readonly submit: Submit | undefined
   readonly folders: Folders
   readonly now: () => number
+  readonly unfiled: UnfiledLetters
+  isClosed = false
 
   readonly #profiles: SenderProfiles
 
-  constructor(server: ServerEntry, username: string, { mailbox, submit }: Connection, { now, profiles }: Surroundings) {
+  constructor(
+    server: ServerEntry,
+    username: string,
+    { mailbox, submit }: Connection,
+    { now, profiles, unfiled }: Surroundings,
+  ) {
     this.id = accountId(server.id, username)
     this.server = server
     this.username = username
@@ -43,6 +52,7 @@ export class Account {
     this.submit = submit
     this.folders = new Folders(mailbox, now)
     this.now = now
+    this.unfiled = unfiled([server.id, username])
     this.#profiles = profiles
   }
 
@@ -53,6 +63,11 @@ export class Account {
 
   set profile(profile: SenderProfile) {
     this.#profiles.set([this.server.id, this.username], profile)
+  }
+
+  close(): void {
+    this.isClosed = true
+    this.mailbox.close()
   }
 
   get canSend(): boolean {

@@ -2,12 +2,14 @@ import type { ServerEntry } from '../config-types.ts'
 import type { OutsideTransport } from '../http/outside-transport.ts'
 import type { Fetcher } from '../jmap/protocol.ts'
 import { AccountPool, type Connect } from './account-pool.ts'
-import { problem } from './api.ts'
+import { newCall, problem } from './api.ts'
 import { answerAsServer, basicCredentials, refusal } from './endpoint.ts'
 import { ImapMailbox } from './imap/imap-mailbox.ts'
 import { BRIDGE_SUFFIX, isBridged } from './providers/bridged-server.ts'
 import { profilesInMemory, type SenderProfiles } from './senders/sender-profiles.ts'
+import { resumeFiling } from './sending/submissions.ts'
 import { submitTo } from './sending/submit.ts'
+import { lettersInMemory, type UnfiledLettersOf } from './sending/unfiled-letters.ts'
 
 /** Stands between the server and the network and answers for IMAP providers, whose entries have origins that exist only here. */
 export interface Bridge {
@@ -31,6 +33,7 @@ export interface BridgeOptions {
   now: () => number
   /** Absent where nothing is kept on disk. */
   profiles?: SenderProfiles
+  unfiled?: UnfiledLettersOf
   /** Another way to find the addresses of hosts that users name. */
   lookup?: OutsideTransport['lookup']
   /** Another way to providers. */
@@ -38,7 +41,7 @@ export interface BridgeOptions {
 }
 
 export function createBridge({ servers }: { servers: ServerEntry[] }, options: BridgeOptions): Bridge {
-  const { fetcher, now, lookup, profiles = profilesInMemory() } = options
+  const { fetcher, now, lookup, profiles = profilesInMemory(), unfiled = lettersInMemory() } = options
   const atProvider: Connect = ({ imap, smtp, login }, { user, pass }) => {
     const credentials = { user: login ?? user, pass }
     return {
@@ -46,7 +49,9 @@ export function createBridge({ servers }: { servers: ServerEntry[] }, options: B
       ...(smtp && { submit: submitTo(smtp, credentials, lookup) }),
     }
   }
-  const pool = new AccountPool(options.connect ?? atProvider, { now, profiles })
+  const pool = new AccountPool(options.connect ?? atProvider, { now, profiles, unfiled }, (account) =>
+    resumeFiling(newCall(account, new AbortController().signal)),
+  )
   const entries = new Map<string, ServerEntry>()
   const register = (server: ServerEntry) => {
     if (!isBridged(server)) throw new Error('The bridge serves IMAP providers only')

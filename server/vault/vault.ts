@@ -22,6 +22,7 @@ const ENCRYPTED = [
   'office-staging',
   'office-relative',
   'bridge-profiles',
+  'bridge-unfiled',
   'push',
 ]
 

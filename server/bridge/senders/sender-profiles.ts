@@ -16,12 +16,12 @@ export interface SenderProfile {
 }
 
 /** A mailbox: the id of its server entry and the name that it is signed in with, in whatever case. */
-type SenderScope = readonly [serverId: string, username: string]
+export type MailboxScope = readonly [serverId: string, username: string]
 
 export interface SenderProfiles {
   /** Nothing when none is stored. One that cannot be read is an error, so that it never looks empty. */
-  get: (scope: SenderScope) => SenderProfile | undefined
-  set: (scope: SenderScope, profile: SenderProfile) => void
+  get: (scope: MailboxScope) => SenderProfile | undefined
+  set: (scope: MailboxScope, profile: SenderProfile) => void
 }
 
 const MOST_ADDRESSES = 100
@@ -64,7 +64,7 @@ export function storedProfiles(directory: string, key: Buffer): SenderProfiles {
     accept: senderProfile,
     failed: (cause) => new Error('Sender settings could not be read or written', { cause }),
   })
-  const named = ([serverId, username]: SenderScope) => ({ owner: [serverId], id: username.toLowerCase() })
+  const named = ([serverId, username]: MailboxScope) => ({ owner: [serverId], id: username.toLowerCase() })
   return {
     get: (scope) => records.read(named(scope))?.content,
     set: (scope, profile) => void records.write(named(scope), profile),
@@ -74,7 +74,7 @@ export function storedProfiles(directory: string, key: Buffer): SenderProfiles {
 /** Where nothing is kept on disk. */
 export function profilesInMemory(): SenderProfiles {
   const profiles = new ShortMemory<SenderProfile>({ most: MOST_IN_MEMORY })
-  const keyOf = ([serverId, username]: SenderScope) => JSON.stringify([serverId, username.toLowerCase()])
+  const keyOf = ([serverId, username]: MailboxScope) => JSON.stringify([serverId, username.toLowerCase()])
   return {
     get: (scope) => profiles.get(keyOf(scope)),
     set: (scope, profile) => profiles.set(keyOf(scope), profile),

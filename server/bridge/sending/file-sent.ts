@@ -1,17 +1,19 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import { object } from '../../../shared/lib/json.ts'
 import { SetError } from '../../jmap-host/errors.ts'
+import type { Account } from '../account.ts'
 import { BridgeError } from '../bridge-error.ts'
-import type { Call } from '../call.ts'
+import { type Call, goingOn } from '../call.ts'
 import type { ListedFolder } from '../folders/folders.ts'
 import { emailId, type Place, parseEmailId } from '../ids.ts'
-import type { FetchedMessage, MailboxConnection } from '../imap/mailbox-connection.ts'
+import type { FetchedMessage, MailboxConnection, Uids } from '../imap/mailbox-connection.ts'
 import { noteMove, placeNow } from '../message-memory.ts'
 import { locate, readRows } from '../reading/message-rows.ts'
 import { lossOfProvider } from '../set-outcomes.ts'
 import { setEmails } from '../writing/email-set.ts'
 import { carryOut, plannedUpdate } from '../writing/message-updates.ts'
 import { messageIdOf, storeMessage } from '../writing/store-message.ts'
+import type { UnfiledLetter } from './unfiled-letters.ts'
 
 /** Milliseconds in which a provider that keeps sent mail by itself is expected to have done so. */
 const PROVIDER_TIME = 5000
@@ -24,25 +26,66 @@ const NEWEST = 20
 
 type Copy = Place & Pick<FetchedMessage, 'serverId'>
 
-/** Files a draft that was sent as its patch says. It can be tried again until it is done: it never makes a second copy. */
-export async function afterSend(call: Call, id: string, patch: JsonObject, source: Buffer): Promise<void> {
+/** Mailboxes in which letters are filed again and again until all are. */
+const beingFiled = new WeakSet<Account>()
+
+/**
+ * Files a draft that was sent. That can be tried again until it is done, as it never makes a second copy: while the
+ * provider is away, and also after a restart of this server. Nothing else tells then that the letter has left.
+ */
+export async function afterSend(call: Call, letter: UnfiledLetter, source: Buffer): Promise<void> {
+  const { unfiled } = call.account
+  unfiled.add(letter)
   for (let tries = 1; ; tries++) {
     try {
-      return await file(call, id, patch, source)
+      await file(call, letter, source)
+      return unfiled.delete(letter)
     } catch (error) {
-      if (lossOfProvider(error) !== 'unavailable' || tries === MOST_TRIES) throw error
+      if (lossOfProvider(error) === 'unavailable' && tries < MOST_TRIES) continue
+      void fileLater(call, PAUSE)
+      throw error
     }
   }
 }
 
-async function file(call: Call, id: string, patch: JsonObject, source: Buffer): Promise<void> {
+/** Goes on until all that has left a mailbox is filed, or nobody uses it any more. */
+export async function fileLater(call: Call, pause = 0): Promise<void> {
+  const { account } = call
+  if (beingFiled.has(account)) return
+  beingFiled.add(account)
+  let wait = pause
+  do {
+    await sleep(wait, undefined, { ref: false })
+    wait = Math.min(2 * wait + PAUSE, LATEST)
+  } while ((await fileAll(call)) && account.unfiled.list().length > 0)
+  beingFiled.delete(account)
+}
+
+/** Tries each letter once. False when no more can come of it: providers shut out whoever comes back with a wrong password. */
+async function fileAll(call: Call): Promise<boolean> {
+  const { account } = call
+  for (const letter of account.unfiled.list()) {
+    if (account.isClosed) return false
+    try {
+      // What an earlier try has read may have changed.
+      await file(goingOn(call), letter)
+      account.unfiled.delete(letter)
+    } catch (error) {
+      if (lossOfProvider(error) === 'auth') return false
+    }
+  }
+  return true
+}
+
+/** Without its text when it left long ago. */
+async function file(call: Call, { emailId: id, messageId, patch }: UnfiledLetter, source?: Buffer): Promise<void> {
   const { account } = call
   const listing = await account.folders.recent()
   const sent = listing.folders.values().find(({ role, status }) => role === 'sent' && status)
   const place = locate(call, listing, id)
   // The draft comes last, so that its folder is open then.
   const [copy, rows] = await Promise.all([
-    sent && place?.path !== sent.path ? sentCopy(call, sent, source) : undefined,
+    sent && place?.path !== sent.path ? sentCopy(call, sent, messageId, !source) : undefined,
     readRows(call, place ? [place] : [], { flags: true }),
   ])
   const row = place && rows.get(emailId(place))
@@ -56,20 +99,20 @@ async function file(call: Call, id: string, patch: JsonObject, source: Buffer): 
   }
   const left = row && (await carryOut(call, [await plannedUpdate(call, listing, { place, row, patch })]))
   // Somebody has deleted the draft while it was on its way: what was sent is kept all the same.
-  if (left?.size !== 0 && sent)
+  if (left?.size !== 0 && sent && source && !(await sentCopy(call, sent, messageId)))
     await storeMessage(call, listing, source, { mailboxIds: { [sent.id]: true }, keywords: { $seen: true } })
-  if (sent && account.server.smtp?.savesSent) void keepOne(call, id, sent, source).catch(() => {})
+  if (sent && account.server.smtp?.savesSent) void keepOne(call, id, sent, messageId).catch(() => {})
 }
 
 /** A provider that keeps sent mail by itself can be late. Then its copy stays, and ours goes. */
-async function keepOne(call: Call, id: string, sent: ListedFolder, source: Buffer): Promise<void> {
+async function keepOne(call: Call, id: string, sent: ListedFolder, messageId: string | null): Promise<void> {
   const { path } = sent
   const { account } = call
   for (let wait = 2 * PAUSE; wait <= LATEST; wait *= 2) {
     await sleep(wait, undefined, { ref: false })
     const ours = placeNow(account, id)
     if (ours?.path !== path) return
-    const copies = await copiesOf(account.mailbox, sent, messageIdOf(source))
+    const copies = await copiesOf(account.mailbox, sent, messageId)
     const theirs = copies.findLast(({ uid }) => uid !== ours.uid)
     if (!theirs) continue
     await setEmails({ destroy: [emailId(ours)] }, call)
@@ -78,29 +121,36 @@ async function keepOne(call: Call, id: string, sent: ListedFolder, source: Buffe
 }
 
 /** The copy of a sent letter that the provider has made, or an earlier try. */
-async function sentCopy({ account }: Call, sent: ListedFolder, source: Buffer): Promise<Copy | undefined> {
+async function sentCopy(
+  { account }: Call,
+  sent: ListedFolder,
+  messageId: string | null,
+  isOld = false,
+): Promise<Copy | undefined> {
   const { server, mailbox } = account
   const patience = server.smtp?.savesSent ? PROVIDER_TIME : 0
   for (let waited = 0; ; waited += PAUSE) {
-    const copy = (await copiesOf(mailbox, sent, messageIdOf(source))).at(-1)
+    const copy = (await copiesOf(mailbox, sent, messageId, isOld)).at(-1)
     if (copy || waited >= patience) return copy
     await sleep(PAUSE)
   }
 }
 
-/** The newest messages of a folder that have this id. No search: that takes long in a great folder. */
+/** The messages of a folder that have this id: new ones without a search, which takes long in a great folder. */
 async function copiesOf(
   mailbox: MailboxConnection,
   { path, status }: ListedFolder,
-  messageId: string | undefined,
+  messageId: string | null,
+  isOld = false,
 ): Promise<Copy[]> {
-  if (messageId === undefined) return []
+  if (messageId === null) return []
   const isTold = status?.uidValidity !== undefined && status.uidNext !== undefined
   // Where nothing has to be awaited before, this is read along with what else is asked at the moment.
   const { uidValidity = 0, uidNext, ...counted } = isTold ? status : await mailbox.select(path)
   const next = uidNext ?? ('exists' in counted ? counted.exists : 1)
   const first = Math.max(next - NEWEST, 1)
-  const rows = await mailbox.fetch(path, `${first}:*`, { headers: ['Message-ID'] })
+  const uids: Uids = isOld ? await mailbox.search(path, { header: 'Message-ID', value: messageId }) : `${first}:*`
+  const rows = await mailbox.fetch(path, uids, { headers: ['Message-ID'] })
   const copies = rows.filter(({ headers }) => headers && messageIdOf(headers) === messageId)
   return copies.map(({ uid, serverId }) => ({ path, uid, uidValidity, serverId }))
 }

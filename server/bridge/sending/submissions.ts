@@ -8,14 +8,15 @@ import type { Account } from '../account.ts'
 import { BridgeError } from '../bridge-error.ts'
 import { type Call, goingOn } from '../call.ts'
 import { digest } from '../folders/folders.ts'
-import { emailId, messageBlobId, threadId } from '../ids.ts'
+import { emailId, messageBlobId, type Place, parseEmailId, threadId } from '../ids.ts'
 import { placeNow } from '../message-memory.ts'
 import { LARGEST_MESSAGE, readBlob } from '../reading/blobs.ts'
 import { type LocatedMessage, locate } from '../reading/message-rows.ts'
 import { isMailAddress } from '../senders/mail-address.ts'
 import { outcomes } from '../set-outcomes.ts'
 import { giveBack } from '../writing/email-set.ts'
-import { afterSend } from './file-sent.ts'
+import { messageIdOf } from '../writing/store-message.ts'
+import { afterSend, fileLater } from './file-sent.ts'
 import { chosen, IDENTITY } from './identities.ts'
 import type { SendOutcome } from './submit.ts'
 
@@ -36,6 +37,30 @@ interface Submission extends JsonObject {
 
 /** Oldest first. Providers keep no account of what was sent through them. */
 const sentLetters = perSignIn<{ list: Submission[] }, Account>(() => ({ list: [] }))
+
+/**
+ * Goes on with the letters that had left when the mailbox was closed, or this server stopped. Until they are filed, they
+ * would look like drafts that can be sent.
+ */
+export function resumeFiling(call: Call): void {
+  const { account } = call
+  sentLetters(account).list = account.unfiled.list().flatMap(({ emailId, sentAt }) => {
+    const place = parseEmailId(emailId)
+    return place ? submissionOf(emailId, place, sentAt) : []
+  })
+  void fileLater(call)
+}
+
+function submissionOf(emailId: string, place: Place, sentAt: number): Submission {
+  return {
+    id: `s${randomUUID().replaceAll('-', '')}`,
+    identityId: IDENTITY,
+    emailId,
+    threadId: threadId(place),
+    sendAt: utcTime(sentAt),
+    undoStatus: 'final',
+  }
+}
 
 export async function getSubmissions({ ids, properties }: JsonObject, { account }: Call): Promise<JsonObject> {
   return { state: stateOf(account), ...chosen(sentLetters(account).list, ids, properties) }
@@ -124,8 +149,11 @@ class Filing {
   }
 
   async file(id: string, patch: JsonObject, source: Buffer): Promise<void> {
+    const { account } = this.#call
+    // Only the id of its present place still leads to it after a restart.
+    const draft = { emailId: emailId(placeNow(account, id)!), messageId: messageIdOf(source) ?? null }
     try {
-      await afterSend(this.#call, id, patch, source)
+      await afterSend(this.#call, { ...draft, sentAt: account.now(), patch }, source)
       this.#updated[id] = null
     } catch (error) {
       this.#notUpdated[id] = error instanceof SetError ? error.details : { type: 'serverFail' }
@@ -158,16 +186,11 @@ async function sendEmail(value: unknown, call: Call): Promise<{ submission: Subm
   if (outcome.outcome === 'rejected') throw refusal(outcome)
   call.changed('elsewhere')
   const submission: Submission = {
-    id: `s${randomUUID().replaceAll('-', '')}`,
-    identityId: IDENTITY,
-    emailId: String(given.emailId),
-    threadId: threadId(place),
+    ...submissionOf(String(given.emailId), place, account.now()),
     envelope: {
       mailFrom: { email: from, parameters: null },
       rcptTo: recipients.map((email) => ({ email, parameters: null })),
     },
-    sendAt: utcTime(account.now()),
-    undoStatus: 'final',
     deliveryStatus: Object.fromEntries(recipients.map((email) => [email, delivery(email, outcome)])),
     dsnBlobIds: [],
     mdnBlobIds: [],

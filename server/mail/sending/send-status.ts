@@ -8,6 +8,7 @@ import { Failure } from '../../lib/failure.ts'
 import { storedDelivery, verifyDeliveryEnvelope } from '../drafts/delivery-options.ts'
 
 const STATES = ['pending', 'final', 'canceled']
+export const NOT_FILED = 'Submitted, but the server has not moved this copy out of Drafts. Do not send it again.'
 /** What servers say that hold mail for a shorter time than they promise. */
 const REFUSED_TIME = 'forbiddenMailFrom'
 const MENDING_SERVERS =
@@ -55,7 +56,7 @@ export function submittedStatus(email: JsonObject, submission: JsonObject, now: 
   const warning = canceled
     ? 'The server canceled this submission. It has not been sent again.'
     : trueKeys(email.keywords).includes('$draft')
-      ? 'Submitted, but the server has not moved this copy out of Drafts. Do not send it again.'
+      ? NOT_FILED
       : undefined
   return {
     status: canceled ? 'canceled' : waits ? 'scheduled' : 'accepted',

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
 import { createBridge } from '../../bridge/bridge.ts'
 import { emailId } from '../../bridge/ids.ts'
 import { TestMailbox } from '../../bridge/imap/test-mailbox.ts'
@@ -32,4 +33,9 @@ test('a letter that another computer has sent is found at providers that find no
   await expect(status()).rejects.toMatchObject({ code: 'DRAFT_CHANGED' })
   mailbox.deliver('Sent', `Subject: Hello\r\nX-Tavro-Draft-Id: ${draftId}\r\n\r\nHello\r\n`, ['\\Seen'])
   expect(await status()).toEqual({ status: 'accepted' })
+
+  // Whoever sent it could not file it, and the provider keeps a copy by itself.
+  const [copy] = mailbox.folders.get('Sent')!.messages
+  mailbox.deliver('Drafts', copy!.source, ['\\Draft', SEND_PENDING], new Date(Date.now() - 4 * 3_600_000))
+  expect(await status()).toMatchObject({ status: 'accepted', warning: expect.stringContaining('Do not send it again') })
 })

@@ -11,7 +11,14 @@ import { deliveryHeader, receiptHeader } from '../drafts/delivery-options.ts'
 import { DraftJmap } from '../drafts/draft-jmap.ts'
 import { draftChanged, draftIdHeader } from '../drafts/stored-draft.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
-import { SEND_UNCERTAIN, sendUncertain, submittedStatus, type Undeliverable, unsubmittedStatus } from './send-status.ts'
+import {
+  NOT_FILED,
+  SEND_UNCERTAIN,
+  sendUncertain,
+  submittedStatus,
+  type Undeliverable,
+  unsubmittedStatus,
+} from './send-status.ts'
 
 const DRAFT_ID = /^[0-9a-f-]{36}$/i
 const SENDING_DISABLED = [403, 'SENDING_DISABLED', 'Sending is not enabled for this connection.'] as const
@@ -78,7 +85,7 @@ export class Submissions {
     if (email instanceof Error) return this.#sentElsewhere(draftId, email)
     const { ids } = await query
     if (!Array.isArray(ids)) throw sendUncertain()
-    if (ids.length === 0) return (await this.#filedAsSent(email)) ?? unsubmittedStatus(email, now)
+    if (ids.length === 0) return (await this.#filedAsSent(email)) ?? this.#unsubmitted(draftId, email, now)
     const { list } = await submissions
     const all = Array.isArray(list) ? list.filter(object).filter(({ emailId }) => emailId === id) : []
     const standings = all.map((submission) => submittedStatus(email, submission, now))
@@ -101,21 +108,32 @@ export class Submissions {
     return emailIds.filter((id) => waiting.some(({ emailId }) => emailId === id))
   }
 
+  /** Providers may keep a copy of what leaves: a draft that has one is not open, though nobody could file it. */
+  async #unsubmitted(draftId: unknown, email: JsonObject, now: number): Promise<SendStatus> {
+    const status = unsubmittedStatus(email, now)
+    if (!status.isOver || !(await this.#isAmongSent(draftId))) return status
+    return { status: 'accepted', warning: NOT_FILED }
+  }
+
   /**
    * A message that is gone may have been sent by another computer, or before this server was started again: at IMAP
    * providers it has another id in another folder. When it is not among the sent ones either, the error stands.
    */
   async #sentElsewhere(draftId: unknown, error: Failure): Promise<SendStatus> {
+    if (error.code !== 'DRAFT_CHANGED' || !(await this.#isAmongSent(draftId))) throw error
+    return { status: 'accepted' }
+  }
+
+  async #isAmongSent(draftId: unknown): Promise<boolean> {
     const { items } = await this.#mail.mailboxes()
     const inMailbox = items.find(({ role }) => role === 'sent')?.id
-    if (error.code !== 'DRAFT_CHANGED' || !inMailbox) throw error
+    if (!inMailbox) return false
     const [, name] = draftIdHeader.split(':')
     // Not every server finds messages by our headers, and some say so by finding none.
-    const isSent =
+    return (
       (await this.#hasSent(draftId, { inMailbox })) ||
       (await this.#hasSent(draftId, { inMailbox, header: [name, draftId] }))
-    if (!isSent) throw error
-    return { status: 'accepted' }
+    )
   }
 
   /** Whether a draft is among the newest messages of a kind, and no draft any more. */
