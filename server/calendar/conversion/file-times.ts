@@ -88,17 +88,24 @@ function timesOf({ recurrenceRule }: JsonObject, source: JsonObject): JsonObject
 function datesOf(entry: JsonObject, source: JsonObject, told: string | false): JsonObject {
   const zone = entry.timeZone ? String(entry.timeZone) : undefined
   const dates: JsonObject = { ...overridesOf(entry) }
-  for (const [date, { start = date, timeZone, excluded }] of Object.entries(overridesOf(source))) {
+  for (const [date, patch] of Object.entries(overridesOf(source))) {
+    const { start = date, timeZone, excluded } = patch
     const own = timeZone && zone ? String(timeZone) : undefined
+    // A date that the series lists, and that was changed, can have come apart into two.
+    const isMeant = (name: string) => {
+      const found = overrideAt(entry, name)
+      return found && (Object.keys(found).length > 0 || Object.keys(patch).length === 0)
+    }
     // Almost always, and a stranger's file can have thousands.
-    if (!own && Object.hasOwn(dates, date)) continue
+    if (!own && isMeant(date)) continue
     const names = [
       date,
       ...(own ? [inZone(date, zone!, own)] : []),
       ...(told ? [inZone(date, zone!, told)] : []),
+      ...(told && own ? [inZone(date, own, told)] : []),
       ...(excluded ? [`${date.slice(0, 10)}T00:00:00`] : []),
     ]
-    const name = names.find((each) => overrideAt(entry, each))
+    const name = names.find(isMeant)
     if (!name) continue
     delete dates[name]
     dates[date] = { ...overrideAt(entry, name), ...(own && { start: inZone(start, own, zone!) }) }

@@ -100,6 +100,21 @@ test('a series comes back from its own file, is found when it is imported again,
   }
 })
 
+test('a changed date of a series that lists its dates comes once, however the file names it', async () => {
+  const at = (name: string, ...days: number[]) =>
+    `${name};TZID=/program/Asia/Kolkata:${days.map((day) => `203103${day}T100000`).join()}`
+  const shift = (...lines: string[]) => event('UID:shifts', 'SUMMARY:Shift', 'DURATION:PT1H', ...lines)
+  const series = shift(at('DTSTART', 10), at('RDATE', 11, 12, 13))
+  const changed = [
+    shift('RECURRENCE-ID:20310311T043000Z', at('DTSTART', 21)),
+    shift(at('RECURRENCE-ID', 12), 'DTSTART;TZID=Europe/Berlin:20310322T090000'),
+  ]
+  for (const family of both) {
+    await imported(family, file(series, ...changed))
+    expect(await daysOf(family, 'shifts')).toEqual(['10', '13', '21', '22'])
+  }
+})
+
 test('a changed day of an all-day series stays readable where the server keeps no such exceptions', async () => {
   const [main] = both as [Family]
   const days = event('UID:days', 'SUMMARY:Fair', 'DTSTART;VALUE=DATE:20310303', 'RRULE:FREQ=DAILY;COUNT=3')
