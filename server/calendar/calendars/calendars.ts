@@ -19,8 +19,8 @@ const MOST_CALENDARS = 2500
 /** Of readings that meet somebody else's change of the very same. */
 const MOST_TRIES = 5
 const LONGEST_ID = 2048
-/** Of a date from its place in the series, where it is looked for. */
-const FURTHEST_MOVE = { days: 8 }
+/** How far around a time a date is looked for. */
+const FURTHEST = { days: 8 }
 
 const NOT_LOADED = 'Calendar data could not load from this server.'
 const AREA: ReadArea = {
@@ -270,14 +270,18 @@ export class CalendarsJmap {
     const isMeant = (date: JsonObject) => date.uid === uid && date.recurrenceId === recurrenceId
     if (!this.legacy || !uid || !isLocalTime(recurrenceId) || (row && isMeant(row))) return { ...read, row }
 
-    const after = stamp(localTime(recurrenceId).subtract(FURTHEST_MOVE))
-    const before = stamp(localTime(recurrenceId).add(FURTHEST_MOVE))
-    const query = this.call('CalendarEvent/query', {
-      ...{ filter: { uid, after, before }, timeZone, expandRecurrences: true, limit: mostObjects(this.connection) },
-    })
-    const dates = await this.readEvents(fromAnswer(query, '/ids'), timeZone)
-    const date = dates.list.find(isMeant)
-    return date ? { ...dates, row: date } : { ...read, row }
+    const near = async (time: string) => {
+      const [after, before] = [localTime(time).subtract(FURTHEST), localTime(time).add(FURTHEST)].map(stamp)
+      const query = this.call('CalendarEvent/query', {
+        ...{ filter: { uid, after, before }, timeZone, expandRecurrences: true, limit: mostObjects(this.connection) },
+      })
+      const dates = await this.readEvents(fromAnswer(query, '/ids'), timeZone)
+      const date = dates.list.find(isMeant)
+      return date && { ...dates, row: date }
+    }
+    // One that was moved further takes place where another does.
+    const shared = row?.uid === uid ? row.start : undefined
+    return (await near(recurrenceId)) ?? (isLocalTime(shared) ? await near(shared) : undefined) ?? { ...read, row }
   }
 
   /** One event or one date of a series; `expected` tells which one was listed under the id. */

@@ -78,7 +78,8 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
       [fourth!]: moved(third!),
       [fifth!]: { ...moved(first), alerts },
     }
-    await put({ title: 'Shift', start: first, recurrenceOverrides: changes })
+    const far = { '2027-06-12T10:00:00': moved(first) }
+    await put({ title: 'Shift', start: first, recurrenceOverrides: { ...changes, ...far } })
     await put({
       title: 'Shift',
       start: first,
@@ -93,7 +94,7 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
       [recurrenceId?.slice(8, 10), start.slice(8, 10), reminderSummary.minutes].join(' '),
     )
     const expected = ['12 12 ', '14 13 ', '15 14 ', '16 12 5']
-    expect(shown.sort()).toEqual([...expected, ...expected].sort())
+    expect(shown.sort()).toEqual([...expected, ...expected, '12 12 '].sort())
   })
 
   test('lists a series that ends in another zone or never at its times, and an added date that it has anyway once', async () => {
