@@ -78,11 +78,17 @@ test('a body that did not come whole says so', () => {
 test('HTML reads as text with its links, and without what it hides', () => {
   const source =
     '<style>p{}</style><p>Visit <a href="https://example.org/x">us</a></p><script>steal()</script><ul><li>One</li></ul>'
-  expect(htmlToPlainText(source)).toBe('Visit us (https://example.org/x)\nOne')
+  expect(htmlToPlainText(source)).toBe('Visit us (https://example.org/x)\n- One')
   const indented = `<table>
     <tr>\n      <td>\n        Boots\n      </td>\n      <td> 20 € </td>\n    </tr>
-    <tr>\n      <td>\n        Thank<br>\n        you\n      </td>\n    </tr>\n  </table><pre>if\n  so</pre>`
-  expect(htmlToPlainText(indented)).toBe('Boots\t20 €\nThank\nyou\nif\n  so')
+    <tr>\n      <td>\n        Thank<br>\n        you\n      </td>\n    </tr>\n  </table><pre>if\n  so\n\tno</pre>`
+  expect(htmlToPlainText(indented)).toBe('Boots\t20 €\nThank\nyou\n\nif\n  so\n\tno')
+  expect(
+    htmlToPlainText('Hello,<div>see <b>this</b><table><tr><td><p>a</p></td><td><p>b</p></td></tr></table></div>'),
+  ).toBe('Hello,\nsee this\na\tb')
+  const list =
+    '<ol start="3"> <li><p>row</p><ul><li>far</li><li><img></li></ul></li> <li>rest</li></ol><ol type="a"><li>x</li></ol>'
+  expect(htmlToPlainText(list)).toBe('3. row\n   - far\n4. rest\n\n- x')
   expect(previewTextOf('<!DOCTYPE html><html><body><p>Spring  sale</p></body></html>')).toBe('Spring sale')
   expect(previewTextOf('<html><head></head></html>')).toBe('Open message to read')
   expect(previewTextOf('<style>p{}</style><p>One</p><script>two()</script>')).toBe('One')

@@ -6,7 +6,6 @@ const TEXT_TAGS =
     ' ',
   )
 
-/** The text of an HTML body, with a line end after each block and the address after each link. */
 export function htmlToPlainText(html: string): string {
-  return readableText(sanitizeToFragment(html, TEXT_TAGS, ['href', 'style']))
+  return readableText(sanitizeToFragment(html, TEXT_TAGS, ['href', 'style', 'start', 'type']))
 }

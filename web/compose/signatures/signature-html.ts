@@ -6,7 +6,7 @@ import {
   signatureImageData,
 } from '../../../shared/mail/signature-images.ts'
 import { sanitizeToFragment } from '../../safe-html/html-sanitizer.ts'
-import { htmlText, withoutGaps } from '../../safe-html/html-text.ts'
+import { withoutGaps } from '../../safe-html/html-text.ts'
 import { contentId } from '../attachments.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
 import { composerFragment, imageCid, markupOf, sanitizeComposerHtml } from '../composer-html.ts'
@@ -21,6 +21,7 @@ export interface SignatureImageSet {
 }
 
 const BLOCKS = 'table, p, ul, ol, blockquote, h2, h3, pre, hr'
+const LINES = 'p, br, li, h2, h3, blockquote, pre, hr, tr'
 const LONGEST_NAME = 200
 
 /** A signature, perhaps written by another program, as a part of a formatted message. */
@@ -29,11 +30,14 @@ export function normalizeSignatureHtml(html?: string, images: readonly ComposerA
 }
 
 export function signatureHtmlToText(html: string): string {
-  const text = htmlText(composerFragment(normalizeSignatureHtml(html), []), {
-    address: (href, shown) => href !== shown && href,
-    ends: { 'td, th': '\t', 'p, br, li, h2, h3, blockquote, pre, hr, tr': '\n' },
-  })
-  return withoutGaps(text)
+  const fragment = composerFragment(normalizeSignatureHtml(html), [])
+  for (const link of fragment.querySelectorAll('a[href]')) {
+    const address = link.getAttribute('href')!
+    if (address !== link.textContent) link.append(` (${address})`)
+  }
+  for (const cell of fragment.querySelectorAll('td, th')) cell.append('\t')
+  for (const line of fragment.querySelectorAll(LINES)) line.append('\n')
+  return withoutGaps(fragment.textContent)
 }
 
 export function hasSignatureImages(html: string): boolean {
