@@ -63,6 +63,7 @@ export async function calendarMailPreview(
     const isFree = calendars !== undefined && !stored.exists && reason === ''
     const canAdd = isFree && isWholeEvent(entry, entries, calendars.legacy)
     const canAnswer = canAdd && own !== undefined && isInvited(entry, await own)
+    await othersTurn()
     return { ...shownEntry(entry), canAdd, canAnswer, match, reason }
   })
   const name = parts.length > 1 ? 'Calendar invitations' : shortText(parts[0]?.name) || 'Calendar invitation'

@@ -250,9 +250,15 @@ describe.each(servers)('$name', (family) => {
     expect((await preview(receive('CANCEL', date))).items).toMatchObject([{ match: { event: moved } }])
   })
 
+  const firstDay = Temporal.PlainDateTime.from('2032-05-03T08:00')
+  const endlessDays = Array.from({ length: 5001 }, (_, days) =>
+    firstDay.add({ days }).toString().replace(/[-:]/g, '').concat('Z'),
+  ).join()
+
   test.each([
     ['without an event', [['BEGIN:VFREEBUSY', 'UID:1', 'END:VFREEBUSY']], 'CALENDAR_PARSE_FAILED'],
     ['six at once', Array.from({ length: 6 }, () => vevent('six')), 'CALENDAR_FILE_TOO_MANY'],
+    ['thousands of single dates', [vevent('dates', [`EXDATE:${endlessDays}`])], 'CALENDAR_FILE_TOO_MANY'],
     ['none', [], 'CALENDAR_FILE_GONE'],
   ])('calendar files that cannot be shown: %s', async (_, files, code) => {
     await expect(preview(receive('REQUEST', ...files))).rejects.toMatchObject({ code })

@@ -22,6 +22,8 @@ import { rangeOf } from './mailed-dates.ts'
 const MOST_FILES = 5
 const LARGEST_FILE = 524_288
 const MOST_ENTRIES = 20
+/** Named dates of the entries in one file. A series that a person has made has some hundred at most. */
+const MOST_DATES = 5000
 
 interface MailedEntries {
   parts: CalendarPart[]
@@ -123,6 +125,13 @@ async function textOf({ connection, account }: ReadOnlyJmap, blobId: string): Pr
 async function entriesOf(mail: ReadOnlyJmap, entries: unknown, text: string, gone?: AbortSignal): Promise<unknown[]> {
   if (!Array.isArray(entries) || entries.length === 0) throw unreadable()
   if (!entries.every(object)) return entries
+  await othersTurn()
+  if (entries.reduce((sum, entry) => sum + Object.keys(overridesOf(entry)).length, 0) > MOST_DATES)
+    throw new Failure(
+      413,
+      'CALENDAR_FILE_TOO_MANY',
+      'This file contains more than 5,000 single dates. Download it to review the complete calendar.',
+    )
   // Mail servers read the first calendar of a file, and give an entry no identity that has none.
   const isWhole = calendarsIn(text) <= 1 && entries.every(({ uid }) => isCalendarId(uid))
   if (isWhole && !entries.some(hasDoubtfulTimes) && !SEVERAL_RULES.test(text)) return entries
