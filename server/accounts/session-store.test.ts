@@ -83,11 +83,16 @@ test('nobody gets a sign-in that another site of the domain has planted, or lose
 })
 
 test('all sign-ins of a person remember together what is large, also after a restart', () => {
-  const sessionOf = (username: string) => signIn({ jmap: { username } as JmapDiscovery })
+  const sessionOf = (username: string, primaryAccountId = username.toLowerCase()) =>
+    signIn({ jmap: { username, primaryAccountId } as JmapDiscovery })
   vault().saveAll([
     [id('a'), sessionOf('ada')],
     [id('b'), sessionOf('Ada')],
     [id('c'), sessionOf('ben')],
+    [id('d'), sessionOf('Ben', 'another')],
+    // Some mail servers name nobody.
+    [id('e'), sessionOf('', 'first')],
+    [id('f'), sessionOf('', 'second')],
   ])
   const sessions = new Sessions({ config, now, store: vault(), fetcher: fetch, release: () => {}, desktop: false })
   const request = Object.assign(new IncomingMessage(new Socket()), { headers: {} })
@@ -95,7 +100,7 @@ test('all sign-ins of a person remember together what is large, also after a res
   const tasksOf = perPerson(() => new Set<string>())
   for (const { jmap } of sessions.values()) tasksOf(jmap).add(jmap.username)
   const seen = Array.from(sessions.values(), ({ jmap }) => `${jmap.username} ${tasksOf(jmap).size}`)
-  expect(seen.toSorted()).toEqual(['Ada 2', 'ada 2', 'ada 2', 'ben 1'])
+  expect(seen.toSorted()).toEqual([' 1', ' 1', 'Ada 2', 'Ben 1', 'ada 2', 'ada 2', 'ben 1'])
 })
 
 test('a restart forgets which sign-ins are in use no more than the day', () => {

@@ -7,7 +7,7 @@ import { Transfers } from './transfers.ts'
 
 test('a large file that somebody takes slowly leaves its room to others, and comes whole', async () => {
   const transfers = new Transfers()
-  const person = (username: string) => ({ server: { id: 'home' }, jmap: { username } })
+  const person = (username: string) => ({ server: { id: 'home' }, jmap: { username, primaryAccountId: 'home' } })
   const begin = (session: ReturnType<typeof person>) =>
     transfers.begin('download', session, 'BUSY', { held: ATTACHMENT_LIMIT })
   const slow = person('slow')

@@ -4,7 +4,7 @@ import type { OfUser } from './same-user.ts'
 import { Transfers } from './transfers.ts'
 
 const MB = 1_048_576
-const person = (username: string): OfUser => ({ server: { id: 'home' }, jmap: { username } })
+const person = (username: string): OfUser => ({ server: { id: 'home' }, jmap: { username, primaryAccountId: 'home' } })
 const people = (count: number) => Array.from({ length: count }, (_, index) => person(`person ${index}`))
 
 test('slow transfers that pass through keep nobody else from one', async () => {
@@ -59,7 +59,10 @@ test('a film that goes up in pieces and long downloads leave their person the ne
 
 test('whoever has a mail server of their own, and so any number of names, leaves room for others', async () => {
   const transfers = new Transfers()
-  const outsider = (index: number) => ({ server: { id: `custom-${index}`, custom: true }, jmap: { username: 'x' } })
+  const outsider = (index: number) => ({
+    server: { id: `custom-${index}`, custom: true },
+    jmap: { username: 'x', primaryAccountId: 'x' },
+  })
   for (let index = 0; index < 8; index++) await transfers.begin('upload', outsider(index), 'BUSY', { held: 25 * MB })
   const ninth = transfers.begin('upload', outsider(8), 'BUSY', { held: 25 * MB })
   const upload = await transfers.begin('upload', person('anna'), 'BUSY', { held: 25 * MB })
