@@ -123,11 +123,13 @@ test.each([
   ['that counts each change', []],
   ['that compares nothing', ['CONDSTORE']],
 ])('nobody who stars or moves a message at a server %s waits for a moment without new mail', async (_, missing) => {
-  const { mailbox, set, state, patchAll, ids } = accountWith()
+  const { account, mailbox, set, state, patchAll, ids } = accountWith()
   for (const capability of missing) mailbox.capabilities.delete(capability)
   for (const patch of [{ 'keywords/$flagged': true }, toArchive]) {
     const ifInState = await state()
     mailbox.deliver('INBOX', letter)
+    // Others who write at the same time have the folders read again.
+    account.folders.outdated()
     expect(await set({ ifInState, ...patchAll(patch) })).toMatchObject({ updated: { [ids[0]!]: null } })
   }
 })

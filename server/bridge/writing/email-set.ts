@@ -1,5 +1,5 @@
 import { ATTACHMENT_LIMIT } from '../../../shared/lib/attachment-limit.ts'
-import { type JsonObject, object, text, trueKeys } from '../../../shared/lib/json.ts'
+import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
 import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
 import { MethodError, SetError } from '../../jmap-host/errors.ts'
 import { withMailLineEnds } from '../../mime/line-ends.ts'
@@ -23,17 +23,16 @@ export async function setEmails(args: JsonObject, call: Call): Promise<JsonObjec
   if (Object.values(update).some(isReservation)) call.account.submit?.prepare?.()
   const destroy = Array.isArray(args.destroy) ? args.destroy.map(String) : []
   const read = readAhead(call, [...Object.keys(update), ...destroy], { flags: true })
-  const listing = await unchanged(args, call)
-  const isConditional = text(args.ifInState)
+  const { listing, before } = await unchanged(args, call)
   const messages = await find(Object.keys(update), call, listing, read)
   // Whoever names a state has seen the messages there: one that is gone was moved or deleted by somebody else since.
-  if (isConditional && (messages.failed.length > 0 || messages.found.some(hasChangedSince))) throw overtaken(call)
+  if (before && (messages.failed.length > 0 || messages.found.some(hasChangedSince(before)))) throw overtaken(call)
   const create = object(args.create) ? args.create : {}
   const created = await outcomes(Object.keys(create), call, (key) => createEmail(create[key], call, listing))
-  const updated = await updateEmails(messages, { update, isConditional }, call, listing)
+  const updated = await updateEmails(messages, { update, before }, call, listing)
   // Of two computers that reserve one draft at the same moment, one has to lose.
-  if (isConditional && updated.overtaken > 0 && updated.done.length + created.done.size === 0) throw overtaken(call)
-  const destroyed = await destroyEmails(await find(destroy, call, listing, read), isConditional, call, listing)
+  if (before && updated.overtaken > 0 && updated.done.length + created.done.size === 0) throw overtaken(call)
+  const destroyed = await destroyEmails(await find(destroy, call, listing, read), before, call, listing)
   const newState = call.account.folders.nameState()
   const reserved = updated.done.filter((id) => isReservation(update[id]))
   if (!call.isAwaited()) await giveBack(reserved, call)
@@ -60,7 +59,7 @@ export async function giveBack(ids: string[], call: Call): Promise<void> {
 }
 
 async function importEmails(args: JsonObject, call: Call): Promise<JsonObject> {
-  const listing = await unchanged(args, call)
+  const { listing } = await unchanged(args, call)
   const emails = object(args.emails) ? args.emails : {}
   const { done, failed } = await outcomes(Object.keys(emails), call, async (key) => {
     const email = emails[key]
@@ -77,36 +76,31 @@ async function importEmails(args: JsonObject, call: Call): Promise<JsonObject> {
 }
 
 /**
- * The folders as they are, if they still are as the caller believes. Where the server tells of each message when it was
- * changed, it is enough to have looked some seconds ago; but for a draft that is to be sent, a newer text may have come.
+ * The folders as they are, and as they were `before`, in the state that the caller names, if what is to be written still
+ * is as it was then. Where each message tells that for itself, it is enough to have looked at the folders some seconds ago;
+ * but for a draft that is to be sent, a newer text may have come.
  */
-async function unchanged(args: JsonObject, call: Call): Promise<Listing> {
+async function unchanged(args: JsonObject, call: Call): Promise<{ listing: Listing; before?: Listing }> {
   const { ifInState, create, update, destroy, emails } = args
-  const { account } = call
+  const { folders } = call.account
   const isReserved = Object.values(update ?? {}).some(isReservation)
   const isCompared = !create && !emails && !isReserved && (await tellsChanges(call, destroy))
-  const listing = await (isCompared ? account.folders.recent() : account.folders.current())
-  if (typeof ifInState !== 'string') return listing
-  const state = await account.folders.knownState(ifInState)
-  if (state !== listing.mailState && !(await isOfDraftsAlone(args, call, state, listing))) throw overtaken(call)
-  return listing
+  const listing = await (isCompared ? folders.recent() : folders.current())
+  if (typeof ifInState !== 'string') return { listing }
+  const state = await folders.knownState(ifInState)
+  if (state === listing.mailState) return { listing, before: listing }
+  // Where another program copies mail in, the state never stays the same for as long as it takes to write something.
+  const before = state === undefined ? undefined : folders.at(state)
+  if (before?.unseenChanges !== listing.unseenChanges) throw overtaken(call)
+  if (!isCompared && !(await isOfDraftsAlone(args, call, before, listing))) throw overtaken(call)
+  return { listing, before }
 }
 
-/**
- * Whether only drafts are written, and those stand as they did at an earlier state. Where another program copies mail in,
- * the state never stays the same for as long as it takes to save or send one.
- */
-async function isOfDraftsAlone(
-  args: JsonObject,
-  call: Call,
-  state: string | undefined,
-  now: Listing,
-): Promise<boolean> {
-  const { folders } = call.account
-  const before = state === undefined ? undefined : folders.at(state)
+/** Whether only drafts are written, and those stand as they did before. */
+async function isOfDraftsAlone(args: JsonObject, call: Call, before: Listing, now: Listing): Promise<boolean> {
   const drafts = now.folders.values().find(({ role }) => role === 'drafts')
-  const old = drafts && before?.folders.get(drafts.path)?.status
-  if (!old || args.emails || before.unseenChanges !== now.unseenChanges) return false
+  const old = drafts && before.folders.get(drafts.path)?.status
+  if (!old || args.emails) return false
   const changed = [...Object.keys(args.update ?? {}), ...(Array.isArray(args.destroy) ? args.destroy : [])]
   const isDraft = (id: unknown) => locate(call, now, id)?.path === drafts.path
   const isNewDraft = (email: unknown) => object(email) && trueKeys(email.mailboxIds).every((id) => id === drafts.id)
@@ -170,10 +164,14 @@ async function find(ids: string[], call: Call, listing: Listing, read: ReturnTyp
   return { found, failed }
 }
 
-/** Whether a message was changed after its folder was counted. */
-function hasChangedSince({ place, row }: Found['found'][0]): boolean {
-  const { highestModseq } = place.folder.status!
-  return highestModseq !== undefined && row.modseq !== undefined && BigInt(row.modseq) > BigInt(highestModseq)
+/** Whether a message was changed, or its folder renamed, after the folders were counted. */
+function hasChangedSince({ folders }: Listing): (message: Found['found'][0]) => boolean {
+  return ({ place, row }) => {
+    const status = folders.get(place.path)?.status
+    if (!status) return true
+    const { highestModseq } = status
+    return highestModseq !== undefined && row.modseq !== undefined && BigInt(row.modseq) > BigInt(highestModseq)
+  }
 }
 
 /**
@@ -182,7 +180,7 @@ function hasChangedSince({ place, row }: Found['found'][0]): boolean {
  */
 async function updateEmails(
   { found, failed }: Found,
-  { update, isConditional }: { update: JsonObject; isConditional: boolean },
+  { update, before }: { update: JsonObject; before: Listing | undefined },
   call: Call,
   listing: Listing,
 ): Promise<Results & { overtaken: number }> {
@@ -195,7 +193,7 @@ async function updateEmails(
   const groups = new Map(alike([...ids.keys()]).map((group, index) => [String(index), group]))
   const written = await outcomes([...groups.keys()], call, (key) => {
     const group = groups.get(key)!
-    return carryOut(call, group, isConditional ? group[0]!.place.folder.status?.highestModseq : undefined)
+    return carryOut(call, group, before?.folders.get(group[0]!.place.path)?.status?.highestModseq)
   })
 
   const done: string[] = []
@@ -204,7 +202,7 @@ async function updateEmails(
     overtaken += lost.size
     for (const each of groups.get(key)!) {
       // Who has named no state can lose only what is gone.
-      const type = isConditional ? 'stateMismatch' : 'notFound'
+      const type = before ? 'stateMismatch' : 'notFound'
       if (lost.has(emailId(each.place))) failed.push([ids.get(each)!, { type }])
       else done.push(ids.get(each)!)
     }
@@ -216,11 +214,11 @@ async function updateEmails(
 
 async function destroyEmails(
   { found, failed }: Found,
-  isConditional: boolean,
+  before: Listing | undefined,
   call: Call,
   listing: Listing,
 ): Promise<Results> {
-  if (isConditional && found.some(hasChangedSince)) throw overtaken(call)
+  if (before && found.some(hasChangedSince(before))) throw overtaken(call)
   const groups = Map.groupBy(found, ({ place }) => place.path)
   const written = await outcomes([...groups.keys()], call, (path) =>
     destroyIn(
