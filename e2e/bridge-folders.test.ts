@@ -60,6 +60,10 @@ test.runIf(testsDovecot)('somebody with an IMAP mailbox signs in and arranges th
   expect(await found('Projects')).toMatchObject({ parentId: parent!.id })
   expect(await found('Garden')).toMatchObject({ parentId: (await found('Projects'))!.id })
 
+  const apart = { status: 409, body: { message: expect.stringContaining('does not allow this name') } }
+  expect(await manage({ kind: 'create', name: 'Kunden/2026', parentId: null })).toMatchObject(apart)
+  expect(await change((await found('Garden'))!, 'update', { name: 'A/B' })).toMatchObject(apart)
+
   // A letter that has come in since the page showed the folder as empty.
   const garden = (await found('Garden'))!
   const other = await ImapClient.connect(provider.imapPort, login, 'any')

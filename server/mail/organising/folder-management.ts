@@ -227,13 +227,15 @@ function taken(): Failure {
   return new Failure(409, 'MAILBOX_EXISTS', 'A folder with this name already exists in that location.')
 }
 
-function rejected({ type }: JsonObject): Failure {
-  const filled = type === 'mailboxHasEmail' || type === 'mailboxHasChild'
-  return new Failure(
-    409,
-    'MAILBOX_REJECTED',
-    filled
-      ? 'This folder is no longer empty. Refresh before trying again.'
-      : 'The server rejected this folder change. Refresh and check your permissions.',
-  )
+function rejected({ type, properties }: JsonObject): Failure {
+  return new Failure(409, 'MAILBOX_REJECTED', rejection(type, properties))
+}
+
+function rejection(type: unknown, properties: unknown): string {
+  if (type === 'mailboxHasEmail' || type === 'mailboxHasChild')
+    return 'This folder is no longer empty. Refresh before trying again.'
+  // Where a path names a folder, its name can hold no separator.
+  if (Array.isArray(properties) && properties.includes('name'))
+    return 'The mail server does not allow this name. Choose a shorter one, or one without "/" and ".".'
+  return 'The server rejected this folder change. Refresh and check your permissions.'
 }
