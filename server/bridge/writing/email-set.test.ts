@@ -55,15 +55,23 @@ test('a move takes along no mark for deletion, and says which messages somebody 
   expect(mailbox.folders.get('Archive')?.messages.map(({ flags }) => [...flags])).toEqual([[], []])
 })
 
-test('a server that tells no new places is searched for them', async () => {
-  const { mailbox, set, get, ids, patchAll } = accountWith()
+test('a server that tells no new places is asked once for what has come there', async () => {
+  const { mailbox, set, get, ids, patchAll } = accountWith(3)
   mailbox.deliver('Archive', letter)
   mailbox.capabilities.delete('UIDPLUS')
   const { move, append } = mailbox
   mailbox.move = (...args) => move.apply(mailbox, args).then(() => ({ gone: [] }))
   mailbox.append = (...args) => append.apply(mailbox, args).then(() => ({}))
   await set(patchAll(toArchive))
-  expect(await get(ids[0]!)).toEqual([['', archive]])
+  expect(mailbox.asked).toEqual(['list', 'fetch', 'fetch', 'move', 'fetch', 'list'])
+  // Each copy of one letter is a message of its own.
+  await set({ update: { [ids[1]!]: { 'keywords/$flagged': true } } })
+  expect(await get(...ids)).toEqual([
+    ['', archive],
+    ['$flagged', archive],
+    ['', archive],
+  ])
+  expect(mailbox.folders.get('Archive')!.messages.map(({ flags }) => flags.size)).toEqual([0, 0, 1, 0])
   const { created } = await set({ create: { one: { mailboxIds: { [drafts]: true }, subject: 'One' } } })
   expect(await get((created as { one: { id: string } }).one.id)).toEqual([['', drafts]])
 })

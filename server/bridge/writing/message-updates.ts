@@ -16,7 +16,7 @@ import { keptIn } from './keywords-in-folder.ts'
 import { refused } from './refused.ts'
 import { reserve } from './reserve.ts'
 import { storeFlags } from './store-flags.ts'
-import { copyIn, messageIdOf, oneFolder } from './store-message.ts'
+import { messageIdOf, oneFolder } from './store-message.ts'
 
 /** What is to be done with a message. */
 export interface Update {
@@ -137,6 +137,28 @@ async function messageIdsOf(account: Account, places: Place[]): Promise<Map<numb
   )
 }
 
+/** The new UIDs of messages that have just come into a folder, by their old ones, where the server does not tell them. */
+async function newUids(
+  { mailbox }: Account,
+  path: string,
+  first: number,
+  messageIds: ReadonlyMap<number, string | undefined>,
+): Promise<Map<number, number>> {
+  const rows = await mailbox.fetch(path, `${first}:*`, { headers: ['Message-ID'] })
+  const copies = Map.groupBy(
+    rows.sort((a, b) => a.uid - b.uid),
+    ({ headers }) => headers && messageIdOf(headers),
+  )
+  // Servers keep the order, by which two copies of one letter are told apart.
+  const newestFirst = [...messageIds].sort(([a], [b]) => b - a)
+  return new Map(
+    newestFirst.flatMap(([uid, messageId]) => {
+      const copy = messageId === undefined ? undefined : copies.get(messageId)?.pop()
+      return copy ? [[uid, copy.uid]] : []
+    }),
+  )
+}
+
 /** Moves messages of one folder, and notes where they lie then; `gone` are those that somebody else has taken away. */
 export async function moveMessages(
   call: Call,
@@ -145,22 +167,19 @@ export async function moveMessages(
 ): Promise<{ now: Place[]; gone: number[] }> {
   const { account } = call
   const [{ path }] = places as [Place]
-  const uids = places.map(({ uid }) => uid)
-  // Other servers do not tell where the messages have got to.
-  const isTold = account.mailbox.capabilities.has('UIDPLUS')
+  const { mailbox } = account
+  const isTold = mailbox.capabilities.has('UIDPLUS')
   const messageIds = isTold ? undefined : await messageIdsOf(account, places)
-  const first = isTold ? undefined : (target.status?.uidNext ?? (await account.mailbox.select(target.path)).uidNext)
+  const first = isTold ? undefined : (target.status?.uidNext ?? (await mailbox.select(target.path)).uidNext)
+  const uids = places.map(({ uid }) => uid)
   const moved = await atProvider(call, (mailbox) => mailbox.move(path, uids, target.path), refused)
-  const uidValidity =
-    moved.uidValidity ?? target.status?.uidValidity ?? (await account.mailbox.select(target.path)).uidValidity
-  const now: Place[] = []
-  for (const place of places.filter(({ uid }) => !moved.gone.includes(uid))) {
-    const messageId = messageIds?.get(place.uid)
-    const uid = moved.uids?.get(place.uid) ?? (await copyIn(account.mailbox, target.path, messageId, first))
-    if (uid === undefined) continue
-    const to = { path: target.path, uidValidity, uid }
-    noteMove(account, place, to)
-    now.push(to)
-  }
-  return { now, gone: moved.gone }
+  for (const uid of moved.gone) messageIds?.delete(uid)
+  const { uids: now = messageIds && (await newUids(account, target.path, first ?? 1, messageIds)) } = moved
+  const uidValidity = moved.uidValidity ?? target.status?.uidValidity ?? (await mailbox.select(target.path)).uidValidity
+  const found = places.flatMap((from) => {
+    const uid = now?.get(from.uid)
+    return uid === undefined ? [] : [{ from, to: { path: target.path, uidValidity, uid } }]
+  })
+  for (const { from, to } of found) noteMove(account, from, to)
+  return { now: found.map(({ to }) => to), gone: moved.gone }
 }

@@ -65,13 +65,11 @@ export function messageIdOf(header: Buffer): string | undefined {
 }
 
 /** The newest message with this id, for servers that do not tell where they have put it. */
-export async function copyIn(
+async function copyIn(
   mailbox: MailboxConnection,
   path: string,
   messageId: string | undefined,
-  first = 1,
 ): Promise<number | undefined> {
   if (messageId === undefined) return undefined
-  const uids = await mailbox.search(path, { header: 'Message-ID', value: messageId })
-  return uids.filter((uid) => uid >= first).at(-1)
+  return (await mailbox.search(path, { header: 'Message-ID', value: messageId })).at(-1)
 }
