@@ -25,6 +25,8 @@ export interface Occurrence {
 interface Span {
   from: number
   to: number
+  /** The clock skips the time at which it ends: the main peer lists no such date. */
+  endsNever: boolean
 }
 
 const known = new WeakMap<JsonObject, Occurrence[]>()
@@ -182,7 +184,9 @@ export function spanOf(occurrence: Occurrence, reader: string): Span {
   const found = zone === undefined ? undefined : spans.get(occurrence)
   if (found) return found
   const from = placed(start, zone ?? reader)
-  const span = { from: from.epochMilliseconds, to: from.add(duration).epochMilliseconds }
+  const end = Temporal.PlainDateTime.from(start).add(duration).toString({ smallestUnit: 'second' })
+  const endsNever = isSkipped(end, zone ?? reader)
+  const span = { from: from.epochMilliseconds, to: from.add(duration).epochMilliseconds, endsNever }
   if (zone !== undefined) spans.set(occurrence, span)
   return span
 }

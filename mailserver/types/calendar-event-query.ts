@@ -43,12 +43,10 @@ function names(filter: JsonObject, condition: string): boolean {
 }
 
 function dates(event: CalendarEvent, standard: boolean, zone: string): Hit[] {
-  return occurrencesOf(event, standard).map((occurrence, index) => ({
-    event,
-    index,
-    occurrence,
-    ...spanOf(occurrence, zone),
-  }))
+  return occurrencesOf(event, standard).flatMap((occurrence, index) => {
+    const { endsNever, ...span } = spanOf(occurrence, zone)
+    return endsNever && !standard ? [] : [{ event, index, occurrence, ...span }]
+  })
 }
 
 function whole(event: CalendarEvent, standard: boolean, zone: string): Hit[] {

@@ -59,3 +59,14 @@ export function placed(time: unknown, zone: string, rule: 'compatible' | 'exact'
 export function inZone(time: unknown, from: string, to: string, rule?: 'compatible' | 'exact'): string {
   return stamp(placed(time, from, rule).withTimeZone(to))
 }
+
+/** Which times the clock skips in a zone, from one time to another. */
+export function skippedTimes(zone: string, from: string, to: string): { from: string; to: string }[] {
+  const skipped: { from: string; to: string }[] = []
+  for (let next = placed(from, zone).getTimeZoneTransition('next'); next; next = next.getTimeZoneTransition('next')) {
+    const before = stamp(next.subtract({ seconds: 1 }).toPlainDateTime().add({ seconds: 1 }))
+    if (before > to) break
+    if (before < stamp(next)) skipped.push({ from: before, to: stamp(next) })
+  }
+  return skipped
+}

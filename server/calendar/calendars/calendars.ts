@@ -11,7 +11,7 @@ import { Failure } from '../../lib/failure.ts'
 import { repairedDates } from '../events/listed-events.ts'
 import { isLocalTime, localTime, stamp } from '../local-time.ts'
 import { asSingle } from '../recurrence/single-dates.ts'
-import { isUnlistedId, seriesOfId, unlistedDates } from '../recurrence/unlisted-date.ts'
+import { isUnlistedId, seriesOfId, unlistedDate } from '../recurrence/unlisted-date.ts'
 import { needsTaskSource, restoreTaskSource } from '../tasks/task-source.ts'
 import { calendarItem, eventDetail } from './calendar-records.ts'
 
@@ -197,7 +197,7 @@ export class CalendarsJmap {
       const read = await this.readEvents(ids.map(seriesOfId), timeZone, options)
       const list = ids.flatMap((id) => {
         const found = read.list.filter((event) => event.id === seriesOfId(id))
-        return isUnlistedId(id) ? found.flatMap(unlistedDates) : found
+        return isUnlistedId(id) ? found.flatMap((event) => unlistedDate(event, id)) : found
       })
       return { ...read, list }
     }

@@ -175,6 +175,27 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
     expect(found.map(({ recurrenceId, start }) => recurrenceId === start)).toEqual([true, true, true])
   })
 
+  test('lists what ends when the clock is put forward, also whole days where that is at midnight', async () => {
+    const night = { start: '2033-03-26T22:00:00', duration: 'PT4H' }
+    await put({ title: 'Party', ...night })
+    await put({
+      title: 'Shift',
+      ...night,
+      start: '2033-03-19T22:00:00',
+      recurrenceRule: { frequency: 'weekly', count: 3 },
+    })
+    const found = await all('2033-03-26T00:00:00', '2033-03-28T00:00:00')
+    expect(times(found).sort()).toEqual(['03-26T22:00 Party', '03-26T22:00 Shift'])
+    for (const { id, uid, recurrenceId, start } of found)
+      expect(await calendars().event(id, { uid, recurrenceId: recurrenceId ?? '' })).toMatchObject({ uid, start })
+
+    const days = { duration: 'P1D', showWithoutTime: true, timeZone: null }
+    await put({ title: 'Thursday', start: '2033-04-28T00:00:00', ...days })
+    await put({ title: 'Friday', start: '2033-04-29T00:00:00', ...days })
+    const inCairo = await all('2033-04-25T00:00:00', '2033-05-02T00:00:00', 'Africa/Cairo')
+    expect(times(inCairo)).toEqual(['04-28T00:00 Thursday', '04-29T00:00 Friday'])
+  })
+
   test('keeps all-day and floating dates on the clock', async () => {
     const recurrenceRule = { frequency: 'weekly', count: 2 }
     await put({

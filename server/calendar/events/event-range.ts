@@ -5,9 +5,10 @@ import { foundObjects, inOrder, invalidAnswer, isIdList } from '../../jmap/answe
 import { fromAnswer, underWay } from '../../jmap/joint-reads.ts'
 import { nextPosition } from '../../jmap/paged-read.ts'
 import { Failure } from '../../lib/failure.ts'
+import { othersTurn } from '../../lib/others-turn.ts'
 import { eventSummary, taskSummary } from '../calendars/calendar-records.ts'
 import type { CalendarsJmap } from '../calendars/calendars.ts'
-import { isLocalTime, isZone, localTime, placed, stamp } from '../local-time.ts'
+import { isLocalTime, isZone, localTime, placed, skippedTimes, stamp } from '../local-time.ts'
 import { unlistedDates } from '../recurrence/unlisted-date.ts'
 import { isCrowded, readCrowdedPage } from './crowded-page.ts'
 import type { Stretch } from './crowding-series.ts'
@@ -20,7 +21,16 @@ const SMALL_PAGE = 16
 const LAST_POSITION = 10_000_000
 /** In days: a series of each month has one date within that. */
 const LONGEST_PAUSE = 31
-const RULES = ['id', 'start', 'timeZone', 'showWithoutTime', 'recurrenceRule', 'recurrenceOverrides']
+const TIMES = [
+  'id',
+  '@type',
+  'start',
+  'duration',
+  'timeZone',
+  'showWithoutTime',
+  'recurrenceRule',
+  'recurrenceOverrides',
+]
 
 /** What is asked of the mail server for one page. */
 interface PageQuery {
@@ -83,15 +93,19 @@ export async function listEvents(
   }
 }
 
-/** The dates that the main peer leaves out (`unlistedDates`), of series with another date not long before. */
+/** The dates that the main peer leaves out (`unlistedDates`), of events with another date not long before. */
 async function datesNotListed(calendars: CalendarsJmap, page: PageQuery): Promise<JsonObject[]> {
   const { filter, timeZone, withGuests } = page
   const after = stamp(localTime(filter.after).subtract({ days: LONGEST_PAUSE }))
   const sort = [{ property: 'start', isAscending: true }]
   try {
     const search = calendars.call('CalendarEvent/query', { filter: { ...filter, after }, timeZone, limit: PAGE, sort })
-    const read = await calendars.call('CalendarEvent/get', { ids: fromAnswer(search, '/ids'), properties: RULES })
-    const dates = foundObjects(read, 'The event list could not load.').flatMap(unlistedDates)
+    const read = await calendars.call('CalendarEvent/get', { ids: fromAnswer(search, '/ids'), properties: TIMES })
+    const dates: JsonObject[] = []
+    for (const event of foundObjects(read, 'The event list could not load.')) {
+      await othersTurn()
+      dates.push(...unlistedDates(event, filter.after, filter.before))
+    }
     const ids = dates.filter(overlapsRange(filter.after, filter.before, timeZone)).map(({ id }) => id)
     const listed = withGuests ? 'with guests' : 'without guests'
     return ids.length > 0 ? (await calendars.readEvents(ids, timeZone, { listed })).list : []
@@ -114,9 +128,12 @@ async function readPage(calendars: CalendarsJmap, page: PageQuery) {
 /** What the mail server lists from a place on, but for what goes while it is read. */
 async function readPageAt(calendars: CalendarsJmap, asked: PageQuery, place: JsonObject) {
   const { filter, timeZone, limit, withGuests } = asked
+  // What has no zone lies in the one that is named. The main peer leaves it out where the clock skips its beginning or its
+  // end: a whole day in Cairo, each spring.
+  const hasSkipped = calendars.legacy && skippedTimes(timeZone, filter.after, filter.before).length > 0
   const search = calendars.call('CalendarEvent/query', {
     filter,
-    timeZone,
+    timeZone: hasSkipped ? 'Etc/UTC' : timeZone,
     expandRecurrences: true,
     ...place,
     limit,

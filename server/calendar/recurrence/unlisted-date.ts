@@ -1,35 +1,75 @@
-import { overrideAt } from '../../../shared/calendar/calendar-overrides.ts'
+import { overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { ruleStarts } from '../../../shared/calendar/recurrence.ts'
 import { type JsonObject, object, text } from '../../../shared/lib/json.ts'
-import { inZone } from '../local-time.ts'
+import { repeats } from '../calendars/calendar-records.ts'
+import { inZone, localTime, skippedTimes, stamp } from '../local-time.ts'
 import { listedRule } from './listed-end.ts'
+import { dateOfSeries } from './series-dates.ts'
 
-/** Ends the id of a date to which the mail server gives none. */
-const UNLISTED = '.last'
+/** The id of a date to which the mail server gives none: that of its series, and its name there. */
+const UNLISTED = /^(.+)\.(\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d)$/
 
 export function isUnlistedId(id: unknown): id is string {
-  return text(id) && id.endsWith(UNLISTED)
+  return text(id) && UNLISTED.test(id)
 }
 
 export function seriesOfId(id: unknown): unknown {
-  return isUnlistedId(id) ? id.slice(0, -UNLISTED.length) : id
+  return isUnlistedId(id) ? UNLISTED.exec(id)![1] : id
+}
+
+/** The date with such an id, if the main peer still leaves it out. */
+export function unlistedDate(series: JsonObject, id: string): JsonObject[] {
+  const date = UNLISTED.exec(id)![2]!
+  return unlistedDates(series, date, date).filter((each) => each.id === id)
 }
 
 /**
- * The last date of a series, if the main peer leaves it out (`listedRule`). Phones and other programs write such series,
- * which are right: nobody has to change them for that.
+ * The dates of an event between two times that the main peer leaves out: those that end at a time which the clock skips, and
+ * the last one of a series, whenever that is (`listedRule`). Phones and other programs write such events, which are right:
+ * nobody has to change them for that.
  */
-export function unlistedDates(series: JsonObject): JsonObject[] {
-  const { recurrenceRule: rule, recurrenceOverrides, start, timeZone, ...single } = series
-  if (listedRule(series) === rule || !object(rule) || rule.count) return []
+export function unlistedDates(event: JsonObject, from: string, to: string): JsonObject[] {
   try {
-    const told = inZone(rule.until, String(timeZone), 'UTC')
-    const [date] = ruleStarts(rule, String(start), { from: told, limit: 2 }).filter((each) => each > told)
-    if (date === undefined || overrideAt({ recurrenceOverrides }, date)) return []
-    const place = { id: `${series.id}${UNLISTED}`, baseEventId: series.id }
-    return [{ ...single, ...place, start: date, timeZone, recurrenceId: date, recurrenceIdTimeZone: timeZone }]
+    const dates = new Set([...lastDate(event), ...datesEndingNever(event, from, to)])
+    if (!repeats(event)) return dates.size > 0 ? [event] : []
+    const { recurrenceRule: _, recurrenceRules: __, recurrenceOverrides: ___, ...single } = event
+    return [...dates].map((date) => ({
+      ...dateOfSeries(single, date, overrideAt(event, date), true),
+      ...{ id: `${event.id}.${date}`, baseEventId: event.id, recurrenceId: date, recurrenceIdTimeZone: event.timeZone },
+    }))
   } catch {
     // Nobody can follow such a rule.
     return []
   }
+}
+
+function lastDate(series: JsonObject): string[] {
+  const { recurrenceRule: rule, start, timeZone } = series
+  if (listedRule(series) === rule || !object(rule) || rule.count) return []
+  const told = inZone(rule.until, String(timeZone), 'UTC')
+  const [date] = ruleStarts(rule, String(start), { from: told, limit: 2 }).filter((each) => each > told)
+  return date === undefined || overrideAt(series, date) ? [] : [date]
+}
+
+/** A party until two o'clock, when that is three o'clock already. */
+function datesEndingNever(event: JsonObject, from: string, to: string): string[] {
+  const { '@type': type, start, timeZone, duration, showWithoutTime, recurrenceRule: rule } = event
+  if (type !== 'Event' || !timeZone || !duration || showWithoutTime === true) return []
+  const latest = stamp(localTime(to).add(String(duration)))
+  const times = { start, duration }
+  return skippedTimes(String(timeZone), from, latest).flatMap((skipped) => {
+    const endsNever = (date: JsonObject) => {
+      const end = stamp(localTime(date.start).add(String(date.duration)))
+      return end >= skipped.from && end < skipped.to
+    }
+    const [first, last] = [skipped.from, skipped.to].map((time) => stamp(localTime(time).subtract(String(duration))))
+    const regular = object(rule)
+      ? ruleStarts(rule, String(start), { from: first, to: last, limit: 100 })
+      : [String(start)]
+    const changed = Object.entries(overridesOf(event)).filter(([, patch]) => patch.excluded !== true)
+    return [
+      ...regular.filter((date) => !overrideAt(event, date) && endsNever({ ...times, start: date })),
+      ...changed.filter(([date, patch]) => endsNever({ ...times, start: date, ...patch })).map(([date]) => date),
+    ]
+  })
 }
