@@ -71,3 +71,24 @@ test('a task behind hundreds of events is there at once', async ({ page, mail })
   await expect(page.getByRole('button', { name: /Return the lamp/ })).toBeVisible()
   await expect(page.getByRole('button', { name: 'Load more tasks' })).toBeHidden()
 })
+
+test('a task that others take part in is completed, and stays as they know it', async ({ page, mail }) => {
+  const { calendars } = mail.account(MIRA)
+  const boss = { calendarAddress: 'mailto:boss@example.org', roles: { owner: true } }
+  const participants = { boss, mira: { calendarAddress: `mailto:${MIRA}` } }
+  const content = { '@type': 'Task', uid: 'report', title: 'Write the report', participants }
+  calendars.addEvent({
+    calendarIds: new Set([calendars.defaultId]),
+    content: { ...content, organizerCalendarAddress: boss.calendarAddress },
+    isOrigin: false,
+  })
+  await page.getByRole('button', { name: 'Refresh calendar' }).click()
+  const task = page.getByRole('button', { name: /Write the report/ })
+  await task.click()
+  await expect(page.getByLabel('Task title')).toBeDisabled()
+  await expect(page.getByLabel('Task priority')).toBeDisabled()
+  await page.getByLabel('Completed', { exact: true }).check()
+  await page.getByRole('button', { name: 'Save task' }).click()
+  await expect(page.getByText('Task saved.')).toBeVisible()
+  await expect(task).toBeHidden()
+})

@@ -67,8 +67,10 @@ export interface TaskEditorView {
   revision: string
   recurring: boolean
   canEdit: boolean
-  /** Why a whole task cannot be edited here. */
+  /** Why a whole task, or most of it, cannot be edited here. */
   reason?: string
+  /** Others take part in it: it can be completed or deleted, and nothing else. */
+  isShared?: true
   /** Only for one date of a series. */
   occurrence?: TaskOccurrenceRef
   fields: TaskEditorFields
@@ -121,8 +123,6 @@ export interface TaskView extends TaskSummary {
   /** Some servers keep no changes of single days. */
   canEditOccurrence: boolean
   canEditSeries: boolean
-  /** Why it cannot be completed; may be empty then, too. */
-  completionReason: string
   description: string
   descriptionContentType: string
   descriptionTruncated: boolean

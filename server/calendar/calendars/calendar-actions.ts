@@ -200,9 +200,12 @@ export class CalendarActions {
     this.#listed = underWay(this.calendars.calendars())
   }
 
-  /** Refuses a change of an event that somebody else organizes, or in a calendar that does not allow it. */
-  async rights(event: JsonObject | undefined, desiredIds = memberIds(event), deleting = false): Promise<void> {
-    if (event && !deleting && isElsewhere(event))
+  /**
+   * Refuses a change of an event that somebody else organizes, or in a calendar that does not allow it. Some changes are
+   * the user's own affair, whoever organizes it (`isOwnAffair`): to remove an event, or to be done with a task.
+   */
+  async rights(event: JsonObject | undefined, desiredIds = memberIds(event), isOwnAffair = false): Promise<void> {
+    if (event && !isOwnAffair && isElsewhere(event))
       throw new Failure(
         403,
         'EVENT_ORIGIN',
@@ -221,10 +224,10 @@ export class CalendarActions {
   }
 
   /** Whether the user could change an event, to tell before anything is tried. */
-  async mayChange(event: JsonObject): Promise<boolean> {
+  async mayChange(event: JsonObject, isOwnAffair = false): Promise<boolean> {
     try {
       this.permitWriting()
-      await this.rights(event)
+      await this.rights(event, memberIds(event), isOwnAffair)
       return true
     } catch (error) {
       if (error instanceof Failure && error.status === 403) return false

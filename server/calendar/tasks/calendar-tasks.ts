@@ -7,7 +7,7 @@ import type { JmapConnection } from '../../jmap/connection.ts'
 import type { WriteWords } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
-import { CalendarActions } from '../calendars/calendar-actions.ts'
+import { CalendarActions, memberIds } from '../calendars/calendar-actions.ts'
 import { repeats, taskSummary } from '../calendars/calendar-records.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
 import { differences, eventFingerprint } from '../events/event-changes.ts'
@@ -49,8 +49,6 @@ const notSaved = () =>
 const unverified = () =>
   new Failure(409, 'TASK_UNVERIFIED', 'The task status could not be verified. Reload it before trying again.')
 const WORDS: WriteWords = { changed, lost: notSaved, rejected: notSaved }
-
-const WITH_PARTICIPANTS = 'Participant task updates need scheduling support.'
 
 /** Shows a task as a calendar has it, a single date of a repeating one too, and completes it. */
 export class CalendarTasks {
@@ -97,23 +95,24 @@ export class CalendarTasks {
     const summary = taskSummary(item)
     const { recurring, recurrenceId } = summary
     const isShared = hasGuests(stored)
-    const isAllDay = stored.showWithoutTime === true || item.showWithoutTime === true
-    const isLost = recurring && this.#actions.calendars.legacy && isAllDay
-    const completionReason = isShared ? WITH_PARTICIPANTS : ''
     const isExact = item.taskRecurrenceUnverified === false && recurrenceId !== null && item.id !== stored.id
-    const isWritable = await this.#actions.mayChange(stored)
+    const isWritable = await this.#actions.mayChange(stored, isShared)
     const { description, descriptionContentType, descriptionTruncated } = editableTask(item)
-    const canComplete = isWritable && (!recurring || isExact) && completionReason === ''
+    const canComplete = isWritable && (!recurring || isExact)
     return {
       ...summary,
       baseId: String(stored.id),
       revision: eventFingerprint(stored),
       canComplete,
-      canEditOccurrence: recurring && canComplete && !isLost,
-      canEditSeries: isWritable && repeats(stored) && !isShared,
-      completionReason,
+      canEditOccurrence: recurring && canComplete && !isShared && !this.#losesDay(stored, item),
+      canEditSeries: isWritable && repeats(stored),
       ...{ description, descriptionContentType, descriptionTruncated },
     }
+  }
+
+  /** Whether the mail server would not keep that a date of an all-day series is different. */
+  #losesDay(...tasks: { showWithoutTime?: unknown }[]): boolean {
+    return this.#actions.calendars.legacy && tasks.some(({ showWithoutTime }) => showWithoutTime === true)
   }
 
   /** Marks a task or one date of a series done or not done; a repeated request finds it so. */
@@ -134,8 +133,7 @@ export class CalendarTasks {
     const snapshot = await this.#actions.snapshot(id)
     const [stored] = snapshot.list
     if (stored?.uid !== uid || eventFingerprint(stored) !== view.revision) throw changed()
-    await this.#actions.rights(stored)
-    if (hasGuests(stored)) throw new Failure(422, 'SCHEDULED_TASK', WITH_PARTICIPANTS)
+    await this.#actions.rights(stored, memberIds(stored), hasGuests(stored))
     const isSeries = repeats(stored)
     if (isSeries && !(view.canComplete && scope === 'occurrence'))
       throw new Failure(422, 'RECURRING_TASK', 'Reload an exact occurrence before changing this repeating task.')
@@ -148,7 +146,7 @@ export class CalendarTasks {
     const series = isSeries ? await this.#actions.onOneClock(stored, snapshot.state) : stored
     const date = isSeries && dateOfTask(series, view, legacy)
     if (date === undefined) throw changed()
-    if (date && !view.canEditOccurrence) {
+    if (date && this.#losesDay(stored, view)) {
       await setAsideFinishedDay(this.#actions, series, date, snapshot, WORDS)
       return { id }
     }

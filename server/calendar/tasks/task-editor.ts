@@ -81,6 +81,10 @@ const WORDS: WriteWords = {
         ),
 }
 
+/** Nobody is told of tasks, so what others see of one stays as it is. */
+const SHARED =
+  'This task has participants. Shared task scheduling is not available in this editor yet. You can complete or delete it in your own calendar.'
+
 const isDateOfSeries = ({ id, baseEventId, recurrenceId }: JsonObject) =>
   Boolean(recurrenceId || (baseEventId && baseEventId !== id))
 
@@ -102,23 +106,23 @@ export class TaskEditor {
     const task = list.find((each) => each.id === id)
     if (!task) throw new Failure(404, 'TASK_GONE', 'This task is no longer available. Refresh the calendar.')
     if (task['@type'] !== 'Task' || task.uid !== uid) throw tasksChanged()
-    const reason = await this.#reason(task)
+    const refusal = await this.#refusal(task)
+    const isShared = hasGuests(task)
     return {
       id,
       uid,
       recurring: repeats(task),
       revision: eventFingerprint(task),
-      canEdit: reason === '',
-      reason,
+      canEdit: refusal === '',
+      reason: refusal || (isShared ? SHARED : ''),
+      ...(isShared && { isShared }),
       fields: editableTask(task),
     }
   }
 
-  async #reason(task: JsonObject): Promise<string> {
+  async #refusal(task: JsonObject): Promise<string> {
     if (isDateOfSeries(task)) return 'Open the original task to edit its series.'
-    if (hasGuests(task))
-      return 'This task has participants. Shared task scheduling is not available in this editor yet.'
-    return (await this.#actions.mayChange(task)) ? '' : 'This task is read-only for this connection.'
+    return (await this.#actions.mayChange(task, hasGuests(task))) ? '' : 'This task is read-only for this connection.'
   }
 
   /** Creates, changes or deletes a task or a whole series; a repeated request finds what it did before. */
@@ -136,8 +140,7 @@ export class TaskEditor {
       return { id: action.id!, unchanged: true }
     }
     if (stored.uid !== action.uid || stored['@type'] !== 'Task') throw tasksChanged()
-    if (isDateOfSeries(stored) || hasGuests(stored))
-      throw wrongScope('Open the original task. Participant scheduling is not available in this editor yet.')
+    if (isDateOfSeries(stored)) throw notEditable()
     if (!isNew && repeats(stored) && action.scope !== 'series')
       throw wrongScope('Choose the entire task series before saving or deleting it.')
     return action.kind === 'delete' ? this.#delete(action, stored, snapshot) : this.#change(action, stored, snapshot)
@@ -173,11 +176,13 @@ export class TaskEditor {
     const { calendars } = this.#actions
     const id = String(stored.id)
     const desired = this.#desired(action, stored)
-    await this.#actions.rights(stored, memberIds(desired))
+    const isShared = hasGuests(stored)
+    await this.#actions.rights(stored, memberIds(desired), isShared)
     const merged = { ...stored, ...desired }
     const altered = differences(taskCanonical(stored), taskCanonical(merged), calendars.legacy)
     const patch = Object.fromEntries(Object.entries(desired).filter(([name]) => name in altered))
     if (Object.keys(patch).length === 0) return { id, unchanged: true }
+    if (isShared && Object.keys(patch).join() !== 'progress') throw notEditable()
     if (action.id === undefined || action.revision !== eventFingerprint(stored)) throw tasksChanged()
     this.#actions.permitReminders(patch, stored)
 
@@ -194,7 +199,7 @@ export class TaskEditor {
 
   async #delete(action: Change, stored: JsonObject, snapshot: Snapshot): Promise<EventActionResult> {
     const id = String(stored.id)
-    await this.#actions.rights(stored)
+    await this.#actions.rights(stored, memberIds(stored), hasGuests(stored))
     if (action.revision !== eventFingerprint(stored)) throw tasksChanged()
     await destroyObject(this.#actions.calendars.connection, this.#written(snapshot), id, WORDS)
     if ((await this.#readBack(id)) !== undefined) throw unverified()
@@ -221,4 +226,6 @@ export class TaskEditor {
   }
 }
 
+const notEditable = () =>
+  wrongScope('Open the original task. Participant scheduling is not available in this editor yet.')
 const wrongScope = (message: string) => new Failure(422, 'TASK_SCOPE', message)

@@ -107,8 +107,7 @@ export class TaskOccurrenceEditor {
 
   async occurrenceEditor(selectionId: unknown, asked: AskedTask): Promise<TaskEditorView> {
     const item = await this.#tasks.task(selectionId, asked)
-    if (!item.canEditOccurrence)
-      throw unavailable(item.completionReason || 'Open an editable task occurrence from the calendar.')
+    if (!item.canEditOccurrence) throw unavailable('Open an editable task occurrence from the calendar.')
     const { list, state } = await this.#actions.snapshot(item.baseId)
     const [stored] = list
     if (!stored || eventFingerprint(stored) !== item.revision) throw changed()

@@ -307,18 +307,45 @@ describe.each(servers)('$name', (family) => {
     expect(await week('2032-09-20')).toMatchObject([{ title: 'Bins', progress: 'needs-action' }])
   })
 
-  test('a task that names an organizer and no guests is ticked off and deleted', async () => {
-    const boss = { '@type': 'Participant', calendarAddress: 'mailto:boss@example.org', roles: { owner: true } }
-    const id = await put({
-      ...{ '@type': 'Task', title: 'Report', due: '2032-08-09T07:00:00', duration: undefined },
-      ...{ organizerCalendarAddress: boss.calendarAddress, participants: { boss } },
-    })
+  const boss = { '@type': 'Participant', calendarAddress: 'mailto:boss@example.org', roles: { owner: true } }
+  const guest = { '@type': 'Participant', calendarAddress: `mailto:${anna.login}` }
+  const invited = (participants: JsonObject) => ({
+    ...{
+      '@type': 'Task',
+      title: 'Report',
+      duration: undefined,
+      start: '2032-08-09T06:00:00',
+      due: '2032-08-09T07:00:00',
+    },
+    ...{ organizerCalendarAddress: boss.calendarAddress, participants },
+  })
+
+  test.each([
+    ['an organizer and no guests', { boss }],
+    ['guests', { boss, guest }],
+  ])('a task that names %s is ticked off and deleted', async (_, participants) => {
+    const id = await put(invited(participants))
     const [item] = await week('2032-08-09')
     const { revision } = await tasks.task(item!.id, shown(item!))
     expect(await tasks.complete({ id, selectionId: item!.id, revision, done: true, ...shown(item!) })).toEqual({ id })
     expect(stored(id)).toMatchObject({ progress: 'completed' })
+    expect(await editor.saveTask(edited(await open(id), { done: false }))).toEqual({ id })
     const view = await open(id)
     expect(await editor.saveTask({ kind: 'delete', id, uid: view.uid, revision: view.revision })).toEqual({ id })
+  })
+
+  test('of a repeating task with guests a date is ticked off, and nothing else is changed', async () => {
+    const id = await put({ ...invited({ boss, guest }), recurrenceRule: { frequency: 'daily', count: 2 } })
+    const [, second] = await week('2032-08-09')
+    const { revision, ...view } = await tasks.task(second!.id, shown(second!))
+    expect(view).toMatchObject({ canComplete: true, canEditOccurrence: false, canEditSeries: true })
+    const status = { id, selectionId: second!.id, revision, done: true, scope: 'occurrence', ...shown(second!) }
+    expect(await tasks.complete(status)).toEqual({ id })
+    expect((await week('2032-08-09')).map(({ progress }) => progress)).toEqual(['needs-action', 'completed'])
+    expect(stored(id)).toMatchObject({ participants: { boss, guest }, organizerCalendarAddress: boss.calendarAddress })
+    const series = await open(id)
+    await expect(editor.saveTask(edited(series, { title: 'Mine' }))).rejects.toMatchObject({ code: 'TASK_SCOPE' })
+    await editor.saveTask({ kind: 'delete', id, uid: series.uid, revision: series.revision, scope: 'series' })
   })
 
   test('where nothing may be changed, a task can be looked at', async () => {
@@ -331,7 +358,7 @@ describe.each(servers)('$name', (family) => {
       fields: { title: 'Look' },
     })
     const view = await new CalendarTasks(reader, accountId).task(item!.id, shown(item!))
-    expect(view).toMatchObject({ canComplete: false, completionReason: '' })
+    expect(view).toMatchObject({ canComplete: false })
     await expect(new TaskEditor(reader, accountId).saveTask({})).rejects.toMatchObject({ code: 'CALENDAR_READ_ONLY' })
   })
 

@@ -165,7 +165,7 @@ function factsOf(task: TaskSummary, calendars: CalendarItem[], zone: string): st
 }
 
 function Notes({ detail }: { detail: TaskView }) {
-  const { description, descriptionContentType, descriptionTruncated, recurring, canComplete, completionReason } = detail
+  const { description, descriptionContentType, descriptionTruncated, recurring, canComplete } = detail
   return (
     <>
       <p className="event-description">
@@ -174,9 +174,7 @@ function Notes({ detail }: { detail: TaskView }) {
       {descriptionTruncated && <small>Description shortened for display.</small>}
       {recurring && (
         <p className="note">
-          {canComplete
-            ? 'Completion applies only to this occurrence. Other dates stay unchanged.'
-            : completionReason || UNCHANGEABLE}
+          {canComplete ? 'Completion applies only to this occurrence. Other dates stay unchanged.' : UNCHANGEABLE}
         </p>
       )}
     </>

@@ -28,6 +28,7 @@ export function TaskFields({ form, view, calendars, shown, canRemind }: TaskFiel
   const ofDate = view?.occurrence !== undefined
   const ofSeries = view?.recurring === true && !ofDate
   const progress = view?.fields.progress
+  const isShared = view?.isShared === true
   return (
     <>
       {view?.reason && <p className="note">{view.reason}</p>}
@@ -48,6 +49,7 @@ export function TaskFields({ form, view, calendars, shown, canRemind }: TaskFiel
           className="entry-title"
           required
           maxLength={1000}
+          disabled={isShared}
           {...form.text('title')}
         />
       </Field>
@@ -55,7 +57,7 @@ export function TaskFields({ form, view, calendars, shown, canRemind }: TaskFiel
       {progress && progress !== 'needs-action' && progress !== 'completed' && (
         <p className="note">Current status: {progress}. This stays unchanged unless you change Completed.</p>
       )}
-      <div className="entry-columns">
+      <fieldset className="entry-columns" disabled={isShared}>
         <div className="form">
           <Schedule form={form} view={view} shown={shown} />
           <TaskReminders form={form} fields={view?.fields} disabled={!canRemind} />
@@ -79,7 +81,7 @@ export function TaskFields({ form, view, calendars, shown, canRemind }: TaskFiel
           </Field>
           <Words form={form} view={view} />
         </div>
-      </div>
+      </fieldset>
     </>
   )
 }
