@@ -58,8 +58,9 @@ function dateKey(series: JsonObject, listed: JsonObject): string | undefined {
   const zone = zoneOf(series)
   const differs = zone && anchorZone && zone !== anchorZone
   const key = differs ? inZone(anchor, String(anchorZone), zone, 'exact') : stamp(localTime(anchor))
+  if (recurrenceId) return key
   const isMovedHere = Object.entries(overridesOf(series)).some(([date, patch]) => date !== key && patch?.start === key)
-  return recurrenceId || !isMovedHere ? key : undefined
+  return isMovedHere ? undefined : key
 }
 
 /** As long after this date as the first one was due after its start, on the clock. */

@@ -188,6 +188,18 @@ describe.each(servers)('$name', (family) => {
     expect((await listed())[1]).toBe('completed')
   })
 
+  test('a task that was done thousands of times holds nobody up', async () => {
+    const { calendars } = mail.account(anna.login)
+    const first = Temporal.PlainDateTime.from('2032-01-01T08:00:00')
+    const hour = (count: number) => first.add({ hours: count }).toString({ smallestUnit: 'second' })
+    const done = Array.from({ length: 10_000 }, (_, count) => [hour(count), { excluded: true }])
+    const times = { start: hour(0), due: hour(0), recurrenceRule: { frequency: 'hourly' } }
+    const content = { '@type': 'Task', uid: 'pills', ...times, recurrenceOverrides: Object.fromEntries(done) }
+    const { id } = calendars.addEvent({ calendarIds: new Set([calendars.defaultId]), content })
+    expect((await list()).items.find((task) => task.id === id)?.due).toBe(hour(10_000))
+    calendars.events.remove(id)
+  })
+
   test('changed dates can still be changed when their series has moved', async () => {
     const times = { start: '2032-11-01T09:00:00', due: '2032-11-01T10:00:00', timeZone: zone }
     const { id } = await editor.saveTask(
