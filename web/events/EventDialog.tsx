@@ -151,8 +151,8 @@ export function EventDialog(props: EventDialogProps) {
       )}
       {isElsewhere && (
         <p className="note">
-          This meeting is organized elsewhere. You can forward it or change your reminders; the organizer controls its
-          shared details and guest list.
+          This meeting is organized elsewhere. You can forward it{onReminders && ' or change your reminders'}; the
+          organizer controls its shared details and guest list.
         </p>
       )}
       {isRead && !onEdit && detail.participants.length === 0 && (
