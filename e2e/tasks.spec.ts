@@ -74,13 +74,10 @@ test('a task behind hundreds of events is there at once', async ({ page, mail })
 
 test('a task that others take part in is completed, and stays as they know it', async ({ page, mail }) => {
   const { calendars } = mail.account(MIRA)
-  const boss = { calendarAddress: 'mailto:boss@example.org', roles: { owner: true } }
-  const participants = { boss, mira: { calendarAddress: `mailto:${MIRA}` } }
-  const content = { '@type': 'Task', uid: 'report', title: 'Write the report', participants }
+  const participants = { iris: { calendarAddress: 'mailto:iris@example.org' } }
   calendars.addEvent({
     calendarIds: new Set([calendars.defaultId]),
-    content: { ...content, organizerCalendarAddress: boss.calendarAddress },
-    isOrigin: false,
+    content: { '@type': 'Task', uid: 'report', title: 'Write the report', participants },
   })
   await page.getByRole('button', { name: 'Refresh calendar' }).click()
   const task = page.getByRole('button', { name: /Write the report/ })

@@ -177,14 +177,22 @@ const USUAL: JsonObject = {
   ...{ recurrenceRule: null, recurrenceRules: null, recurrenceOverrides: null, alerts: null, keywords: null },
   ...{ descriptionContentType: 'text/plain', priority: 0, progress: 'needs-action' },
 }
-const OF_SERVER = ['@type', 'iCalendar', 'updated', 'sequence', 'progressUpdated']
+/** With any change the main peer makes the user the organizer of a task that has guests and names nobody else. */
+const OF_SERVER = [
+  ...['@type', 'iCalendar', 'updated', 'sequence', 'progressUpdated'],
+  ...['participants', 'organizerCalendarAddress', 'isOrigin'],
+]
+const isTold = ([name]: [string, unknown]) => !OF_SERVER.includes(name)
 
 /** A task in the one form in which tasks are compared. Never sent to the server. */
 export function taskCanonical(task: JsonObject): JsonObject {
   const told = Object.entries(task).filter(
-    ([name, value]) => !OF_SERVER.includes(name) && value !== null && !(name === 'keywords' && !trueKeys(value).length),
+    (member) => isTold(member) && member[1] !== null && !(member[0] === 'keywords' && !trueKeys(member[1]).length),
   )
-  const overrides = Object.entries(overridesOf(task)).map(([date, { progressUpdated: _, ...patch }]) => [date, patch])
+  const overrides = Object.entries(overridesOf(task)).map(([date, patch]) => [
+    date,
+    Object.fromEntries(Object.entries(patch).filter(isTold)),
+  ])
   return {
     ...USUAL,
     ...Object.fromEntries(told),
