@@ -79,8 +79,10 @@ export class Writer {
         ? await this.#get<SendStatus>('api/send-status', { id: draft.id, draftId: draft.draftId })
         : await this.#post<SendStatus>('api/send', { draft })
       if (reply.status === 200) told = reply.body.status
-      else if (codeOf(reply) === 'SEND_REJECTED') return 'refused'
-      else told = !isCheck && REFUSED.includes(codeOf(reply)) ? 'refused' : 'unknown'
+      else if (codeOf(reply) === 'SEND_REJECTED') {
+        if (!saysLater(reply)) return 'refused'
+        told = 'not-started'
+      } else told = !isCheck && REFUSED.includes(codeOf(reply)) ? 'refused' : 'unknown'
       if (['accepted', 'scheduled', 'canceled'].includes(told)) return told
     }
     return told
@@ -130,4 +132,9 @@ export class Writer {
 
 function codeOf({ body }: Reply<unknown>): string {
   return (body as { code: string }).code
+}
+
+/** Nothing was sent, and nothing is wrong with the message. */
+function saysLater({ body }: Reply<unknown>): boolean {
+  return (body as { message: string }).message.endsWith('Try again later.')
 }
