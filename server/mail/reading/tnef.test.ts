@@ -55,17 +55,17 @@ test.each([
   ['a value longer than its block', tnef(part(PROPERTIES, u32(1), property(0x001e, 1, u32(1), u32(9), u32(0))))],
   ['a forged count', tnef(part(PROPERTIES, u32(4097)))],
   ['an unknown type', tnef(part(PROPERTIES, u32(1), property(0x0099, 1, u32(1))))],
+  ['a title again and again', tnef(...file, Buffer.concat(Array(500_000).fill(part(TITLE, 'x'))))],
 ])('%s is refused', (_, stream) => {
   expect(() => readTnef(stream)).toThrow(expect.objectContaining({ status: 422, code: 'TNEF_INVALID' }))
 })
 
-test('a hundred files are the most, and hostile ones take no longer than others', () => {
+test('a hundred files are the most, and a hostile name takes no longer than others', () => {
   const many = Array.from({ length: 101 }, () => file).flat()
   expect(readTnef(tnef(...many, Buffer.from('broken')))).toHaveLength(100)
 
   const started = performance.now()
   readTnef(tnef(part(FILE), part(TITLE, `a${'. '.repeat(2_000_000)}b`), part(DATA, 'x')))
-  readTnef(tnef(Buffer.concat(Array(500_000).fill(part(TITLE, 'x')))))
   expect(performance.now() - started).toBeLessThan(5000)
 })
 

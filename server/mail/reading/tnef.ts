@@ -12,6 +12,8 @@ const SIGNATURE = 0x223e9f78
 const MAX_FILES = 100
 /** For the properties of a block, and for the values of a property. */
 const MAX_PROPS = 4096
+/** Numbers and values in all. A hundred files have some ten thousand. */
+const MOST_STEPS = 1_000_000
 
 const MESSAGE = 1
 const ATTACHMENT = 2
@@ -94,7 +96,7 @@ export function readTnef(bytes: Buffer): TnefFile[] {
     attachment ??= { properties: new Map() }
     if (id === ATT.title) attachment.title = { type: TEXT, bytes: data, codePage }
     if (id === ATT.data) attachment.data = data
-    if (id === ATT.attachment) attachment.properties = readProperties(new Reader(data), codePage)
+    if (id === ATT.attachment) attachment.properties = readProperties(stream.within(data), codePage)
   }
   finish()
   return files
@@ -215,10 +217,17 @@ function mediaType(declared: string | undefined, name: string): string {
 /** Goes once through bytes that a stranger wrote: what would run past their end makes them invalid. */
 class Reader {
   readonly #bytes: Buffer
+  readonly #steps: { left: number }
   #position = 0
 
-  constructor(bytes: Buffer) {
+  constructor(bytes: Buffer, steps = { left: MOST_STEPS }) {
     this.#bytes = bytes
+    this.#steps = steps
+  }
+
+  /** Reads bytes that this one has taken. */
+  within(bytes: Buffer): Reader {
+    return new Reader(bytes, this.#steps)
   }
 
   get left(): number {
@@ -256,7 +265,7 @@ class Reader {
   }
 
   #pass(length: number): number {
-    if (length > this.left) throw invalid()
+    if (length > this.left || this.#steps.left-- === 0) throw invalid()
     const start = this.#position
     this.#position += length
     return start
