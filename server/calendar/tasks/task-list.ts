@@ -137,21 +137,23 @@ async function read(calendars: CalendarsJmap, ids: string[]): Promise<TaskSummar
     const answer = await calendars.call('CalendarEvent/get', { ids: ids.slice(start, start + size) })
     const list = foundObjects(answer, COMPLAINT).filter((each) => each['@type'] === 'Task')
     const restored = await calendars.restoreTasks({ state: String(answer.state), list })
-    for (const task of restored.list) {
-      tasks.push(taskSummary(asListed(task, calendars.legacy)))
-      await othersTurn()
-    }
+    for (const task of restored.list) tasks.push(taskSummary(await asListed(task, calendars.legacy)))
   }
   return tasks
 }
 
 /** A series stands at its first date that is still open, and is over after the last one. */
-function asListed(series: JsonObject, standsAlone: boolean): JsonObject {
+async function asListed(series: JsonObject, standsAlone: boolean): Promise<JsonObject> {
+  await othersTurn()
   if (!repeats(series)) return series
   try {
-    const dates = firstDates(series).map((recurrenceId) => dateOfTask(series, { id: '', recurrenceId }, standsAlone))
-    const open = dates.filter((date) => date !== undefined).filter((date) => !isOver(taskSummary(date)))
-    const [first] = open.sort((a, b) => (timeOf(a) < timeOf(b) ? -1 : 1))
+    let first: JsonObject | undefined
+    for (const recurrenceId of datesToTry(series)) {
+      // There may be thousands.
+      await othersTurn()
+      const date = dateOfTask(series, { id: '', recurrenceId }, standsAlone)
+      if (date && !isOver(taskSummary(date)) && (!first || timeOf(date) < timeOf(first))) first = date
+    }
     return { ...series, ...(first ? { start: first.start, due: first.due } : { progress: 'completed' }) }
   } catch {
     // Nobody can follow such a rule.
@@ -161,10 +163,12 @@ function asListed(series: JsonObject, standsAlone: boolean): JsonObject {
 
 const timeOf = ({ due, start }: JsonObject) => String(due ?? start)
 
-/** The dates that have changed, as those do that are done, and enough others to have the first of these among them. */
-function firstDates(series: JsonObject): string[] {
-  const changed = Object.keys(overridesOf(series))
+/** The dates that have changed, as those do that are done, and the first of the others. */
+function datesToTry(series: JsonObject): string[] {
+  const changes = overridesOf(series)
+  const changed = Object.keys(changes)
   const start = String(series.start ?? series.due)
-  const regular = rulesOf(series).flatMap((rule) => ruleStarts(rule, start, { limit: changed.length + 1 }))
-  return [...new Set([start, ...regular, ...changed])]
+  const regular = rulesOf(series).map((rule) => ruleStarts(rule, start, { limit: changed.length + 1 }))
+  const others = [[start], ...regular].flatMap((dates) => dates.find((date) => !Object.hasOwn(changes, date)) ?? [])
+  return [...new Set(others), ...changed]
 }
