@@ -18,6 +18,7 @@ import {
   type Written,
 } from '../../jmap/object-write.ts'
 import { REQUEST_TIMEOUT } from '../../jmap/protocol.ts'
+import { perSignIn } from '../../jmap/sign-in-memory.ts'
 import { Failure } from '../../lib/failure.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { checkedInput, checkedStored } from './check-draft.ts'
@@ -42,6 +43,9 @@ import {
 
 const MOST_REMOVALS = 4
 const EARLIER_MAY_REMAIN = 'The saved revision was recovered. An earlier revision may still be in Drafts.'
+
+/** Revisions that a newer one has replaced while the mail server could not be told, with the ids of their drafts. */
+const replacedRevisions = perSignIn(() => new Map<string, string>())
 
 /** How a revision is marked and where it is kept, at one state of the account's mail. */
 export interface RevisionMarks {
@@ -110,6 +114,7 @@ export class DraftJmap {
   /** Saves a new revision. The same request may be repeated until it is answered: it finds what it has saved. */
   async save(input: unknown): Promise<SavedDraft> {
     const draft = await checkedInput(input)
+    await this.removeReplaced(draft.draftId, draft.id)
     // All that the save depends on, in one request.
     const reading = {
       options: underWay(this.mail.writingOptions()),
@@ -125,7 +130,7 @@ export class DraftJmap {
       throw draftChanged('Multiple saved copies of this revision exist. Reopen the draft before continuing.')
     if (earlier !== undefined) {
       const record = await this.#recovered(earlier, draft, place)
-      const alone = draft.id === undefined || (await this.#removeReplaced(reading.replaced!, draft, place, state))
+      const alone = draft.id === undefined || (await this.#finishRemoval(reading.replaced!, draft, place, state))
       return alone ? { ...record, recovered: true } : { ...record, recovered: true, warning: EARLIER_MAY_REMAIN }
     }
 
@@ -143,6 +148,15 @@ export class DraftJmap {
     // Only now, and in a request of its own: a request can be carried out in part.
     const alone = draft.id === undefined || (await this.#remove(draft, created.state))
     return alone ? record : { ...record, warning: 'Saved. The earlier revision was kept in Drafts.' }
+  }
+
+  /** Removes what the revision has replaced that somebody goes on with, and could not before: of two, none can be sent. */
+  async removeReplaced(draftId: string, kept: unknown): Promise<void> {
+    for (const [id, draft] of replacedRevisions(this.mail.connection.session)) {
+      if (draft !== draftId || id === kept) continue
+      const isKept = await this.marks(String(kept), draftId).catch(() => undefined)
+      if (isKept) await this.#remove({ id, draftId })
+    }
   }
 
   /** Mail has changed since: the state at which neither this save nor another of the draft has been made. */
@@ -215,7 +229,7 @@ export class DraftJmap {
   }
 
   /** Finishes an earlier attempt, whose answer was lost before it removed what it replaced. */
-  async #removeReplaced(
+  async #finishRemoval(
     replaced: Promise<{ email: StoredDraft }>,
     draft: DraftInput,
     place: DraftPlace,
@@ -238,7 +252,7 @@ export class DraftJmap {
   }
 
   /** Whether another computer has not saved the draft in the same moment, and replaced the same revision. */
-  #isOnly({ draftId }: DraftInput): Promise<boolean> {
+  #isOnly(draftId: string): Promise<boolean> {
     return draftRevisions(this.mail, draftId).then(
       ({ ids }) => ids.length < 2,
       () => true,
@@ -249,21 +263,29 @@ export class DraftJmap {
    * Removes the revision that a new one has replaced; false when it is still there. Two revisions cannot be sent, so
    * mail that arrives meanwhile or a lost answer is no reason to give up: what matters is how the revision stands now.
    */
-  async #remove(draft: DraftInput, newState: unknown): Promise<boolean> {
-    const id = String(draft.id)
+  async #remove({ id, draftId }: Pick<DraftInput, 'id' | 'draftId'>, newState?: unknown): Promise<boolean> {
+    const replaced = replacedRevisions(this.mail.connection.session)
+    const revision = String(id)
+    replaced.set(revision, draftId)
     let state = newState
-    for (let tries = 0; tries < MOST_REMOVALS && typeof state === 'string'; tries++) {
-      try {
-        await destroyObject(this.mail.connection, this.#written(state), id, words)
-        return true
-      } catch {
-        const now = await this.marks(id, draft.draftId).catch(() => null)
-        if (now === undefined) return this.#isOnly(draft)
-        if (!now?.keywords.includes('$draft') || now.keywords.includes(SEND_PENDING)) return false
-        state = now.state
+    for (let tries = 0; tries < MOST_REMOVALS; tries++) {
+      const isRemoved = typeof state === 'string' && (await this.#destroyed(revision, state))
+      const now = isRemoved ? undefined : await this.marks(revision, draftId).catch(() => null)
+      if (now === undefined) {
+        replaced.delete(revision)
+        return isRemoved || this.#isOnly(draftId)
       }
+      if (!now?.keywords.includes('$draft') || now.keywords.includes(SEND_PENDING)) return false
+      state = now.state
     }
     return false
+  }
+
+  #destroyed(id: string, state: string): Promise<boolean> {
+    return destroyObject(this.mail.connection, this.#written(state), id, words).then(
+      () => true,
+      () => false,
+    )
   }
 }
 

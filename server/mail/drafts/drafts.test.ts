@@ -239,6 +239,20 @@ describe('saving', () => {
     await expect(save(again(first, { id }))).rejects.toMatchObject({ code: 'SEND_UNCERTAIN' })
   })
 
+  test('takes away later what it has replaced while the mail server was away, and nothing of others', async () => {
+    const draft = written()
+    const { id } = await save(draft)
+    const away = async () =>
+      void mail.faults.add({ at: 'Email/get', effect: 'drop', times: 2 }, { at: 'Email/set', effect: 'drop' })
+    const second = await meanwhile('"destroy"', away).save(again(draft, { id }))
+    mail.faults.clear()
+    expect(second.warning).toBe('Saved. The earlier revision was kept in Drafts.')
+    expect(stored(draft)).toHaveLength(2)
+    const other = await save(again(draft))
+    const third = await save(again(draft, { id: second.id }))
+    expect(stored(draft).map((message) => message.id)).toEqual([other.id, third.id])
+  })
+
   test('does not drop what a draft asked for unless it is told to', async () => {
     const deliveryOptions = { notifications: 'all', requireTls: false, readReceipt: true } as const
     const first = written({ deliveryOptions, replyTo: 'office@tavro.test' })

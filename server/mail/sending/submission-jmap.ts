@@ -70,6 +70,7 @@ export class SubmissionJmap {
   async send(input: unknown, now = Date.now()): Promise<SendStatus> {
     const request: JsonObject = object(input) ? input : {}
     checkDraft(request.id, request.draftId)
+    await this.#drafts.removeReplaced(String(request.draftId), request.id)
     let refusal: Failure | undefined
     for (let tries = 0; ; tries++) {
       // Also after a refusal: the draft may have changed because another tab or computer is sending it.
