@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
@@ -97,6 +98,26 @@ test.each([
   // Whoever looks again at once sees it.
   expect(await get(ids[0]!)).toEqual([[SEND_PENDING, inbox]])
   expect(await state()).not.toBe(ifInState)
+})
+
+test('of two that reserve one draft at once, one loses also where the server compares first and writes later', async () => {
+  const { mailbox, set, state, patchAll } = accountWith()
+  const { store } = mailbox
+  mailbox.comparesInTurn = false
+  mailbox.store = async (path, uids, { unchangedSince, isFirst: _, ...change }) => {
+    const { highestModseq } = await mailbox.select(path)
+    if (Number(highestModseq) > Number(unchangedSince)) return [...uids]
+    await sleep(10)
+    return store.apply(mailbox, [path, uids, change])
+  }
+  const ifInState = await state()
+  const reserve = async () => {
+    await set({ ifInState, ...patchAll({ [`keywords/${SEND_PENDING}`]: true }) })
+    // The other one waits to hear what becomes of it.
+    await set(patchAll({ [`keywords/${SEND_PENDING}`]: null }))
+  }
+  const told = await Promise.allSettled([reserve(), reserve()])
+  expect(told.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
 })
 
 test.each([

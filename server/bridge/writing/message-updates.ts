@@ -109,7 +109,8 @@ export async function carryOut(call: Call, updates: Update[], unchangedSince?: s
   const uids = free.map((update) => update.place.uid)
   const isFirst = add.includes(SEND_PENDING)
   // Some servers that compare messages do so in some folders only.
-  const store = isFirst && unchangedSince === undefined ? reserve : storeFlags
+  const isCompared = unchangedSince !== undefined && call.account.mailbox.comparesInTurn
+  const store = isFirst && !isCompared ? reserve : storeFlags
   const lost = new Set(await store(call, place.path, uids, { add, remove, unchangedSince, isFirst }))
   const left = free.map((update) => update.place).filter(({ uid }) => !lost.has(uid))
   const gone = target && left.length > 0 ? (await moveMessages(call, left, target)).gone : []

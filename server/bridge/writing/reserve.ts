@@ -4,6 +4,7 @@ import { BridgeError } from '../bridge-error.ts'
 import type { Call } from '../call.ts'
 import { CLAIM, digest, isClaim } from '../folders/folders.ts'
 import type { FlagChange, FolderEntry, MailboxConnection } from '../imap/mailbox-connection.ts'
+import type { SearchNode } from '../imap/search-node.ts'
 import { lossOfProvider } from '../set-outcomes.ts'
 import { storeFlags } from './store-flags.ts'
 
@@ -19,8 +20,8 @@ const MOST_TRIES = 3
 const UNSEEN = { isSubscribed: false }
 
 /**
- * Marks drafts as being sent at a server that compares nothing: it would set the mark for everybody who asks at the same
- * moment. But it makes a folder for one only, so whoever has made the folder named after a draft is alone with it. Gives
+ * Marks drafts as being sent at a server that compares nothing, or not surely: it would set the mark for everybody who
+ * asks at the same moment. But it makes a folder for one only, so whoever has made the folder named after a draft is alone with it. Gives
  * the messages that somebody else has marked, or taken away.
  */
 export async function reserve(
@@ -35,7 +36,8 @@ export async function reserve(
   const claimed = await claimedAt(call, claim)
   let lost = uids
   try {
-    const open = await mailbox.search(path, { and: [{ uid: uids.join() }, { flag: SEND_PENDING, set: false }] })
+    // Where messages are compared, whoever comes second finds them changed.
+    const open = change.unchangedSince === undefined ? await mailbox.search(path, marked(uids, false)) : uids
     const isLate = claimed !== undefined && performance.now() - claimed > TIME_TO_MARK
     if (open.length > 0 && !isLate) {
       const left = await storeFlags(call, path, open, change)
@@ -47,10 +49,14 @@ export async function reserve(
   }
   // Whoever has lost wants to know next whether it was sent.
   for (let waited = 0; lost.length > 0 && waited < TIME_TO_SEND; waited += PAUSE) {
-    if ((await mailbox.search(path, { uid: lost.join() })).length === 0) break
+    if ((await mailbox.search(path, marked(lost, true))).length === 0) break
     await sleep(PAUSE)
   }
   return lost
+}
+
+function marked(uids: readonly number[], set: boolean): SearchNode {
+  return { and: [{ uid: uids.join() }, { flag: SEND_PENDING, set }] }
 }
 
 /** When the line breaks, nobody knows whether the claim is still there, and other programs would show it for ever. */
