@@ -22,8 +22,16 @@ test('long work spreads the last requests of a minute, and holds up nobody who r
   await ask(740, START)
   expect(pause(START)).toBe(0)
   await ask(85, START)
-  expect([pause(START + 5000), pause(START + 5000, false)]).toEqual([25_000, 0])
+  expect([pause(START + 5000), pause(START + 5000, false)]).toEqual([20_000, 0])
   expect([pause(START + 30_000), pause(START + 60_000)]).toEqual([0, 0])
+})
+
+test('a mail server that takes more shows it in the first minute, also where each answer takes long', async () => {
+  const { ask, pause } = userAt('far')
+  const next = START + 60_000
+  for (let now = START; now < next; now += 40 + pause(now)) await ask(1, now)
+  await ask(1000, next)
+  expect(pause(next)).toBe(0)
 })
 
 test('a mail server that takes more shows it at the end of a minute, and one that does not is believed', async () => {
@@ -43,7 +51,7 @@ test('a mail server that takes more shows it at the end of a minute, and one tha
   const shared = userAt('shared')
   await shared.ask(600, START)
   await shared.ask(1, START, refuse)
-  await shared.ask(590, next)
+  await shared.ask(601, next)
   expect([shared.pause(next), shared.pause(next + 59_000)]).toEqual([58_500, 0])
   await shared.ask(20, next + 59_000)
   expect(shared.pause(next)).toBe(0)

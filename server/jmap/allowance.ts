@@ -7,14 +7,17 @@ import { ShortMemory } from './sign-in-memory.ts'
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
 /**
- * Long work makes the first part of a minute's requests as fast as it can, spreads the second over the minute, and leaves
- * the rest.
+ * Long work makes the first part of a minute's requests as fast as it can, spreads those up to the second over the minute,
+ * and leaves the rest.
  */
-const [AT_ONCE, SPREAD] = [0.75, 0.15]
+const [AT_ONCE, MOST_OF_IT] = [0.75, 0.9]
 /** A refusal before this part of the usual limit may be due to other programs of the user. */
 const CERTAIN = 0.9
-/** In the last milliseconds of a minute a server can show that it takes more: one that doesn't refuses for no longer. */
-const TRIAL = 1500
+/**
+ * Where the limit is not known, long work takes the rest in the last milliseconds of a minute, so that a server far away can
+ * show, too, that it takes more. One that doesn't refuses for the shorter time.
+ */
+const [TRIAL, REFUSAL] = [10_000, 1500]
 /** Milliseconds that a request waits for whose answer the page waits only so long. */
 const LONGEST_PAUSE = 2000
 
@@ -50,8 +53,16 @@ export function pauseForOthers(connection: JmapConnection, now = Date.now()): nu
   const { server, isLongWork } = connection
   if (!isLongWork || server.kind === 'imap') return 0
   const { most, isKnown } = allowances.get(server.sessionUrl, now) ?? USUAL
-  const due = ((count(connection, now) / most - AT_ONCE) / SPREAD) * MINUTE
-  return Math.max(0, Math.ceil(Math.min(due, isKnown ? MINUTE : MINUTE - TRIAL)) - (now % MINUTE))
+  return Math.max(0, Math.ceil(dueAt(count(connection, now) / most, isKnown)) - (now % MINUTE))
+}
+
+/** The moment of a minute in which long work goes on, once so much of the limit is taken. */
+function dueAt(share: number, isKnown: boolean): number {
+  const spread = (share - AT_ONCE) / (MOST_OF_IT - AT_ONCE)
+  if (isKnown) return Math.min(spread, 1) * MINUTE
+  if (spread < 1) return spread * (MINUTE - TRIAL)
+  const rest = Math.min((share - MOST_OF_IT) / (1 - MOST_OF_IT), 1)
+  return MINUTE - TRIAL + rest * (TRIAL - REFUSAL)
 }
 
 /** Counts a request, and learns from its answer what the mail server takes. */
