@@ -10,6 +10,8 @@ import { type Scope, ScopeFiles } from '../../vault/scope-files.ts'
 import { type ImportPlan, importPlan, invalidImport } from './import-plan.ts'
 
 const MOST_ATTEMPTS = 1000
+/** Milliseconds. The file of a review is gone from the mail server long before, and has to be chosen again. */
+const LONGEST_REVIEW = 24 * 60 * 60_000
 const LARGEST_TEXT = 3_145_728
 const LARGEST_FILE = 4_194_304
 const PHASES: unknown[] = ['prepared', 'pending', 'imported', 'present', 'rejected']
@@ -100,14 +102,14 @@ export class ImportJournal {
         (phase === 'pending' || (phase === 'prepared' && isSameWork(other, plan))),
     )
     if (known) return { existing: true, item: known }
-    const kept = items.length < MOST_ATTEMPTS ? items : withRoom(items)
+    const now = this.#now()
+    const kept = items.length < MOST_ATTEMPTS ? items : withRoom(items, now)
     if (kept.length >= MOST_ATTEMPTS)
       throw new Failure(
         409,
         'IMPORT_HISTORY_FULL',
         'Finish or discard earlier reviews before preparing more files. Uncertain imports must be checked first.',
       )
-    const now = this.#now()
     const item: ImportAttempt = {
       id: randomUUID(),
       revision: randomUUID(),
@@ -242,9 +244,10 @@ function find(items: ImportAttempt[], id: unknown): ImportAttempt {
   throw new Failure(404, 'IMPORT_NOT_FOUND', 'This import is no longer in the history. Review the source file again.')
 }
 
-/** Without the older half of what is over: nobody has to clear a history to go on. */
-function withRoom(items: ImportAttempt[]): ImportAttempt[] {
-  const over = items.filter(isOver)
+/** Without the older half of what is over, or was reviewed and left: nobody has to clear a history to go on. */
+function withRoom(items: ImportAttempt[], now: number): ImportAttempt[] {
+  const isLeft = ({ phase, updatedAt }: ImportAttempt) => phase === 'prepared' && updatedAt < now - LONGEST_REVIEW
+  const over = items.filter((item) => isOver(item) || isLeft(item))
   const dropped = new Set(over.slice(0, Math.ceil(over.length / 2)))
   return items.filter((item) => !dropped.has(item))
 }
