@@ -33,6 +33,18 @@ test.each<[string, JsonObject, string, string[]]>([
     ['2025-01-31T02:30:00', '2025-03-31T02:30:00', '2025-05-31T02:30:00'],
   ],
   [
+    'a start before 1970, as those of time zones in files from Outlook',
+    { frequency: 'yearly', byDay: [{ day: 'su', nthOfPeriod: -1 }], byMonth: ['3'], count: 2 },
+    '1601-03-25T02:30:00',
+    ['1601-03-25T02:30:00', '1602-03-31T02:30:00'],
+  ],
+  [
+    'hours of a day before 1970',
+    { frequency: 'hourly', byHour: [9, 17], count: 3 },
+    '1969-12-30T09:30:00',
+    ['1969-12-30T09:30:00', '1969-12-30T17:30:00', '1969-12-31T09:30:00'],
+  ],
+  [
     'a leap day',
     { frequency: 'yearly', byMonth: ['2'], byMonthDay: [29], count: 2 },
     '2024-02-29T00:00:00',

@@ -109,9 +109,10 @@ function* timesOfUnits({ rule, first, interval, look, missing }: Series, unit: n
   const skippedTo = (time: number) => {
     const days = missing(dayOf(time))
     if (days > 0) return (dayOf(time) + days) * DAY
-    if (hours && !hours.includes(Math.floor(time / 3600) % 24)) return (Math.floor(time / 3600) + 1) * 3600
-    if (unit < 3600 && minutes && !minutes.includes(Math.floor(time / 60) % 60)) return (Math.floor(time / 60) + 1) * 60
-    return unit === 1 && seconds && !seconds.includes(time % 60) ? time + 1 : undefined
+    const [hour, minute, second] = clockOf(time)
+    if (hours && !hours.includes(hour)) return (Math.floor(time / 3600) + 1) * 3600
+    if (unit < 3600 && minutes && !minutes.includes(minute)) return (Math.floor(time / 60) + 1) * 60
+    return unit === 1 && seconds && !seconds.includes(second) ? time + 1 : undefined
   }
   for (let period = next(Math.floor(since / unit) * unit); period * unit <= latest; ) {
     look()
@@ -130,7 +131,7 @@ function* timesOfUnits({ rule, first, interval, look, missing }: Series, unit: n
 
 /** The times of a day, an hour or a minute that a rule names, in seconds; where it names none, that of the first start. */
 function timesWithin({ byHour, byMinute, bySecond }: JsonObject, first: number, unit: number): number[] {
-  const own = [Math.floor(first / 3600) % 24, Math.floor(first / 60) % 60, first % 60]
+  const own = clockOf(first)
   const [hours, minutes, seconds] = [byHour, byMinute, bySecond].map((named, index) => {
     const found = new Set(numbers(named) ?? [own[index]!])
     return [...found].filter((number) => number < 60).sort((a, b) => a - b)
@@ -268,6 +269,13 @@ function numbers(value: unknown): number[] | undefined {
 }
 
 const dayOf = (time: number) => Math.floor(time / DAY)
+
+/** The hour, the minute and the second of a time, which is below zero before 1970. */
+function clockOf(time: number): [hour: number, minute: number, second: number] {
+  const seconds = time - dayOf(time) * DAY
+  return [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60]
+}
+
 const firstOfMonth = (year: number, month: number) => new Date(0).setUTCFullYear(year, month, 1) / 1000 / DAY
 
 function secondsOf(time: string): number {
