@@ -95,7 +95,8 @@ test('a message opened under "Unread" stays until the next one is chosen', {
 }, async () => {
   for (const number of [1301, 1302, 1303]) await mail.deliver(ANN, letter(number))
   await page.getByRole('button', { name: 'Unread', exact: true }).click()
-  await expect(rows).toHaveCount(3)
+  // What came in this very moment, some servers tell at the next look.
+  await expect(rows).toHaveCount(3, { timeout: 20_000 })
   const marked: string[] = []
   page.on('request', (request) => {
     if (request.url().includes('api/mail-flag')) marked.push(request.postData() ?? '')
@@ -106,6 +107,7 @@ test('a message opened under "Unread" stays until the next one is chosen', {
   await expect(page.locator('.unread-count')).toHaveText('2 unread')
   await mail.deliver(ANN, letter(1304))
   await expect(rows).toHaveCount(4, { timeout: 20_000 })
+  await expect(page).toHaveTitle(/\(3\)/)
   await expect(page.getByRole('region', { name: 'Reading pane' }).getByText('Hello')).toBeVisible()
   expect(marked).toHaveLength(1)
 

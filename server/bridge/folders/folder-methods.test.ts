@@ -24,20 +24,21 @@ test('folders are read once for all who ask within seconds, and anew after a cha
   expect(mailbox.asked).toEqual(['list', 'list', 'createFolder', 'list'])
 })
 
-test('the state of folders is another one when they change, not when mail comes in', async () => {
-  const { account, mailbox } = accountWith({ INBOX: {}, Projects: { flags: ['\\UnMarked'] } })
-  const states = async () => {
-    const { folderState, mailState } = await account.folders.current()
-    return { folderState, mailState }
+test('the state of folders tells of new mail, which keeps nobody from changing them, and of other folders', async () => {
+  const { run, mailbox, account } = accountWith({ INBOX: {}, Projects: { flags: ['\\UnMarked'] } })
+  const state = async () => {
+    account.folders.outdated()
+    return (await run('get', { ids: [] })).state
   }
-  const first = await states()
-  mailbox.deliver('Projects', letter)
+  const first = await state()
   mailbox.folders.get('Projects')!.flags = ['\\Marked']
-  const second = await states()
-  expect(second.folderState).toBe(first.folderState)
-  expect(second.mailState).not.toBe(first.mailState)
-  await mailbox.renameFolder('Projects', 'Plans')
-  expect((await states()).folderState).not.toBe(second.folderState)
+  expect(await state()).toBe(first)
+  mailbox.deliver('Projects', letter)
+  expect(await state()).not.toBe(first)
+  expect(await run('set', { ifInState: first, create: { new: { name: 'New' } } })).toMatchObject({
+    created: { new: {} },
+  })
+  await expect(run('set', { ifInState: first })).rejects.toMatchObject({ type: 'stateMismatch' })
 })
 
 test('a folder whose parents are not listed lies in containers that hold no mail', async () => {

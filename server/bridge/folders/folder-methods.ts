@@ -24,7 +24,7 @@ type FolderObject = Mailbox & { totalThreads: number; unreadThreads: number; isS
 async function getFolders({ ids, properties }: JsonObject, { account }: Call): Promise<JsonObject> {
   const listing = await account.folders.recent()
   const shown = (folder: ListedFolder) => withProperties(folderObject(folder, listing), properties)
-  const state = listing.folderState
+  const state = `${listing.folderState} ${listing.countState}`
   if (ids === undefined || ids === null)
     return { state, list: Array.from(listing.folders.values(), shown), notFound: [] }
   if (!Array.isArray(ids) || ids.length > MOST_IDS)
@@ -131,7 +131,8 @@ function unsupported(what: 'Filter' | 'Sort', name: string): MethodError {
 async function setFolders(args: JsonObject, call: Call): Promise<JsonObject> {
   const { folders } = call.account
   const { folderState: oldState } = await folders.current()
-  if (typeof args.ifInState === 'string' && args.ifInState !== oldState)
+  // What is done to folders does not depend on how many messages they hold.
+  if (typeof args.ifInState === 'string' && args.ifInState.split(' ')[0] !== oldState)
     throw new MethodError('stateMismatch', 'The folders have changed.')
   const create = object(args.create) ? args.create : {}
   const update = object(args.update) ? args.update : {}

@@ -38,6 +38,8 @@ export interface Listing {
   mailState: string
   /** Another one when folders come, go, or get another role. */
   folderState: string
+  /** Another one when a folder holds more or fewer messages or unread ones. */
+  countState: string
   /** Names what was changed here as far as the server's counters do not show it. */
   unseenChanges: string
   delimiter: string
@@ -213,6 +215,7 @@ export class Folders {
       folders,
       mailState: mailStateOf(unseenChanges, folders),
       folderState: digest(['mailbox', inOrder(folders).map(({ path, role, flags }) => [path, role, lasting(flags)])]),
+      countState: digest(inOrder(folders).map(({ status }) => [status?.messages, status?.unseen])),
       unseenChanges,
       delimiter: (named.find(({ path }) => isInbox(path)) ?? named.find((entry) => entry.delimiter))?.delimiter || '/',
       prefix,
