@@ -1,19 +1,10 @@
-import type {
-  FetchMessageObject,
-  ImapAttribute,
-  ImapFlow,
-  ImapResponse,
-  ListResponse,
-  MailboxObject,
-  StatusObject,
-} from 'imapflow'
+import type { FetchMessageObject, ImapAttribute, ImapFlow, ImapResponse, ListResponse } from 'imapflow'
 import fetchMessages from 'imapflow/lib/commands/fetch.js'
 import { countRange, encodePath, packMessageRange } from 'imapflow/lib/tools.js'
 import { underWay } from '../../jmap/joint-reads.ts'
 import { ownRound } from '../../lib/turns.ts'
 import { BridgeError } from '../bridge-error.ts'
 import { Allowance } from './allowance.ts'
-import { AnyOrder } from './any-order.ts'
 import { classify, isRefusal } from './classify.ts'
 import { expandRange, inAscendingOrder } from './expand-range.ts'
 import { Flights } from './flights.ts'
@@ -32,10 +23,12 @@ import type {
   Piece,
   Uids,
 } from './mailbox-connection.ts'
-import { type Manners, MOST_AT_ONCE } from './manners.ts'
+import type { Manners } from './manners.ts'
+import { type Executor, OpenFolder } from './open-folder.ts'
+import { fetchedMessage, folderEntry, joined, selection, statusOf, uidOf } from './records.ts'
 import { type SearchNode, searchKeys } from './search-node.ts'
 import { LARGEST_LITERAL } from './sign-in.ts'
-import { codeValues, type Untagged, type Wire } from './wire.ts'
+import { codeValues } from './wire.ts'
 
 /** Bytes of an honest answer: the folders of a mailbox, and the numbers of its messages. */
 const LONGEST_LIST = 4_194_304
@@ -46,20 +39,12 @@ const MANY_NUMBERS = 50_000
 const LARGEST_HEADER = 8_388_608
 const ASIDE = 4 * LARGEST_HEADER
 const USUAL_HEADER = 65_536
-/** Messages in a folder that some servers take long to open. */
-const MANY = 5000
 const DELETED = { flag: '\\Deleted', set: true }
 
 export type Work<T> = (session: ImapSession) => Promise<T>
 
-/**
- * The library answers many refused commands with `false` and keeps the server's reason to itself, so those commands are
- * sent here one level below: then a refusal is an error with its response code.
- */
-interface Executor extends Wire {
+interface Library extends Executor {
   streamer: { maxLiteralSize: number; maxResponseSize: number }
-  /** What was listed, by path. */
-  folders: Map<string, object>
   skipLsub?: boolean
 }
 
@@ -79,46 +64,24 @@ export class Legacy {
   readonly halfMoved = new Set<HalfMove>()
 }
 
-/** The folder that is open once all has arrived that was sent. */
-interface Opened {
-  path: string
-  mailbox: Promise<MailboxObject>
-  /** Some servers take long to open it anew. */
-  isLarge: boolean
-}
-
-interface Aside {
-  questions: AnyOrder
-  /** How often folders are to be opened, by the UIDVALIDITY that they were listed with. */
-  listed: Map<number, number>
-  /** The same of those that could be opened. */
-  opened: Promise<ReadonlyMap<number, number>>
-}
-
-/** There was no answer, or none that belongs to the question for sure. */
-class LeftOpen extends Error {}
-
 /**
  * One signed-in IMAP connection. Its methods are called one after the other, each of them whole; only `search`, `sort`
  * and `fetch` may be called many at once.
  */
 export class ImapSession {
-  readonly #client: ImapFlow & Executor
+  readonly #client: ImapFlow & Library
   readonly #flights: Flights
-  #opened: Opened | undefined
-  /** Whether several questions are on their way at once. */
-  #isShared = false
+  readonly #folder: OpenFolder
   readonly #allowance: Allowance
   readonly #legacy: Legacy
   /** Folders that are listed but cannot be opened. */
   readonly #closed = new Set<string>()
   readonly #manners: Manners
-  /** While questions are gathered for a server that answers in any order. */
-  #inAnyOrder: Aside | undefined
 
   constructor(client: ImapFlow, legacy: Legacy, manners: Manners) {
-    this.#client = client as ImapFlow & Executor
+    this.#client = client as ImapFlow & Library
     this.#flights = new Flights(this.#client, manners)
+    this.#folder = new OpenFolder(this.#client, this.#flights, manners)
     this.#allowance = new Allowance(this.#client)
     this.#legacy = legacy
     this.#manners = manners
@@ -137,21 +100,14 @@ export class ImapSession {
   }
 
   async list(): Promise<FolderList> {
-    if (this.#inAnyOrder) throw new LeftOpen()
-    const client = this.#client
-    const opened = this.#opened
-    // Of the open folder, servers tell the counters that it had when they last looked.
-    const isLookedAt = this.isInLargeFolder && !this.#isShared
-    if (isLookedAt) await this.#command('NOOP')
     const highestModseq = this.#counts('CONDSTORE')
     const counters = { messages: true, unseen: true, uidNext: true, uidValidity: true, highestModseq }
     const read = () =>
-      this.#flights.together(() => {
-        if (opened && !isLookedAt) underWay(this.#enter(opened.path))
-        return listWithCounters(client, this.#flights, counters)
-      })
+      this.#allowance.within({ aside: LONGEST_LIST, isStrict: true }, () =>
+        listWithCounters(this.#client, this.#flights, counters),
+      )
     const folders: FolderEntry[] = []
-    for (const folder of await this.#allowance.within({ aside: LONGEST_LIST, isStrict: true }, read))
+    for (const folder of await this.#folder.askOfAll(read))
       folders.push({ ...folderEntry(folder), status: await this.#status(folder) })
     this.#manners.listed.clear()
     for (const { path, status } of folders) if (status?.uidValidity) this.#manners.listed.set(path, status.uidValidity)
@@ -160,76 +116,47 @@ export class ImapSession {
 
   /** Opens the folder anew, so that all it tells is of this moment. */
   async select(path: string): Promise<FolderSelection> {
-    return selection(await this.#enter(path))
+    return selection(await this.#folder.enter(path))
   }
 
   get isInLargeFolder(): boolean {
-    return this.#opened?.isLarge === true
+    return this.#folder.isLarge
   }
 
   /** Reads several things in one go, each of them with one method. */
   async readTogether(works: readonly Work<unknown>[]): Promise<PromiseSettledResult<unknown>[]> {
-    const outcomes = this.#manners.isOrderly ? await this.#readInOrder(works) : await this.#readInAnyOrder(works)
+    const outcomes = await this.#folder.readTogether(works.map((work) => () => work(this)))
     // What was left open is asked again, alone.
     for (const [index, work] of works.entries())
-      if (!outcomes[index] || isLeftOpen(outcomes[index])) [outcomes[index]] = await Promise.allSettled([work(this)])
+      if (!outcomes[index]) [outcomes[index]] = await Promise.allSettled([work(this)])
     return outcomes as PromiseSettledResult<unknown>[]
   }
 
-  async #readInOrder(works: readonly Work<unknown>[]): Promise<PromiseSettledResult<unknown>[]> {
-    const manners = this.#manners
-    const outcomes = await this.#sharing(works.length > 1, () => Promise.allSettled(works.map((work) => work(this))))
-    // Some servers understand only what comes alone.
-    const { most } = manners
-    for (const [index, outcome] of outcomes.entries()) {
-      if (most === 1 || !isMisunderstood(outcome)) continue
-      manners.most = 1
-      const [alone] = await Promise.allSettled([works[index]!(this)])
-      outcomes[index] = alone
-      if (isMisunderstood(alone)) manners.most = most
-    }
-    return outcomes
-  }
-
-  async #readInAnyOrder(works: readonly Work<unknown>[]): Promise<(PromiseSettledResult<unknown> | undefined)[]> {
-    if (works.length === 1 || this.#manners.most < MOST_AT_ONCE) return []
-    if (!this.#hasOpened) await this.#enter('INBOX')
-    const questions = new AnyOrder()
-    const opened = Promise.withResolvers<ReadonlyMap<number, number>>()
-    this.#opened = undefined
-    this.#inAnyOrder = { questions, listed: new Map(), opened: underWay(opened.promise) }
-    const outcomes = Promise.allSettled(works.map((work) => work(this)))
-    this.#inAnyOrder = undefined
-    this.#flights.most = 2 * works.length
-    await questions.send(this.#client).then(opened.resolve, opened.reject)
-    return outcomes
-  }
-
   async search(path: string, node: SearchNode): Promise<number[]> {
-    return inAscendingOrder(await this.#askNow(path, () => this.#find(node)))
+    return inAscendingOrder(await this.#folder.askNow(path, () => this.#find(node)))
   }
 
   async sort(path: string, node: SearchNode): Promise<number[]> {
     const { charset, keys } = searchKeys(node)
     // Asked for the reverse order, servers still list mail of the same second with the oldest first.
     const sort = () => this.#numbers('SORT', [[atom('ARRIVAL')], atom(charset), ...keys])
-    return (await this.#askNow(path, sort)).reverse()
+    return (await this.#folder.askNow(path, sort)).reverse()
   }
 
   async fetch(path: string, uids: Uids, request: FetchRequest): Promise<FetchedMessage[]> {
     const read = (uids: Uids) => () => this.#fetch(path, uids, request)
     // Of two questions about one folder, servers may answer both at once.
-    const isOpen = this.#opened?.path === path && this.#allowance.isIdle
-    if (typeof uids === 'string' || !isOpen) return this.#askNow(path, read(uids))
-    const found = await this.#ask(path, this.#opened!.mailbox, read(uids))
+    const isOpen = this.#folder.isOpen(path) && this.#allowance.isIdle
+    if (typeof uids === 'string' || !isOpen) return this.#folder.askNow(path, read(uids))
+    const found = await this.#folder.askHere(read(uids))
     if (found.length >= uids.length) return found
     // What came in by another connection is not there before the server has had a chance to look.
     const known = new Set(found.map(({ uid }) => uid))
-    return [...found, ...(await this.#askNow(path, read(uids.filter((uid) => !known.has(uid)))))]
+    return [...found, ...(await this.#folder.askNow(path, read(uids.filter((uid) => !known.has(uid)))))]
   }
 
   async store(path: string, uids: readonly number[], change: FlagChange): Promise<number[]> {
-    await this.#open(path)
+    await this.#folder.open(path)
     const { add = [], remove = [], isFirst } = change
     let { unchangedSince } = change
     const lost = new Set<number>()
@@ -250,7 +177,7 @@ export class ImapSession {
     } catch (error) {
       if (!isRefusal(error)) throw error
       // Some servers refuse them all when another program has taken one away.
-      const left = await this.#askNow(path, () => this.#among(uids))
+      const left = await this.#folder.askNow(path, () => this.#among(uids))
       if (left.length === uids.length) throw error
       const gone = without(uids, left)
       if (left.length === 0) return { gone }
@@ -262,14 +189,14 @@ export class ImapSession {
   async #move(path: string, uids: readonly number[], destination: string): Promise<Moved> {
     if (this.#client.capabilities.has('MOVE')) {
       // Messages that this connection has not seen yet would stay behind, and some servers double those that have gone.
-      await this.#openNow(path)
+      await this.#folder.openNow(path)
       const moved = await this.#copy('UID MOVE', uids, destination)
       return { ...moved, gone: moved.uids ? without(uids, [...moved.uids.keys()]) : [] }
     }
     // What is not copied now must not be deleted later.
-    const [next, there] = await this.#inOneGo(
+    const [next, there] = await this.#folder.inOneGo(
       () => this.#nextUid(destination),
-      () => this.#askNow(path, () => this.#among(uids)),
+      () => this.#folder.askNow(path, () => this.#among(uids)),
     )
     if (there.length === 0) return { gone: [...uids] }
     const half = { path, uids: there, destination, next }
@@ -291,7 +218,7 @@ export class ImapSession {
   }
 
   async #copyAndDelete({ path, uids, destination }: HalfMove) {
-    const [copies, marked] = await this.#inOneGo(
+    const [copies, marked] = await this.#folder.inOneGo(
       () => this.#copy('UID COPY', uids, destination),
       () => this.#marked(path),
     )
@@ -319,7 +246,7 @@ export class ImapSession {
       for (const [index, uid] of olds.entries()) if (asked.has(uid)) places.set(uid, news[index]!)
     }
     const target = atom(encodePath(this.#client, destination))
-    await note(await this.#command(command, [sequence(uids), target], { OK: note }))
+    await note(await this.#folder.command(command, [sequence(uids), target], { OK: note }))
     return places.size === 0 ? {} : { uidValidity, uids: places }
   }
 
@@ -338,7 +265,7 @@ export class ImapSession {
   async createFolder(path: string, { isSubscribed } = { isSubscribed: true }): Promise<string> {
     this.#manners.listed.delete(path)
     if (!isSubscribed) {
-      await this.#command('CREATE', [atom(encodePath(this.#client, path))])
+      await this.#folder.command('CREATE', [atom(encodePath(this.#client, path))])
       return path
     }
     const { path: given, created } = await this.#client.mailboxCreate(path)
@@ -348,7 +275,7 @@ export class ImapSession {
 
   /** Other mail programs show only what is subscribed, and servers leave that with the old names. */
   async renameFolder(path: string, newPath: string): Promise<void> {
-    await this.#leave(path)
+    await this.#folder.leave(path)
     this.#client.skipLsub = false
     const folders = await this.#client.list()
     await this.#client.mailboxRename(path, newPath)
@@ -362,9 +289,9 @@ export class ImapSession {
 
   /** One that only we know is deleted while others go on: `ended` tells of that. */
   async deleteFolder(path: string, { isSubscribed } = { isSubscribed: true }): Promise<{ ended: Promise<void> }> {
-    await this.#leave(path)
+    await this.#folder.leave(path)
     if (!isSubscribed) {
-      const deleted = this.#command('DELETE', [atom(encodePath(this.#client, path))])
+      const deleted = this.#folder.command('DELETE', [atom(encodePath(this.#client, path))])
       const failed = (error: unknown) => Promise.reject(classify(error))
       return { ended: underWay(deleted.then(() => {}, failed)) }
     }
@@ -393,7 +320,7 @@ export class ImapSession {
     const status = statusOf(folder.status)
     if (status) return status
     try {
-      const unseen = await this.#askNow(folder.path, () => this.#find({ flag: '\\Seen', set: false }))
+      const unseen = await this.#folder.askNow(folder.path, () => this.#find({ flag: '\\Seen', set: false }))
       const { exists: messages, ...counters } = await this.select(folder.path)
       return { ...counters, messages, unseen: unseen.length }
     } catch (error) {
@@ -401,118 +328,6 @@ export class ImapSession {
       this.#closed.add(folder.path)
       return undefined
     }
-  }
-
-  #enter(path: string, options?: { readOnly: boolean }): Promise<MailboxObject> {
-    const { folders } = this.#client
-    // Else the library would ask for the folder's attributes first, at each new folder of each connection.
-    if (!folders.has(path)) folders.set(path, {})
-    const opened: Opened = { path, mailbox: this.#client.mailboxOpen(path, options), isLarge: false }
-    this.#opened = opened
-    opened.mailbox.then(
-      ({ exists }) => {
-        opened.isLarge = exists > MANY
-      },
-      () => {
-        if (this.#opened === opened) this.#opened = undefined
-      },
-    )
-    return opened.mailbox
-  }
-
-  /** Whether any folder is open. Who answers in any order looks for that before the next one is opened. */
-  get #hasOpened(): boolean {
-    return this.#client.state === this.#client.states.SELECTED
-  }
-
-  async #open(path: string): Promise<void> {
-    if (this.#opened?.path !== path) return this.#openNow(path)
-    this.#proveSame(path, await this.#opened.mailbox)
-  }
-
-  /** The same, with all that has come in until now. */
-  async #openNow(path: string): Promise<void> {
-    if (!this.#isToLookAt(path)) return this.#proveSame(path, await this.#enter(path))
-    await this.#command('NOOP')
-    return this.#open(path)
-  }
-
-  /**
-   * A large folder that is open already is only looked at again. That is done alone: told to look along with something
-   * else, servers do it last.
-   */
-  #isToLookAt(path: string): boolean {
-    return this.#opened?.path === path && this.#opened.isLarge && !this.#isShared
-  }
-
-  /**
-   * Opens a folder and asks at once, which is one wait instead of two. That is done also when it is open already, unless
-   * it is large: so there is nothing that the server has not seen yet.
-   */
-  async #askNow<T>(path: string, question: () => Promise<T>): Promise<T> {
-    if (this.#inAnyOrder) return this.#askAside(path, question, this.#inAnyOrder)
-    if (this.#isToLookAt(path)) {
-      await this.#command('NOOP')
-      return this.#ask(path, this.#opened!.mailbox, question)
-    }
-    if (!this.#manners.isOrderly && !this.#hasOpened) await this.#enter(path)
-    return this.#flights.together(() => this.#ask(path, this.#enter(path), question))
-  }
-
-  async #askAside<T>(path: string, question: () => Promise<T>, aside: Aside): Promise<T> {
-    const answer = underWay(aside.questions.about(path, question))
-    const now = this.#manners.listed.get(path)
-    if (!now) return answer
-    aside.listed.set(now, (aside.listed.get(now) ?? 0) + 1)
-    // One of them may have been made anew, also between two questions about it.
-    const opened = await aside.opened
-    if ((opened.get(now) ?? 0) < aside.listed.get(now)!) throw new LeftOpen()
-    return answer
-  }
-
-  /**
-   * One thing after the other, and where the server keeps to that, nobody waits in between. The second one only reads, and
-   * begins with opening a folder: that waits for whatever came before.
-   */
-  async #inOneGo<A, B>(first: () => Promise<A>, second: () => Promise<B>): Promise<[A, B]> {
-    if (!this.#manners.isOrderly) return [await first(), await second()]
-    return this.#sharing(true, async () => {
-      const [one, other] = [underWay(first()), underWay(second())]
-      return [await one, await other]
-    })
-  }
-
-  /** Sends at once what `ask` begins; `isShared` when that is more than one question. */
-  async #sharing<T>(isShared: boolean, ask: () => Promise<T>): Promise<T> {
-    this.#isShared = isShared
-    try {
-      return await this.#flights.together(ask)
-    } finally {
-      this.#isShared = false
-    }
-  }
-
-  async #ask<T>(path: string, mailbox: Promise<MailboxObject>, question: () => Promise<T>): Promise<T> {
-    const answer = underWay(this.#flights.together(question))
-    this.#proveSame(path, await mailbox)
-    return answer
-  }
-
-  /** Another program may have deleted a folder and made a new one: there the same UIDs are other messages. */
-  #proveSame(path: string, { uidValidity }: MailboxObject): void {
-    const [now, listed] = [Number(uidValidity), this.#manners.listed.get(path)]
-    if (!now || !listed || now === listed) return
-    // Opened anew, it may be the one that was listed.
-    this.#opened = undefined
-    throw new BridgeError('missing')
-  }
-
-  /** Closing a folder deletes what any program has marked for it, unless it was opened only to be read. */
-  async #leave(path: string): Promise<void> {
-    if (this.#opened?.path !== path) return
-    await this.#enter(path, { readOnly: true })
-    this.#opened = undefined
-    await this.#client.mailboxClose()
   }
 
   async #fetch(path: string, uids: Uids, request: FetchRequest): Promise<FetchedMessage[]> {
@@ -539,29 +354,14 @@ export class ImapSession {
       response: Math.min(2 * LARGEST_LITERAL, length + 2 * LARGEST_HEADER),
     }
     await this.#allowance.within(expected, () =>
-      fetchMessages(this.#clientIn(path), range, query, { uid: true, onUntaggedFetch: note }),
+      fetchMessages(this.#folder.clientIn(path), range, query, { uid: true, onUntaggedFetch: note }),
     )
     return [...rows.values()]
   }
 
-  /** The client as a command of the library wants it: with the folder open, which it is once the command arrives. */
-  #clientIn(path: string): ImapFlow {
-    const { states } = this.#client
-    const exec: Executor['exec'] = (...command) => {
-      // The library tries again by itself when the server is busy, and another folder may be open by then.
-      if (!this.#inAnyOrder && this.#opened?.path !== path) underWay(this.#enter(path))
-      return this.#exec(...command)
-    }
-    return Object.create(this.#client, {
-      mailbox: { value: { path } },
-      state: { value: states.SELECTED },
-      exec: { value: exec },
-    }) as ImapFlow
-  }
-
   /** The messages that are marked as deleted by now. */
   async #marked(path: string): Promise<Set<number>> {
-    return new Set(await this.#askNow(path, () => this.#find(DELETED)))
+    return new Set(await this.#folder.askNow(path, () => this.#find(DELETED)))
   }
 
   /**
@@ -579,8 +379,8 @@ export class ImapSession {
       }
       // Sent in one go with the marks, it deletes nothing at some servers.
       await this.#flag('+', uids, [DELETED.flag])
-      if (isExact) await this.#command('UID EXPUNGE', [sequence(uids)])
-      else await this.#command('EXPUNGE')
+      if (isExact) await this.#folder.command('UID EXPUNGE', [sequence(uids)])
+      else await this.#folder.command('EXPUNGE')
     } catch (error) {
       if (isRefusal(error) && unmarked.length > 0) await this.#flag('-', unmarked, [DELETED.flag])
       throw error
@@ -604,10 +404,10 @@ export class ImapSession {
     if (next === undefined) return
     const read = { size: true, headers: true }
     const nameOf = ({ size, headers }: FetchedMessage) => `${size} ${headers?.toString('latin1')}`
-    await this.#openNow(path)
+    await this.#folder.openNow(path)
     const left = await this.#among(uids)
     const originals = left.length > 0 ? await this.#fetch(path, left, read) : []
-    await this.#openNow(destination)
+    await this.#folder.openNow(destination)
     const copies = new Set((await this.#fetch(destination, `${next}:*`, read)).map(nameOf))
     if (left.length > 0 && originals.every((each) => copies.has(nameOf(each)))) await this.expunge(path, left)
   }
@@ -616,7 +416,7 @@ export class ImapSession {
   async returnMarks(): Promise<void> {
     for (const [path, uids] of this.#legacy.takenMarks) {
       const mark = async () => {
-        await this.#open(path)
+        await this.#folder.open(path)
         await this.#flag('+', uids, [DELETED.flag])
       }
       await mark().catch(unlessLost)
@@ -636,7 +436,11 @@ export class ImapSession {
     const told = new Set<number>()
     const note = async ({ attributes }: ImapResponse) => void told.add(uidOf(attributes?.[1]))
     const store = () =>
-      this.#command('UID STORE', [sequence(uids), ...condition, name, flags.map(atom)], isFirst ? { FETCH: note } : {})
+      this.#folder.command(
+        'UID STORE',
+        [sequence(uids), ...condition, name, flags.map(atom)],
+        isFirst ? { FETCH: note } : {},
+      )
     // Some servers refuse it when somebody else changes the message in the same moment.
     const answer = await store().catch((error: unknown) => (isRefusal(error) ? store() : Promise.reject(error)))
     const [changed = ''] = codeValues(answer, 'MODIFIED') ?? []
@@ -680,77 +484,18 @@ export class ImapSession {
     const sendsRanges = this.#client.capabilities.has(`E${command}`)
     const wanted = sendsRanges ? [atom('RETURN'), [atom('ALL')]] : []
     await allowance.within({ aside: LONGEST_NUMBERS }, () =>
-      this.#command(`UID ${command}`, [...wanted, ...attributes], untagged),
+      this.#folder.command(`UID ${command}`, [...wanted, ...attributes], untagged),
     )
     if (allowance.isExceeded) throw new BridgeError('limit')
     // What is made of so many takes a while, too.
     if (found.reduce((sum, { length }) => sum + length, 0) > MANY_NUMBERS) await ownRound()
     return found.length === 1 ? found[0]! : found.flat()
   }
-
-  async #exec(...[command, attributes, options]: Parameters<Wire['exec']>): ReturnType<Wire['exec']> {
-    if (!this.#inAnyOrder) return this.#client.exec(command, attributes, options)
-    if (!(await this.#inAnyOrder.questions.add(command, attributes, options?.untagged ?? {}))) throw new LeftOpen()
-    return { response: { tag: '', command: 'OK' }, next: () => {} }
-  }
-
-  async #command(command: string, attributes: ImapAttribute[] = [], untagged: Untagged = {}): Promise<ImapResponse> {
-    const { response, next } = await this.#exec(command, attributes, { untagged })
-    next()
-    // The library takes one refusal for success, as is right for what is only read: that messages are gone.
-    if (/COPY|MOVE/.test(command) && response.command?.toUpperCase() === 'NO')
-      throw Object.assign(new Error('Refused'), { response, responseStatus: 'NO' })
-    return response
-  }
-}
-
-function isLeftOpen(outcome: PromiseSettledResult<unknown>): boolean {
-  return outcome.status === 'rejected' && outcome.reason instanceof LeftOpen
-}
-
-function isMisunderstood(outcome: PromiseSettledResult<unknown>): boolean {
-  return outcome.status === 'rejected' && (outcome.reason as { responseStatus?: string }).responseStatus === 'BAD'
 }
 
 /** Passes over what cannot be done; what a lost line has prevented is for the next one. */
 function unlessLost(error: unknown): void {
   if (!isRefusal(error) && !(error instanceof BridgeError)) throw error
-}
-
-function selection({ uidValidity, uidNext, exists, ...mailbox }: MailboxObject): FolderSelection {
-  return {
-    uidValidity: Number(uidValidity),
-    uidNext,
-    exists,
-    permanentFlags: mailbox.permanentFlags,
-    highestModseq: mailbox.highestModseq?.toString(),
-    readOnly: mailbox.readOnly === true,
-  }
-}
-
-function folderEntry(folder: ListResponse): FolderEntry {
-  const { path, name, delimiter, parentPath, flags, specialUse, specialUseSource, subscribed } = folder
-  return {
-    path,
-    name,
-    delimiter: delimiter || '',
-    parentPath,
-    flags,
-    ...(specialUseSource === 'extension' && { specialUse }),
-    subscribed: subscribed === true,
-  }
-}
-
-function statusOf(status: StatusObject | undefined): FolderStatus | undefined {
-  const { messages, unseen, uidNext, uidValidity, highestModseq } = status ?? {}
-  if (messages === undefined || unseen === undefined) return undefined
-  return {
-    messages,
-    unseen,
-    uidNext,
-    uidValidity: uidValidity === undefined ? undefined : Number(uidValidity),
-    highestModseq: highestModseq?.toString(),
-  }
 }
 
 /** The most bytes of each piece that is read of a message. */
@@ -767,36 +512,6 @@ function among(uids: Uids): (uid: number) => boolean {
   }
   const [first, last] = uids.split(':')
   return (uid) => uid >= Number(first) && (last === '*' || uid <= Number(last))
-}
-
-function fetchedMessage(message: FetchMessageObject): FetchedMessage {
-  const { uid, emailId, modseq, flags, internalDate, size, headers, bodyStructure, source, threadId, bodyParts } =
-    message
-  return {
-    uid,
-    serverId: emailId,
-    modseq: modseq?.toString(),
-    flags,
-    internalDate: internalDate === undefined ? undefined : new Date(internalDate),
-    size,
-    headers,
-    bodyStructure,
-    source,
-    threadId,
-    parts: bodyParts,
-  }
-}
-
-/** What a server tells of one message in several answers: its changed flags in one, and what was asked for in another. */
-function joined(known: FetchedMessage, more: FetchedMessage): FetchedMessage {
-  const told = Object.entries(more).filter(([, value]) => value !== undefined)
-  return { ...known, ...Object.fromEntries(told) }
-}
-
-/** Of the message that the server tells something about. */
-function uidOf(items: ImapAttribute | ImapAttribute[] | undefined): number {
-  const list = Array.isArray(items) ? items : []
-  return Number(list[list.findIndex((item) => item?.value === 'UID') + 1]?.value)
 }
 
 function atom(value: string): ImapAttribute {
