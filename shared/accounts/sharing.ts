@@ -10,7 +10,7 @@ export interface SharePerson {
 /** Right name to whether it is granted. */
 export type ShareRights = Record<string, boolean>
 
-interface ShareEntry {
+export interface ShareEntry {
   /** The principal. */
   id: string
   rights: ShareRights
@@ -28,6 +28,8 @@ export interface ShareDetail {
   /** Why nobody can be looked up, or empty. */
   directoryNotice: string
   entries: ShareEntry[]
+  /** Who may use the folder above, with the rights there, and not this one. */
+  closedTo?: ShareEntry[]
   /** Whoever may add messages to a folder can take those of all others into it, and read them there. */
   addersReadAll?: true
 }

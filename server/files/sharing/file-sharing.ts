@@ -1,4 +1,10 @@
-import type { ShareAction, SharePeople, ShareResult, ShareRights } from '../../../shared/accounts/sharing.ts'
+import type {
+  ShareAction,
+  ShareEntry,
+  SharePeople,
+  ShareResult,
+  ShareRights,
+} from '../../../shared/accounts/sharing.ts'
 import { FILE_RIGHTS, type FileShareDetail } from '../../../shared/files/files.ts'
 import { object, trueKeys } from '../../../shared/lib/json.ts'
 import { type AccessList, accessList, comparable, granted, isShareAction, sameRights } from '../../jmap/access-lists.ts'
@@ -48,7 +54,14 @@ export class FileSharing {
 
   async detail(id: unknown): Promise<FileShareDetail> {
     const { node, ancestors, access, revision } = await this.#read(id)
-    const { people, notice } = await this.#directory.named([...access.keys()])
+    const closedTo = outsiders(node, ancestors, access)
+    const { people, notice } = await this.#directory.named([...new Set([...access.keys(), ...closedTo.keys()])])
+    const entriesOf = (list: AccessList): ShareEntry[] =>
+      Array.from(list, ([principal, rights]) => ({
+        id: principal,
+        rights,
+        person: people.find((person) => person.id === principal) ?? unknownPerson(principal),
+      }))
     const kind = fileKind(node)
     const isOlder = isOlderForm(node)
     return {
@@ -60,11 +73,8 @@ export class FileSharing {
       directoryNotice: notice,
       contentNeedsRename: isOlder,
       inheritanceNotice: isOlder ? (kind === 'folder' ? FOLDER_NOTICE : FILE_NOTICE) : '',
-      entries: Array.from(access, ([principal, rights]) => ({
-        id: principal,
-        rights,
-        person: people.find((person) => person.id === principal) ?? unknownPerson(principal),
-      })),
+      entries: entriesOf(access),
+      closedTo: entriesOf(closedTo),
       inherited: openers(node, ancestors).map(folderName),
     }
   }
@@ -218,6 +228,15 @@ function brokenOff({ node, ancestors, access }: SharedFile, { principalId, revis
 function openers(node: FileNode, ancestors: FileNode[]): FileNode[] {
   const above = !isOlderForm(node) ? ancestors : fileKind(node) === 'folder' ? [] : ancestors.slice(-1)
   return above.filter((folder) => accessList(folder.shareWith)?.size)
+}
+
+/**
+ * Who may use the folder above a folder, and not this one. Somebody has taken them off, or another program has made it: on older
+ * servers such a folder is open to nobody.
+ */
+function outsiders(node: FileNode, ancestors: FileNode[], access: AccessList): AccessList {
+  const around = isOlderForm(node) && fileKind(node) === 'folder' ? accessList(ancestors.at(-1)?.shareWith) : undefined
+  return new Map([...(around ?? [])].filter(([person, rights]) => rights.mayRead && !access.get(person)?.mayRead))
 }
 
 function changed(): Failure {

@@ -112,6 +112,9 @@ test('who was taken off something in a shared folder stays off, whatever happens
   expect(await opensIn('Team/HR')).toEqual([true, false, false])
   const inherited = async (path: string) => (await sharing.detail(held(path).id)).inherited.map(({ name }) => name)
   expect([await inherited('Team/HR/Pay'), await inherited('Team/HR/plan.txt')]).toEqual([[], ['HR']])
+  const closedTo = async (path: string) => (await sharing.detail(held(path).id)).closedTo
+  expect(await closedTo('Team/HR/Pay')).toMatchObject([{ id: bob(), rights: READ, person: { name: BOB.login } }])
+  expect([await closedTo('Team/HR'), await closedTo('Team/HR/Pay/all.txt')]).toEqual([[], []])
   await put('update', 'Team/HR', 'Team/Archive')
   expect(await opensIn('Team/Archive/HR')).toEqual([true, false, false])
   for (const rights of [WRITE, READ, WRITE]) await share('Team', rights)

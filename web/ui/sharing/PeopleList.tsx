@@ -1,5 +1,11 @@
 import { useState } from 'react'
-import type { ShareDetail, SharePeople, SharePerson } from '../../../shared/accounts/sharing.ts'
+import type {
+  ShareDetail,
+  ShareEntry,
+  SharePeople,
+  SharePerson,
+  ShareRights,
+} from '../../../shared/accounts/sharing.ts'
 import { Field } from '../Field.tsx'
 import { Form } from '../Form.tsx'
 import { StatusLine } from '../StatusLine.tsx'
@@ -19,37 +25,58 @@ interface PeopleListProps {
 
 /** Who has access now, and the way to find somebody else. */
 export function PeopleList({ kind, source, detail, disabled, onChoose }: PeopleListProps) {
-  const { entries, rights: offered, directoryNotice } = detail
-  const edit = (person: SharePerson) => {
-    const present = entries.find(({ id }) => id === person.id)?.rights ?? { [kind.readRight]: true }
-    onChoose({ person, rights: Object.fromEntries(offered.map((right) => [right, present[right] === true])) })
-  }
+  const { entries, closedTo = [], rights: offered, directoryNotice } = detail
+  const choose = (person: SharePerson, rights: ShareRights) =>
+    onChoose({ person, rights: Object.fromEntries(offered.map((right) => [right, rights[right] === true])) })
+  const edit = (person: SharePerson) =>
+    choose(person, entries.find(({ id }) => id === person.id)?.rights ?? { [kind.readRight]: true })
   return (
     <>
       <h3>People with direct access</h3>
       {entries.length === 0 && <p>{kind.unshared ?? 'No direct shares.'}</p>}
       <ul className="access-list">
-        {entries.map(({ id, person, rights }) => (
-          <li key={id}>
-            <span>
-              <strong>{person.name}</strong> {addressOf(person)}
-              <small>{rightsText(kind, rights)}</small>
-            </span>
-            <button type="button" disabled={disabled} onClick={() => edit(person)}>
+        {entries.map((entry) => (
+          <li key={entry.id}>
+            <EntryText kind={kind} entry={entry} />
+            <button type="button" disabled={disabled} onClick={() => edit(entry.person)}>
               Edit access
             </button>
-            <button type="button" disabled={disabled} onClick={() => onChoose({ person, rights: null })}>
+            <button type="button" disabled={disabled} onClick={() => onChoose({ person: entry.person, rights: null })}>
               Remove
             </button>
           </li>
         ))}
       </ul>
+      {closedTo.length > 0 && (
+        <>
+          <h3>Access to the folder above, but not to this one</h3>
+          <ul className="access-list">
+            {closedTo.map((entry) => (
+              <li key={entry.id}>
+                <EntryText kind={kind} entry={entry} />
+                <button type="button" disabled={disabled} onClick={() => choose(entry.person, entry.rights)}>
+                  Give access
+                </button>
+              </li>
+            ))}
+          </ul>
+        </>
+      )}
       {directoryNotice ? (
         <p role="status">{directoryNotice}</p>
       ) : (
         <PeopleSearch source={source} id={detail.id} disabled={disabled} onChoose={edit} />
       )}
     </>
+  )
+}
+
+function EntryText({ kind, entry: { person, rights } }: { kind: SharingKind; entry: ShareEntry }) {
+  return (
+    <span>
+      <strong>{person.name}</strong> {addressOf(person)}
+      <small>{rightsText(kind, rights)}</small>
+    </span>
   )
 }
 
