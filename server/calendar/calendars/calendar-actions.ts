@@ -91,8 +91,8 @@ export class CalendarActions {
 
   /** Whether the user's reminders are the user's own: the main peer has one set for all who see an event. */
   get ownReminders(): boolean {
-    const { legacy, accountId, connection } = this.calendars
-    return !legacy || accountId === connection.session.primaryCalendarAccountId
+    const { isMainPeer, accountId, connection } = this.calendars
+    return !isMainPeer || accountId === connection.session.primaryCalendarAccountId
   }
 
   /** What is listed under an id, with the whole event or series behind it, both as they were at one moment. */
@@ -110,12 +110,12 @@ export class CalendarActions {
 
   /** Reads events with all that the server shows of them, which is what a revision covers. */
   async snapshot(...ids: string[]): Promise<Snapshot> {
-    const { call, legacy } = this.calendars
+    const { call, isMainPeer } = this.calendars
     const events = call('CalendarEvent/get', { ids, timeZone: 'UTC' })
     // Some versions tell the reminders whole only when they are named.
     const properties = ['id', 'uid', 'alerts', 'useDefaultAlerts']
     const reminders =
-      legacy || ids.length === 0 ? events : call('CalendarEvent/get', { ids, properties, timeZone: 'UTC' })
+      isMainPeer || ids.length === 0 ? events : call('CalendarEvent/get', { ids, properties, timeZone: 'UTC' })
     const [{ state, list }, named] = await Promise.all([events, reminders])
     if (!text(state) || !Array.isArray(list)) throw eventUncertain()
     if (!(await this.calendars.areSame(ids, state, named.state))) throw eventChanged()
@@ -143,12 +143,12 @@ export class CalendarActions {
    * be changed there: then the reminders lose theirs, which nobody sees.
    */
   async update(written: WrittenEntry, id: string, change: JsonObject, words: WriteWords): Promise<Confirmed> {
-    const { connection, call, legacy } = this.calendars
+    const { connection, call, isMainPeer } = this.calendars
     const read = async () =>
       foundObject(await call('CalendarEvent/get', { ids: [id], properties: FILE_FORMS }), id) ?? {}
     const entry = written.entries.find((each) => each.id === id)
     const isTelling = written.options?.sendSchedulingMessages === true
-    const patch = legacy ? await withFileForms(entry, change, isTelling, read) : change
+    const patch = isMainPeer ? await withFileForms(entry, change, isTelling, read) : change
     let isMistaken = false
     const rejected = (error: JsonObject) => {
       isMistaken = namesUid(error)
@@ -169,10 +169,10 @@ export class CalendarActions {
    * first look at a calendar, though it takes part under those as well.
    */
   async identities(): Promise<JsonObject[]> {
-    const { connection, accountId, legacy } = this.calendars
+    const { connection, accountId, isMainPeer } = this.calendars
     const call = readCall(connection, accountId, IDENTITIES)
     const read = call('ParticipantIdentity/get', { ids: null })
-    const senders = legacy ? call('Identity/get', { ids: null, properties: ['name', 'email'] }) : undefined
+    const senders = isMainPeer ? call('Identity/get', { ids: null, properties: ['name', 'email'] }) : undefined
     const later = senders?.then(({ list }) => (Array.isArray(list) ? list.filter(object) : [])).catch(() => [])
     const { list } = await read.catch((error) => {
       if (error instanceof Failure && error.code === OF_OWNER) return { list: [] }
@@ -242,7 +242,7 @@ export class CalendarActions {
   revisionOf(event: JsonObject): string {
     const { alerts } = event
     const lasting = { ...withoutAnswers(event), ...(object(alerts) && { alerts: chosenAlerts(alerts) }) }
-    return calendarContentFingerprint(lasting, this.calendars.legacy)
+    return calendarContentFingerprint(lasting, this.calendars.isMainPeer)
   }
 
   permitReminders(patch: JsonObject, stored: JsonObject): void {
@@ -259,9 +259,9 @@ export class CalendarActions {
    * on every date, and where exceptions stand alone, what they have in common with the series stays in common.
    */
   async withExceptions(series: JsonObject, patch: JsonObject, { state }: Snapshot): Promise<JsonObject> {
-    const { legacy } = this.calendars
+    const { isMainPeer } = this.calendars
     if (!series.recurrenceOverrides || 'recurrenceOverrides' in patch) return patch
-    const kept = exceptionsAfter(await this.onOneClock(series, state), patch, legacy)
+    const kept = exceptionsAfter(await this.onOneClock(series, state), patch, isMainPeer)
     const recurrenceOverrides = movedExceptions(series, { ...series, ...patch }, kept)
     return same(recurrenceOverrides, series.recurrenceOverrides) ? patch : { ...patch, recurrenceOverrides }
   }
@@ -271,7 +271,7 @@ export class CalendarActions {
    * in its list of dates, and forgets it with the next write, whatever that changes.
    */
   async onOneClock(series: JsonObject, state: string, changed = eventChanged): Promise<JsonObject> {
-    if (!this.calendars.legacy || !series.timeZone) return series
+    if (!this.calendars.isMainPeer || !series.timeZone) return series
     const zone = String(series.timeZone)
     const overrides = overridesOf(series)
     const days = Object.entries(overrides)

@@ -125,8 +125,8 @@ export class CalendarsJmap {
   readonly connection: JmapConnection
   readonly accountId: string
   readonly call: ReadCall
-  /** This family of servers keeps each exception of a series as an event of its own, and reminders in the event. */
-  readonly legacy: boolean
+  /** It keeps each exception of a series as an event of its own, and reminders in the event. */
+  readonly isMainPeer: boolean
 
   constructor(connection: JmapConnection, accountId: unknown) {
     const { capabilities, calendarAccounts, legacyCalendarAlerts } = connection.session
@@ -135,7 +135,7 @@ export class CalendarsJmap {
       throw new Failure(403, 'CALENDARS_UNAVAILABLE', 'Calendars are unavailable for this account.')
     this.connection = connection
     this.accountId = account.id
-    this.legacy = legacyCalendarAlerts
+    this.isMainPeer = legacyCalendarAlerts
     this.call = readCall(connection, account.id, AREA)
   }
 
@@ -214,7 +214,7 @@ export class CalendarsJmap {
     const left = listed === 'without guests' ? [...DETAILS, 'participants'] : DETAILS
     const properties = [
       ...EVENT_PROPERTIES.filter((name) => !listed || !left.includes(name)),
-      ...(this.legacy ? ['utcStart'] : listed ? [] : ['useDefaultAlerts']),
+      ...(this.isMainPeer ? ['utcStart'] : listed ? [] : ['useDefaultAlerts']),
     ]
     // In any other zone the main peer would mix up two clocks: of a series in UTC, the dates of its rule keep their times
     // there, while changed and added ones are told on the clock of the zone asked for.
@@ -234,13 +234,13 @@ export class CalendarsJmap {
       ({ id, baseEventId, uid }) => !baseEventId || baseEventId === id || sources.get(String(baseEventId))?.uid === uid,
     )
     const isTorn = !(await this.areSame([...sourceIds].map(String), state, found.state))
-    const options = { rows: known, sources, properties, timeZone, standsAlone: this.legacy }
+    const options = { rows: known, sources, properties, timeZone, standsAlone: this.isMainPeer }
     return { state, isTorn, list: await repairedDates(options) }
   }
 
   /** Gives tasks that are only due the rule that some servers tell in another place. */
   async restoreTasks<Read extends { state: string; list: JsonObject[] }>(read: Read): Promise<Read> {
-    const tasks = this.legacy ? [] : read.list.filter(needsTaskSource)
+    const tasks = this.isMainPeer ? [] : read.list.filter(needsTaskSource)
     if (tasks.length === 0) return read
     const ids = tasks.map(({ id }) => id)
     const kept = await this.call('CalendarEvent/get', { ids, properties: ['id', 'uid', 'iCalendar'], timeZone: 'UTC' })
@@ -268,7 +268,7 @@ export class CalendarsJmap {
     const read = await this.readEvents([id], timeZone)
     const row = read.list.find((each) => each.id === id)
     const isMeant = (date: JsonObject) => date.uid === uid && date.recurrenceId === recurrenceId
-    if (!this.legacy || !uid || !isLocalTime(recurrenceId) || (row && isMeant(row))) return { ...read, row }
+    if (!this.isMainPeer || !uid || !isLocalTime(recurrenceId) || (row && isMeant(row))) return { ...read, row }
 
     const near = async (time: string) => {
       const [after, before] = [localTime(time).subtract(FURTHEST), localTime(time).add(FURTHEST)].map(stamp)

@@ -34,7 +34,7 @@ export async function declinedAmong(calendars: CalendarsJmap, listed: JsonObject
     const isDeclined = (event: JsonObject) => {
       const source = foundObject(read, sourceId(event))
       if (!source || source.uid !== event.uid) return false
-      const answers = ownParticipants(dateOf(source, event, calendars.legacy), own)
+      const answers = ownParticipants(dateOf(source, event, calendars.isMainPeer), own)
       return answers.length > 0 && answers.every(({ status }) => status === 'declined')
     }
     return new Set(invitations.filter(isDeclined))

@@ -119,8 +119,8 @@ describe.each(servers)('$name', (family) => {
     }
     const create = draft(family, { reminder: { mode: 'default' } })
     const { id } = await save(create)
-    const isLegacy = connection.session.legacyCalendarAlerts
-    expect(stored(id)).toMatchObject(isLegacy ? { alerts: { k1: usual } } : { useDefaultAlerts: true })
+    const isMainPeer = connection.session.legacyCalendarAlerts
+    expect(stored(id)).toMatchObject(isMainPeer ? { alerts: { k1: usual } } : { useDefaultAlerts: true })
     expect(await save(create)).toEqual({ id, unchanged: true })
   })
 

@@ -146,7 +146,7 @@ export class EventEditor {
       recurring: repeats(base),
       scheduled: participantsOf(base).length > 0,
       notificationsAvailable: calendars.connection.server.sending === true,
-      fields: { ...fields, reminderDefaultsAvailable: !calendars.legacy && scope === 'series' },
+      fields: { ...fields, reminderDefaultsAvailable: !calendars.isMainPeer && scope === 'series' },
     }
   }
 
@@ -172,7 +172,7 @@ export class EventEditor {
     if (!isChange(action)) throw new Failure(400, 'INVALID_EVENT', 'Reload the event before changing it.')
     const { calendars } = this.#actions
     const isNew = action.id === undefined
-    const mayUseDefaults = !calendars.legacy || (isNew && this.#actions.ownReminders)
+    const mayUseDefaults = !calendars.isMainPeer || (isNew && this.#actions.ownReminders)
     if (!mayUseDefaults && wantsDefaults(action)) throw noDefaults()
     if (isNew) {
       if (action.scope !== 'series') throw eventChanged()
@@ -225,7 +225,7 @@ export class EventEditor {
   }
 
   async #change(action: Change & JsonObject, base: JsonObject, snapshot: Snapshot): Promise<EventActionResult> {
-    const { legacy } = this.#actions.calendars
+    const { isMainPeer } = this.#actions.calendars
     // Phones make events without a name, which are moved all the same.
     const title = action.timeOnly ? 'Event' : action.title
     const wanted = await this.#desired({ ...action, title }, base)
@@ -237,7 +237,7 @@ export class EventEditor {
     const desired = action.timeOnly
       ? { start, duration, timeZone, showWithoutTime, calendarIds: base.calendarIds }
       : wanted
-    const patch = differences(base, desired, legacy)
+    const patch = differences(base, desired, isMainPeer)
     if (Object.keys(patch).length === 0) return { id: String(base.id), unchanged: true }
     if (action.id === undefined || this.#actions.revisionOf(base) !== action.revision) throw eventChanged()
     await this.#actions.rights(base, memberIds(desired))
@@ -320,7 +320,7 @@ export class EventEditor {
     if (action.timeOnly !== undefined) throw reviewRequired()
 
     const desired = kind === 'save' ? await this.#desired(action, date) : {}
-    const fields = differences(date, desired, calendars.legacy)
+    const fields = differences(date, desired, calendars.isMainPeer)
     if (OF_WHOLE_SERIES.some((name) => name in fields))
       throw new Failure(400, 'EVENT_SERIES_FIELD', 'Calendar, privacy and repeat settings apply to the entire series.')
     if (kind === 'save' && Object.keys(fields).length === 0) return { id, unchanged: true }
@@ -332,13 +332,13 @@ export class EventEditor {
     // Some servers drop an exception that changes reminders alone; with its start it stays, and does not move.
     const stated = 'alerts' in fields && !('start' in fields) ? { start: date.start, ...fields } : fields
     const exception =
-      kind === 'delete' ? { ...before, excluded: true } : exceptionWith(series, date, stated, calendars.legacy)
+      kind === 'delete' ? { ...before, excluded: true } : exceptionWith(series, date, stated, calendars.isMainPeer)
     const withDate = (patch: JsonObject): JsonObject => ({
       recurrenceOverrides: { ...overridesOf(series), [recurrenceId]: patch },
     })
     const reminded = 'alerts' in desired ? { ...date, ...desired, recurrenceId } : undefined
     // Of an exception that is new to it, the main peer tells only who has not answered yet.
-    const isNews = kind === 'save' && !before && calendars.legacy && options.sendSchedulingMessages === true
+    const isNews = kind === 'save' && !before && calendars.isMainPeer && options.sendSchedulingMessages === true
     const asItWas = isNews ? withDate(exceptionWith(series, date, { start: date.start }, true)) : {}
     const known = isNews ? await this.#prepare(base, asItWas, snapshot) : snapshot
     const isDeclined = kind === 'delete' && base.isOrigin === false
@@ -351,7 +351,7 @@ export class EventEditor {
   async #desired(action: Change & JsonObject, stored: JsonObject): Promise<JsonObject> {
     const fields = eventFields(action, stored)
     const desired = { ...fields, ...(await attendeePatch(this.#actions, action, stored)) }
-    if (!this.#actions.calendars.legacy) return desired
+    if (!this.#actions.calendars.isMainPeer) return desired
     const { useDefaultAlerts, alerts, ...kept } = desired as JsonObject
     // The mail server copies the calendar's reminders into a new event; from then on they are the event's own.
     return useDefaultAlerts || alerts === undefined ? kept : { ...kept, alerts }
@@ -364,7 +364,7 @@ export class EventEditor {
     const isUntold = isTelling && (isBarred || (await isUnscheduled(this.#actions, base)))
     const letter = isUntold && ended ? await removalLetter(this.#actions, ended) : undefined
     const patch = isTelling ? reachingAll(base, change, { isFirst: isUntold }) : change
-    const { legacy } = this.#actions.calendars
+    const { isMainPeer } = this.#actions.calendars
     const id = String(base.id)
     const written = {
       ...this.#actions.written(snapshot, isBarred ? { sendSchedulingMessages: false } : options),
@@ -391,7 +391,7 @@ export class EventEditor {
       return result
     } finally {
       const isDate = action.scope === 'occurrence' && action.kind === 'save'
-      if (isTelling && base.isOrigin === true && (isUntold || (legacy && isDate))) {
+      if (isTelling && base.isOrigin === true && (isUntold || (isMainPeer && isDate))) {
         const told = isUntold ? withAnswersOf({ ...base, ...reachingAll(base, change) }, saved) : withNewVersion(saved)
         await this.#keepTold(told, saved, state)
       }
@@ -406,7 +406,7 @@ export class EventEditor {
     state: string,
   ): Promise<EventActionResult> {
     const shown = await this.#actions.verifyOccurrence(saved, date, state)
-    const altered = differences(shown, { alerts: date.alerts }, this.#actions.calendars.legacy)
+    const altered = differences(shown, { alerts: date.alerts }, this.#actions.calendars.isMainPeer)
     if (Object.keys(altered).length > 0) throw eventUncertain()
     const [kept, wanted] = [saved, expected].map((event) =>
       withoutOccurrenceReminders(event, String(date.recurrenceId)),
@@ -429,7 +429,7 @@ export class EventEditor {
     const [now] = list
     if (!now || this.#actions.revisionOf(now) !== this.#actions.revisionOf(before)) return undefined
     const replaced = Object.fromEntries(Object.keys(change).map((name) => [name, before[name] ?? null]))
-    return Object.keys(differences(now, replaced, this.#actions.calendars.legacy)).length === 0 ? state : undefined
+    return Object.keys(differences(now, replaced, this.#actions.calendars.isMainPeer)).length === 0 ? state : undefined
   }
 
   async #readBack(id: string, uid: string): Promise<{ saved: JsonObject; state: string }> {
@@ -440,7 +440,7 @@ export class EventEditor {
   }
 
   #verified(id: string, saved: JsonObject, expected: JsonObject, otherwise = notPreserved()): EventActionResult {
-    if (Object.keys(differences(saved, expected, this.#actions.calendars.legacy)).length === 0) return { id }
+    if (Object.keys(differences(saved, expected, this.#actions.calendars.isMainPeer)).length === 0) return { id }
     throw otherwise
   }
 
@@ -459,8 +459,8 @@ export class EventEditor {
     const sendSchedulingMessages = guests.length > 0 && notifyParticipants === true && isSeen
     if (!sendSchedulingMessages) return { sendSchedulingMessages }
 
-    const { legacy, connection } = this.#actions.calendars
-    if (legacy && new Set(guests.filter((guest) => !isHost(guest)).map(participantAddress)).size > MOST_INVITED)
+    const { isMainPeer, connection } = this.#actions.calendars
+    if (isMainPeer && new Set(guests.filter((guest) => !isHost(guest)).map(participantAddress)).size > MOST_INVITED)
       throw new Failure(
         400,
         'TOO_MANY_GUESTS',

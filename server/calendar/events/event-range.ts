@@ -63,7 +63,7 @@ export async function listEvents(
       if (codeOf(error) === 'RESPONSE_TOO_LARGE') return readPage(calendars, { ...asked, limit: SMALL_PAGE })
       throw error
     })
-  const unlisted = calendars.legacy && position === 0 ? underWay(datesNotListed(calendars, page)) : []
+  const unlisted = calendars.isMainPeer && position === 0 ? underWay(datesNotListed(calendars, page)) : []
   const found = await read(page).catch((error) => {
     if (!isCrowded(error)) throw error
     return readCrowdedPage(calendars, page)
@@ -130,7 +130,7 @@ async function readPageAt(calendars: CalendarsJmap, asked: PageQuery, place: Jso
   const { filter, timeZone, limit, withGuests } = asked
   // What has no zone lies in the one that is named. The main peer leaves it out where the clock skips its beginning or its
   // end: a whole day in Cairo, each spring.
-  const hasSkipped = calendars.legacy && skippedTimes(timeZone, filter.after, filter.before).length > 0
+  const hasSkipped = calendars.isMainPeer && skippedTimes(timeZone, filter.after, filter.before).length > 0
   const search = calendars.call('CalendarEvent/query', {
     filter,
     timeZone: hasSkipped ? 'Etc/UTC' : timeZone,

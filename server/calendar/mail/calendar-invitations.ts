@@ -199,11 +199,11 @@ export class CalendarInvitations {
     const identities = await this.#actions.identities().catch(identitiesMissing)
     const named = ownParticipants(current, ownAddresses(identities))
     if (named.length === 0) return undefined
-    const { legacy } = this.#actions.calendars
+    const { isMainPeer } = this.#actions.calendars
     const participants = named.map((one) => {
       const participant = this.#asHeard(one, current)
       if (isDate) return withOpenSeries(participant, series)
-      return legacy ? withOpenDates(participant, series) : participant
+      return isMainPeer ? withOpenDates(participant, series) : participant
     })
     // Of several dates without their series the main peer changes the first alone.
     const isFirst = !series.recurrenceId || !row.recurrenceId
@@ -217,7 +217,7 @@ export class CalendarInvitations {
     if (current.status === 'cancelled') return 'This event has been cancelled.'
     if (series.isDraft) return 'This invitation is still a draft.'
     // It would show this one day in place of the whole series.
-    if (calendars.legacy && isDate && (series.showWithoutTime === true || current.showWithoutTime === true))
+    if (calendars.isMainPeer && isDate && (series.showWithoutTime === true || current.showWithoutTime === true))
       return 'This server cannot reliably send a response for one occurrence. You can still respond to the entire series.'
     const { items } = await calendars.calendars()
     const rights = memberIds(series).map((id) => items.find((calendar) => calendar.id === id)?.myRights)
@@ -244,7 +244,7 @@ export class CalendarInvitations {
     action: InvitationAction,
     { state }: Snapshot,
   ): Promise<JsonObject> {
-    if (!this.#actions.calendars.legacy) return answeredDate(series, date, action)
+    if (!this.#actions.calendars.isMainPeer) return answeredDate(series, date, action)
     const { participantId } = action
     const own = participantAt(date, participantId)
     const placed = await this.#actions.onOneClock(series, state)
@@ -261,7 +261,7 @@ export class CalendarInvitations {
    */
   async #answeredSeries(series: JsonObject, action: InvitationAction, { state }: Snapshot): Promise<JsonObject> {
     const answer = answerMembers(action)
-    if (!this.#actions.calendars.legacy || !series.recurrenceOverrides) return answer
+    if (!this.#actions.calendars.isMainPeer || !series.recurrenceOverrides) return answer
     const own = participantAt(series, action.participantId)
     const isShared = (place: JsonObject) => [statusOf(own), 'needs-action'].includes(statusOf(place))
     const overrides = Object.entries(overridesOf(await this.#actions.onOneClock(series, state))).map(
@@ -279,14 +279,14 @@ export class CalendarInvitations {
   }
 
   async #verify(expected: JsonObject, current: JsonObject, action: InvitationAction): Promise<void> {
-    const { legacy } = this.#actions.calendars
+    const { isMainPeer } = this.#actions.calendars
     const { list, state } = await this.#actions.snapshot(action.id).catch(() => {
       throw unverified()
     })
     const saved = list.find((event) => event.id === action.id)
     if (!saved || saved.uid !== action.uid) throw unverified()
     const [kept, wanted] = [withoutMembers(saved, NOT_ANSWERED), withoutMembers(expected, NOT_ANSWERED)]
-    if (Object.keys(differences(kept, wanted, legacy)).length > 0) throw unverified()
+    if (Object.keys(differences(kept, wanted, isMainPeer)).length > 0) throw unverified()
     if (action.scope === 'series') return
     const date = await this.#actions.verifyOccurrence(saved, current, state)
     if (statusOf(participantAt(date, action.participantId)) !== action.status) throw unverified()

@@ -76,10 +76,10 @@ export async function addFromMail(
     throw new Failure(400, 'INVALID_CALENDAR_ADD', 'Choose a previewed event and destination calendar.')
   const mail = new ReadOnlyJmap(connection, mailAccountId)
   const { entry, entries } = await selectedEntry(mail, selection, changed)
-  const { legacy } = actions.calendars
-  if (!isWholeEvent(entry, entries, legacy))
+  const { isMainPeer } = actions.calendars
+  if (!isWholeEvent(entry, entries, isMainPeer))
     throw new Failure(422, 'CALENDAR_ADD_UNAVAILABLE', 'This calendar message cannot be added as a new whole event.')
-  const event = newEvent(await withoutOwnGuests(actions, entry), calendarId, legacy)
+  const event = newEvent(await withoutOwnGuests(actions, entry), calendarId, isMainPeer)
   await actions.rights({ ...event, isOrigin: true })
 
   const [stored] = (await storedCopies(actions, entry.uid, 1, changed)).list
@@ -104,7 +104,7 @@ async function withoutOwnGuests(actions: CalendarActions, entry: JsonObject): Pr
 }
 
 /** A mailed event as it goes into a calendar: without reminders, so that no stranger makes the calendar send mail. */
-function newEvent(entry: JsonObject, calendarId: string, legacy: boolean): JsonObject {
+function newEvent(entry: JsonObject, calendarId: string, isMainPeer: boolean): JsonObject {
   checkTimes(entry)
   if (isTooFrequent(entry)) throw new Failure(422, 'CALENDAR_ADD_FREQUENCY', TOO_FREQUENT)
   const { recurrenceRule: rule } = entry
@@ -128,11 +128,11 @@ function newEvent(entry: JsonObject, calendarId: string, legacy: boolean): JsonO
   })
   return {
     ...Object.fromEntries(taken),
-    ...(legacy && members.recurrenceRule ? { recurrenceRule: listedRule(members) } : {}),
-    ...(legacy && dateOnOwnClock(members)),
+    ...(isMainPeer && members.recurrenceRule ? { recurrenceRule: listedRule(members) } : {}),
+    ...(isMainPeer && dateOnOwnClock(members)),
     ...(recurrenceOverrides ? { recurrenceOverrides: Object.fromEntries(dates) } : {}),
     calendarIds: { [calendarId]: true },
-    ...(!legacy && { useDefaultAlerts: false }),
+    ...(!isMainPeer && { useDefaultAlerts: false }),
   }
 }
 
@@ -158,7 +158,7 @@ async function savedEvent(actions: CalendarActions, id: string, event: JsonObjec
   if (!saved || saved.uid !== event.uid || saved.useDefaultAlerts === true) throw unverified()
   const hasReminders = object(saved.alerts) && Object.keys(saved.alerts).length > 0
   const [kept, wanted] = [withoutMembers(saved, OF_SERVER), withoutMembers(event, OF_SERVER)]
-  const isKept = Object.keys(differences(kept, wanted, actions.calendars.legacy)).length === 0
+  const isKept = Object.keys(differences(kept, wanted, actions.calendars.isMainPeer)).length === 0
   if (hasReminders || !same(datesOf(saved), datesOf(event)) || !isKept) throw unverified()
   return saved
 }

@@ -27,8 +27,8 @@ test.each([
   [id('2032-05-10T00:00:00', {}), { showWithoutTime: true }, false, '2032-05-10T00:00:00'],
   [id('2032-05-10T10:00:00', {}), { showWithoutTime: true }, false, undefined],
   [id('2032-03-28T02:30:00', { recurrenceIdTimeZone: zone }), { timeZone: 'Etc/UTC' }, false, undefined],
-])('the date of %j is found on the clock of %j (main peer: %s)', (entry, series, legacy, expected) => {
-  const find = () => cancellationRecurrenceId(entry, series, legacy)
+])('the date of %j is found on the clock of %j (main peer: %s)', (entry, series, isMainPeer, expected) => {
+  const find = () => cancellationRecurrenceId(entry, series, isMainPeer)
   if (expected) expect(find()).toBe(expected)
   else expect(find).toThrow('exact occurrence')
 })

@@ -115,7 +115,7 @@ export class CalendarMailCancel {
         'This server has not converted the cancellation occurrence identity. Its scope cannot be verified, so nothing has been removed.',
       )
     // The main peer can drop the day, and then one day looks like all.
-    if (this.#actions.calendars.legacy && entry.showWithoutTime === true && !entry.recurrenceId)
+    if (this.#actions.calendars.isMainPeer && entry.showWithoutTime === true && !entry.recurrenceId)
       throw unclearDates(
         'This server does not preserve enough information to verify whether the all-day cancellation covers one occurrence or the whole event. Nothing has been removed.',
       )
@@ -131,8 +131,8 @@ export class CalendarMailCancel {
 
   /** What becomes of one stored entry; nothing when the cancellation does not concern it or was applied before. */
   async #target(entry: JsonObject, stored: JsonObject, scope: Scope, state: string): Promise<Target | undefined> {
-    const { legacy } = this.#actions.calendars
-    const recurrenceId = cancellationRecurrenceId(entry, stored, legacy)
+    const { isMainPeer } = this.#actions.calendars
+    const recurrenceId = cancellationRecurrenceId(entry, stored, isMainPeer)
     const own = stored.recurrenceId ? String(stored.recurrenceId) : undefined
     if (own && recurrenceId && (scope === 'future' ? own < recurrenceId : own !== recurrenceId)) return undefined
     if (stored.isOrigin !== false || organizerOf(stored) !== organizerOf(entry))
@@ -160,7 +160,7 @@ export class CalendarMailCancel {
       if (!plan) return target('destroy', stored)
       // A date that was only added has an exception that says nothing else.
       const isApplied =
-        same(datesOf(stored), datesOf(plan)) && Object.keys(differences(stored, plan, legacy)).length === 0
+        same(datesOf(stored), datesOf(plan)) && Object.keys(differences(stored, plan, isMainPeer)).length === 0
       return isApplied ? undefined : target('truncate', { ...stored, start: recurrenceId })
     }
     const date = await findOccurrence(this.#actions, stored, recurrenceId, state)
@@ -183,7 +183,7 @@ export class CalendarMailCancel {
     if (!saved) return
 
     const { updated: _, sequence: __, ...expected } = { ...stored, ...patch } as JsonObject
-    const isKept = Object.keys(differences(saved, expected, calendars.legacy)).length === 0
+    const isKept = Object.keys(differences(saved, expected, calendars.isMainPeer)).length === 0
     if (!isKept || !same(datesOf(saved), datesOf(expected))) throw unverified()
     const isListed =
       kind === 'exclude' && (await findOccurrence(this.#actions, saved, String(target.recurrenceId), state, shown))

@@ -61,7 +61,7 @@ export async function calendarMailPreview(
     const stored = calendars && entry['@type'] !== 'Task' ? await storedEntry(calendars, entry) : { exists: false }
     const { match, reason } = matched(entry, stored, calendars)
     const isFree = calendars !== undefined && !stored.exists && reason === ''
-    const canAdd = isFree && isWholeEvent(entry, entries, calendars.legacy)
+    const canAdd = isFree && isWholeEvent(entry, entries, calendars.isMainPeer)
     const canAnswer = canAdd && own !== undefined && isInvited(entry, await own)
     await othersTurn()
     return { ...shownEntry(entry), canAdd, canAnswer, match, reason }
@@ -119,7 +119,7 @@ async function storedEntry(calendars: CalendarsJmap, entry: JsonObject): Promise
   if (ids.length === 0) return { exists: Number(total) > 0 }
   const event = foundObject(read, String(ids[0]))
   if (!event || event.uid !== uid) return { exists: true }
-  if (isStoredDate(entry, event, calendars.legacy)) return { exists: true, event: asSingle(event) }
+  if (isStoredDate(entry, event, calendars.isMainPeer)) return { exists: true, event: asSingle(event) }
   if (!entry.recurrenceId) return { exists: true, event }
   const stored = { exists: true, ...(await storedDate(calendars, event, entry.recurrenceId)) }
   const isOther = event.recurrenceId && !stored.event && methodOf(entry) === 'request'
@@ -172,7 +172,7 @@ function matched(
     }
   const isRequest = methodOf(entry) === 'request'
   // There a date has the count of its series, whatever its organizer counts.
-  const isCounted = !(calendars.legacy && entry.recurrenceId)
+  const isCounted = !(calendars.isMainPeer && entry.recurrenceId)
   const isSame = saysTheSame(entry, event) && (!isCounted || (entry.sequence ?? 0) === (event.sequence ?? 0))
   const isOpen = event.isOrigin === false && event.status !== 'cancelled' && organizer !== ''
   return {

@@ -72,14 +72,14 @@ export class CalendarMailUpdate {
 
   async preview(selection: unknown, gone?: AbortSignal): Promise<MeetingUpdatePreview> {
     const { targets } = await this.#load(selection, gone)
-    const { legacy } = this.#actions.calendars
+    const { isMainPeer } = this.#actions.calendars
     return {
       unchanged: targets.every(({ unchanged }) => unchanged),
       targets: targets.map(({ id, revision, unchanged, recurrenceId, before, after }) => ({
         ...{ id, revision, unchanged, recurrenceId },
         before: eventSummary(before),
         after: eventSummary(after),
-        changes: changedMembers(before, after, legacy).filter((name) => name !== 'sequence'),
+        changes: changedMembers(before, after, isMainPeer).filter((name) => name !== 'sequence'),
         responseRequested: participantsOf(after).some(({ expectReply }) => expectReply === true),
       })),
     }
@@ -116,10 +116,10 @@ export class CalendarMailUpdate {
     const isRequest = entry['@type'] === 'Event' && methodOf(entry) === 'request' && entry.status !== 'cancelled'
     if (!isRequest || !organizerOf(entry))
       throw invalid(422, 'Choose a meeting request with the same organizer as your calendar entry.')
-    const { legacy } = this.#actions.calendars
-    const isUnclearDay = entry.showWithoutTime === true && (legacy || Boolean(entry.recurrenceId))
+    const { isMainPeer } = this.#actions.calendars
+    const isUnclearDay = entry.showWithoutTime === true && (isMainPeer || Boolean(entry.recurrenceId))
     const isUnclearDate = hasUnreadDate(entry) || hasLostDate(entry) || Boolean(rangeOf(entry))
-    if (isUnclearDate || isUnclearDay || (legacy && losesDays(entry, entries)))
+    if (isUnclearDate || isUnclearDay || (isMainPeer && losesDays(entry, entries)))
       throw occurrenceRefused(
         'The request does not identify one verified timed occurrence. No calendar entry was changed.',
       )
@@ -128,7 +128,7 @@ export class CalendarMailUpdate {
   }
 
   async #target(entry: JsonObject, stored: JsonObject, state: string): Promise<Target> {
-    const { legacy } = this.#actions.calendars
+    const { isMainPeer } = this.#actions.calendars
     if (stored['@type'] !== 'Event') throw changed()
     if (stored.isOrigin !== false || organizerOf(stored) !== organizerOf(entry))
       throw new Failure(
@@ -137,17 +137,17 @@ export class CalendarMailUpdate {
         'The stored event does not match this organizer. It has not been changed.',
       )
     await this.#actions.rights(stored, memberIds(stored), true)
-    const isSingle = isStoredDate(entry, stored, legacy)
+    const isSingle = isStoredDate(entry, stored, isMainPeer)
     if (stored.recurrenceId && !isSingle)
       throw occurrenceRefused('Your calendar has another date of this series alone. Remove that one first.')
-    const recurrenceId = isSingle ? null : cancellationRecurrenceId(entry, stored, legacy)
+    const recurrenceId = isSingle ? null : cancellationRecurrenceId(entry, stored, isMainPeer)
     if (recurrenceId) await this.#checkDate(stored, recurrenceId, state)
     else checkExceptions(entry, stored)
     const series = recurrenceId ? await this.#actions.onOneClock(stored, state, changed) : stored
     const change = recurrenceId
-      ? occurrenceUpdate(entry, series, recurrenceId, legacy)
-      : seriesUpdate(asSingle(entry), series, legacy)
-    const unchanged = isUpdated(series, change, recurrenceId, legacy)
+      ? occurrenceUpdate(entry, series, recurrenceId, isMainPeer)
+      : seriesUpdate(asSingle(entry), series, isMainPeer)
+    const unchanged = isUpdated(series, change, recurrenceId, isMainPeer)
     if (!unchanged) checkNewer(entry, change.before, writtenAt(overrideAt(series, recurrenceId)))
     return { id: String(stored.id), revision: eventFingerprint(stored), recurrenceId, unchanged, ...change }
   }
@@ -165,7 +165,7 @@ export class CalendarMailUpdate {
 
   /** Writes one change and makes sure that it is there. */
   async #write(target: Target, state: string): Promise<void> {
-    const { legacy } = this.#actions.calendars
+    const { isMainPeer } = this.#actions.calendars
     const { id, patch, recurrenceId } = target
     const written = this.#actions.written({ state, list: [] }, { sendSchedulingMessages: false })
     let isRefused = false
@@ -182,7 +182,7 @@ export class CalendarMailUpdate {
       throw unverified()
     })
     const saved = list.find((event) => event.id === id)
-    if (!saved || !isUpdated(saved, target, recurrenceId, legacy)) throw unverified()
+    if (!saved || !isUpdated(saved, target, recurrenceId, isMainPeer)) throw unverified()
   }
 }
 

@@ -40,11 +40,11 @@ function convertedDate({ iCalendar }: JsonObject): unknown {
  * date. The main peer tells it on the clock of the entry, whatever `recurrenceIdTimeZone` says. Trying both could hit the
  * wrong date.
  */
-export function cancellationRecurrenceId(incoming: JsonObject, series: JsonObject, legacy = false): string | null {
+export function cancellationRecurrenceId(incoming: JsonObject, series: JsonObject, isMainPeer = false): string | null {
   const { recurrenceId, recurrenceIdTimeZone, timeZone } = incoming
   if (!recurrenceId) return null
-  const from = legacy ? timeZone || recurrenceIdTimeZone : recurrenceIdTimeZone
-  const to = legacy ? series.timeZone : series.recurrenceIdTimeZone || series.timeZone
+  const from = isMainPeer ? timeZone || recurrenceIdTimeZone : recurrenceIdTimeZone
+  const to = isMainPeer ? series.timeZone : series.recurrenceIdTimeZone || series.timeZone
   try {
     const time = localTime(recurrenceId)
     const isDay = stamp(time).endsWith('T00:00:00')
@@ -61,9 +61,9 @@ export function cancellationRecurrenceId(incoming: JsonObject, series: JsonObjec
 }
 
 /** Whether a mailed date is stored itself, as the only one of its series. */
-export function isStoredDate(entry: JsonObject, stored: JsonObject, legacy: boolean): boolean {
+export function isStoredDate(entry: JsonObject, stored: JsonObject, isMainPeer: boolean): boolean {
   const { recurrenceId } = stored
-  return Boolean(recurrenceId) && cancellationRecurrenceId(entry, stored, legacy) === recurrenceId
+  return Boolean(recurrenceId) && cancellationRecurrenceId(entry, stored, isMainPeer) === recurrenceId
 }
 
 /** The date of a series with this name as the server lists it, around where it should be or was `before`. */
@@ -75,7 +75,7 @@ export async function findOccurrence(
   before?: JsonObject,
 ): Promise<JsonObject | undefined> {
   const patch = overrideAt(series, recurrenceId)
-  const { start, timeZone } = before ?? dateOfSeries(series, recurrenceId, patch, actions.calendars.legacy)
+  const { start, timeZone } = before ?? dateOfSeries(series, recurrenceId, patch, actions.calendars.isMainPeer)
   if (!isLocalTime(start)) throw cancellationChanged()
   const day = start.slice(0, 10)
   const zone = timeZone ? String(timeZone) : 'UTC'

@@ -196,11 +196,11 @@ export function hasUnreadDate({ iCalendar }: JsonObject): boolean {
  * Whether a mailed entry can become an event of its own; `entries` are all that came with it. One date of a series can:
  * its guests need not be asked to the others.
  */
-export function isWholeEvent(entry: JsonObject, entries: JsonObject[], legacy: boolean): boolean {
+export function isWholeEvent(entry: JsonObject, entries: JsonObject[], isMainPeer: boolean): boolean {
   const isNew = ['publish', 'request'].includes(methodOf(entry)) && entry.status !== 'cancelled'
   const isDate = rangeOf(entry) || hasUnreadDate(entry)
   if (entry['@type'] !== 'Event' || !isNew || isDate || hasSeveralRules(entry)) return false
-  return !legacy || !losesDays(entry, entries)
+  return !isMainPeer || !losesDays(entry, entries)
 }
 
 /**

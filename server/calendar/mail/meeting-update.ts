@@ -78,24 +78,24 @@ export function sequenceOf({ sequence }: JsonObject): number {
 }
 
 /** An update of all dates: the organizer's details as they are now, and the user's own as they were. */
-export function seriesUpdate(incoming: JsonObject, series: JsonObject, legacy: boolean): MeetingChange {
-  const patch = meetingUpdateFields(incoming, series, legacy)
+export function seriesUpdate(incoming: JsonObject, series: JsonObject, isMainPeer: boolean): MeetingChange {
+  const patch = meetingUpdateFields(incoming, series, isMainPeer)
   const desired = { ...series, ...patch }
   return { patch, desired, before: series, after: desired }
 }
 
-function meetingUpdateFields(incoming: JsonObject, series: JsonObject, legacy: boolean): JsonObject {
-  const { recurrenceOverrides, ...mapped } = calendarImportEntry(legacy ? withFileDates(incoming) : incoming, {
-    legacy,
+function meetingUpdateFields(incoming: JsonObject, series: JsonObject, isMainPeer: boolean): JsonObject {
+  const { recurrenceOverrides, ...mapped } = calendarImportEntry(isMainPeer ? withFileDates(incoming) : incoming, {
+    isMainPeer,
   })
   const given = Object.entries(mapped).filter(([name]) => !PERSONAL.includes(name) && !METADATA.includes(name))
-  const exceptions = exceptionsFrom(overridesOf({ recurrenceOverrides }), series, legacy)
+  const exceptions = exceptionsFrom(overridesOf({ recurrenceOverrides }), series, isMainPeer)
   return {
     ...clearedMembers(OF_ORGANIZER, series, mapped),
     ...Object.fromEntries(given),
     sequence: sequenceOf(incoming),
     organizerCalendarAddress: series.organizerCalendarAddress || organizerOf(series),
-    ...(!legacy && !Number.isNaN(instantOf(incoming)) && { updated: incoming.updated }),
+    ...(!isMainPeer && !Number.isNaN(instantOf(incoming)) && { updated: incoming.updated }),
     ...(Boolean(recurrenceOverrides || series.recurrenceOverrides) && {
       recurrenceOverrides: Object.keys(exceptions).length > 0 ? exceptions : null,
     }),
@@ -124,11 +124,11 @@ function clearedMembers(names: string[], stored: JsonObject, given: JsonObject):
 }
 
 /** The organizer's exceptions, each with what the user has set for its date. */
-function exceptionsFrom(given: Record<string, OverridePatch>, series: JsonObject, legacy: boolean): JsonObject {
+function exceptionsFrom(given: Record<string, OverridePatch>, series: JsonObject, isMainPeer: boolean): JsonObject {
   for (const [date, patch] of Object.entries(overridesOf(series))) {
     const isLost = !given[date] || given[date].excluded === true
     // A date is never added only to keep an old reminder.
-    if (isLost && personalNames(patch, series, legacy).length > 0)
+    if (isLost && personalNames(patch, series, isMainPeer).length > 0)
       throw new Failure(
         422,
         'MEETING_UPDATE_LOCAL_EXCEPTION',
@@ -138,21 +138,23 @@ function exceptionsFrom(given: Record<string, OverridePatch>, series: JsonObject
   const dates = Object.entries(given).map(([date, patch]) => {
     if (patch.excluded === true) return [date, patch]
     const shared = Object.entries(patch).filter(([pointer]) => !PERSONAL.includes(rootOf(pointer)))
-    return [date, mergeOverride(Object.fromEntries(shared), personalMembers(date, patch, series, legacy))]
+    return [date, mergeOverride(Object.fromEntries(shared), personalMembers(date, patch, series, isMainPeer))]
   })
   return Object.fromEntries(dates)
 }
 
 /** What an exception says of the user's own settings. One that stands alone also repeats those of the series. */
-function personalNames(patch: OverridePatch, series: JsonObject, legacy: boolean): string[] {
+function personalNames(patch: OverridePatch, series: JsonObject, isMainPeer: boolean): string[] {
   const roots = new Set(Object.keys(patch).map(rootOf))
-  return PERSONAL.filter((name) => roots.has(name) && !(legacy && same(lasting(patch, name), lasting(series, name))))
+  return PERSONAL.filter(
+    (name) => roots.has(name) && !(isMainPeer && same(lasting(patch, name), lasting(series, name))),
+  )
 }
 
-function personalMembers(date: string, patch: OverridePatch, series: JsonObject, legacy: boolean): JsonObject {
+function personalMembers(date: string, patch: OverridePatch, series: JsonObject, isMainPeer: boolean): JsonObject {
   const stored = overrideAt(series, date)
-  const settings = dateOfSeries(series, date, stored?.excluded === true ? undefined : stored, legacy)
-  if (!legacy) return pick(settings, personalNames(stored ?? {}, series, false))
+  const settings = dateOfSeries(series, date, stored?.excluded === true ? undefined : stored, isMainPeer)
+  if (!isMainPeer) return pick(settings, personalNames(stored ?? {}, series, false))
   // Nothing comes from the series here: without its reminders the date would have none.
   const isChanged = Object.keys(patch).length > 0
   const names = PERSONAL.filter((name) => !isOfSeries(name) && (settings[name] ?? null) !== null)
@@ -167,7 +169,7 @@ export function occurrenceUpdate(
   incoming: JsonObject,
   series: JsonObject,
   recurrenceId: string,
-  legacy: boolean,
+  isMainPeer: boolean,
 ): MeetingChange {
   const {
     recurrenceId: _,
@@ -178,11 +180,11 @@ export function occurrenceUpdate(
     excludedRecurrenceRules: ______,
     ...single
   } = incoming
-  const mapped = calendarImportEntry(single, { legacy })
+  const mapped = calendarImportEntry(single, { isMainPeer })
   const exception = overrideAt(series, recurrenceId)
   if (exception?.excluded === true)
     throw occurrenceRefused('This occurrence is excluded from the series. Review it in Calendar before updating.')
-  const before = effectiveDate(series, recurrenceId, legacy)
+  const before = effectiveDate(series, recurrenceId, isMainPeer)
   const fields = {
     ...pick(
       mapped,
@@ -190,28 +192,28 @@ export function occurrenceUpdate(
     ),
     ...clearedMembers(OF_DATES, before, mapped),
   }
-  const changed = legacy
+  const changed = isMainPeer
     ? // Here a date has the sequence of its series: which message it comes from, it tells by when that was written.
       { ...wholeException(series, { ...before, ...fields }), created: incoming.updated }
     : mergeOverride(exception, { ...fields, sequence: sequenceOf(incoming) })
   const recurrenceOverrides = { ...overridesOf(series), [recurrenceId]: changed }
   const desired = { ...series, recurrenceOverrides }
-  return { patch: { recurrenceOverrides }, desired, before, after: effectiveDate(desired, recurrenceId, legacy) }
+  return { patch: { recurrenceOverrides }, desired, before, after: effectiveDate(desired, recurrenceId, isMainPeer) }
 }
 
 export const occurrenceRefused = (message: string) => new Failure(422, 'MEETING_UPDATE_OCCURRENCE', message)
 
-function effectiveDate(series: JsonObject, recurrenceId: string, legacy: boolean): JsonObject {
+function effectiveDate(series: JsonObject, recurrenceId: string, isMainPeer: boolean): JsonObject {
   const { recurrenceOverrides: _, ...single } = series
-  return { ...dateOfSeries(single, recurrenceId, overrideAt(series, recurrenceId), legacy), recurrenceId }
+  return { ...dateOfSeries(single, recurrenceId, overrideAt(series, recurrenceId), isMainPeer), recurrenceId }
 }
 
 /** The members of an event that are not as an update wants them. */
-export function changedMembers(saved: JsonObject, desired: JsonObject, legacy: boolean): string[] {
+export function changedMembers(saved: JsonObject, desired: JsonObject, isMainPeer: boolean): string[] {
   const cleared = Object.keys(desired).filter((name) => desired[name] === null && !OF_SERVER.includes(name))
   const expected = { ...withoutMembers(desired, OF_SERVER), ...pick({}, cleared), sequence: sequenceOf(desired) }
   const found = { ...withoutMembers(saved, OF_SERVER), sequence: sequenceOf(saved) }
-  return Object.keys(differences(found, expected, legacy))
+  return Object.keys(differences(found, expected, isMainPeer))
 }
 
 /** Whether a stored series is as an update of all its dates, or of one, wants it. */
@@ -219,14 +221,14 @@ export function isUpdated(
   saved: JsonObject,
   { desired, after }: MeetingChange,
   recurrenceId: string | null,
-  legacy: boolean,
+  isMainPeer: boolean,
 ): boolean {
   if (!same(datesOf(saved), datesOf(desired))) return false
-  if (!recurrenceId) return changedMembers(saved, desired, legacy).length === 0
+  if (!recurrenceId) return changedMembers(saved, desired, isMainPeer).length === 0
   const rest = (series: JsonObject) => {
     const { [recurrenceId]: _, ...others } = overridesOf(series)
     return { ...series, recurrenceOverrides: others }
   }
-  const isKept = changedMembers(rest(saved), rest(desired), legacy).length === 0
-  return isKept && changedMembers(effectiveDate(saved, recurrenceId, legacy), after, legacy).length === 0
+  const isKept = changedMembers(rest(saved), rest(desired), isMainPeer).length === 0
+  return isKept && changedMembers(effectiveDate(saved, recurrenceId, isMainPeer), after, isMainPeer).length === 0
 }

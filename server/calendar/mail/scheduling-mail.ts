@@ -24,9 +24,9 @@ const A_LIFETIME = 80 * 365 * 86_400_000
  * a file or by a message from somebody new, until it has itself invited to it or filed a change.
  */
 export async function isUnscheduled({ calendars }: CalendarActions, event: JsonObject): Promise<boolean> {
-  const { legacy, connection, accountId } = calendars
+  const { isMainPeer, connection, accountId } = calendars
   const account = connection.session.calendarAccounts.find(({ id }) => id === accountId)
-  if (!legacy || !account || !isAhead(event)) return false
+  if (!isMainPeer || !account || !isAhead(event)) return false
   const day = localTime(event.start).toPlainDate()
   const dav = new CalendarDav(connection, account)
   // Nobody is told twice: the mail server does it as long as it does not say otherwise.

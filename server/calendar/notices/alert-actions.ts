@@ -134,20 +134,20 @@ export class CalendarAlertActions {
 
   async #attempt(action: Action, operation: Operation<Plan>): Promise<AlertActionResult> {
     const { actions } = this.#detail
-    const { legacy } = actions.calendars
+    const { isMainPeer } = actions.calendars
     const inspected = await this.#inspect(action, action.timeZone || 'UTC')
     const { base, snapshot } = inspected
     const id = String(base.id)
     if (!this.#isPermitted(inspected))
       throw new Failure(403, 'ALERT_PERMISSION', 'This calendar does not allow changing your reminders.')
     const { kind } = action
-    const isDone = (event: JsonObject, { expected }: Plan) => contentOf(event, legacy) === expected
+    const isDone = (event: JsonObject, { expected }: Plan) => contentOf(event, isMainPeer) === expected
     if (operation.plan && isDone(base, operation.plan))
       return { id, kind, snoozeId: operation.plan.snoozeId, unchanged: true }
     if (this.#revisionOf(inspected) !== action.revision || !inspected.active) throw changed()
 
     const kept = await actions.withExceptions(base, {}, snapshot)
-    const plan = alertChange(inspected, kept, action, legacy, operation.plan?.time)
+    const plan = alertChange(inspected, kept, action, isMainPeer, operation.plan?.time)
     operation.plan = plan
     await actions.update(actions.written(snapshot, { sendSchedulingMessages: false }), id, plan.patch, WORDS)
     const [saved] = (await actions.snapshot(id)).list
@@ -167,7 +167,7 @@ export class CalendarAlertActions {
   }
 
   #revisionOf({ base, calendars }: AlertInspection): string {
-    return eventFingerprint([contentOf(base, this.#detail.actions.calendars.legacy), calendars])
+    return eventFingerprint([contentOf(base, this.#detail.actions.calendars.isMainPeer), calendars])
   }
 
   #isPermitted({ base, calendars }: AlertInspection): boolean {

@@ -28,8 +28,8 @@ const memoryOf = perSignIn((): Memory => ({ states: new Map(), reminded: new Set
  */
 export async function remindOfChangedDates(connection: JmapConnection, accountId: string): Promise<void> {
   const actions = new CalendarActions(connection, accountId, { looking: true })
-  const { call, legacy } = actions.calendars
-  if (!legacy || !actions.isWritable || !actions.ownReminders) return
+  const { call, isMainPeer } = actions.calendars
+  if (!isMainPeer || !actions.isWritable || !actions.ownReminders) return
   const { states, reminded } = memoryOf(connection.session)
   const keyOf = (series: JsonObject, date: string) => `${accountId} ${series.id} ${date}`
   const ids = await meetingsToLookAt(actions, states.get(accountId))

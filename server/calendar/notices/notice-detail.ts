@@ -78,8 +78,8 @@ export class CalendarNoticeDetail {
     if (base?.uid !== told.uid) throw gone()
 
     // A date that is stored without its series is told as one, too.
-    const named = repeats(base) || (calendars.legacy && told.recurrenceId !== base.start) ? told.recurrenceId : null
-    const meant = named !== null && calendars.legacy ? dateMeant(base, named) : named
+    const named = repeats(base) || (calendars.isMainPeer && told.recurrenceId !== base.start) ? told.recurrenceId : null
+    const meant = named !== null && calendars.isMainPeer ? dateMeant(base, named) : named
     const notice = { ...told, recurrenceId: snoozedDate(base, told.alertId, zone) ?? meant }
     const event = notice.recurrenceId ? await this.#date(base, notice.recurrenceId, zone, state) : base
     const holders = await this.#calendars(event, state)
@@ -87,7 +87,7 @@ export class CalendarNoticeDetail {
       ({ myRights, isSubscribed }) => trueKeys(myRights).includes('mayReadItems') && isSubscribed !== false,
     )
     // This server counts in UTC what has no zone. West of there, its notice would come too early and then never again.
-    const holding = calendars.legacy ? subscribed.map((calendar) => ({ ...calendar, timeZone: 'UTC' })) : subscribed
+    const holding = calendars.isMainPeer ? subscribed.map((calendar) => ({ ...calendar, timeZone: 'UTC' })) : subscribed
     const alerts = candidates(event, notice.alertId, holding, zone).filter((each) => isDue(event, each))
     const isOver = ['completed', 'cancelled'].includes(String(event.progress)) || event.status === 'cancelled'
     const active = !isOver && event.isDraft !== true && subscribed.length > 0 && alerts.length > 0
@@ -104,10 +104,10 @@ export class CalendarNoticeDetail {
 
   /** The calendars that hold an event, read after it: an event that has changed since then does not count. */
   async #calendars(event: JsonObject, state: string): Promise<JsonObject[]> {
-    const { call, legacy } = this.actions.calendars
+    const { call, isMainPeer } = this.actions.calendars
     const ids = trueKeys(event.calendarIds)
     if (ids.length === 0) throw gone()
-    const properties = [...CALENDAR_PROPERTIES, ...(legacy ? [] : DEFAULTS)]
+    const properties = [...CALENDAR_PROPERTIES, ...(isMainPeer ? [] : DEFAULTS)]
     const [read, events] = await Promise.all([
       call('Calendar/get', { ids, properties }),
       call('CalendarEvent/get', { ids: [], properties: ['id'] }),

@@ -82,7 +82,7 @@ export class CalendarReminders {
       revision: this.#actions.revisionOf(base),
       scope: isDate ? 'occurrence' : 'series',
       recurrenceId: expected.recurrenceId ? String(expected.recurrenceId) : null,
-      defaultsAvailable: !this.#actions.calendars.legacy && !isDate,
+      defaultsAvailable: !this.#actions.calendars.isMainPeer && !isDate,
       canOverride: !isDate || !base.useDefaultAlerts,
       title: typeof shown.title === 'string' && shown.title ? shown.title : 'Event',
       reminderSummary: reminderSummary(shown),
@@ -91,20 +91,20 @@ export class CalendarReminders {
 
   async saveReminders(action: unknown): Promise<EventActionResult> {
     if (!isAction(action)) throw invalid('Reload the event before changing reminders.')
-    const { legacy } = this.#actions.calendars
+    const { isMainPeer } = this.#actions.calendars
     const { id, selectionId, reminder, revision } = action
-    if (legacy && reminder?.mode === 'default') throw noDefaults()
+    if (isMainPeer && reminder?.mode === 'default') throw noDefaults()
     const { useDefaultAlerts, ...own } = reminderFields(reminder)
     if (!('alerts' in own)) throw invalid('Choose a new reminder setting.')
     const { snapshot, base, shown, isDate } = await this.#resolve(selectionId, action)
     if (base.id !== id) throw changed()
     if (isDate && (base.useDefaultAlerts || useDefaultAlerts)) throw seriesDefaults()
     // Without a word the date of somebody else's meeting would get those of its series (`remindOfChangedDates`).
-    const isLeftOut = legacy && isDate && own.alerts === null && base.isOrigin === false
+    const isLeftOut = isMainPeer && isDate && own.alerts === null && base.isOrigin === false
     const chosen = isLeftOut ? { alerts: NO_REMINDER } : own
-    const fields: JsonObject = legacy || isDate ? chosen : { ...own, useDefaultAlerts }
+    const fields: JsonObject = isMainPeer || isDate ? chosen : { ...own, useDefaultAlerts }
     // Before the revision: a repeated request finds what it has changed.
-    if (Object.keys(differences(shown, fields, legacy)).length === 0) return { id, unchanged: true }
+    if (Object.keys(differences(shown, fields, isMainPeer)).length === 0) return { id, unchanged: true }
     if (this.#actions.revisionOf(base) !== revision) throw changed()
     if (!this.#actions.ownReminders) throw noReminders()
 
@@ -142,7 +142,7 @@ export class CalendarReminders {
   async #exception(base: JsonObject, date: JsonObject, fields: JsonObject, { state }: Snapshot): Promise<JsonObject> {
     const series = await this.#actions.onOneClock(base, state)
     const stated = { start: date.start, ...fields }
-    const exception = exceptionWith(series, date, stated, this.#actions.calendars.legacy)
+    const exception = exceptionWith(series, date, stated, this.#actions.calendars.isMainPeer)
     const overrides = series.recurrenceOverrides as JsonObject | undefined
     return { recurrenceOverrides: { ...overrides, [String(date.recurrenceId)]: exception } }
   }
@@ -152,7 +152,7 @@ export class CalendarReminders {
     shown: JsonObject,
     { fields, patch, isDate }: { fields: JsonObject; patch: JsonObject; isDate: boolean },
   ): Promise<void> {
-    const { legacy } = this.#actions.calendars
+    const { isMainPeer } = this.#actions.calendars
     const { list, state } = await this.#actions.snapshot(String(base.id)).catch(() => {
       throw unverified()
     })
@@ -160,12 +160,12 @@ export class CalendarReminders {
     if (!saved || saved.uid !== base.uid) throw unverified()
     const { updated: _, sequence: __, iCalendar: ___, ...expected } = { ...base, ...patch } as JsonObject
     if (!isDate) {
-      if (Object.keys(differences(saved, expected, legacy)).length > 0) throw unverified()
+      if (Object.keys(differences(saved, expected, isMainPeer)).length > 0) throw unverified()
       return
     }
     const date = await this.#actions.verifyOccurrence(saved, shown, state)
     const rest = (event: JsonObject) => withoutOccurrenceReminders(event, String(shown.recurrenceId))
-    const isKept = Object.keys(differences(rest(saved), rest(expected), legacy)).length === 0
-    if (!isKept || Object.keys(differences(date, fields, legacy)).length > 0) throw unverified()
+    const isKept = Object.keys(differences(rest(saved), rest(expected), isMainPeer)).length === 0
+    if (!isKept || Object.keys(differences(date, fields, isMainPeer)).length > 0) throw unverified()
   }
 }

@@ -112,7 +112,7 @@ export class CalendarTasks {
 
   /** Whether the mail server would not keep that a date of an all-day series is different. */
   #losesDay(...tasks: { showWithoutTime?: unknown }[]): boolean {
-    return this.#actions.calendars.legacy && tasks.some(({ showWithoutTime }) => showWithoutTime === true)
+    return this.#actions.calendars.isMainPeer && tasks.some(({ showWithoutTime }) => showWithoutTime === true)
   }
 
   /** Marks a task or one date of a series done or not done; a repeated request finds it so. */
@@ -142,23 +142,23 @@ export class CalendarTasks {
     // Before the revision: a repeated request finds what it has changed.
     if (view.progress === progress) return { id, unchanged: true }
     if (view.revision !== revision) throw changed()
-    const { legacy } = this.#actions.calendars
+    const { isMainPeer } = this.#actions.calendars
     const series = isSeries ? await this.#actions.onOneClock(stored, snapshot.state) : stored
-    const date = isSeries && dateOfTask(series, view, legacy)
+    const date = isSeries && dateOfTask(series, view, isMainPeer)
     if (date === undefined) throw changed()
     if (date && this.#losesDay(stored, view)) {
       await setAsideFinishedDay(this.#actions, series, date, snapshot, WORDS)
       return { id }
     }
     const status = { progress, progressUpdated: utcNow() }
-    const patch = date ? exceptionOfTask(series, date, status, legacy) : { progress, ...TAKES_NO_TIME }
+    const patch = date ? exceptionOfTask(series, date, status, isMainPeer) : { progress, ...TAKES_NO_TIME }
     const written = this.#actions.written(snapshot, { sendSchedulingMessages: false })
     await this.#actions.update(written, id, patch, WORDS)
 
     const [saved] = (await this.#actions.snapshot(id)).list
     // Somebody may have changed the rest of a single task meanwhile.
     const expected = date ? taskCanonical({ ...stored, ...patch }) : patch
-    if (saved?.uid !== uid || Object.keys(differences(taskCanonical(saved), expected, legacy)).length > 0)
+    if (saved?.uid !== uid || Object.keys(differences(taskCanonical(saved), expected, isMainPeer)).length > 0)
       throw unverified()
     return { id }
   }

@@ -155,8 +155,8 @@ export class TaskEditor {
 
   #desired(action: JsonObject, stored: JsonObject): JsonObject {
     const { ownReminders, calendars } = this.#actions
-    const fields = taskFields(action, stored, { countFromStart: calendars.legacy && ownReminders })
-    if (!calendars.legacy) return fields
+    const fields = taskFields(action, stored, { countFromStart: calendars.isMainPeer && ownReminders })
+    if (!calendars.isMainPeer) return fields
     const { useDefaultAlerts: _, ...kept } = fields
     return kept
   }
@@ -179,7 +179,7 @@ export class TaskEditor {
     const isShared = hasGuests(stored)
     await this.#actions.rights(stored, memberIds(desired), isShared)
     const merged = { ...stored, ...desired }
-    const altered = differences(taskCanonical(stored), taskCanonical(merged), calendars.legacy)
+    const altered = differences(taskCanonical(stored), taskCanonical(merged), calendars.isMainPeer)
     const patch = Object.fromEntries(Object.entries(desired).filter(([name]) => name in altered))
     if (Object.keys(patch).length === 0) return { id, unchanged: true }
     if (isShared && Object.keys(patch).join() !== 'progress') throw notEditable()
@@ -187,7 +187,7 @@ export class TaskEditor {
     this.#actions.permitReminders(patch, stored)
 
     const followed = await this.#actions.withExceptions(stored, { ...patch, ...TAKES_NO_TIME }, snapshot)
-    const whole = calendars.legacy ? withDueTimes(stored, followed) : followed
+    const whole = calendars.isMainPeer ? withDueTimes(stored, followed) : followed
     const expected: JsonObject = { ...stored, ...whole }
     const iCalendar = keptSource(stored)
     // The rule in the iCalendar form has to go, or the server would go on with it.
@@ -220,8 +220,9 @@ export class TaskEditor {
   async #verified(id: string, uid: string, expected: JsonObject): Promise<EventActionResult> {
     const saved = await this.#readBack(id)
     if (saved?.uid !== uid || saved['@type'] !== 'Task') throw unverified()
-    const { legacy } = this.#actions.calendars
-    if (Object.keys(differences(taskCanonical(saved), taskCanonical(expected), legacy)).length > 0) throw unverified()
+    const { isMainPeer } = this.#actions.calendars
+    if (Object.keys(differences(taskCanonical(saved), taskCanonical(expected), isMainPeer)).length > 0)
+      throw unverified()
     return { id }
   }
 }

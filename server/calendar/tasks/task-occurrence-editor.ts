@@ -111,7 +111,7 @@ export class TaskOccurrenceEditor {
     const { list, state } = await this.#actions.snapshot(item.baseId)
     const [stored] = list
     if (!stored || eventFingerprint(stored) !== item.revision) throw changed()
-    const date = dateOfTask(await this.#actions.onOneClock(stored, state), item, this.#actions.calendars.legacy)
+    const date = dateOfTask(await this.#actions.onOneClock(stored, state), item, this.#actions.calendars.isMainPeer)
     if (!date) throw changed()
     return {
       id: item.baseId,
@@ -135,18 +135,18 @@ export class TaskOccurrenceEditor {
     this.#actions.permitWriting()
     if (!isChange(action)) throw new Failure(400, 'INVALID_TASK', 'Choose an exact task occurrence before saving.')
     const { id, uid, kind, recurrenceId, selectionId, revision } = action
-    const { legacy } = this.#actions.calendars
+    const { isMainPeer } = this.#actions.calendars
     const snapshot = await this.#actions.snapshot(id)
     const [stored] = snapshot.list
     if (stored?.uid !== uid || stored['@type'] !== 'Task') throw changed()
     await this.#actions.rights(stored)
     if (hasGuests(stored)) throw unavailable('Participant task updates need scheduling support.')
-    if (legacy && (stored.showWithoutTime === true || action.allDay === true))
+    if (isMainPeer && (stored.showWithoutTime === true || action.allDay === true))
       throw unavailable('This server does not preserve all-day task exceptions.')
     const before = overrideAt(stored, recurrenceId)
     if (kind === 'delete' && before?.excluded === true) return { id, unchanged: true }
     const series = await this.#actions.onOneClock(stored, snapshot.state)
-    const date = dateOfTask(series, { id: selectionId, recurrenceId }, legacy)
+    const date = dateOfTask(series, { id: selectionId, recurrenceId }, isMainPeer)
     if (!date) throw changed()
 
     const fields = kind === 'delete' ? { excluded: true } : this.#fields(action, date)
@@ -161,13 +161,13 @@ export class TaskOccurrenceEditor {
 
   /** What the save changes of the date. */
   #fields(action: JsonObject, date: JsonObject): JsonObject {
-    const { legacy } = this.#actions.calendars
+    const { isMainPeer } = this.#actions.calendars
     const single = { ...date, recurrenceRule: null, recurrenceRules: null, recurrenceOverrides: null }
     const { useDefaultAlerts, ...others } = taskFields(action, single)
-    const isKept = !legacy && useDefaultAlerts !== undefined
+    const isKept = !isMainPeer && useDefaultAlerts !== undefined
     // A date is shown on the clock of its series, so it is kept there too: else a repeated request would find another one.
     const desired = onClockOf(date, { ...others, ...(isKept && { useDefaultAlerts }) })
-    const altered = differences(taskCanonical(date), taskCanonical({ ...date, ...desired }), legacy)
+    const altered = differences(taskCanonical(date), taskCanonical({ ...date, ...desired }), isMainPeer)
     if ('calendarIds' in altered)
       throw new Failure(400, 'TASK_SERIES_FIELD', 'Calendar membership applies to the entire task series.')
     const fields: JsonObject = Object.fromEntries(Object.entries(desired).filter(([name]) => name in altered))
@@ -193,13 +193,13 @@ export class TaskOccurrenceEditor {
     snapshot: Snapshot,
   ): Promise<EventActionResult> {
     const id = String(series.id)
-    const { legacy } = this.#actions.calendars
-    const patch = exceptionOfTask(series, date, fields, legacy)
+    const { isMainPeer } = this.#actions.calendars
+    const patch = exceptionOfTask(series, date, fields, isMainPeer)
     const written = this.#actions.written(snapshot, { sendSchedulingMessages: false })
     await this.#actions.update(written, id, patch, WORDS)
     const [saved] = (await this.#actions.snapshot(id)).list
     const expected = taskCanonical({ ...series, ...patch })
-    if (!saved || Object.keys(differences(taskCanonical(saved), expected, legacy)).length > 0) throw unverified()
+    if (!saved || Object.keys(differences(taskCanonical(saved), expected, isMainPeer)).length > 0) throw unverified()
     return { id }
   }
 }

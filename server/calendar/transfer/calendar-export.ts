@@ -90,7 +90,7 @@ export class CalendarExport {
     if (patch?.excluded === true) throw changed()
     const moved = startingAt(single, recurrenceId)
     // A task that is only due has no start, on this date either.
-    const { start, ...date } = dateOfSeries(moved, recurrenceId, patch, this.#actions.calendars.legacy)
+    const { start, ...date } = dateOfSeries(moved, recurrenceId, patch, this.#actions.calendars.isMainPeer)
     const hasStart = series.start !== undefined || (patch && 'start' in patch)
     return { ...date, ...(hasStart && { start }), recurrenceId, recurrenceIdTimeZone: series.timeZone ?? null }
   }
@@ -133,7 +133,7 @@ export class CalendarExport {
 
   /** Entries with all there is of them, also what only the file said from which the mail server has them. */
   async #entries(ids: string[], tries = MOST_TRIES): Promise<JsonObject[]> {
-    const { call, legacy } = this.#actions.calendars
+    const { call, isMainPeer } = this.#actions.calendars
     const properties = ['id', 'uid', 'iCalendar']
     const [kept, snapshot] = await Promise.all([
       call('CalendarEvent/get', { ids, properties, timeZone: 'UTC' }),
@@ -148,7 +148,7 @@ export class CalendarExport {
       const isKnown = entry.iCalendar !== undefined || taskSourceCalendar in entry
       return isKnown || !object(iCalendar) ? entry : { ...entry, iCalendar }
     })
-    if (!legacy) return list
+    if (!isMainPeer) return list
     return (await Promise.all(list.map((entry) => this.#onOneClock(entry, snapshot.state)))).map(withWholeDates)
   }
 

@@ -90,7 +90,7 @@ export class CalendarImport {
     } = format === 'json' ? await jsonEntries(file, gone) : await icalendarEntries(calendars, file, gone)
     if (!Array.isArray(found) || found.length + unreadable.length === 0 || found.length > MOST_ENTRIES)
       throw invalidImport('Choose a file containing between 1 and 5,000 events or tasks.')
-    const entries: unknown[] = calendars.legacy ? withSingleDays(found) : found
+    const entries: unknown[] = calendars.isMainPeer ? withSingleDays(found) : found
     const counts = Map.groupBy(entries, (entry) => (object(entry) ? entry.uid : undefined))
     const records: CalendarImportRecord[] = []
     for (const entry of entries) {
@@ -114,9 +114,9 @@ export class CalendarImport {
   async importEntry(action: unknown): Promise<EventActionResult> {
     if (!isAction(action) || (action.mode === 'replace' && !action.existing))
       throw invalidImport('Review this entry and choose a destination before importing it.')
-    const { legacy } = this.#actions.calendars
+    const { isMainPeer } = this.#actions.calendars
     const { entry, calendarId, mode, existing, reminders } = action
-    const source = calendarImportEntry(entry, { reminders, legacy })
+    const source = calendarImportEntry(entry, { reminders, isMainPeer })
     const copies = await storedCopies(this.#actions, source.uid, 1, changed)
     const [stored] = copies.list
     const desired = replacing(source, calendarId, stored)
@@ -145,7 +145,7 @@ export class CalendarImport {
   #record(entry: unknown, counts: Map<unknown, unknown[]>): CalendarImportRecord {
     const told = object(entry) && text(entry.title) ? entry.title.slice(0, LONGEST_TITLE) : undefined
     try {
-      const checked = calendarImportEntry(entry, { reminders: true, legacy: this.#actions.calendars.legacy })
+      const checked = calendarImportEntry(entry, { reminders: true, isMainPeer: this.#actions.calendars.isMainPeer })
       if (counts.get(checked.uid)!.length > 1)
         throw invalidImport('More than one entry has this identity. Resolve duplicate entries in the file first.')
       const kind = checked['@type'] === 'Task' ? 'Task' : 'Event'
@@ -164,7 +164,7 @@ export class CalendarImport {
 
   async #review(entry: unknown): Promise<CalendarImportReview> {
     try {
-      const { uid } = calendarImportEntry(entry, { reminders: true, legacy: this.#actions.calendars.legacy })
+      const { uid } = calendarImportEntry(entry, { reminders: true, isMainPeer: this.#actions.calendars.isMainPeer })
       const [stored] = (await storedCopies(this.#actions, uid, 1, changed)).list
       if (!stored) return { existing: null }
       const title = text(stored.title) ? stored.title : ''
@@ -178,7 +178,7 @@ export class CalendarImport {
 
   /** Whether a stored entry says what the import would write. */
   async #matches(saved: JsonObject, desired: JsonObject): Promise<boolean> {
-    const { legacy } = this.#actions.calendars
+    const { isMainPeer } = this.#actions.calendars
     const whole = holdsBlob(saved) ? await this.#withFiles(saved) : saved
     const stored = desired.organizerCalendarAddress ? whole : withoutAddedOwner(whole, desired)
     if (stored.uid !== desired.uid || !same(datesOf(stored), datesOf(desired))) return false
@@ -188,7 +188,7 @@ export class CalendarImport {
         names.map((name) => [name, comparable(entry[name]) ?? (desired[name] === false ? false : null)]),
       ),
     )
-    return Object.keys(differences(actual!, expected!, legacy)).length === 0
+    return Object.keys(differences(actual!, expected!, isMainPeer)).length === 0
   }
 
   /** The mail server may keep embedded files as its own: what counts is what is in them. */

@@ -43,7 +43,7 @@ export interface ImportOptions {
   /** Keeps reminders that are shown. Others would send mail. */
   reminders?: boolean
   /** The mail server keeps each exception as an event of its own. */
-  legacy?: boolean
+  isMainPeer?: boolean
 }
 
 export const invalidImport = (message: string) => new Failure(422, 'CALENDAR_IMPORT_FILE', message)
@@ -90,7 +90,7 @@ function checkBlobs(entry: JsonObject): void {
 }
 
 /** An entry in the names of the mail server, without its exceptions. */
-function stored(source: JsonObject, { reminders, legacy }: ImportOptions): JsonObject {
+function stored(source: JsonObject, { reminders, isMainPeer }: ImportOptions): JsonObject {
   const { recurrenceRules, replyTo, useDefaultAlerts: _, ...given } = source
   const members = Object.entries(given).filter(([name]) => !LEFT_OUT.includes(name))
   const entry: JsonObject = {
@@ -102,11 +102,11 @@ function stored(source: JsonObject, { reminders, legacy }: ImportOptions): JsonO
     showWithoutTime: given.showWithoutTime ?? false,
     ...(given['@type'] === 'Task' && TAKES_NO_TIME),
     alerts: reminders ? shownAlerts(given.alerts) : null,
-    ...(!legacy && { useDefaultAlerts: false }),
+    ...(!isMainPeer && { useDefaultAlerts: false }),
   }
   checkRules(entry)
   checkTimes(entry)
-  return legacy && entry.recurrenceRule ? { ...entry, recurrenceRule: listedRule(entry) } : entry
+  return isMainPeer && entry.recurrenceRule ? { ...entry, recurrenceRule: listedRule(entry) } : entry
 }
 
 const ORGANIZER = 'The organizer addresses cannot be represented unambiguously.'
@@ -183,6 +183,6 @@ function exception(
   const names = [...new Set([...Object.keys(before), ...Object.keys(after)])].filter(
     (name) => !same(before[name], after[name]),
   )
-  if (names.length > 0 && options.legacy) return wholeException(entry, after)
+  if (names.length > 0 && options.isMainPeer) return wholeException(entry, after)
   return Object.fromEntries(names.map((name) => [name, after[name] ?? null]))
 }

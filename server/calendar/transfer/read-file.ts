@@ -51,7 +51,7 @@ export async function icalendarEntries(
   text: string,
   gone?: AbortSignal,
 ): Promise<FileEntries> {
-  const { connection, legacy } = calendars
+  const { connection, isMainPeer } = calendars
   const { capabilities, accountCapabilities, uploadUrl, primaryCalendarAccountId } = connection.session
   // Some mail servers let nobody read what was uploaded into another's account.
   const accountId = primaryCalendarAccountId ?? calendars.accountId
@@ -73,7 +73,7 @@ export async function icalendarEntries(
   if (found.symmetricDifference(identities).size > 0) throw incomplete()
   if (!entries.every(object)) return { entries, skipped, unreadable }
   const timed = withFileTimes(entries.map(withMailAddresses), file.entries)
-  return { entries: legacy ? timed.map(withFileDates) : timed, skipped, unreadable }
+  return { entries: isMainPeer ? timed.map(withFileDates) : timed, skipped, unreadable }
 }
 
 /** Some programs leave out what makes the mail address of a guest or of the organizer an address. */
