@@ -18,6 +18,8 @@ interface AddressGroup {
 }
 
 const MOST_ADDRESSES = 2_000
+/** Words and signs: a stranger's header can have a million that are no address. */
+const MOST_TOKENS = 20_000
 
 export function parseAddresses(raw: string): EmailAddress[] {
   return parseGroups(raw).flatMap(({ addresses }) => addresses.map(({ name, email }) => ({ name, email })))
@@ -34,8 +36,9 @@ export function parseGroups(raw: string): AddressGroup[] {
   let group: AddressGroup | undefined
   let pending: Token[] = []
   let count = 0
+  let left = MOST_TOKENS
   const finish = () => {
-    const address = addressOf(pending)
+    const address = pending.length > 0 && addressOf(pending)
     pending = []
     if (!address) return
     count++
@@ -54,7 +57,7 @@ export function parseGroups(raw: string): AddressGroup[] {
       finish()
       if (token.text === ';') group = undefined
     }
-    if (count === MOST_ADDRESSES) return groups
+    if (count === MOST_ADDRESSES || --left === 0) return groups
   }
   finish()
   return groups

@@ -210,6 +210,11 @@ test('texts that were encoded apart and joined are read to the end', () => {
   expect(decodeTransfer(Buffer.from(`${joined}==\r\nIQ==\r\n`), 'base64').toString()).toBe('Tom & Jérôme!')
 })
 
+test('two thousand addresses are read, and not much more of a header that goes on and on', () => {
+  expect(parseAddresses('Ada M. Pond <a@b.c>, '.repeat(2_500))).toHaveLength(2_000)
+  expect(parseAddresses(`a@b.c${','.repeat(1_000_000)}d@e.f`)).toHaveLength(1)
+})
+
 test('a body of dashes holds nobody up, whose boundary begins at each of them', () => {
   const head = `Content-Type: multipart/mixed; boundary="${'-'.repeat(1000)}"\n\n`
   const begun = performance.now()
