@@ -18,14 +18,15 @@ import {
 import { participantsOf, repeats } from '../calendars/calendar-records.ts'
 import { eventGone, isCalendarId } from '../calendars/calendars.ts'
 import { areGuestsStored, attendeePatch } from '../guests/calendar-attendees.ts'
-import { address, participantAddress } from '../guests/guest-address.ts'
-import { isHost, isPassedOver, reachingAll, withAnswersOf, withNewVersion } from '../guests/series-guests.ts'
+import { participantAddress } from '../guests/guest-address.ts'
+import { reachingAll, withAnswersOf, withNewVersion } from '../guests/series-guests.ts'
 import { isLocalTime } from '../local-time.ts'
 import { isUnscheduled, removalLetter } from '../mail/scheduling-mail.ts'
 import { exceptionWith } from '../recurrence/series-exceptions.ts'
 import { noDefaults } from '../reminders/calendar-alerts.ts'
-import { differences, same } from './event-changes.ts'
+import { differences } from './event-changes.ts'
 import { editable, eventFields } from './event-fields.ts'
+import { TellingGuests } from './telling-guests.ts'
 
 /** What says which event a change is about; the editor's fields are checked in words of their own. */
 interface Change extends Omit<EventTarget, 'notifyParticipants'> {
@@ -80,11 +81,7 @@ const COMPARED = [
   'alerts',
   'useDefaultAlerts',
 ]
-/** What guests do not see: nobody gets mail about it. */
-const OF_ORGANIZER_ALONE = ['calendarIds', 'freeBusyStatus', 'alerts', 'useDefaultAlerts']
 const MOST_TRIES = 4
-/** So many guests the main peer writes to. */
-const MOST_INVITED = 99
 const OF_WHOLE_SERIES = ['calendarIds', 'privacy', 'isDraft', 'recurrenceRule', 'recurrenceOverrides']
 
 interface Update {
@@ -103,9 +100,11 @@ const wantsDefaults = ({ reminder }: JsonObject) => object(reminder) && reminder
 /** Shows events in the page's editor and keeps what comes back. */
 export class EventEditor {
   readonly #actions: CalendarActions
+  readonly #guests: TellingGuests
 
   constructor(connection: JmapConnection, accountId: unknown) {
     this.#actions = new CalendarActions(connection, accountId)
+    this.#guests = new TellingGuests(this.#actions)
   }
 
   /** A new event is known by its uid alone until somebody has seen it in the calendar: then `wantedId` is empty. */
@@ -213,7 +212,7 @@ export class EventEditor {
     const desired = await this.#desired(action, {})
     await this.#actions.rights(undefined, memberIds(desired))
     this.#actions.permitReminders(desired, {})
-    const written = this.#actions.created(this.#notifying(action, undefined, desired))
+    const written = this.#actions.created(this.#guests.notifying(action, undefined, desired))
     const filled = Object.entries(desired).filter(([, value]) => value !== null)
     const event = {
       ...{ '@type': 'Event', uid: action.uid, ...Object.fromEntries(filled) },
@@ -242,11 +241,11 @@ export class EventEditor {
     if (action.id === undefined || this.#actions.revisionOf(base) !== action.revision) throw eventChanged()
     await this.#actions.rights(base, memberIds(desired))
     this.#actions.permitReminders(patch, base)
-    const options = this.#notifying(action, base, desired, patch)
+    const options = this.#guests.notifying(action, base, desired, patch)
     const whole = await this.#actions.withExceptions(base, patch, snapshot)
     const staying = participantsOf({ ...base, ...patch }).map(participantAddress)
     const leaving = participantsOf(base).filter((guest) => !staying.includes(participantAddress(guest)))
-    const reached = options.sendSchedulingMessages ? await this.#reaching(leaving, base, snapshot) : snapshot
+    const reached = options.sendSchedulingMessages ? await this.#guests.reaching(leaving, base, snapshot) : snapshot
     const ended = leaving.length > 0 ? { ...base, participants: { ...leaving } } : undefined
     return this.#update(action, base, whole, { snapshot: reached, options, ended })
   }
@@ -257,12 +256,12 @@ export class EventEditor {
     if (this.#actions.revisionOf(base) !== action.revision) throw eventChanged()
     await this.#actions.rights(base, memberIds(base), true)
     if (base.recurrenceId) await this.#checkAlone(base, snapshot)
-    const options = this.#notifying(action, base, {})
+    const options = this.#guests.notifying(action, base, {})
     const isTelling = options.sendSchedulingMessages === true
     const isUntold = isTelling && (await isUnscheduled(this.#actions, base))
     const letter = isUntold ? await removalLetter(this.#actions, base) : undefined
     const isPassedOn = isTelling && !isUntold
-    const reached = isPassedOn ? await this.#reaching(participantsOf(base), base, snapshot) : snapshot
+    const reached = isPassedOn ? await this.#guests.reaching(participantsOf(base), base, snapshot) : snapshot
     const written = this.#actions.written(reached, options)
     const destroyed = destroyObject(this.#actions.calendars.connection, written, id, EVENT_WORDS)
     await (letter ? destroyed.catch(ifLost) : destroyed)
@@ -283,26 +282,6 @@ export class EventEditor {
           'EVENT_NOT_ALONE',
           'Your calendar server would also remove another date of the same series. Decline this one instead, or remove it in another program.',
         )
-  }
-
-  /**
-   * Whom a change leaves out hears of it only when the event, as the mail server holds it before, expects a reply: that
-   * takes a write of its own.
-   */
-  async #reaching(leaving: JsonObject[], base: JsonObject, snapshot: Snapshot): Promise<Snapshot> {
-    if (base.isOrigin !== true || !leaving.some(isPassedOver)) return snapshot
-    return this.#prepare(
-      base,
-      reachingAll(base, await this.#actions.withExceptions(base, {}, snapshot), { leaving }),
-      snapshot,
-    )
-  }
-
-  /** A first write, of which nobody is told, so that the one after it reaches all. */
-  async #prepare({ id }: JsonObject, patch: JsonObject, snapshot: Snapshot): Promise<Snapshot> {
-    const written = this.#actions.written(snapshot, { sendSchedulingMessages: false })
-    const { state } = await this.#actions.update(written, String(id), patch, EVENT_WORDS)
-    return { ...snapshot, state: String(state) }
   }
 
   async #changeDate(action: Change & JsonObject, base: JsonObject, snapshot: Snapshot): Promise<EventActionResult> {
@@ -326,7 +305,7 @@ export class EventEditor {
     if (kind === 'save' && Object.keys(fields).length === 0) return { id, unchanged: true }
     await this.#actions.rights(base, memberIds(base), kind === 'delete')
     this.#actions.permitReminders(fields, date)
-    const options = this.#notifying(action, base, desired, kind === 'save' ? fields : undefined)
+    const options = this.#guests.notifying(action, base, desired, kind === 'save' ? fields : undefined)
 
     const series = await this.#actions.onOneClock(base, state)
     // Some servers drop an exception that changes reminders alone; with its start it stays, and does not move.
@@ -340,7 +319,7 @@ export class EventEditor {
     // Of an exception that is new to it, the main peer tells only who has not answered yet.
     const isNews = kind === 'save' && !before && calendars.isMainPeer && options.sendSchedulingMessages === true
     const asItWas = isNews ? withDate(exceptionWith(series, date, { start: date.start }, true)) : {}
-    const known = isNews ? await this.#prepare(base, asItWas, snapshot) : snapshot
+    const known = isNews ? await this.#guests.prepare(base, asItWas, snapshot) : snapshot
     const isDeclined = kind === 'delete' && base.isOrigin === false
     return this.#update(action, { ...base, ...asItWas }, withDate(exception), {
       ...{ snapshot: known, options, reminded },
@@ -393,7 +372,7 @@ export class EventEditor {
       const isDate = action.scope === 'occurrence' && action.kind === 'save'
       if (isTelling && base.isOrigin === true && (isUntold || (isMainPeer && isDate))) {
         const told = isUntold ? withAnswersOf({ ...base, ...reachingAll(base, change) }, saved) : withNewVersion(saved)
-        await this.#keepTold(told, saved, state)
+        await this.#guests.keepTold(told, saved, state)
       }
     }
   }
@@ -412,15 +391,6 @@ export class EventEditor {
       withoutOccurrenceReminders(event, String(date.recurrenceId)),
     ) as [JsonObject, JsonObject]
     return this.#verified(String(saved.id), kept, wanted)
-  }
-
-  /**
-   * Writes what the mail server has told the guests and does not keep itself: the number of the version in which it told of
-   * one date, and what they had answered before it invited them anew.
-   */
-  async #keepTold(told: JsonObject, saved: JsonObject, state: string): Promise<void> {
-    // Somebody may have answered anew by now.
-    if (!same({ ...saved, ...told }, saved)) await this.#prepare(saved, told, { state, list: [saved] }).catch(() => {})
   }
 
   /** The present state, if guests have answered since an event was read, but nothing that a change replaces. */
@@ -442,42 +412,6 @@ export class EventEditor {
   #verified(id: string, saved: JsonObject, expected: JsonObject, otherwise = notPreserved()): EventActionResult {
     if (Object.keys(differences(saved, expected, this.#actions.calendars.isMainPeer)).length === 0) return { id }
     throw otherwise
-  }
-
-  /** Whether the mail server writes to the guests: when that is wanted and allowed, and they see what has `changed`. */
-  #notifying(
-    { notifyParticipants }: Change,
-    base: JsonObject | undefined,
-    desired: JsonObject,
-    changed?: JsonObject,
-  ): JsonObject {
-    const stored = participantsOf(base ?? {})
-    if (stored.length > 0 && typeof notifyParticipants !== 'boolean')
-      throw new Failure(400, 'EVENT_NOTIFICATION_CHOICE', 'Choose whether to notify participants of this change.')
-    const guests = [...stored, ...participantsOf(desired)]
-    const isSeen = !changed || Object.keys(changed).some((name) => !OF_ORGANIZER_ALONE.includes(name))
-    const sendSchedulingMessages = guests.length > 0 && notifyParticipants === true && isSeen
-    if (!sendSchedulingMessages) return { sendSchedulingMessages }
-
-    const { isMainPeer, connection } = this.#actions.calendars
-    if (isMainPeer && new Set(guests.filter((guest) => !isHost(guest)).map(participantAddress)).size > MOST_INVITED)
-      throw new Failure(
-        400,
-        'TOO_MANY_GUESTS',
-        `This server sends invitations to at most ${MOST_INVITED} guests. Invite fewer, or save without notifying them.`,
-      )
-    const { sending, sendRecipientAllowlist: allowed } = connection.server
-    if (sending !== true)
-      throw new Failure(403, 'SENDING_DISABLED', 'Participant notifications are not enabled for this connection.')
-    const organizer = address(base?.organizerCalendarAddress)
-    const recipients = [...guests.map(participantAddress), ...(organizer ? [organizer] : [])]
-    if (allowed && !recipients.every((recipient) => allowed.includes(recipient)))
-      throw new Failure(
-        403,
-        'RECIPIENT_RESTRICTED',
-        'This test connection can notify only its configured disposable recipients.',
-      )
-    return { sendSchedulingMessages }
   }
 }
 
