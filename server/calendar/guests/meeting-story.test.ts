@@ -8,6 +8,7 @@ import { CalendarsJmap } from '../calendars/calendars.ts'
 import { EventEditor } from '../events/event-editor.ts'
 import { listEvents } from '../events/event-range.ts'
 import { CalendarInvitations } from '../mail/calendar-invitations.ts'
+import { completeChangedDates } from '../notices/changed-dates.ts'
 import { CalendarReminders } from '../reminders/calendar-reminders.ts'
 import { zone } from '../testing.ts'
 
@@ -34,7 +35,7 @@ async function calendarOf({ login, password }: { login: string; password: string
   const first = async () => (await dates())[0]!
 
   return {
-    login,
+    ...{ login, connection, accountId, reader },
     calendarId: calendars.defaultId,
     editor,
     dates,
@@ -180,6 +181,24 @@ test('an all-day series stays whole when a guest does not come on one of its day
   expect(await ben.shown()).toEqual(shown)
   await host.change({ kind: 'delete' })
   await ben.remove((await ben.dates())[0]!, 'series')
+  told()
+})
+
+test('the organizer sees everybody who does not come on a date, and not just who said so first', async () => {
+  await host.editor.save(
+    choir({ repeat: { mode: 'weekly', interval: 1, count: 2 }, attendees: [guest(ben), guest(cleo), guest(dora)] }),
+  )
+  await completeChangedDates(host.connection, host.accountId)
+  for (const one of [ben, cleo]) {
+    await one.remove((await one.dates())[1]!, 'occurrence', true)
+    await completeChangedDates(host.connection, host.accountId)
+  }
+  const { participants } = await host.reader.event((await host.dates())[1]!.id)
+  const isAway = ({ status }: { status: string }) => status === 'declined'
+  const away = participants.filter(isAway).map(({ address }) => address.toLowerCase())
+  expect(away.sort()).toEqual([ben.login, cleo.login])
+  await host.change({ kind: 'delete' })
+  for (const one of [ben, cleo, dora]) await one.remove((await one.dates())[0]!, 'series')
   told()
 })
 

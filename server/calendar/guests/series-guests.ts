@@ -35,6 +35,16 @@ export function answeredGuests({ participants }: JsonObject, exception: Override
   return { ...participants, ...Object.fromEntries(answers) }
 }
 
+/** An exception with a place for everybody. Those who have not answered it alone have no answer there but that to all. */
+export function withPlaces(exception: OverridePatch, series: JsonObject): OverridePatch {
+  const named = byAddress(placesOf(exception))
+  const others = placesOf(series)
+    .filter(([, guest]) => !named.has(participantAddress(guest)))
+    .map(([id, { participationStatus: _, ...guest }]) => [id, guest])
+  if (others.length === 0) return exception
+  return { ...exception, participants: { ...(exception.participants as JsonObject), ...Object.fromEntries(others) } }
+}
+
 /** A series can have thousands of guests, and as many dates that are looked at. */
 const invitations = new WeakMap<JsonObject, Map<string, Place>>()
 

@@ -1,17 +1,19 @@
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
-import type { JsonObject } from '../../../shared/lib/json.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { foundObjects, isIdList } from '../../jmap/answers.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { perSignIn } from '../../jmap/sign-in-memory.ts'
 import { CalendarActions, EVENT_WORDS } from '../calendars/calendar-actions.ts'
+import { withPlaces } from '../guests/series-guests.ts'
 import { isLocalTime, isZone, stamp } from '../local-time.ts'
+import { isComplete } from '../recurrence/series-dates.ts'
 import { chosenAlerts, isShownAlert } from '../reminders/calendar-alerts.ts'
 
 /** In days. */
 const AHEAD = 30
 /** Writing a series takes a look at each year with a changed date, and strangers could name thousands. */
 const MOST_YEARS = 20
-const PROPERTIES = ['id', 'isOrigin', 'timeZone', 'alerts', 'sequence', 'recurrenceOverrides']
+const PROPERTIES = ['id', 'isOrigin', 'timeZone', 'alerts', 'sequence', 'participants', 'recurrenceOverrides']
 
 interface Memory {
   /** By account, the state up to which all meetings were looked at. */
@@ -23,10 +25,11 @@ interface Memory {
 const memoryOf = perSignIn((): Memory => ({ states: new Map(), reminded: new Set() }))
 
 /**
- * The main peer puts a date that its organizer has changed into the calendars of the guests without a reminder. Gives such
- * dates to come the reminders that the user has for the whole series.
+ * Completes what the main peer keeps of dates that others have changed. What an organizer changes comes into the calendars
+ * of the guests without a reminder: dates to come get those that the user has for the whole series. In the organizer's, a
+ * date that a guest has answered alone holds nobody else, and whoever answers next would be passed over.
  */
-export async function remindOfChangedDates(connection: JmapConnection, accountId: string): Promise<void> {
+export async function completeChangedDates(connection: JmapConnection, accountId: string): Promise<void> {
   const actions = new CalendarActions(connection, accountId, { looking: true })
   const { call, isMainPeer } = actions.calendars
   if (!isMainPeer || !actions.isWritable || !actions.ownReminders) return
@@ -37,9 +40,11 @@ export async function remindOfChangedDates(connection: JmapConnection, accountId
   const failures: unknown[] = []
   for (const series of foundObjects(read, 'The events could not load.')) {
     const dates = datesWithout(series).filter((date) => !reminded.has(keyOf(series, date)))
-    if (dates.length === 0) continue
+    const isAnswered = datesAnsweredAlone(series).length > 0
+    if (dates.length === 0 && !isAnswered) continue
     try {
-      await remind(actions, String(series.id), dates)
+      if (isAnswered) await inviteToDates(actions, String(series.id))
+      else await remind(actions, String(series.id), dates)
       for (const date of dates) reminded.add(keyOf(series, date))
     } catch (error) {
       // One meeting that cannot be written keeps no other from its reminders.
@@ -77,14 +82,38 @@ async function remind(actions: CalendarActions, id: string, dates: string[]): Pr
   await actions.update(written, id, { recurrenceOverrides }, EVENT_WORDS)
 }
 
+async function inviteToDates(actions: CalendarActions, id: string): Promise<void> {
+  const snapshot = await actions.snapshot(id)
+  const [series] = snapshot.list
+  if (!series) return
+  const known = overridesOf(await actions.onOneClock(series, snapshot.state))
+  const invited = datesAnsweredAlone(series).map((date) => [date, withPlaces(known[date]!, series)])
+  const recurrenceOverrides = { ...known, ...Object.fromEntries(invited) }
+  const written = actions.written(snapshot, { sendSchedulingMessages: false })
+  await actions.update(written, id, { recurrenceOverrides }, EVENT_WORDS)
+}
+
+/** The dates of the user's own meeting for which some have answered, and where others have no place. */
+function datesAnsweredAlone(series: JsonObject): string[] {
+  if (series.isOrigin !== true || takesTooLong(series)) return []
+  return Object.entries(overridesOf(series)).flatMap(([date, patch]) => {
+    const isAnswer = object(patch.participants) && !isComplete(patch)
+    return isAnswer && withPlaces(patch, series) !== patch ? [date] : []
+  })
+}
+
+function takesTooLong(series: JsonObject): boolean {
+  const changed = Object.entries(overridesOf(series)).filter(([, { excluded }]) => excluded !== true)
+  return new Set(changed.map(([date, { start }]) => String(start ?? date).slice(0, 4))).size > MOST_YEARS
+}
+
 /**
  * The dates to come of somebody else's meeting that lack the reminders of its series. A date that the organizer has changed
  * counts more versions; one that the user has changed is left as it is.
  */
 function datesWithout(series: JsonObject): string[] {
-  if (series.isOrigin !== false || Object.keys(alertsOf(series)).length === 0) return []
+  if (series.isOrigin !== false || Object.keys(alertsOf(series)).length === 0 || takesTooLong(series)) return []
   const overrides = Object.entries(overridesOf(series)).filter(([, { excluded }]) => excluded !== true)
-  if (new Set(overrides.map(([date, { start }]) => String(start ?? date).slice(0, 4))).size > MOST_YEARS) return []
   const version = ({ sequence }: JsonObject) => Number(sequence ?? 0)
   const now = Temporal.Now.zonedDateTimeISO(isZone(series.timeZone) ? series.timeZone : 'UTC')
   // Local times compare as texts.

@@ -11,7 +11,7 @@ import { families, zone } from '../testing.ts'
 import { CalendarAlertActions } from './alert-actions.ts'
 import { alertInstant } from './alert-instant.ts'
 import { calendarNotice, calendarStreamUrl, streamCalendarNotices } from './calendar-notices.ts'
-import { remindOfChangedDates } from './changed-dates.ts'
+import { completeChangedDates } from './changed-dates.ts'
 import { CalendarNoticeDetail } from './notice-detail.ts'
 
 const servers = await families()
@@ -386,7 +386,7 @@ describe('the main peer: dates that an organizer has moved', () => {
       [second]: { ...moved, alerts: NO_REMINDER },
       [third]: { ...moved, sequence: 1 },
     })
-    await remindOfChangedDates(connection, accountId)
+    await completeChangedDates(connection, accountId)
     const [given, none, own] = remindersOfDates(id)
     expect([given, own]).toEqual([alerts('-PT5M'), undefined])
     expect(reminderSummary({ alerts: none })).toMatchObject({ mode: 'none' })
@@ -395,9 +395,9 @@ describe('the main peer: dates that an organizer has moved', () => {
   test('a meeting that cannot be written keeps no other from its reminders', async () => {
     const ids = [1, 2].map(() => invited({ [first]: moved }))
     mail.faults.add({ at: 'CalendarEvent/set', effect: 'drop' })
-    await expect(remindOfChangedDates(connection, accountId)).rejects.toThrow()
+    await expect(completeChangedDates(connection, accountId)).rejects.toThrow()
     expect(ids.flatMap(remindersOfDates).filter(Boolean)).toEqual([alerts('-PT5M')])
-    await remindOfChangedDates(connection, accountId)
+    await completeChangedDates(connection, accountId)
     expect(ids.flatMap(remindersOfDates)).toEqual([alerts('-PT5M'), alerts('-PT5M')])
   })
 
@@ -405,7 +405,7 @@ describe('the main peer: dates that an organizer has moved', () => {
     const dates = Array.from({ length: 100 }, (_, years) => `${Number(first.slice(0, 4)) + years}${first.slice(4)}`)
     invited(Object.fromEntries(dates.map((start) => [start, { ...moved, start }])))
     const before = mail.seen.length
-    await remindOfChangedDates(connection, accountId)
+    await completeChangedDates(connection, accountId)
     expect(mail.seen.length - before).toBeLessThan(10)
   })
 })

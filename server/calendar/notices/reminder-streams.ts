@@ -10,7 +10,7 @@ import { underWay } from '../../jmap/joint-reads.ts'
 import { Failure } from '../../lib/failure.ts'
 import type { SignInSession } from '../../session-types.ts'
 import { calendarStreamUrl, type Listener, streamCalendarNotices } from './calendar-notices.ts'
-import { remindOfChangedDates } from './changed-dates.ts'
+import { completeChangedDates } from './changed-dates.ts'
 import type { OpenStreams } from './open-streams.ts'
 
 /** A page that wants to hear more opens another stream. */
@@ -26,9 +26,9 @@ export const streamOrigin: Guard = ({ request: { headers }, app }) => {
     throw new Failure(403, 'INVALID_ORIGIN', 'Open reminders from Tavro.')
 }
 
-/** Whoever listens is also to hear of the dates that others have moved since the last time. */
+/** Whoever listens is also to hear of the dates that others have moved since the last time, and of who comes to them. */
 function listen(connection: JmapConnection, listener: Listener): Promise<void> {
-  for (const accountId of listener.accounts) underWay(remindOfChangedDates(connection, accountId))
+  for (const accountId of listener.accounts) underWay(completeChangedDates(connection, accountId))
   return streamCalendarNotices(connection, listener)
 }
 

@@ -99,7 +99,7 @@ export class CalendarReminders {
     const { snapshot, base, shown, isDate } = await this.#resolve(selectionId, action)
     if (base.id !== id) throw changed()
     if (isDate && (base.useDefaultAlerts || useDefaultAlerts)) throw seriesDefaults()
-    // Without a word the date of somebody else's meeting would get those of its series (`remindOfChangedDates`).
+    // Without a word the date of somebody else's meeting would get those of its series (`completeChangedDates`).
     const isLeftOut = isMainPeer && isDate && own.alerts === null && base.isOrigin === false
     const chosen = isLeftOut ? { alerts: NO_REMINDER } : own
     const fields: JsonObject = isMainPeer || isDate ? chosen : { ...own, useDefaultAlerts }
