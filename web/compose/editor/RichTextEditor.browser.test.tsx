@@ -202,6 +202,11 @@ test.each([
     '<p><span style="color: #ff0000">a</span><span style="background-color: #ffff00">b</span></p>',
   ],
   [
+    'a program for code',
+    '<div style="white-space: pre;"><div><span>if (a)</span></div><div><span>    </span><span>b()</span></div></div>',
+    '<p>if (a)</p><p>&nbsp;&nbsp;&nbsp; b()</p>',
+  ],
+  [
     'a list in Word',
     `<p class=MsoNormal>Bring:<o:p></o:p></p>${[
       ['level1', '·', 'boots'],

@@ -26,8 +26,8 @@ export function pastedText(text: string, $context: ResolvedPos): Slice {
 }
 
 /**
- * Some pages show the line ends and spaces of a text as they are, and browsers copy it without saying so. What was copied
- * as plain text beside it tells.
+ * Some pages show the line ends and spaces of a text as they are. Programs for code say so where they copy it, browsers
+ * don't always: then what was copied as plain text beside it tells.
  */
 export function keepLines(fragment: DocumentFragment, plain: string): void {
   const walker = fragment.ownerDocument.createTreeWalker(fragment, NodeFilter.SHOW_TEXT)
@@ -35,8 +35,9 @@ export function keepLines(fragment: DocumentFragment, plain: string): void {
   while (walker.nextNode()) texts.push(walker.currentNode as Text)
   const sample = texts.find(({ data }) => data.trim().includes('\n'))?.data ?? fragment.textContent
   const lines = plainly(sample).trim()
-  if (!lines.includes('\n') || !plainly(plain).includes(lines)) return
-  for (const text of texts) if (!text.parentElement?.closest('pre') && !isIndent(text)) breakLines(text)
+  const isAsShown = lines.includes('\n') && plainly(plain).includes(lines)
+  for (const text of texts)
+    if (!text.parentElement?.closest('pre') && (saysItsSpaces(text) || (isAsShown && !isIndent(text)))) breakLines(text)
 }
 
 /** Programs write an empty line in many ways; here it is an empty paragraph. */
@@ -57,6 +58,11 @@ export function makeEmptyLines(fragment: DocumentFragment): void {
 /** The plain text of a quotation is indented. */
 function plainly(text: string): string {
   return text.replaceAll('\r', '').replaceAll('\u00a0', ' ').replace(/\n +/g, '\n')
+}
+
+function saysItsSpaces(text: Text): boolean {
+  const holder = text.parentElement?.closest<HTMLElement>('[style*="white-space"]')
+  return holder?.style.whiteSpace.startsWith('pre') === true && !/^\s*\n\s*$/.test(text.data)
 }
 
 /** What stands between blocks only makes a source easier to read. */
