@@ -10,7 +10,7 @@ export type UsedNames = Map<string, number>
 /** A name that any system can unpack, beside those that the folder has already. */
 export function archiveName(name: string, used: UsedNames): string {
   const safe = readOneWay(name.toWellFormed().normalize()).replace(UNSAFE, '_')
-  const free = noDevice(shortName(safe).replace(/[. ]+$/, '') || 'Unnamed')
+  const free = noDevice(shortName(safe).replace(/(?<![. ])[. ]+$/, '') || 'Unnamed')
   const dot = free.lastIndexOf('.')
   const [stem, ending] = dot > 0 ? [free.slice(0, dot), free.slice(dot)] : [free, '']
   let number = used.get(free.toLowerCase()) ?? 1

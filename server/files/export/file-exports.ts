@@ -10,6 +10,7 @@ import { BLOB } from '../../jmap/capabilities.ts'
 import { batches } from '../../jmap/ids.ts'
 import { mostObjects } from '../../jmap/limits.ts'
 import { Failure } from '../../lib/failure.ts'
+import { othersTurn } from '../../lib/others-turn.ts'
 import { allNodes } from '../all-nodes.ts'
 import { chosenFiles } from '../browsing/chosen-files.ts'
 import { type FileNode, fileRevision } from '../file-node.ts'
@@ -100,13 +101,14 @@ export class FileExports {
     const tree = above.with(this.#files.treeOf(found))
     const inside = Map.groupBy(found, ({ parentId }) => parentId)
     const before = list.content.files.length
-    const visit = (node: FileNode, place: ArchivePlace) => {
+    const visit = async (node: FileNode, place: ArchivePlace) => {
+      await othersTurn()
       const path = list.add(node, tree, place)
       const contents = (inside.get(node.id) ?? []).sort((a, b) => (String(a.name) < String(b.name) ? -1 : 1))
       const names: UsedNames = new Map()
-      for (const inner of contents) visit(inner, { path, depth: place.depth + 1, used: names })
+      for (const inner of contents) await visit(inner, { path, depth: place.depth + 1, used: names })
     }
-    visit(root, { path: '', depth: 0, used })
+    await visit(root, { path: '', depth: 0, used })
     // Something was moved while the list was read.
     if (list.content.files.length - before !== found.length + 1) throw exportChanged()
   }
