@@ -4,6 +4,7 @@ import { foundObjects, isIdList } from '../../jmap/answers.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { perSignIn } from '../../jmap/sign-in-memory.ts'
 import { CalendarActions, EVENT_WORDS } from '../calendars/calendar-actions.ts'
+import { participantsOf } from '../calendars/calendar-records.ts'
 import { withPlaces } from '../guests/series-guests.ts'
 import { isLocalTime, isZone, stamp } from '../local-time.ts'
 import { isComplete } from '../recurrence/series-dates.ts'
@@ -13,6 +14,7 @@ import { chosenAlerts, isShownAlert } from '../reminders/calendar-alerts.ts'
 const AHEAD = 30
 /** Writing a series takes a look at each year with a changed date, and strangers could name thousands. */
 const MOST_YEARS = 20
+const MOST_PLACES = 1000
 const PROPERTIES = ['id', 'isOrigin', 'timeZone', 'alerts', 'sequence', 'participants', 'recurrenceOverrides']
 
 interface Memory {
@@ -93,13 +95,23 @@ async function inviteToDates(actions: CalendarActions, id: string): Promise<void
   await actions.update(written, id, { recurrenceOverrides }, EVENT_WORDS)
 }
 
-/** The dates of the user's own meeting for which some have answered, and where others have no place. */
+/**
+ * The dates to come of the user's own meeting for which some have answered, and where others have no place. With many
+ * guests these are the next ones, as the mail server keeps no more than half a megabyte of a meeting.
+ */
 function datesAnsweredAlone(series: JsonObject): string[] {
   if (series.isOrigin !== true || takesTooLong(series)) return []
-  return Object.entries(overridesOf(series)).flatMap(([date, patch]) => {
+  const now = stamp(nowAt(series))
+  const toCome = Object.entries(overridesOf(series)).filter(([date]) => date > now)
+  const next = toCome.sort(([a], [b]) => (a < b ? -1 : 1)).slice(0, MOST_PLACES / participantsOf(series).length)
+  return next.flatMap(([date, patch]) => {
     const isAnswer = object(patch.participants) && !isComplete(patch)
     return isAnswer && withPlaces(patch, series) !== patch ? [date] : []
   })
+}
+
+function nowAt({ timeZone }: JsonObject): Temporal.ZonedDateTime {
+  return Temporal.Now.zonedDateTimeISO(isZone(timeZone) ? timeZone : 'UTC')
 }
 
 function takesTooLong(series: JsonObject): boolean {
@@ -115,7 +127,7 @@ function datesWithout(series: JsonObject): string[] {
   if (series.isOrigin !== false || Object.keys(alertsOf(series)).length === 0 || takesTooLong(series)) return []
   const overrides = Object.entries(overridesOf(series)).filter(([, { excluded }]) => excluded !== true)
   const version = ({ sequence }: JsonObject) => Number(sequence ?? 0)
-  const now = Temporal.Now.zonedDateTimeISO(isZone(series.timeZone) ? series.timeZone : 'UTC')
+  const now = nowAt(series)
   // Local times compare as texts.
   const [from, to] = [stamp(now), stamp(now.add({ days: AHEAD }))]
   const isToCome = (start: unknown) => isLocalTime(start) && start > from && start < to
