@@ -113,6 +113,13 @@ test('a formatted message with a picture and a large file is saved, found again 
   expect(await folder(server, MIRA, 'Drafts')).toHaveLength(0)
 })
 
+test('a file that is attached under a long text is seen there', async ({ page, composer }) => {
+  await write(page, composer, { body: 'Line\n'.repeat(80) })
+  const file = { name: 'Plan.txt', mimeType: 'text/plain', buffer: Buffer.from('At nine') }
+  await composer.getByLabel('Choose attachments').setInputFiles(file)
+  await expect(composer.getByRole('button', { name: 'Remove Plan.txt' })).toBeInViewport()
+})
+
 test('the keyboard alone leads from the subject to the text, and its caret never hides under the tools', async ({
   page,
   composer,

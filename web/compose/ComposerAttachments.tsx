@@ -1,5 +1,6 @@
 import { ATTACHMENT_LIMIT } from '../../shared/lib/attachment-limit.ts'
 import { formatFileSize, wholeKilobytes } from '../lib/format-bytes.ts'
+import type { UploadProgress } from '../lib/upload-in-turn.ts'
 import { FileButton } from '../ui/FileButton.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
@@ -107,34 +108,35 @@ function AttachmentRow({ attachment }: { attachment: ComposerAttachment }) {
   )
 }
 
+/** Under a long text nobody would see that a file is on its way, or why it is not. */
+function intoView(element: HTMLElement | null): void {
+  element?.scrollIntoView({ block: 'nearest' })
+}
+
 function FileWorkLine() {
   const work = useComposerState((state) => state.files.work)
   if (!work) return null
   const { status, progress, cancel } = work
-  if (!progress) {
-    return (
-      <ProgressLine status={status}>
+  return (
+    <div ref={progress && intoView}>
+      <ProgressLine status={status} {...(progress && uploadProgress(status, progress))}>
         <button type="button" className="quiet" onClick={cancel}>
-          Cancel image insertion
+          {progress ? 'Cancel upload' : 'Cancel image insertion'}
         </button>
       </ProgressLine>
-    )
-  }
+    </div>
+  )
+}
+
+function uploadProgress(status: string, progress: UploadProgress) {
   const { index, count } = progress
   const [done, total] = [formatFileSize(progress.done), formatFileSize(progress.total)]
-  return (
-    <ProgressLine
-      status={status}
-      progress={progress}
-      label="Attachment upload progress"
-      valueText={`${done} of ${total} transferred. ${status}`}
-      detail={`File ${index} of ${count} · ${done} / ${total}`}
-    >
-      <button type="button" className="quiet" onClick={cancel}>
-        Cancel upload
-      </button>
-    </ProgressLine>
-  )
+  return {
+    progress,
+    label: 'Attachment upload progress',
+    valueText: `${done} of ${total} transferred. ${status}`,
+    detail: `File ${index} of ${count} · ${done} / ${total}`,
+  }
 }
 
 function FileTrouble() {
@@ -145,7 +147,7 @@ function FileTrouble() {
   const saving = useComposerState(() => isSaveOpen(composer))
   if (!error && (!names.length || work || busy)) return null
   return (
-    <div role="alert" className="alert">
+    <div role="alert" className="alert" ref={intoView}>
       <p>{error}</p>
       {names.length > 0 && (
         <div className="composer-choices">
