@@ -66,10 +66,15 @@ interface ImportEntryProps {
   onSelect(selected: boolean): void
 }
 
+/** The entry at which an import has stopped, though the list was scrolled meanwhile. */
+function showStopped(entry: HTMLLIElement | null): void {
+  entry?.scrollIntoView({ block: 'nearest' })
+}
+
 function ImportEntry({ row, zone, disabled, onSelect }: ImportEntryProps) {
   const { record, status, existing, error } = row
   return (
-    <li className={status === 'ready' ? undefined : status}>
+    <li className={status === 'ready' ? undefined : status} ref={status === 'open' ? showStopped : undefined}>
       <label>
         <input
           type="checkbox"
