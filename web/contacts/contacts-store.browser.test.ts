@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { ContactSummary } from '../../shared/contacts/contacts.ts'
 import type { ContactsSource } from '../api/contacts-source.ts'
 import { ApiError } from '../api/request.ts'
+import { pageSurroundings } from '../lib/surroundings.ts'
 import { testWorkspace } from '../workspace/test-workspace.ts'
 import { Contacts } from './contacts-store.ts'
 import { newContact } from './editor/contact-form.ts'
@@ -20,15 +21,15 @@ const ann: ContactSummary = {
   addressBookIds: [],
 }
 
-function testContacts(card: ContactsSource['card']) {
+function testContacts(card: ContactsSource['card'], books: ContactsSource['books'] = async () => []) {
   const members: Partial<ContactsSource> = {
     accounts: ['own', 'shared'].map((id) => ({ id, name: id, readOnly: false, mayCreateAddressBook: true })),
     primaryAccountId: 'own',
     card,
-    books: async () => [],
+    books,
     list: async () => ({ items: [ann], total: 1, nextPosition: null, state: 's', queryState: 'q' }),
   }
-  const workspace = testWorkspace({ contacts: members as ContactsSource })
+  const workspace = testWorkspace({ contacts: members as ContactsSource }, undefined, pageSurroundings)
   const contacts = new Contacts(workspace)
   contacts.start()
   workspace.navigation.show('contacts')
@@ -57,6 +58,14 @@ test('an open contact that was deleted closes without a complaint', async () => 
   contacts.open(ann)
   contacts.refresh()
   await vi.waitFor(() => expect(contacts.state).toMatchObject({ open: null, opening: null, openingError: '' }))
+})
+
+test('address books that could not load are there as soon as the mail server answers again', async () => {
+  const books = vi.fn(async () => []).mockRejectedValueOnce(new ApiError(429, 'RATE_LIMITED', 'Busy.'))
+  const contacts = testContacts(async () => ann, books)
+  await vi.waitFor(() => expect(contacts.state.booksError).toBe('Busy.'))
+  window.dispatchEvent(new Event('online'))
+  await vi.waitFor(() => expect(contacts.state).toMatchObject({ booksError: '', booksLoaded: true }))
 })
 
 test('one new contact after the other goes to the address book that is shown', () => {

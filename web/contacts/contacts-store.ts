@@ -281,6 +281,7 @@ export class Contacts extends Store<ContactsState> {
 
   /** Other devices and colleagues change contacts, too. */
   async #keepUp(): Promise<void> {
+    if (this.state.booksError) this.set({ revision: this.state.revision + 1 })
     // Rows say only a part of what can change.
     const before = this.list.state.answer?.state
     await this.list.keepUp()
