@@ -7,6 +7,7 @@ import { zoneId } from '../local-time.ts'
 import { listedRule } from '../recurrence/listed-end.ts'
 import { dateOfSeries } from '../recurrence/series-dates.ts'
 import { normalizeAlerts } from '../reminders/calendar-alerts.ts'
+import { hasTooMuchInDates } from '../transfer/calendar-tree.ts'
 
 /** Says exactly which event or task somebody was shown: a later write quotes it, and a changed object has another. */
 export function eventFingerprint(event: unknown): string {
@@ -111,6 +112,8 @@ const VERSION = ['recurrenceOverrides', 'updated', 'sequence']
 
 /** What the dates say that really differ from their series; an exception that restates the series is none. */
 function exceptions(event: JsonObject, standsAlone: boolean): JsonObject | null {
+  // A stranger can invite a thousand people to a thousand dates. These count as they are written.
+  if (hasTooMuchInDates(event)) return overridesOf(event)
   const left = Object.entries(event).filter(([name]) => ![...NOT_OF_DATES, ...VERSION].includes(name))
   const series = Object.fromEntries(left)
   const found = Object.entries(overridesOf(event)).flatMap(([date, patch]) => {

@@ -32,6 +32,8 @@ export async function repairedDates(listed: ListedDates): Promise<JsonObject[]> 
   const known = new Map<JsonObject, MovedDates>()
   const shown = new Set<string>()
   for (const row of listed.rows) {
+    // Others wrote these series: none may keep the next request waiting, however many dates there are.
+    await othersTurn()
     const source = listed.sources.get(String(row.baseEventId))
     if (!source || row.baseEventId === row.id) {
       const { utcStart: _, ...told } = row
@@ -40,7 +42,6 @@ export async function repairedDates(listed: ListedDates): Promise<JsonObject[]> 
     }
     if (listed.standsAlone && !known.has(source)) {
       known.set(source, movedDates(source, listed.rows))
-      // Others wrote these series: none may keep the next request waiting, however many there are.
       await othersTurn()
     }
     const moved = known.get(source)

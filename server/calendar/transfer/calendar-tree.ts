@@ -48,7 +48,9 @@ export function hasTooMuchInDates({ recurrenceOverrides, ...series }: JsonObject
   return changed.length * valuesIn(series) > MOST_OF_DATES
 }
 
+/** A long text weighs as much as some values. */
 function valuesIn(value: unknown): number {
+  if (typeof value === 'string') return 1 + value.length / 64
   if (typeof value !== 'object' || value === null) return 1
   return Object.values(value).reduce((sum: number, member) => sum + valuesIn(member), 1)
 }
