@@ -15,7 +15,6 @@ import { isLocalTime, localTime, placed } from '../local-time.ts'
 import { isTooFrequent, TOO_FREQUENT } from '../recurrence/frequent-dates.ts'
 import { listedRule } from '../recurrence/listed-end.ts'
 import { asSingle, dateOnOwnClock } from '../recurrence/single-dates.ts'
-import { hasTooMuchInDates } from '../transfer/calendar-tree.ts'
 import { holdsBlob } from '../transfer/embedded-files.ts'
 import { calendarAddress, organizerOf } from './calendar-address.ts'
 import { isSelection, isWholeEvent, selectedEntry } from './mailed-entries.ts'
@@ -108,12 +107,6 @@ async function withoutOwnGuests(actions: CalendarActions, entry: JsonObject): Pr
 function newEvent(entry: JsonObject, calendarId: string, isMainPeer: boolean): JsonObject {
   checkTimes(entry)
   if (isTooFrequent(entry)) throw new Failure(422, 'CALENDAR_ADD_FREQUENCY', TOO_FREQUENT)
-  if (hasTooMuchInDates(entry))
-    throw new Failure(
-      422,
-      'CALENDAR_ADD_SIZE',
-      'This event has too many guests and changed dates to be followed here. Download the original calendar file.',
-    )
   const { recurrenceRule: rule } = entry
   if (object(rule) && String(rule.rscale ?? 'gregorian').toLowerCase() !== 'gregorian')
     throw new Failure(

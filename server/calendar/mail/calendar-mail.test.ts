@@ -187,12 +187,6 @@ describe.each(servers)('$name', (family) => {
     ['what repeats by two rules', 'REQUEST', [weekly, 'RRULE:FREQ=DAILY;COUNT=2'], 'CALENDAR_ADD_UNAVAILABLE'],
     ['one day', 'REQUEST', ['RECURRENCE-ID;VALUE=DATE:20320503'], 'CALENDAR_ADD_UNAVAILABLE'],
     ['a date that is none', 'PUBLISH', ['RDATE;VALUE=TIME:083000'], 'CALENDAR_ADD_TIME'],
-    [
-      'a long text for a thousand dates',
-      'REQUEST',
-      [`DESCRIPTION:${'x'.repeat(100_000)}`, `RDATE:${daysInUtc(1000)}`],
-      'CALENDAR_ADD_SIZE',
-    ],
     ['the year 9999', 'REQUEST', ['DTSTART:99990101T100000Z'], 'CALENDAR_ADD_TIME'],
   ])('%s cannot be added', async (_, method, lines, code) => {
     const message = receive(method, vevent(crypto.randomUUID(), lines))
@@ -260,6 +254,11 @@ describe.each(servers)('$name', (family) => {
     ['without an event', [['BEGIN:VFREEBUSY', 'UID:1', 'END:VFREEBUSY']], 'CALENDAR_PARSE_FAILED'],
     ['six at once', Array.from({ length: 6 }, () => vevent('six')), 'CALENDAR_FILE_TOO_MANY'],
     ['thousands of single dates', [vevent('dates', [`EXDATE:${daysInUtc(5001)}`])], 'CALENDAR_FILE_TOO_MANY'],
+    [
+      'a long text for a thousand dates',
+      [vevent('text', [`DESCRIPTION:${'x'.repeat(100_000)}`, `RDATE:${daysInUtc(1000)}`])],
+      'CALENDAR_FILE_TOO_MANY',
+    ],
     ['none', [], 'CALENDAR_FILE_GONE'],
   ])('calendar files that cannot be shown: %s', async (_, files, code) => {
     await expect(preview(receive('REQUEST', ...files))).rejects.toMatchObject({ code })

@@ -17,6 +17,7 @@ import { isCalendarId } from '../calendars/calendars.ts'
 import { hasDoubtfulTimes, hasSeveralRules, withFileTimes } from '../conversion/file-times.ts'
 import { readCalendar } from '../conversion/read-calendar.ts'
 import { eventFingerprint } from '../events/event-changes.ts'
+import { hasTooMuchInDates } from '../transfer/calendar-tree.ts'
 import { rangeOf } from './mailed-dates.ts'
 
 const MOST_FILES = 5
@@ -126,11 +127,12 @@ async function entriesOf(mail: ReadOnlyJmap, entries: unknown, text: string, gon
   if (!Array.isArray(entries) || entries.length === 0) throw unreadable()
   if (!entries.every(object)) return entries
   await othersTurn()
-  if (entries.reduce((sum, entry) => sum + Object.keys(overridesOf(entry)).length, 0) > MOST_DATES)
+  const dates = entries.reduce((sum, entry) => sum + Object.keys(overridesOf(entry)).length, 0)
+  if (dates > MOST_DATES || entries.some(hasTooMuchInDates))
     throw new Failure(
       413,
       'CALENDAR_FILE_TOO_MANY',
-      'This file contains more than 5,000 single dates. Download it to review the complete calendar.',
+      'This file contains too many single dates to be shown. Download it to review the complete calendar.',
     )
   // Mail servers read the first calendar of a file, and give an entry no identity that has none.
   const isWhole = calendarsIn(text) <= 1 && entries.every(({ uid }) => isCalendarId(uid))
