@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import PdfPreview from './PdfPreview.tsx'
 
@@ -90,6 +90,24 @@ test('a form is shown with what was filled in and with its signature', async () 
   await expect.poll(drawnAt).toEqual(['255,0,0,255', '0,0,255,255', '0,255,0,255'])
   const text = () => container.querySelector('.pdf-text .file-text')?.textContent
   await expect.poll(text).toBe('Approved\nMira\nOslo')
+})
+
+test.each(['Chromium', 'Safari'])('a soft shadow is no black box in %s', async (name) => {
+  const known = Object.getOwnPropertyDescriptor(CanvasRenderingContext2D.prototype, 'filter')!
+  // Safari has no filters for canvases.
+  if (name === 'Safari') Reflect.deleteProperty(CanvasRenderingContext2D.prototype, 'filter')
+  onTestFinished(() => void Object.defineProperty(CanvasRenderingContext2D.prototype, 'filter', known))
+  const shadow = page(
+    '/Contents 4 0 R /Resources << /ExtGState << /S << /SMask << /S /Luminosity /G 5 0 R >> >> >> >>',
+    stream('', '/S gs 0 0 100 100 re f'),
+    stream(
+      '/Type /XObject /Subtype /Form /BBox [0 0 100 100] /Group << /S /Transparency /CS /DeviceGray >>',
+      '0.4 g 0 0 50 100 re f',
+    ),
+  )
+  const { container } = await render(<PdfPreview name="a.pdf" blob={shadow} />)
+  const drawn = () => [colorAt(container, 0.25, 0.5), colorAt(container, 0.75, 0.5)]
+  await expect.poll(drawn).toEqual(['153,153,153,255', '255,255,255,255'])
 })
 
 test('an image that is too large is said to be left out', async () => {

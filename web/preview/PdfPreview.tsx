@@ -15,6 +15,7 @@ import { IconButton } from '../ui/IconButton.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
 import { FileText } from './FileText.tsx'
 import workerAddress from './pdf.worker.ts?worker&url'
+import { maskFactories } from './pdf-masks.ts'
 import './pdf-preview.css'
 import './preview-tools.css'
 
@@ -142,6 +143,7 @@ async function openPdf(
     enableXfa: false,
     maxImageSize: MOST_IMAGE_PIXELS,
     canvasMaxAreaInBytes: CANVAS_BYTES,
+    ...maskFactories(),
   })
   const end = () => {
     loading.destroy().catch(() => {})
