@@ -84,7 +84,10 @@ const good = feed(event('a'))
 const pages: Record<string, RequestListener> = {
   '/good': ({ headers }, response) => {
     if (headers['if-none-match'] === '"1"') response.writeHead(304).end()
-    else response.writeHead(200, { etag: '"1"', 'content-type': 'text/calendar; charset="UTF-8"' }).end(`\uFEFF${good}`)
+    else
+      response
+        .writeHead(200, { etag: '"1"', 'content-type': 'text/calendar; charset="UTF-8"' })
+        .end(`\uFEFF${good.replace(':', ':\0')}`)
   },
   '/moved': (_, response) => response.writeHead(302, { location: '/good' }).end(),
   '/loop': (_, response) => response.writeHead(302, { location: '/loop' }).end(),
@@ -115,7 +118,7 @@ afterAll(() => {
   host.close()
 })
 
-test('a feed is downloaded, also behind a redirect, and only once while it stays the same', async () => {
+test('a feed is downloaded without control characters, also behind a redirect, and only once while it stays the same', async () => {
   const { ways, connected } = outsideWays(host)
   const first = await fetchCalendarFeed('webcal://cal.example/moved', ways)
   expect(first).toEqual({ url: 'https://cal.example/good', text: good, etag: '"1"', modified: null })

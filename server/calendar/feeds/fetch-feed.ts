@@ -9,6 +9,8 @@ import { calendarFeedUrl, FEED_BYTES } from './feed-address.ts'
 const DEADLINE = 15_000
 const MOST_REQUESTS = 5
 const LONGEST_VALIDATOR = 1024
+/** They mean nothing in a calendar (RFC 5545, 3.1), and a file full of them would take long to store. */
+const CONTROLS = /[^\P{Cc}\t\r\n]+/gu
 
 /** What the host said of an earlier download, to ask whether it still holds. */
 interface EarlierDownload {
@@ -87,7 +89,7 @@ async function download(url: string, answer: IncomingMessage, isConditional: boo
   try {
     if (answer.statusCode === 304 && isConditional) return { url, notModified: true }
     checkHead(answer)
-    const text = decoded(await bodyOf(answer))
+    const text = decoded(await bodyOf(answer)).replace(CONTROLS, '')
     if (!/^\s*BEGIN:VCALENDAR[^\S\r\n]*\r?\n/.test(text) || !text.trimEnd().endsWith('\nEND:VCALENDAR'))
       throw refused('FEED_FORMAT', 'This address did not return an iCalendar file.')
     const { etag, 'last-modified': modified } = answer.headers
