@@ -80,6 +80,25 @@ test('while a large file is read for a copy, and the copy to prove it, others re
   expect(server.account(ANN.login).files.contentOf(at('Shared/copy.odt'))?.toString()).toBe('plan')
 })
 
+test('a copy that somebody changes at once is made all the same', async () => {
+  let reads = 0
+  const fetcher: Fetcher = async (url, init) => {
+    if (String(url).includes('/download/') && ++reads === 2) {
+      const { files } = server.account(ANN.login)
+      files.change(at('Shared/copy.odt'), { blobId: files.find('Private/Deep/diary.odt')!.blobId })
+      return new Response(null, { status: 404 })
+    }
+    return fetch(url, init)
+  }
+  const { connection, account } = await as(BOB)
+  const files = new FilesJmap(changedConnection(connection, { fetcher }), account.id, turns)
+  const { id } = at('Shared/Plans/plan.odt')
+  const revision = fileRevision((await files.get([id])).tree.find(id)!)
+  const place = { name: 'copy.odt', parentId: at('Shared').id }
+  const copy = await new FileWriter(files).save({ kind: 'copy', id, revision, ...place })
+  expect(copy).toEqual({ id: at('Shared/copy.odt').id })
+})
+
 test('a private document that its owner edits stops nobody else in the account', async () => {
   await lock('Private/Deep/diary.odt', ['Private', 'Private/Deep'])
   await renamed(BOB, 'Shared/Plans')

@@ -198,7 +198,8 @@ export class FileWriter {
     if (!hasShape(write, node)) return uncertain()
     return async () => {
       const isProved = !tree.item(node).rights.mayRead || (await this.#hasBytes(write, node).catch(unlessSignedOut))
-      if (!isProved) return uncertain()
+      // What is new was made, whatever became of it since.
+      if (!isProved && !(write.create && (await this.#isReplaced(node).catch(unlessSignedOut)))) return uncertain()
       this.#hooks.confirmed?.(node)
       return { id }
     }
@@ -206,6 +207,12 @@ export class FileWriter {
 
   async #hasBytes({ sha256 }: PreparedFileWrite, node: FileNode): Promise<boolean> {
     return !sha256 || (await contentHash(this.files, node)) === sha256
+  }
+
+  /** Whether somebody has put others in place of these contents, which the mail server may no longer give then. */
+  async #isReplaced({ id, blobId }: FileNode): Promise<boolean> {
+    const now = (await this.files.get([id])).tree.find(id)
+    return now !== undefined && now.blobId !== blobId
   }
 
   /**
