@@ -112,13 +112,11 @@ function endedInUtc(rule: unknown, zone: string | undefined): unknown {
   return { ...rule, until: until.toString({ smallestUnit: 'second' }) }
 }
 
-/** A rule that nobody can follow, or that never fits, such as each 30 February, leaves the first date at most. */
+/** The main peer lists the first date only where it fits the rule; one that nobody can follow leaves it at most. */
 function startsOf(rule: unknown, start: string, standard: boolean): string[] {
   if (!object(rule)) return [start]
   try {
-    const window = { to: LAST_DATE, limit: MOST_DATES }
-    const fits = standard || ruleStarts(rule, start, { ...window, limit: 1, excluding: true }).length > 0
-    return fits ? ruleStarts(rule, start, window) : []
+    return ruleStarts(rule, start, { to: LAST_DATE, limit: MOST_DATES, excluding: !standard })
   } catch {
     return standard ? [start] : []
   }

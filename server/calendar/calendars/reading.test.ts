@@ -175,6 +175,14 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
     expect(found.map(({ recurrenceId, start }) => recurrenceId === start)).toEqual([true, true, true])
   })
 
+  test('lists the day on which a series begins that repeats on others', async () => {
+    const recurrenceRule = { frequency: 'weekly', byDay: [{ day: 'mo' }], until: '2034-06-20T10:00:00' }
+    await put({ title: 'Course', start: '2034-06-07T10:00:00', recurrenceRule })
+    expect(times(await all('2034-06-07T00:00:00', '2034-06-08T00:00:00'))).toEqual(['06-07T10:00 Course'])
+    const found = await all('2034-06-01T00:00:00', '2034-07-01T00:00:00')
+    expect(times(found).sort()).toEqual(['06-07T10:00 Course', '06-12T10:00 Course', '06-19T10:00 Course'])
+  })
+
   test('lists what ends when the clock is put forward, also whole days where that is at midnight', async () => {
     const night = { start: '2033-03-26T22:00:00', duration: 'PT4H' }
     await put({ title: 'Party', ...night })

@@ -93,13 +93,19 @@ export async function listEvents(
   }
 }
 
-/** The dates that the main peer leaves out (`unlistedDates`), of events with another date not long before. */
+/** The dates that the main peer leaves out (`unlistedDates`), of events with another date not long before or after. */
 async function datesNotListed(calendars: CalendarsJmap, page: PageQuery): Promise<JsonObject[]> {
   const { filter, timeZone, withGuests } = page
   const after = stamp(localTime(filter.after).subtract({ days: LONGEST_PAUSE }))
+  const before = stamp(localTime(filter.before).add({ days: LONGEST_PAUSE }))
   const sort = [{ property: 'start', isAscending: true }]
   try {
-    const search = calendars.call('CalendarEvent/query', { filter: { ...filter, after }, timeZone, limit: PAGE, sort })
+    const search = calendars.call('CalendarEvent/query', {
+      filter: { ...filter, after, before },
+      timeZone,
+      limit: PAGE,
+      sort,
+    })
     const read = await calendars.call('CalendarEvent/get', { ids: fromAnswer(search, '/ids'), properties: TIMES })
     const dates: JsonObject[] = []
     for (const event of foundObjects(read, 'The event list could not load.')) {

@@ -25,12 +25,12 @@ export function unlistedDate(series: JsonObject, id: string): JsonObject[] {
 
 /**
  * The dates of an event between two times that the main peer leaves out: those that end at a time which the clock skips, and
- * the last one of a series, whenever that is (`listedRule`). Phones and other programs write such events, which are right:
+ * whenever they are, the first one of a series that does not fit its rule, and the last one (`listedRule`). Phones and other programs write such events, which are right:
  * nobody has to change them for that.
  */
 export function unlistedDates(event: JsonObject, from: string, to: string): JsonObject[] {
   try {
-    const dates = new Set([...lastDate(event), ...datesEndingNever(event, from, to)])
+    const dates = new Set([...firstDate(event), ...lastDate(event), ...datesEndingNever(event, from, to)])
     if (!repeats(event)) return dates.size > 0 ? [event] : []
     const { recurrenceRule: _, recurrenceRules: __, recurrenceOverrides: ___, ...single } = event
     return [...dates].map((date) => ({
@@ -41,6 +41,13 @@ export function unlistedDates(event: JsonObject, from: string, to: string): Json
     // Nobody can follow such a rule.
     return []
   }
+}
+
+function firstDate({ '@type': type, start, recurrenceRule: rule, recurrenceOverrides }: JsonObject): string[] {
+  if (type !== 'Event' || !object(rule)) return []
+  const date = String(start)
+  const fits = ruleStarts(rule, date, { from: date, to: date, limit: 1, excluding: true }).length > 0
+  return fits || overrideAt({ recurrenceOverrides }, date) ? [] : [date]
 }
 
 function lastDate(series: JsonObject): string[] {
