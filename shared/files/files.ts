@@ -52,6 +52,8 @@ export interface FilePage {
   items: FileItem[]
   /** The folder itself; null at the top. */
   folder: FileItem | null
+  /** The user sees that the folder is there, and nothing of what lies in it. */
+  isClosed?: true
   /** From the top down, with the folder itself. */
   breadcrumbs: FolderName[]
   /** Where this page ends: the next one quotes it, whatever has changed in between. */

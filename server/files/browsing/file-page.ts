@@ -1,12 +1,12 @@
 import { FILE_SORTS, type FileListOptions, type FilePage } from '../../../shared/files/files.ts'
-import { type JsonObject, line, whole } from '../../../shared/lib/json.ts'
+import { type JsonObject, line, object, whole } from '../../../shared/lib/json.ts'
 import { isBoolean, oneOf, optional, record } from '../../../shared/lib/record.ts'
 import { isIdList } from '../../jmap/answers.ts'
 import { isId } from '../../jmap/ids.ts'
 import { fromAnswer } from '../../jmap/joint-reads.ts'
 import { endOfPage, nextPosition, type Place, readOnFrom } from '../../jmap/paged-read.ts'
 import { Failure } from '../../lib/failure.ts'
-import { type FileNode, fileKind } from '../file-node.ts'
+import { type FileNode, fileKind, isOlderForm } from '../file-node.ts'
 import type { FileTree } from '../file-tree.ts'
 import { type FilesJmap, filesChanged, invalidFiles } from '../files-jmap.ts'
 import { type FoundPage, nameFilter, type PageQuery, sortOf, sortOptions } from './file-query.ts'
@@ -56,12 +56,18 @@ export async function filePage(
     uploadLimit: files.uploadLimit,
     items,
     folder: shown,
+    ...(folder && isClosed(files, folder) && { isClosed: true }),
     breadcrumbs: folder ? tree.breadcrumbs(folder) : [],
     queryState: endOfPage(ids, position),
     total,
     nextPosition: total === null && ids.length < limit ? null : nextPosition(position, ids.length, total),
     sortOptions: sortOptions(files),
   }
+}
+
+/** Older servers name each folder of a shared one, and open only those that are shared themselves. */
+function isClosed({ account }: FilesJmap, folder: FileNode): boolean {
+  return !account.personal && isOlderForm(folder) && object(folder.myRights) && folder.myRights.mayRead !== true
 }
 
 async function readPage(files: FilesJmap, query: PageQuery): Promise<ReadPage> {

@@ -115,6 +115,9 @@ test('who was taken off something in a shared folder stays off, whatever happens
   const closedTo = async (path: string) => (await sharing.detail(held(path).id)).closedTo
   expect(await closedTo('Team/HR/Pay')).toMatchObject([{ id: bob(), rights: READ, person: { name: BOB.login } }])
   expect([await closedTo('Team/HR'), await closedTo('Team/HR/Pay/all.txt')]).toEqual([[], []])
+  const seen = async (path: string) => filePage(await filesOf(server, BOB), { parentId: held(path).id })
+  expect(await seen('Team/HR/Pay')).toMatchObject({ isClosed: true, items: [] })
+  expect((await seen('Team/HR')).isClosed).toBeUndefined()
   await put('update', 'Team/HR', 'Team/Archive')
   expect(await opensIn('Team/Archive/HR')).toEqual([true, false, false])
   for (const rights of [WRITE, READ, WRITE]) await share('Team', rights)

@@ -21,7 +21,7 @@ export function FileList() {
   const files = useFiles()
   const { list } = files
   const { view, open, selecting, selection } = useStore(files, (state) => state)
-  const { rows, position, loading, loadingMore, outdated, error } = useStore(list, (state) => state)
+  const { rows, answer, position, loading, loadingMore, outdated, error } = useStore(list, (state) => state)
   const { favorites, view: look } = useStore(files.library, ({ value }) => value)
   const scroller = useRef<HTMLDivElement>(null)
   const hasMore = position !== null && position.nextPosition !== null
@@ -70,7 +70,7 @@ export function FileList() {
           />
         ))}
       </ul>
-      {!loading && !error && rows.length === 0 && <Nothing view={view} />}
+      {!loading && !error && rows.length === 0 && <Nothing view={view} isClosed={answer?.isClosed} />}
       {hasMore && !error && (
         <LoadMore busy={loadingMore} count={rows.length} scroller={scroller} onLoad={list.more}>
           Load more files
@@ -134,7 +134,13 @@ function ListTroubles() {
   )
 }
 
-function Nothing({ view: { query, collection } }: { view: FilesView }) {
+function Nothing({ view: { query, collection }, isClosed }: { view: FilesView; isClosed?: boolean }) {
+  if (isClosed)
+    return (
+      <EmptyState icon="folder" title="This folder is not shared with you">
+        <p>Ask its owner for access to what lies in it.</p>
+      </EmptyState>
+    )
   const [title, text] = query
     ? [
         'No matching files',
