@@ -277,6 +277,7 @@ export class CalendarActions {
     const days = Object.entries(overrides)
       .filter(([, patch]) => !patch.excluded && Object.keys(patch).length > 0)
       .map(([date, { start }]) => String(start ?? date).slice(0, 10))
+    if (days.length === 0) return series
     const placed = { ...overrides }
     for (const span of yearsOf(days)) {
       for await (const date of this.dates(series, span, zone, state, changed)) {

@@ -108,6 +108,7 @@ export class CalendarExport {
       for (const entry of await this.#entries(ids)) {
         // Somebody may have moved it meanwhile.
         if (!trueKeys(entry.calendarIds).includes(calendarId)) continue
+        await othersTurn()
         entries.set(entry.id, entry)
         size += Buffer.byteLength(JSON.stringify(entry))
       }
@@ -149,7 +150,12 @@ export class CalendarExport {
       return isKnown || !object(iCalendar) ? entry : { ...entry, iCalendar }
     })
     if (!isMainPeer) return list
-    return (await Promise.all(list.map((entry) => this.#onOneClock(entry, snapshot.state)))).map(withWholeDates)
+    const whole: JsonObject[] = []
+    for (const entry of await Promise.all(list.map((entry) => this.#onOneClock(entry, snapshot.state)))) {
+      await othersTurn()
+      whole.push(withWholeDates(entry))
+    }
+    return whole
   }
 
   /** A date that stands in a zone of its own would come out hours off. One with too many dates to list keeps nothing back. */
@@ -171,6 +177,7 @@ export class CalendarExport {
       const entry = portableEntry(source)
       const identity = `${entry.uid}\n${entry.recurrenceId ?? ''}`
       const fingerprint = eventFingerprint(entry)
+      await othersTurn()
       const known = seen.get(identity)
       if (known !== undefined && known !== fingerprint)
         throw new Failure(
