@@ -49,10 +49,9 @@ export function portableEntry(entry: unknown): JsonObject {
   const isEntry = object(entry) && ['Event', 'Task'].includes(String(entry['@type']))
   if (!isEntry || !text(entry.uid, LONGEST_UID)) throw unfit('This calendar entry has no stable identity.')
   const members = Object.entries(entry).filter(([name]) => !LOCAL_MEMBERS.includes(name))
-  const portable = structuredClone(Object.fromEntries(members))
-  if (Buffer.byteLength(JSON.stringify(portable)) > CALENDAR_EXPORT_LIMIT)
-    throw unfit('An event exceeds the 16 MiB export limit.')
-  return portable
+  const written = JSON.stringify(Object.fromEntries(members))
+  if (Buffer.byteLength(written) > CALENDAR_EXPORT_LIMIT) throw unfit('An event exceeds the 16 MiB export limit.')
+  return JSON.parse(written)
 }
 
 /** An entry in the names of RFC 8984, and each of its exceptions as whole members. */
