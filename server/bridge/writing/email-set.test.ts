@@ -163,6 +163,19 @@ test.each([
   }
 })
 
+test('a letter is imported while others come in, and not when one of them may be a copy', async () => {
+  const { account, mailbox, run, state } = accountWith()
+  const { keepUpload } = await import('../reading/blobs.ts')
+  const { blobId } = await keepUpload(account, new Response(letter).body!, 'message/rfc822')
+  const importAfter = async (arrival: string) => {
+    const ifInState = await state()
+    mailbox.deliver('INBOX', arrival)
+    return run('Email/import', { ifInState, emails: { one: { blobId, mailboxIds: { [archive]: true } } } })
+  }
+  expect(await importAfter('Subject: Another\r\n\r\n')).toMatchObject({ created: { one: {} } })
+  await expect(importAfter(letter)).rejects.toMatchObject({ type: 'stateMismatch' })
+})
+
 test('nobody waits until the state after a write is known, and it holds until somebody else writes', async () => {
   const { mailbox, run, set, patchAll } = accountWith()
   const { promise: slow, resolve: answer } = Promise.withResolvers<void>()

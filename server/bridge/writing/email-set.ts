@@ -12,6 +12,7 @@ import { markedMessages } from '../reading/email-changes.ts'
 import { type LocatedMessage, locate, readAhead } from '../reading/message-rows.ts'
 import { atProvider, outcomes } from '../set-outcomes.ts'
 import { buildMessage } from './build-message.ts'
+import { mayHaveCome } from './copies-since.ts'
 import { alike, carryOut, isReservation, moveMessages, plannedUpdate, type Update } from './message-updates.ts'
 import { refused } from './refused.ts'
 import { storeMessage } from './store-message.ts'
@@ -92,15 +93,25 @@ async function unchanged(args: JsonObject, call: Call): Promise<{ listing: Listi
   // Where another program copies mail in, the state never stays the same for as long as it takes to write something.
   const before = state === undefined ? undefined : folders.at(state)
   if (before?.unseenChanges !== listing.unseenChanges) throw overtaken(call)
-  if (!isCompared && !(await isOfDraftsAlone(args, call, before, listing))) throw overtaken(call)
+  const isSame = isCompared || (await (emails ? isWithoutCopy : isOfDraftsAlone)(args, call, before, listing))
+  if (!isSame) throw overtaken(call)
   return { listing, before }
+}
+
+/** Whether nothing has come in since then that could be a copy of what is to be stored: nobody wants that twice. */
+async function isWithoutCopy({ emails }: JsonObject, call: Call, before: Listing, now: Listing): Promise<boolean> {
+  const blobIds = Object.values(object(emails) ? emails : {}).map((email) => (object(email) ? email.blobId : undefined))
+  const sources = await Promise.all(blobIds.map((blobId) => readBlob(call, blobId, LARGEST_MESSAGE)))
+  const stored = await Promise.all(sources.map((source) => source && withMailLineEnds(source)))
+  const sizes = stored.flatMap((source) => source?.length ?? [])
+  return !(await mayHaveCome(call, sizes, before, now))
 }
 
 /** Whether only drafts are written, and those stand as they did before. */
 async function isOfDraftsAlone(args: JsonObject, call: Call, before: Listing, now: Listing): Promise<boolean> {
   const drafts = now.folders.values().find(({ role }) => role === 'drafts')
   const old = drafts && before.folders.get(drafts.path)?.status
-  if (!old || args.emails) return false
+  if (!old) return false
   const changed = [...Object.keys(args.update ?? {}), ...(Array.isArray(args.destroy) ? args.destroy : [])]
   const isDraft = (id: unknown) => locate(call, now, id)?.path === drafts.path
   const isNewDraft = (email: unknown) => object(email) && trueKeys(email.mailboxIds).every((id) => id === drafts.id)
