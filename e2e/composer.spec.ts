@@ -93,7 +93,12 @@ test('a formatted message with a picture and a large file is saved, found again 
 
   await page.getByRole('button', { name: 'Drafts' }).click()
   await page.locator('.message-row').filter({ hasText: 'Saturday' }).click()
-  await page.getByRole('button', { name: 'Edit draft' }).click()
+  const edit = page.getByRole('button', { name: 'Edit draft' })
+  await page.setViewportSize({ width: 1440, height: 500 })
+  await expect(page.locator('.attachments')).not.toBeInViewport()
+  await expect(edit).toBeInViewport({ ratio: 1 })
+  await edit.click()
+  await page.setViewportSize({ width: 1440, height: 900 })
   await expect(composer.getByRole('img', { name: 'Pond.png' })).toBeVisible()
   await composer.getByRole('button', { name: 'Send' }).click()
   await expect(page.getByText('Submitted to your mail server.')).toBeVisible()

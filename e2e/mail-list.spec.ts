@@ -168,6 +168,7 @@ test('each layout of the panes leaves room for mail on a laptop, and a way back 
   await page.reload()
   await rows.first().click()
   for (const row of [0, 1]) await expect(rows.nth(row)).toBeInViewport({ ratio: 1 })
+  await expect(page.locator('.live-body')).toBeInViewport()
 
   await page.evaluate(() => localStorage.setItem('tavro.reading-layout.v1', 'list'))
   await page.reload()

@@ -94,7 +94,7 @@ function Unread() {
         <Icon name="inbox" />
         Unread
       </small>
-      <strong>{inbox ? `${inbox.unreadEmails} in Inbox` : 'Inbox'}</strong>
+      <strong>{inbox ? `${inbox.unreadEmails.toLocaleString()} in Inbox` : 'Inbox'}</strong>
       <span>{unreadElsewhere(mailboxes)}</span>
     </div>
   )
@@ -109,5 +109,8 @@ function unreadElsewhere(mailboxes: MailFolder[]): string {
     .filter(({ role, virtual, unreadEmails }) => unreadEmails > 0 && !virtual && !LEFT_OUT.includes(role ?? ''))
     .sort((one, other) => other.unreadEmails - one.unreadEmails)
     .slice(0, 2)
-  return others.map(({ name, unreadEmails }) => `${unreadEmails} in ${name}`).join(' · ') || 'Everything else is read'
+  return (
+    others.map(({ name, unreadEmails }) => `${unreadEmails.toLocaleString()} in ${name}`).join(' · ') ||
+    'Everything else is read'
+  )
 }
