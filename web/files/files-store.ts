@@ -241,9 +241,10 @@ export class Files extends Store<FilesState> {
     this.set({ dialog: { ...dialog, accountId, page, number: this.#opened } })
   }
 
-  /** Lets the open dialog work on unseen. */
+  /** Lets the open dialog work on unseen. What it has done until now is seen. */
   putAside = (dialog: OpenFileDialog): void => {
     this.set({ dialog: null, aside: [...this.state.aside, dialog] })
+    this.refresh()
   }
 
   /** Shows it again, unless another one is open. */

@@ -13,6 +13,8 @@ import { sendWhole } from './whole-bytes.ts'
 
 const PAUSED = 'Paused. Confirmed files and folders are kept.'
 const PAUSED_KEPT = 'Paused. Saved items and confirmed chunks are kept.'
+const FOLDER_LEFT =
+  'A folder of this upload was renamed, moved or deleted. With its old name and place the upload goes on; otherwise upload what is missing anew.'
 
 interface FolderRun {
   source: FilesSource
@@ -46,8 +48,11 @@ export async function uploadFolder(run: FolderRun, rows: FolderRow[], telling: R
     {
       status: ({ name }, { done, total }) => `Uploading ${done} of ${total}: ${name}`,
       prepare: (row, change) => {
-        change({ error: undefined })
-        return bring(row, change)
+        change({ error: undefined, note: undefined })
+        return bring(row, change).catch((error: unknown) => {
+          change(changesAfter(error))
+          throw error
+        })
       },
       async send({ path }, save, change) {
         change({ error: undefined })
@@ -57,7 +62,7 @@ export async function uploadFolder(run: FolderRun, rows: FolderRow[], telling: R
           made.set(path, id)
           change({ savedId: id })
         } catch (error) {
-          if (error instanceof ApiError && error.code === 'FILE_UPLOAD_EXPIRED') change({ receipt: undefined })
+          change(changesAfter(error))
           throw error
         }
       },
@@ -74,6 +79,12 @@ export async function uploadFolder(run: FolderRun, rows: FolderRow[], telling: R
     telling,
     folders ? PAUSED_KEPT : PAUSED,
   )
+}
+
+function changesAfter(error: unknown): Partial<FolderRow> {
+  const code = error instanceof ApiError ? error.code : ''
+  if (code === 'FILE_UPLOAD_EXPIRED') return { receipt: undefined }
+  return code === 'FOLDER_PLAN_CHANGED' ? { note: FOLDER_LEFT } : {}
 }
 
 /** What is wrong with the upload as a whole, or that another page is busy with it. */
