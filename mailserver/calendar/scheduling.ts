@@ -69,6 +69,7 @@ export class Scheduling {
     }
     const guests = this.#guestsOf(after)
     if (guests.length === 0 || !this.#isAhead(after)) return
+    if (!this.#standard && isDeepStrictEqual(heardOf(before.content), heardOf(after.content))) return
     const dates = this.#standard ? undefined : changedDates(before.content, after.content)
     const concerned = dates
       ? guests.filter((guest) => isConcerned(guest, before, after, dates))
@@ -327,6 +328,13 @@ function hasWeight(before: JsonObject, after: JsonObject): boolean {
   const [old, now] = [overridesOf(before), overridesOf(after)]
   const dates = new Set([...Object.keys(old), ...Object.keys(now)])
   return differ(before, after) || [...dates].some((date) => !old[date] || !now[date] || differ(old[date], now[date]))
+}
+
+/** Notes whose kind is stated stand here in a line of the file of which nobody is told. */
+function heardOf(content: JsonObject): JsonObject {
+  const { description, descriptionContentType: kind, ...rest } = withoutVersion(content)
+  const dates = Object.entries(overridesOf(content)).map(([date, patch]) => [date, heardOf(patch)])
+  return { ...rest, ...(!kind && { description }), recurrenceOverrides: Object.fromEntries(dates) }
 }
 
 const withoutVersion = ({ updated: _, sequence: __, ...content }: JsonObject) => content

@@ -193,7 +193,6 @@ function storedMember(name: string, value: unknown): unknown {
   if (value === null || value === '' || value === false) return undefined
   if (name === 'timeZone') return isZone(value) ? value : undefined
   if (name === 'start' || name === 'due') return localTime(name, value)
-  if (name === 'descriptionContentType') return value === 'text/plain' ? undefined : value
   if (name === 'recurrenceRule') return withoutTypes(value)
   if (!object(value)) return value
   const entries = Object.entries(value).flatMap(([id, entry]) => storedEntry(name, id, entry))

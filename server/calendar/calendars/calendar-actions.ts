@@ -5,7 +5,7 @@ import { foundObject } from '../../jmap/answers.ts'
 import { CALENDARS, MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { fromAnswer, underWay } from '../../jmap/joint-reads.ts'
-import { type Confirmed, updateObject, type WriteWords, type Written } from '../../jmap/object-write.ts'
+import { type Confirmed, createObject, updateObject, type WriteWords, type Written } from '../../jmap/object-write.ts'
 import { type ReadArea, readCall } from '../../jmap/read-call.ts'
 import { Failure } from '../../lib/failure.ts'
 import { calendarContentFingerprint, same } from '../events/event-changes.ts'
@@ -16,7 +16,7 @@ import { exceptionsAfter, onClockOf } from '../recurrence/series-exceptions.ts'
 import { chosenAlerts, noReminders } from '../reminders/calendar-alerts.ts'
 import { participantsOf } from './calendar-records.ts'
 import { CalendarsJmap, type Listed } from './calendars.ts'
-import { FILE_FORMS, withFileForms, withoutReminderUids } from './file-forms.ts'
+import { FILE_FORMS, withFileForms, withoutReminderUids, withPlainNotes } from './file-forms.ts'
 
 /** Of readings that meet somebody else's change of the very same. */
 const MOST_TRIES = 5
@@ -129,12 +129,16 @@ export class CalendarActions {
 
   /** What a write of events is about; `options` are further arguments of the call. */
   written({ state, list }: Snapshot, options: JsonObject = {}): WrittenEntry {
-    return { ...this.created(options), state, entries: list }
+    return { ...this.#about(options), state, entries: list }
   }
 
-  /** What a write of a new event is about. The mail server itself refuses a second one with its uid. */
-  created(options: JsonObject = {}): Written {
+  #about(options: JsonObject): Written {
     return { type: 'CalendarEvent', using: [CALENDARS], accountId: this.calendars.accountId, options }
+  }
+
+  /** Stores a new event or task. The mail server itself refuses a second one with its uid. */
+  create(entry: JsonObject, options: JsonObject, words: WriteWords): Promise<Confirmed> {
+    return createObject(this.calendars.connection, this.#about(options), withPlainNotes(entry), words)
   }
 
   /**

@@ -15,11 +15,12 @@ export const FILE_FORMS = ['alerts', 'recurrenceOverrides', 'iCalendar']
 /** A change with what it takes for the file, which the main peer writes anew, to say the same. */
 export async function withFileForms(
   entry: JsonObject | undefined,
-  change: JsonObject,
+  wanted: JsonObject,
   isTelling: boolean,
   read: () => Promise<JsonObject>,
 ): Promise<JsonObject> {
-  if (!entry) return mergeOverride(withPlaceNames(await read()), change)
+  if (!entry) return mergeOverride(withPlaceNames(await read()), wanted)
+  const change = entry.isOrigin === false ? wanted : withPlainNotes(wanted, entry)
   const patch = { ...change, ...misunderstood(entry, change) }
   const after = { ...entry, ...patch }
   const isPassingOver = isTelling && entry.isOrigin === true && hasDeclined(after)
@@ -29,6 +30,23 @@ export async function withFileForms(
   const forms = { ...withPlaceNames(stored), ...(isRetimed && withOwnTimes(stored)) }
   return mergeOverride(forms, withNamedDays(entry, isPassingOver ? tellingDeclined(entry, patch, stored) : patch))
 }
+
+/**
+ * An entry, or a change of one, that does not say that its notes are plain text, which they are anyway. Where that is said,
+ * the main peer keeps them in a line of the file that phones and guests' programs do not read, and tells nobody of a change.
+ */
+export function withPlainNotes(entry: JsonObject, before: JsonObject = {}): JsonObject {
+  const { descriptionContentType: kind } = { ...before, ...entry }
+  if (kind && kind !== PLAIN) return entry
+  const { descriptionContentType: _, ...change } = entry
+  const dates = Object.entries(overridesOf(entry)).map(([date, exception]) => [date, withPlainNotes(exception)])
+  return {
+    ...change,
+    ...(before.descriptionContentType !== undefined && { descriptionContentType: null }),
+    ...(dates.length > 0 && { recurrenceOverrides: Object.fromEntries(dates) }),
+  }
+}
+const PLAIN = 'text/plain'
 
 /**
  * A change of an all-day series in which somebody has answered for single days. The main peer names these by their date and

@@ -3,7 +3,7 @@ import { overrideAt, overridesOf, withoutOccurrenceReminders } from '../../../sh
 import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { type Check, isAnything, oneOf, optional, record } from '../../../shared/lib/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { createObject, destroyObject } from '../../jmap/object-write.ts'
+import { destroyObject } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
 import {
@@ -212,13 +212,13 @@ export class EventEditor {
     const desired = await this.#desired(action, {})
     await this.#actions.rights(undefined, memberIds(desired))
     this.#actions.permitReminders(desired, {})
-    const written = this.#actions.created(this.#guests.notifying(action, undefined, desired))
+    const options = this.#guests.notifying(action, undefined, desired)
     const filled = Object.entries(desired).filter(([, value]) => value !== null)
     const event = {
       ...{ '@type': 'Event', uid: action.uid, ...Object.fromEntries(filled) },
       ...(wantsDefaults(action) && { useDefaultAlerts: true }),
     }
-    const { id } = await createObject(this.#actions.calendars.connection, written, event, EVENT_WORDS)
+    const { id } = await this.#actions.create(event, options, EVENT_WORDS)
     const { saved } = await this.#readBack(id, action.uid)
     return this.#verified(id, saved, desired)
   }

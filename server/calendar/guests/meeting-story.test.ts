@@ -114,11 +114,11 @@ async function answerElsewhere({ login }: Person, answer: string, date = '2032-0
 }
 
 /** What a phone writes: it knows nothing of versions. */
-async function renameElsewhere(title: string) {
+async function changeElsewhere(change: JsonObject) {
   const client = new TestClient(mail, host.login, 'tavro')
   client.using = ['urn:ietf:params:jmap:core', 'urn:ietf:params:jmap:calendars']
   const { list } = await client.call<{ list: JsonObject[] }>('CalendarEvent/get')
-  await client.call('CalendarEvent/set', { update: { [String(list[0]!.id)]: { title } }, sendSchedulingMessages: true })
+  await client.call('CalendarEvent/set', { update: { [String(list[0]!.id)]: change }, sendSchedulingMessages: true })
 }
 
 const choir = (more: JsonObject) => ({
@@ -159,8 +159,23 @@ test('a new title reaches the guests also after a single date was changed', asyn
     expect(await ben.shown()).toEqual(await host.shown())
   }
   await host.change({ start: '2032-05-03T11:00:00' }, (await host.dates())[0])
-  await renameElsewhere('Given on the phone')
+  await changeElsewhere({ title: 'Given on the phone' })
   expect(await ben.shown()).toEqual(await host.shown())
+  await host.change({ kind: 'delete' })
+  await ben.remove((await ben.dates())[0]!, 'series')
+  told()
+})
+
+test('the guests are told of new notes, also where their kind was stated before', async () => {
+  await host.editor.save(choir({ description: 'Bring scores', repeat: { mode: 'none' }, attendees: [guest(ben)] }))
+  told()
+  await host.change({ description: 'Bring pencils' })
+  expect(told()).toEqual([ben.login])
+  await changeElsewhere({ descriptionContentType: 'text/plain' })
+  told()
+  await host.change({ description: 'Bring tea' })
+  expect(told()).toEqual([ben.login])
+  expect((await ben.reader.event((await ben.dates())[0]!.id)).description).toBe('Bring tea')
   await host.change({ kind: 'delete' })
   await ben.remove((await ben.dates())[0]!, 'series')
   told()

@@ -2,7 +2,7 @@ import type { MailEventAddResult } from '../../../shared/calendar/calendar-mail.
 import { overridesOf, rootOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { createObject, type WriteWords } from '../../jmap/object-write.ts'
+import type { WriteWords } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { CalendarActions, eventChanged, namesUid } from '../calendars/calendar-actions.ts'
@@ -84,8 +84,7 @@ export async function addFromMail(
 
   const [stored] = (await storedCopies(actions, entry.uid, 1, changed)).list
   if (stored) return { event: eventSummary(asSingle(stored)), alreadyPresent: true }
-  const written = actions.created({ sendSchedulingMessages: false })
-  const { id } = await createObject(connection, written, event, WORDS)
+  const { id } = await actions.create(event, { sendSchedulingMessages: false }, WORDS)
   return { event: eventSummary(asSingle(await savedEvent(actions, id, event))), alreadyPresent: false }
 }
 

@@ -1,6 +1,6 @@
 import { overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { createObject, type WriteWords } from '../../jmap/object-write.ts'
+import type { WriteWords } from '../../jmap/object-write.ts'
 import type { CalendarActions, Snapshot } from '../calendars/calendar-actions.ts'
 import { asKept } from '../conversion/file-times.ts'
 import { storedCopies } from '../events/stored-copies.ts'
@@ -39,7 +39,6 @@ export async function setAsideFinishedDay(
   snapshot: Snapshot,
   words: WriteWords,
 ): Promise<void> {
-  const { connection } = actions.calendars
   const recurrenceId = String(date.recurrenceId)
   const uid = uidOfDay(series, recurrenceId)
   const copies = await storedCopies(actions, uid, 1, words.changed)
@@ -50,7 +49,7 @@ export async function setAsideFinishedDay(
   const options = { sendSchedulingMessages: false }
   const [kept] = copies.list
   if (kept) await actions.update(actions.written(copies, options), String(kept.id), { progress: 'completed' }, words)
-  else await createObject(connection, actions.created(options), day, words)
+  else await actions.create(day, options, words)
   const recurrenceOverrides = { ...overridesOf(series), [recurrenceId]: { excluded: true } }
   await actions.update(actions.written(snapshot, options), String(series.id), { recurrenceOverrides }, words)
 }

@@ -4,7 +4,7 @@ import type { JsonObject } from '../../../shared/lib/json.ts'
 import { type Check, isAnything, oneOf, optional, record } from '../../../shared/lib/record.ts'
 import { isIdList } from '../../jmap/answers.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { createObject, destroyObject, type WriteWords } from '../../jmap/object-write.ts'
+import { destroyObject, type WriteWords } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
 import { CalendarActions, eventChanged, memberIds, namesUid, type Snapshot } from '../calendars/calendar-actions.ts'
@@ -167,8 +167,7 @@ export class TaskEditor {
     this.#actions.permitReminders(desired, {})
     const filled = Object.entries(desired).filter(([, value]) => value !== null)
     const task = { '@type': 'Task', uid: action.uid, ...TAKES_NO_TIME, ...Object.fromEntries(filled) }
-    const written = this.#actions.created({ sendSchedulingMessages: false })
-    const { id } = await createObject(this.#actions.calendars.connection, written, task, WORDS)
+    const { id } = await this.#actions.create(task, { sendSchedulingMessages: false }, WORDS)
     return this.#verified(id, action.uid, desired)
   }
 

@@ -10,7 +10,7 @@ import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, object, text } from '../../../shared/lib/json.ts'
 import { isBoolean, nullable, oneOf, optional, record } from '../../../shared/lib/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { createObject, type WriteWords } from '../../jmap/object-write.ts'
+import type { WriteWords } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { othersTurn } from '../../lib/others-turn.ts'
 import { isRevision } from '../../lib/revision.ts'
@@ -125,12 +125,11 @@ export class CalendarImport {
     const isReviewed = stored && stored.id === existing?.id && eventFingerprint(stored) === existing?.revision
     if (mode === 'create' ? stored : !isReviewed) throw changed()
 
-    const { connection } = this.#actions.calendars
     const options = { sendSchedulingMessages: false }
     const { uid: _, ...patch } = desired
     const { id } = stored
       ? await this.#actions.update(this.#actions.written(copies, options), String(stored.id), patch, WORDS)
-      : await createObject(connection, this.#actions.created(options), withoutNulls(desired), WORDS)
+      : await this.#actions.create(withoutNulls(desired), options, WORDS)
     const { list } = await this.#actions.snapshot(id)
     const saved = list.find((each) => each.id === id)
     if (!saved || !(await this.#matches(saved, desired)))
