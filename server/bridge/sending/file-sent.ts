@@ -1,16 +1,14 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { object } from '../../../shared/lib/json.ts'
-import { SetError } from '../../jmap-host/errors.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import type { Account } from '../account.ts'
-import { BridgeError } from '../bridge-error.ts'
 import { type Call, goingOn } from '../call.ts'
 import type { ListedFolder } from '../folders/folders.ts'
 import { emailId, type Place, parseEmailId } from '../ids.ts'
 import type { FetchedMessage, MailboxConnection, Uids } from '../imap/mailbox-connection.ts'
 import { noteMove, placeNow } from '../message-memory.ts'
-import { locate, readRows } from '../reading/message-rows.ts'
+import { locate, readRows, relocate } from '../reading/message-rows.ts'
 import { lossOfProvider } from '../set-outcomes.ts'
-import { setEmails } from '../writing/email-set.ts'
+import { destroyIn } from '../writing/email-set.ts'
 import { carryOut, plannedUpdate } from '../writing/message-updates.ts'
 import { messageIdOf, storeMessage } from '../writing/store-message.ts'
 import type { UnfiledLetter } from './unfiled-letters.ts'
@@ -80,28 +78,46 @@ async function fileAll(call: Call): Promise<boolean> {
 /** Without its text when it left long ago. */
 async function file(call: Call, { emailId: id, messageId, patch }: UnfiledLetter, source?: Buffer): Promise<void> {
   const { account } = call
+  const isOld = source === undefined
   const listing = await account.folders.recent()
   const sent = listing.folders.values().find(({ role, status }) => role === 'sent' && status)
   const place = locate(call, listing, id)
   // The draft comes last, so that its folder is open then.
   const [copy, rows] = await Promise.all([
-    sent && place?.path !== sent.path ? sentCopy(call, sent, messageId, !source) : undefined,
-    readRows(call, place ? [place] : [], { flags: true }),
+    sent && place?.path !== sent.path ? sentCopy(call, sent, messageId, isOld) : undefined,
+    readRows(call, place ? [place] : [], { flags: true, ...(isOld && { headers: ['Message-ID'] }) }),
   ])
-  const row = place && rows.get(emailId(place))
+  const found = place && rows.get(emailId(place))
+  // A mailbox that was made anew since can have another draft there.
+  const isOther = found?.headers !== undefined && (messageIdOf(found.headers) ?? null) !== messageId
+  const row = isOther ? undefined : found
   // Gmail may take both for one message, which lies in two folders then: that is no copy, and would go with the draft.
   const isDraft = account.isGmail && row?.serverId !== undefined && copy?.serverId === row.serverId
   if (copy && !isDraft) {
-    const { destroyed, notDestroyed } = await setEmails({ destroy: [id] }, call)
-    settle(id, (destroyed as string[]).includes(id), notDestroyed)
+    if (row) await destroyAt(call, place!)
     noteMove(account, parseEmailId(id)!, copy)
     return
   }
-  const left = row && (await carryOut(call, [await plannedUpdate(call, listing, { place, row, patch })]))
+  const update = row && (await plannedUpdate(call, listing, { place: place!, row, patch: filedIn(sent, patch) }))
+  const left = update && (await carryOut(call, [update]))
   // Somebody has deleted the draft while it was on its way: what was sent is kept all the same.
   if (left?.size !== 0 && sent && source && !(await sentCopy(call, sent, messageId)))
     await storeMessage(call, listing, source, { mailboxIds: { [sent.id]: true }, keywords: { $seen: true } })
   if (sent && account.server.smtp?.savesSent) void keepOne(call, id, sent, messageId).catch(() => {})
+}
+
+/** What makes the draft a sent message. Another program may have renamed the folders since the letter left. */
+function filedIn(sent: ListedFolder | undefined, patch: JsonObject): JsonObject {
+  if (!sent) return patch
+  const keywords = Object.entries(patch).filter(([name]) => name.startsWith('keywords'))
+  return { ...Object.fromEntries(keywords), mailboxIds: { [sent.id]: true } }
+}
+
+/** Deletes what lies there and nothing else: by the id of a draft, the copy that stays may be known by now. */
+async function destroyAt(call: Call, place: Place): Promise<void> {
+  const listing = await call.account.folders.recent()
+  const located = relocate(call, listing, place)
+  if (located) await destroyIn(call, listing, [located])
 }
 
 /** A provider that keeps sent mail by itself can be late. Then its copy stays, and ours goes. */
@@ -115,7 +131,7 @@ async function keepOne(call: Call, id: string, sent: ListedFolder, messageId: st
     const copies = await copiesOf(account.mailbox, sent, messageId)
     const theirs = copies.findLast(({ uid }) => uid !== ours.uid)
     if (!theirs) continue
-    await setEmails({ destroy: [emailId(ours)] }, call)
+    await destroyAt(call, ours)
     return noteMove(account, ours, theirs)
   }
 }
@@ -153,14 +169,4 @@ async function copiesOf(
   const rows = await mailbox.fetch(path, uids, { headers: ['Message-ID'] })
   const copies = rows.filter(({ headers }) => headers && messageIdOf(headers) === messageId)
   return copies.map(({ uid, serverId }) => ({ path, uid, uidValidity, serverId }))
-}
-
-/** What became of the draft; anything but that it is done or was gone already is thrown. */
-function settle(id: string, isDone: boolean, failures: unknown): 'done' | 'gone' {
-  if (isDone) return 'done'
-  const error = object(failures) ? failures[id] : undefined
-  // Nobody knows: the line was lost.
-  if (!object(error)) throw new BridgeError('unavailable')
-  if (error.type === 'notFound') return 'gone'
-  throw new SetError(String(error.type), String(error.description))
 }

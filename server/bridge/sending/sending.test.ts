@@ -1,9 +1,11 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
 import { BridgeError } from '../bridge-error.ts'
 import { emailId, mailboxId } from '../ids.ts'
 import { testAccount } from '../testing.ts'
+import { fileLater } from './file-sent.ts'
 import type { Letter, SendOutcome } from './submit.ts'
 
 const ADA = 'ada@tavro.test'
@@ -153,6 +155,26 @@ test.each(['submit', 'move'])(
     expect(held('Sent').map(({ source }) => String(source))).toEqual([DRAFT])
   },
 )
+
+test('a letter stays among the sent ones when those that were left before are filed at that moment', async () => {
+  const { mailbox, send, held, newRequest } = sender()
+  const { move, fetch } = mailbox
+  let others: Promise<void> | undefined
+  mailbox.move = async (...args) => {
+    const moved = await move.apply(mailbox, args)
+    others = fileLater(newRequest())
+    await sleep(20)
+    return moved
+  }
+  mailbox.fetch = async (...args) => {
+    const rows = await fetch.apply(mailbox, args)
+    if (others) await sleep(50)
+    return rows
+  }
+  await send()
+  await others
+  expect([held('Drafts').length, held('Sent').length]).toEqual([0, 1])
+})
 
 test.each([
   ['made', 500],

@@ -23,11 +23,12 @@ const server = bridgedServer(
 )
 
 test.each([
-  ['comes back', false],
-  ['comes back after a restart of this server', true],
+  ['comes back', false, 'Sent'],
+  ['comes back after a restart of this server', true, 'Sent'],
+  ['comes back with another name for the sent mail', true, 'Gesendet'],
 ])(
   'a letter that left just before the provider went away counts as sent, and is filed once it %s',
-  async (_, isNew) => {
+  async (_, isNew, name) => {
     const mailbox = new TestMailbox({ INBOX: {}, Drafts: { specialUse: '\\Drafts' }, Sent: { specialUse: '\\Sent' } })
     const { move } = mailbox
     const [directory, key] = [mkdtempSync(join(tmpdir(), 'tavro-unfiled-')), randomBytes(32)]
@@ -65,12 +66,13 @@ test.each([
     })
     expect(created).toMatchObject({ one: { undoStatus: 'final' } })
 
+    if (name !== 'Sent') await mailbox.renameFolder('Sent', name)
     if (isNew) {
       bridge.close()
       bridge = start()
     }
     expect((await call('EmailSubmission/query', { filter: { emailIds: [id] } })).ids).toHaveLength(1)
-    const held = () => ['Drafts', 'Sent'].map((path) => mailbox.folders.get(path)!.messages.length)
+    const held = () => ['Drafts', name].map((path) => mailbox.folders.get(path)!.messages.length)
     expect(held()).toEqual([1, 0])
     mailbox.move = move
     await vi.waitFor(() => expect(held()).toEqual([0, 1]), 5000)

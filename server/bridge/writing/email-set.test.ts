@@ -208,19 +208,19 @@ test('a draft does not stay reserved for somebody who waits for the answer no lo
 })
 
 test.each([
-  ['when its deletion is lost', 'deleteFolder'],
-  ['when it is made after it was given up', 'createFolder'],
-])('at a server that compares nothing, the folder that reserves a draft never stays %s', async (_, method) => {
+  ['when its deletion is lost', 'deleteFolder', 1],
+  ['when the provider goes away for a minute', 'deleteFolder', 3],
+  ['when it is made after it was given up', 'createFolder', 1],
+])('at a server that compares nothing, the folder that reserves a draft never stays %s', async (_, method, times) => {
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   const { mailbox, set, get, ids, patchAll } = accountWith()
-  mailbox.faults.push({ method, kind: 'unavailable' })
+  for (let time = 0; time < times; time++) mailbox.faults.push({ method, kind: 'unavailable' })
   await set(patchAll({ [`keywords/${SEND_PENDING}`]: true }))
   expect(await get(ids[0]!)).toEqual([[SEND_PENDING, inbox]])
-  if (method === 'createFolder') {
-    await mailbox.createFolder('tavro-sending-late')
-    await vi.advanceTimersByTimeAsync(40_000)
-  }
+  if (times > 1) mailbox.faults.push({ method: 'list', kind: 'unavailable' })
+  if (method === 'createFolder') await mailbox.createFolder('tavro-sending-late')
+  if (times > 1 || method === 'createFolder') await vi.advanceTimersByTimeAsync(80_000)
   expect([...mailbox.folders.keys()]).toEqual(['INBOX', 'Archive', 'Drafts'])
 })
 

@@ -244,7 +244,7 @@ async function destroyEmails(
 }
 
 /** Gmail keeps what is deleted in any other folder than its Trash. */
-async function destroyIn(call: Call, { folders }: Listing, places: LocatedMessage[]): Promise<void> {
+export async function destroyIn(call: Call, { folders }: Listing, places: LocatedMessage[]): Promise<void> {
   const [{ folder }] = places as [LocatedMessage]
   const trash = call.account.isGmail ? folders.values().find(({ role }) => role === 'trash') : undefined
   const last = trash?.status && trash.path !== folder.path ? (await moveMessages(call, places, trash)).now : places

@@ -16,6 +16,8 @@ const TIME_TO_MARK = 15_000
 /** Milliseconds in which somebody who has marked a draft mostly has sent it. */
 const TIME_TO_SEND = 5000
 const MOST_TRIES = 3
+/** Milliseconds between two looks at a provider that stays away. */
+const LONGEST_WAIT = 3_600_000
 /** Other programs show only what is subscribed. */
 const UNSEEN = { isSubscribed: false }
 
@@ -65,14 +67,17 @@ async function giveUp(mailbox: MailboxConnection, claim: string): Promise<void> 
     try {
       return await mailbox.deleteFolder(claim, UNSEEN)
     } catch (error) {
-      if (lossOfProvider(error) !== 'unavailable') return
+      const loss = lossOfProvider(error)
+      if (loss === 'busy') break
+      if (loss !== 'unavailable') return
     }
   }
+  removeLatecomers(mailbox)
 }
 
 /** Removes what computers have left behind that broke off while they were sending, and nothing that is in use. */
 export function removeLeftClaims(mailbox: MailboxConnection, claims: readonly FolderEntry[]): void {
-  if (claims.length > 0) setTimeout(() => void remove().catch(() => {}), LONGEST_CLAIM).unref()
+  if (claims.length > 0) setTimeout(() => void remove().catch(() => removeLatecomers(mailbox)), LONGEST_CLAIM).unref()
 
   async function remove(): Promise<void> {
     const { folders } = await mailbox.list()
@@ -83,12 +88,16 @@ export function removeLeftClaims(mailbox: MailboxConnection, claims: readonly Fo
   }
 }
 
-/** A claim that was given up can still be made, long after everybody has gone on. */
-function removeLatecomers(mailbox: MailboxConnection): void {
+/**
+ * A claim that was given up can still be made, long after everybody has gone on, or could not be removed as the provider
+ * was away. That may take a while.
+ */
+function removeLatecomers(mailbox: MailboxConnection, wait = LONGEST_CLAIM): void {
   setTimeout(async () => {
-    const { folders } = await mailbox.list().catch(() => ({ folders: [] }))
-    removeLeftClaims(mailbox, folders.filter(isClaim))
-  }, LONGEST_CLAIM).unref()
+    const list = await mailbox.list().catch(() => undefined)
+    if (list) removeLeftClaims(mailbox, list.folders.filter(isClaim))
+    else if (wait < LONGEST_WAIT) removeLatecomers(mailbox, 2 * wait)
+  }, wait).unref()
 }
 
 /** Makes a folder, once nobody else has it, and gives when that began; nothing where the server lets nobody do it. */
