@@ -125,6 +125,24 @@ test('a file that is attached under a long text is seen there', async ({ page, c
   await expect(composer.getByRole('button', { name: 'Remove Plan.txt' })).toBeInViewport()
 })
 
+test('the menu pastes addresses and lines as the keyboard does', async ({ page, context, composer }) => {
+  await context.grantPermissions(['clipboard-read', 'clipboard-write'])
+  await write(page, composer, { body: '' })
+  const paste = async (field: Locator, text: string) => {
+    await page.evaluate((copied) => navigator.clipboard.writeText(copied), text)
+    await field.click({ button: 'right' })
+    await page.getByRole('menuitem', { name: 'Paste' }).click()
+  }
+  const recipient = composer.getByLabel('Recipient')
+  await recipient.fill('')
+  await paste(recipient, 'Ann <ann@far.test>\nben@far.test')
+  await expect(recipient).toHaveValue('ann@far.test, ben@far.test')
+  await composer.getByRole('button', { name: 'Formatting' }).click()
+  const body = composer.getByRole('textbox', { name: 'Message body' })
+  await paste(body, 'Bring:\neggs\n\nThanks')
+  await expect(body.locator('p')).toHaveCount(2)
+})
+
 test('the keyboard alone leads from the subject to the text, and its caret never hides under the tools', async ({
   page,
   composer,

@@ -2,7 +2,7 @@ import { CLASS } from '../../ui/class-names.ts'
 import { type ContextMenuAction, type ContextMenuRequest, offeredActions } from '../../ui/context-menu.ts'
 import type { WorkspaceSection } from '../../workspace/navigation.ts'
 import type { Notices } from '../../workspace/notices.ts'
-import { isEditableTarget, selectAll, typeInto } from './editing.ts'
+import { isEditableTarget, pasteText, removeSelection, selectAll } from './editing.ts'
 
 /** What the menu does beyond the page's own buttons. */
 interface MenuTools extends Pick<Notices, 'notify'> {
@@ -65,13 +65,13 @@ function editingActions(
   { copy, notify }: MenuTools,
 ): ContextMenuAction[] {
   const cut = async () => {
-    if (await copy(request.text)) typeInto(request, '')
+    if (await copy(request.text)) removeSelection(request)
   }
   const paste = async () => {
     // Some browsers have no clipboard to read, or the user says no.
     const text = await navigator.clipboard?.readText?.().catch(() => undefined)
     if (text === undefined) notify('Paste with Ctrl+V in this field.')
-    else if (text) typeInto(request, text)
+    else if (text) pasteText(request, text)
   }
   return [
     ...(request.text && !secret ? [{ label: 'Cut', run: () => void cut() }] : []),

@@ -28,10 +28,20 @@ function restoreSelection({ target, inputSelection, range, document: inside }: C
   }
 }
 
-/** As if the user had typed it, so that it can be undone. */
-export function typeInto(request: ContextMenuRequest, text: string): void {
+export function removeSelection(request: ContextMenuRequest): void {
   restoreSelection(request)
-  request.document.execCommand(text ? 'insertText' : 'delete', false, text)
+  // Unlike a change of the value, this can be undone.
+  request.document.execCommand('delete')
+}
+
+/** As the keyboard does: some fields have a way of their own with what is pasted. */
+export function pasteText(request: ContextMenuRequest, text: string): void {
+  restoreSelection(request)
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', text)
+  const forFirefox = { data: text, dataType: 'text/plain' }
+  const event = new ClipboardEvent('paste', { clipboardData, ...forFirefox, bubbles: true, cancelable: true })
+  if (request.target.dispatchEvent(event)) request.document.execCommand('insertText', false, text)
 }
 
 export function selectAll(request: ContextMenuRequest): void {
