@@ -53,7 +53,7 @@ function withNewLabels(card: JsonObject, origins: JsonObject): JsonObject {
       if (label === undefined || value === undefined || Object.hasOwn(after, `${path}/label`)) continue
       const origin = after[`${path}/${member}`]
       // Of several in one group each would get the label.
-      let group = entries.get(originGroup(origin))?.length === 1 ? originGroup(origin) : ''
+      let group = entries.get(originGroup(origin))?.size === 1 ? originGroup(origin) : ''
       for (let number = 1; !group; number++) if (!groups.has(`label${number}`)) group = `label${number}`
       groups.add(group)
       after[`${path}/${member}`] = withOriginGroup(origin, group)

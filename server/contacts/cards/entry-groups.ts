@@ -1,5 +1,5 @@
 import { type JsonObject, object, objectOf } from '../../../shared/lib/json.ts'
-import { unescapePointer } from '../../../shared/lib/json-pointer.ts'
+import { pointer, unescapePointer } from '../../../shared/lib/json-pointer.ts'
 import { COLLECTIONS, FURTHER_COLLECTIONS } from './card-members.ts'
 
 const ENTRIES = [...COLLECTIONS, ...FURTHER_COLLECTIONS]
@@ -17,17 +17,17 @@ export function withOriginGroup(origin: unknown, group: string | undefined): unk
 }
 
 /** The entries that stand in each group, as the paths of their origins begin. */
-export function entriesByGroup(origins: JsonObject): Map<string, string[]> {
-  const groups = new Map<string, string[]>()
+export function entriesByGroup(origins: JsonObject): Map<string, Set<string>> {
+  const groups = new Map<string, Set<string>>()
   for (const path of Object.keys(origins).sort()) {
-    const [map = '', id = ''] = path.split('/')
     const group = originGroup(origins[path])
-    const entries = groups.get(group) ?? []
-    if (group && ENTRIES.includes(map) && !entries.includes(`${map}/${id}`))
-      groups.set(group, [...entries, `${map}/${id}`])
+    if (group && ENTRIES.includes(path.split('/', 1)[0]!))
+      groups.getOrInsertComputed(group, () => new Set()).add(entryOf(path))
   }
   return groups
 }
+
+const entryOf = (path: string) => path.split('/', 2).join('/')
 
 /**
  * Some programs write several entries in one group, with one label for all. The mail server gives it to one of them, and
@@ -35,24 +35,38 @@ export function entriesByGroup(origins: JsonObject): Map<string, string[]> {
  */
 export function withSharedLabels<Card extends JsonObject>(card: Card): Card {
   const { convertedProperties, ...others } = objectOf(card.vCard)
-  const origins = { ...objectOf(convertedProperties) }
-  const shared = [...entriesByGroup(origins)].filter(
-    ([, entries]) => entries.length > 1 && entries.some((entry) => Object.hasOwn(origins, `${entry}/label`)),
-  )
-  if (shared.length === 0) return card
-  const maps: JsonObject = Object.fromEntries(ENTRIES.filter((map) => object(card[map])).map((map) => [map, card[map]]))
-  for (const [group, entries] of shared) {
-    const places = entries.map((entry) => entry.split('/').map(unescapePointer) as [string, string])
-    const { label } = places.map(([map, id]) => objectOf(objectOf(maps[map])[id])).find(({ label }) => label)!
+  const origins = objectOf(convertedProperties)
+  const labelled = new Map<string, { label: unknown; group: string }>()
+  for (const [group, entries] of entriesByGroup(origins)) {
+    const isShared = entries.size > 1 && [...entries].some((entry) => Object.hasOwn(origins, `${entry}/label`))
+    const label = isShared && [...entries].map((entry) => labelAt(card, entry)).find(Boolean)
+    if (!label) continue
     // An address comes first, and stays in the group: phones write its country there, too.
-    for (const [index, entry] of entries.entries()) {
-      const [map, id] = places[index]!
-      maps[map] = { ...objectOf(maps[map]), [id]: { label, ...objectOf(objectOf(maps[map])[id]) } }
-      origins[`${entry}/label`] = { name: 'x-ablabel' }
-      for (const path of Object.keys(origins))
-        if (path.startsWith(`${entry}/`))
-          origins[path] = withOriginGroup(origins[path], index === 0 ? group : `${group}-${index}`)
-    }
+    for (const [index, entry] of [...entries].entries())
+      labelled.set(entry, { label, group: index === 0 ? group : `${group}-${index}` })
   }
-  return { ...card, ...maps, vCard: { ...others, convertedProperties: origins } }
+  if (labelled.size === 0) return card
+
+  const maps = ENTRIES.filter((map) => object(card[map])).map((map) => {
+    const entries = Object.entries(objectOf(card[map])).map(([id, entry]) => {
+      const { label } = labelled.get(`${map}/${pointer(id)}`) ?? {}
+      return [id, label ? { label, ...objectOf(entry) } : entry]
+    })
+    return [map, Object.fromEntries(entries)]
+  })
+  const labels = Array.from(labelled.keys(), (entry) => [`${entry}/label`, { name: 'x-ablabel' }])
+  const written = Object.entries({ ...origins, ...Object.fromEntries(labels) }).map(([path, origin]) => [
+    path,
+    withOriginGroup(origin, labelled.get(entryOf(path))?.group),
+  ])
+  return {
+    ...card,
+    ...Object.fromEntries(maps),
+    vCard: { ...others, convertedProperties: Object.fromEntries(written) },
+  }
+}
+
+function labelAt(card: JsonObject, entry: string): unknown {
+  const [map = '', id = ''] = entry.split('/').map(unescapePointer)
+  return objectOf(objectOf(card[map])[id]).label
 }

@@ -50,6 +50,8 @@ const EXPERTISE: Record<string, string> = { low: 'beginner', medium: 'average', 
 const FEATURES: Record<string, string> = { mobile: 'cell' }
 const CONTEXTS: Record<string, string> = { private: 'home' }
 const GROUP = /^[A-Za-z0-9-]+$/
+/** Steps to an entry: pronouns lie deeper than all others. */
+const LONGEST_PATH = 3
 
 /** A stored card as a file that other address books read. What vCard has no word for goes along as JSON. */
 export function contactVCard({ id: _, addressBookIds: _books, ...card }: JsonObject): string {
@@ -63,6 +65,7 @@ class CardWriter {
   readonly #lines: ContentLine[] = []
   /** The groups that join a label to its entry. */
   #groups: number
+  readonly #joinedGroups: ReadonlyMap<string, string>
 
   constructor({ vCard, ...card }: JsonObject) {
     this.#card = card
@@ -72,6 +75,7 @@ class CardWriter {
     const given = [...this.#rows.map(([, { group }]) => group), ...Object.values(this.#converted).map(groupOf)]
     const taken = given.map((group) => Number(/^item(\d+)$/i.exec(textOf(group))?.[1] ?? 0))
     this.#groups = Math.max(0, ...taken)
+    this.#joinedGroups = joinedGroups(this.#converted, new Set(this.#rows.map(([, { group }]) => group)))
   }
 
   readonly #converted: JsonObject
@@ -222,7 +226,7 @@ class CardWriter {
 
   #addRelated(uri: string, { relation, ...rest }: JsonObject): void {
     const parameters = { type: trueKeys(relation), value: isUri(uri) ? undefined : 'text' }
-    const group = this.#joinedGroup(['relatedTo', uri])
+    const group = this.#joinedGroups.get(`relatedTo/${pointer(uri)}`)
     this.#lines.push({ name: 'related', group, value: isUri(uri) ? escapedUri(uri) : escaped(uri), parameters })
     this.#addRest(['relatedTo', uri], rest)
   }
@@ -259,19 +263,12 @@ class CardWriter {
       'prop-id': path.at(-1),
     }
     const isLabelled = typeof label === 'string' && label !== ''
-    const group = this.#joinedGroup(path) ?? (isLabelled ? `item${++this.#groups}` : undefined)
+    const group =
+      this.#joinedGroups.get(path.map(pointer).join('/')) ?? (isLabelled ? `item${++this.#groups}` : undefined)
     this.#lines.push({ name, group, value, parameters })
     if (isLabelled) this.#lines.push({ name: 'x-ablabel', group, value: escaped(textOf(label)) })
     const left = Object.entries(rest).filter(([member]) => !told.includes(member))
     this.#addRest(path, Object.fromEntries(left), more.components)
-  }
-
-  /** The group that joins an entry to further lines of its vCard, such as the country by which a phone writes an address. */
-  #joinedGroup(path: string[]): string | undefined {
-    const start = path.map(pointer).join('/')
-    const own = Object.entries(this.#converted).filter(([member]) => `${member}/`.startsWith(`${start}/`))
-    const groups = own.map(([, origin]) => groupOf(origin))
-    return groups.find((group) => group && this.#rows.some(([, parameters]) => parameters.group === group))
   }
 
   /** What no property or parameter says: unknown members, and those of the parts of a name or an address. */
@@ -288,6 +285,21 @@ class CardWriter {
     const parameters = { jsptr: path.map(pointer).join('/') }
     this.#lines.push({ name: 'jsprop', parameters, value: escaped(JSON.stringify(value)) })
   }
+}
+
+/**
+ * The groups that join entries to further lines of their vCard, such as the country by which a phone writes an address, by
+ * the paths of the entries.
+ */
+function joinedGroups(converted: JsonObject, ofRows: ReadonlySet<unknown>): Map<string, string> {
+  const groups = new Map<string, string>()
+  for (const [path, origin] of Object.entries(converted)) {
+    const group = groupOf(origin)
+    if (!group || !ofRows.has(group)) continue
+    const steps = path.split('/', LONGEST_PATH)
+    for (let length = 2; length <= steps.length; length++) groups.getOrInsert(steps.slice(0, length).join('/'), group)
+  }
+  return groups
 }
 
 function groupOf(origin: unknown): string | undefined {
