@@ -2,6 +2,7 @@ import { text } from '../../shared/lib/json.ts'
 
 /** How a local time is written; the day may not exist. */
 export const LOCAL_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d$/
+const LAST_YEAR = 9999
 const LONGEST_ZONE = 100
 
 /**
@@ -64,6 +65,8 @@ export function inZone(time: unknown, from: string, to: string, rule?: 'compatib
 export function skippedTimes(zone: string, from: string, to: string): { from: string; to: string }[] {
   const skipped: { from: string; to: string }[] = []
   for (let next = placed(from, zone).getTimeZoneTransition('next'); next; next = next.getTimeZoneTransition('next')) {
+    // Later ones are written otherwise, and do not compare as texts.
+    if (next.year > LAST_YEAR) break
     const before = stamp(next.subtract({ seconds: 1 }).toPlainDateTime().add({ seconds: 1 }))
     if (before > to) break
     if (before < stamp(next)) skipped.push({ from: before, to: stamp(next) })

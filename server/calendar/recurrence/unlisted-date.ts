@@ -9,6 +9,9 @@ import { dateOfSeries } from './series-dates.ts'
 /** The id of a date to which the mail server gives none: that of its series, and its name there. */
 const UNLISTED = /^(.+)\.(\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d)$/
 
+/** What lasts longer is no party. A stranger's event can go on for thousands of years, each of which skips an hour. */
+const LONGEST = { years: 1 }
+
 export function isUnlistedId(id: unknown): id is string {
   return text(id) && UNLISTED.test(id)
 }
@@ -24,9 +27,9 @@ export function unlistedDate(series: JsonObject, id: string): JsonObject[] {
 }
 
 /**
- * The dates of an event between two times that the main peer leaves out: those that end at a time which the clock skips, and
- * whenever they are, the first one of a series that does not fit its rule, and the last one (`listedRule`). Phones and other programs write such events, which are right:
- * nobody has to change them for that.
+ * The dates of an event that the main peer leaves out: those between two times that end when the clock skips that, and,
+ * whenever they are, the first one of a series that does not fit its rule, and the last one (`listedRule`). Phones and
+ * other programs write such events, which are right: nobody has to change them for that.
  */
 export function unlistedDates(event: JsonObject, from: string, to: string): JsonObject[] {
   try {
@@ -62,21 +65,23 @@ function lastDate(series: JsonObject): string[] {
 function datesEndingNever(event: JsonObject, from: string, to: string): string[] {
   const { '@type': type, start, timeZone, duration, showWithoutTime, recurrenceRule: rule } = event
   if (type !== 'Event' || !timeZone || !duration || showWithoutTime === true) return []
-  const latest = stamp(localTime(to).add(String(duration)))
+  const latest = localTime(to).add(String(duration))
+  if (Temporal.PlainDateTime.compare(latest, localTime(to).add(LONGEST)) > 0) return []
+  const skipped = skippedTimes(String(timeZone), from, stamp(latest))
+  if (skipped.length === 0) return []
+
+  const endsNever = (date: JsonObject) => {
+    const end = stamp(localTime(date.start).add(String(date.duration)))
+    return skipped.some((gap) => end >= gap.from && end < gap.to)
+  }
+  const startsOf = (gap: { from: string; to: string }) => {
+    const [first, last] = [gap.from, gap.to].map((time) => stamp(localTime(time).subtract(String(duration))))
+    return object(rule) ? ruleStarts(rule, String(start), { from: first, to: last, limit: 100 }) : [String(start)]
+  }
   const times = { start, duration }
-  return skippedTimes(String(timeZone), from, latest).flatMap((skipped) => {
-    const endsNever = (date: JsonObject) => {
-      const end = stamp(localTime(date.start).add(String(date.duration)))
-      return end >= skipped.from && end < skipped.to
-    }
-    const [first, last] = [skipped.from, skipped.to].map((time) => stamp(localTime(time).subtract(String(duration))))
-    const regular = object(rule)
-      ? ruleStarts(rule, String(start), { from: first, to: last, limit: 100 })
-      : [String(start)]
-    const changed = Object.entries(overridesOf(event)).filter(([, patch]) => patch.excluded !== true)
-    return [
-      ...regular.filter((date) => !overrideAt(event, date) && endsNever({ ...times, start: date })),
-      ...changed.filter(([date, patch]) => endsNever({ ...times, start: date, ...patch })).map(([date]) => date),
-    ]
-  })
+  const changed = Object.entries(overridesOf(event)).filter(([, patch]) => patch.excluded !== true)
+  return [
+    ...skipped.flatMap(startsOf).filter((date) => !overrideAt(event, date) && endsNever({ ...times, start: date })),
+    ...changed.filter(([date, patch]) => endsNever({ ...times, start: date, ...patch })).map(([date]) => date),
+  ]
 }
