@@ -163,6 +163,10 @@ test('a tag has its name on devices that do not share their tags, and leaves the
 
   const other = await openPage(await browser.newContext())
   await expect(listed(other)).toHaveText(['Follow up'])
+  await other.getByRole('button', { name: 'Travel', exact: true }).click()
+  await expect(other.locator('.message-row')).toHaveCount(1)
+  await expect(listed(other)).toHaveText(['Follow up'])
+  await other.getByRole('button', { name: /^Inbox/ }).click()
   await tagOn(other, 'Letter 11', 'Follow up')
   await listed(other).click()
   await other.getByRole('button', { name: 'Show mail with this tag' }).click()

@@ -14,6 +14,7 @@ const CHANGED = 'Tag definitions changed. Reload and review them before saving.'
 export class TagCatalogStore extends SyncedSetting<TagDefinition[]> {
   readonly scope: string
   readonly source?: TagCatalogSource
+  #seen: readonly string[] = []
 
   constructor(scope: string, source?: TagCatalogSource) {
     super({
@@ -41,10 +42,19 @@ export class TagCatalogStore extends SyncedSetting<TagDefinition[]> {
     return busy || !this.isConfirmed || (mode === 'synced' && !this.writable)
   }
 
+  /** Keywords that mail has carried so far, with these: their tags stay in sight in folders where no mail has them. */
+  seenWith(keywords: string[]): readonly string[] {
+    const seen = new Set([...this.#seen, ...keywords])
+    if (seen.size > this.#seen.length) this.#seen = [...seen]
+    return this.#seen
+  }
+
   /** `revision` is that of the list that the user changed. */
   async saveTags(tags: TagDefinition[], revision = this.read().revision): Promise<void> {
     const state = this.read()
     if (state.busy || !this.isConfirmed || state.revision !== revision) throw new Error(CHANGED)
+    // The list has them now, but for what was just deleted.
+    this.#seen = []
     if (state.mode === 'synced') {
       this.#needWritable()
       await this.save(tags, revision)

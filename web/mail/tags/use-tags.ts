@@ -36,7 +36,7 @@ export function useListedTagScope(): string {
 export interface AccountTags {
   catalog: TagCatalogStore
   state: ReturnType<TagCatalogStore['read']>
-  /** With the tags that were only seen on loaded mail. */
+  /** With the tags that were only seen on mail. */
   tags: TagDefinition[]
   /** The keywords that loaded mail carries. */
   carried: string[]
@@ -54,7 +54,7 @@ export function useAccountTags(scope: string): AccountTags {
     const own = loaded.filter((one) => tagScope(source, one) === scope)
     return own.flatMap(({ keywords }) => messageTagKeywords(keywords))
   }, [rows, message, scope])
-  const tags = useMemo(() => mergeTagKeywords(state.value, carried), [state.value, carried])
+  const tags = useMemo(() => mergeTagKeywords(state.value, catalog.seenWith(carried)), [catalog, state.value, carried])
   return { catalog, state, tags, carried }
 }
 
