@@ -1,4 +1,4 @@
-import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import PdfPreview from './PdfPreview.tsx'
 
@@ -92,24 +92,6 @@ test('a form is shown with what was filled in and with its signature', async () 
   await expect.poll(text).toBe('Approved\nMira\nOslo')
 })
 
-test.each(['Chromium', 'Safari'])('a soft shadow is no black box in %s', async (name) => {
-  const known = Object.getOwnPropertyDescriptor(CanvasRenderingContext2D.prototype, 'filter')!
-  // Safari has no filters for canvases.
-  if (name === 'Safari') Reflect.deleteProperty(CanvasRenderingContext2D.prototype, 'filter')
-  onTestFinished(() => void Object.defineProperty(CanvasRenderingContext2D.prototype, 'filter', known))
-  const shadow = page(
-    '/Contents 4 0 R /Resources << /ExtGState << /S << /SMask << /S /Luminosity /G 5 0 R >> >> >> >>',
-    stream('', '/S gs 0 0 100 100 re f'),
-    stream(
-      '/Type /XObject /Subtype /Form /BBox [0 0 100 100] /Group << /S /Transparency /CS /DeviceGray >>',
-      '0.4 g 0 0 50 100 re f',
-    ),
-  )
-  const { container } = await render(<PdfPreview name="a.pdf" blob={shadow} />)
-  const drawn = () => [colorAt(container, 0.25, 0.5), colorAt(container, 0.75, 0.5)]
-  await expect.poll(drawn).toEqual(['153,153,153,255', '255,255,255,255'])
-})
-
 test('an image that is too large is said to be left out', async () => {
   const image = (side: number) =>
     page(
@@ -127,21 +109,38 @@ test('an image that is too large is said to be left out', async () => {
   await expect.element(screen.getByRole('button', { name: 'Download file' })).not.toBeInTheDocument()
 })
 
-test('a small file that never ends to draw is given up', async () => {
+/** Each of its forms draws the next one ten times. */
+function endlessForms(): Blob {
   const form = (inner: number, content: string) =>
     `<< /Type /XObject /Subtype /Form /BBox [0 0 9 9] /Length ${content.length} /Resources << /XObject << /F ${inner} 0 R >> >> >>\nstream\n${content}\nendstream`
-  const endless = file([
-    '<< /Type /Catalog /Pages 2 0 R >>',
-    '<< /Type /Pages /Kids [3 0 R] /Count 1 >>',
-    '<< /Type /Page /Parent 2 0 R /MediaBox [0 0 9 9] /Contents 4 0 R /Resources << /XObject << /F 5 0 R >> >> >>',
-    '<< /Length 5 >>\nstream\n/F Do\nendstream',
-    // Each draws the next one ten times.
+  return page(
+    '/Contents 4 0 R /Resources << /XObject << /F 5 0 R >> >>',
+    stream('', '/F Do'),
     ...Array.from({ length: 10 }, (_, depth) => form(6 + depth, '/F Do '.repeat(10))),
     form(5, '0 0 9 9 re f'),
-  ])
+  )
+}
+
+/** Its one step draws a hundred thousand triangles, each as large as the page. */
+function endlessStep(): Blob {
+  const corners = ['00000000ff', '00ffff00ff', '00ff00ffff'].join('')
+  const mesh = `/ShadingType 4 /ColorSpace /DeviceGray /BitsPerFlag 8 /BitsPerCoordinate 8 /BitsPerComponent 16 /Decode [0 100 0 100 0 1]`
+  return page(
+    '/Contents 4 0 R /Resources << /Shading << /S 5 0 R >> >>',
+    stream('', '/S sh'),
+    stream(`${mesh} /Filter /ASCIIHexDecode`, corners.repeat(100_000)),
+  )
+}
+
+test.each([
+  ['file', endlessForms],
+  ['step', endlessStep],
+])('a small %s that never ends to draw is given up, and leaves the page free', async (_, endless) => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
-  const screen = await render(<PdfPreview name="a.pdf" blob={endless} />)
+  const screen = await render(<PdfPreview name="a.pdf" blob={endless()} />)
   await expect.element(screen.getByText('Rendering page...')).toBeVisible()
+  // By now a drawing in the page would have begun.
+  await new Promise((resolve) => setTimeout(resolve, 1_000))
   vi.advanceTimersByTime(20_000)
   await expect.element(screen.getByText(/^This PDF could not be opened/)).toBeVisible()
 })

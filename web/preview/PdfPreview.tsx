@@ -8,6 +8,7 @@ import {
   PDFWorker,
   version,
 } from 'pdfjs-dist/legacy/build/pdf.mjs'
+import rendererAddress from 'pdfjs-dist/legacy/build/pdf.renderer.min.mjs?worker&url'
 import { type FormEvent, useCallback, useEffect, useRef, useState } from 'react'
 import { downloadBlob } from '../lib/start-download.ts'
 import { Alert } from '../ui/Alert.tsx'
@@ -15,7 +16,6 @@ import { IconButton } from '../ui/IconButton.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
 import { FileText } from './FileText.tsx'
 import workerAddress from './pdf.worker.ts?worker&url'
-import { maskFactories } from './pdf-masks.ts'
 import './pdf-preview.css'
 import './preview-tools.css'
 
@@ -130,6 +130,9 @@ async function openPdf(
   // The renderer's own files lie beside the page.
   const files = new URL(`pdfjs-${version}/`, document.baseURI).href
   const worker = new PDFWorker()
+  // What takes long to draw holds up a worker, not the page. In those of Safari's engine images get lost.
+  const rendererPorts = navigator.vendor.startsWith('Apple') ? [] : [new Worker(rendererAddress, { type: 'module' })]
+  Object.assign(GlobalWorkerOptions, { rendererPorts })
   const loading = getDocument({
     data,
     worker,
@@ -143,12 +146,14 @@ async function openPdf(
     enableXfa: false,
     maxImageSize: MOST_IMAGE_PIXELS,
     canvasMaxAreaInBytes: CANVAS_BYTES,
-    ...maskFactories(),
   })
   const end = () => {
     loading.destroy().catch(() => {})
-    // A document can keep the worker too busy to ever end by itself.
-    setTimeout(() => worker.destroy(), TIME_TO_END)
+    // A document can keep the workers too busy to ever end by themselves.
+    setTimeout(() => {
+      worker.destroy()
+      for (const port of rendererPorts) port.terminate()
+    }, TIME_TO_END)
   }
   signal.addEventListener('abort', end, { once: true })
   const pdf = await loading.promise
