@@ -59,7 +59,10 @@ export async function fileLater(call: Call, pause = 0): Promise<void> {
   beingFiled.delete(account)
 }
 
-/** Tries each letter once. False when no more can come of it: providers shut out whoever comes back with a wrong password. */
+/**
+ * Tries each letter once, unless the provider is lost meanwhile. False when no more can come of it: providers shut out
+ * whoever comes back with a wrong password.
+ */
 async function fileAll(call: Call): Promise<boolean> {
   const { account } = call
   for (const letter of account.unfiled.list()) {
@@ -69,7 +72,8 @@ async function fileAll(call: Call): Promise<boolean> {
       await file(goingOn(call), letter)
       account.unfiled.delete(letter)
     } catch (error) {
-      if (lossOfProvider(error) === 'auth') return false
+      const loss = lossOfProvider(error)
+      if (loss) return loss !== 'auth'
     }
   }
   return true

@@ -13,7 +13,7 @@ import { BridgeError } from '../bridge-error.ts'
 import { emailId, mailboxId } from '../ids.ts'
 import { TestMailbox } from '../imap/test-mailbox.ts'
 import { bridgedServer } from '../providers/bridged-server.ts'
-import { storedLetters } from './unfiled-letters.ts'
+import { lettersInMemory, storedLetters } from './unfiled-letters.ts'
 
 const ADA = 'ada@tavro.test'
 const endpoint = { host: 'mail.test', port: 993 }
@@ -79,3 +79,13 @@ test.each([
     await vi.waitFor(() => expect(storedLetters(directory, key)(['mail', ADA]).list()).toEqual([]))
   },
 )
+
+test('a provider that files nothing fills no more than the room of its own mailbox', () => {
+  const lettersOf = lettersInMemory()
+  const letter = (emailId: string) => ({ emailId, messageId: null, sentAt: 0, patch: {} })
+  lettersOf(['mail', 'ben@tavro.test']).add(letter('other'))
+  for (let number = 0; number < 300; number++) lettersOf(['mail', ADA]).add(letter(String(number)))
+  const kept = lettersOf(['mail', ADA]).list()
+  expect([kept.length, kept.at(-1)?.emailId]).toEqual([200, '299'])
+  expect(lettersOf(['mail', 'ben@tavro.test']).list()).toHaveLength(1)
+})

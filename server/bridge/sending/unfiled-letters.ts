@@ -1,5 +1,6 @@
 import { type JsonObject, object, text, whole } from '../../../shared/lib/json.ts'
-import { exactRecord, nullable } from '../../../shared/lib/record.ts'
+import { exactRecord, listOf, nullable } from '../../../shared/lib/record.ts'
+import { ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { SealedRecords } from '../../vault/sealed-records.ts'
 import type { MailboxScope } from '../senders/sender-profiles.ts'
 
@@ -23,22 +24,25 @@ export interface UnfiledLetters {
 
 export type UnfiledLettersOf = (scope: MailboxScope) => UnfiledLetters
 
-const isLetter = exactRecord<UnfiledLetter>({ emailId: text, messageId: nullable(text), sentAt: whole, patch: object })
+/** Of one mailbox. A provider that files nothing must not fill the disk. */
+const MOST_LETTERS = 200
+const MOST_IN_MEMORY = 500
 
-/** Each in a file of its own. */
+const isLetter = exactRecord<UnfiledLetter>({ emailId: text, messageId: nullable(text), sentAt: whole, patch: object })
+const areLetters = listOf(isLetter, MOST_LETTERS)
+
 export function storedLetters(directory: string, key: Buffer): UnfiledLettersOf {
-  const records = new SealedRecords<UnfiledLetter>(directory, key, {
+  const records = new SealedRecords<UnfiledLetter[]>(directory, key, {
     label: 'bridge-unfiled-v1',
-    accept: (letter) => (isLetter(letter) ? letter : undefined),
+    accept: (letters) => (areLetters(letters) ? letters : undefined),
     failed: (cause) => new Error('Letters that have left could not be noted', { cause }),
   })
   return ([serverId, username]) => {
-    const owner = [serverId, username.toLowerCase()]
-    return {
-      list: () => attempt(() => records.list(owner).records.map(({ content }) => content)) ?? [],
-      add: (letter) => void attempt(() => records.write({ owner, id: letter.emailId }, letter)),
-      delete: ({ emailId }) => attempt(() => records.delete({ owner, id: emailId })),
-    }
+    const name = { owner: [serverId], id: username.toLowerCase() }
+    return lettersIn(
+      () => attempt(() => records.read(name)?.content),
+      (letters) => void attempt(() => (letters.length > 0 ? records.write(name, letters) : records.delete(name))),
+    )
   }
 }
 
@@ -53,13 +57,22 @@ function attempt<T>(work: () => T): T | undefined {
 
 /** Where nothing is kept on disk. */
 export function lettersInMemory(): UnfiledLettersOf {
-  const letters = new Map<string, UnfiledLetter>()
+  const letters = new ShortMemory<UnfiledLetter[]>({ most: MOST_IN_MEMORY })
   return ([serverId, username]) => {
-    const owner = JSON.stringify([serverId, username.toLowerCase()])
-    return {
-      list: () => [...letters].flatMap(([key, letter]) => (key.startsWith(owner) ? letter : [])),
-      add: (letter) => void letters.set(owner + letter.emailId, letter),
-      delete: ({ emailId }) => void letters.delete(owner + emailId),
-    }
+    const key = JSON.stringify([serverId, username.toLowerCase()])
+    return lettersIn(
+      () => letters.get(key),
+      (left) => (left.length > 0 ? letters.set(key, left) : letters.delete(key)),
+    )
+  }
+}
+
+function lettersIn(read: () => UnfiledLetter[] | undefined, write: (letters: UnfiledLetter[]) => void): UnfiledLetters {
+  const list = () => read() ?? []
+  const others = ({ emailId }: UnfiledLetter) => list().filter((letter) => letter.emailId !== emailId)
+  return {
+    list,
+    add: (letter) => write([...others(letter), letter].slice(-MOST_LETTERS)),
+    delete: (letter) => write(others(letter)),
   }
 }
