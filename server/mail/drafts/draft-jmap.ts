@@ -18,7 +18,7 @@ import {
   type Written,
 } from '../../jmap/object-write.ts'
 import { REQUEST_TIMEOUT } from '../../jmap/protocol.ts'
-import { perSignIn } from '../../jmap/sign-in-memory.ts'
+import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { Failure } from '../../lib/failure.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { checkedInput, checkedStored } from './check-draft.ts'
@@ -42,10 +42,11 @@ import {
 } from './stored-draft.ts'
 
 const MOST_REMOVALS = 4
+const MOST_NOTED = 100
 const EARLIER_MAY_REMAIN = 'The saved revision was recovered. An earlier revision may still be in Drafts.'
 
-/** Revisions that a newer one has replaced while the mail server could not be told, with the ids of their drafts. */
-const replacedRevisions = perSignIn(() => new Map<string, string>())
+/** By their drafts, the revisions that a newer one has replaced while the mail server could not be told. */
+const replacedRevisions = perSignIn(() => new ShortMemory<Set<string>>({ most: MOST_NOTED }))
 
 /** How a revision is marked and where it is kept, at one state of the account's mail. */
 export interface RevisionMarks {
@@ -152,8 +153,8 @@ export class DraftJmap {
 
   /** Removes what the revision has replaced that somebody goes on with, and could not before: of two, none can be sent. */
   async removeReplaced(draftId: string, kept: unknown): Promise<void> {
-    for (const [id, draft] of replacedRevisions(this.mail.connection.session)) {
-      if (draft !== draftId || id === kept) continue
+    for (const id of replacedRevisions(this.mail.connection.session).get(draftId) ?? []) {
+      if (id === kept) continue
       const isKept = await this.marks(String(kept), draftId).catch(() => undefined)
       if (isKept) await this.#remove({ id, draftId })
     }
@@ -266,13 +267,15 @@ export class DraftJmap {
   async #remove({ id, draftId }: Pick<DraftInput, 'id' | 'draftId'>, newState?: unknown): Promise<boolean> {
     const replaced = replacedRevisions(this.mail.connection.session)
     const revision = String(id)
-    replaced.set(revision, draftId)
+    const ofDraft = replaced.get(draftId) ?? new Set()
+    replaced.set(draftId, ofDraft.add(revision))
     let state = newState
     for (let tries = 0; tries < MOST_REMOVALS; tries++) {
       const isRemoved = typeof state === 'string' && (await this.#destroyed(revision, state))
       const now = isRemoved ? undefined : await this.marks(revision, draftId).catch(() => null)
       if (now === undefined) {
-        replaced.delete(revision)
+        ofDraft.delete(revision)
+        if (ofDraft.size === 0) replaced.delete(draftId)
         return isRemoved || this.#isOnly(draftId)
       }
       if (!now?.keywords.includes('$draft') || now.keywords.includes(SEND_PENDING)) return false

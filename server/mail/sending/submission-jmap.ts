@@ -5,7 +5,7 @@ import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { underWay } from '../../jmap/joint-reads.ts'
 import { callMethod, postMethods } from '../../jmap/method-call.ts'
-import { perSignIn } from '../../jmap/sign-in-memory.ts'
+import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { Failure } from '../../lib/failure.ts'
 import { dateAhead } from '../drafts/draft-input.ts'
 import { type DraftJmap, filesTimeout } from '../drafts/draft-jmap.ts'
@@ -36,9 +36,10 @@ const MOST_RETURNS = 4
 /** What a draft is refused for when it is no longer as it was read. */
 const OVERTAKEN = ['DRAFT_CHANGED', 'UNSUPPORTED_DRAFT']
 
+const MOST_NOTED = 100
 const TURNED_AWAY = 'The mail server takes no messages just now. Nothing was sent. Try again later.'
 /** Drafts that stay reserved although nothing was submitted, since the mail server could not be told. */
-const unsubmitted = perSignIn(() => new Set<string>())
+const unsubmitted = perSignIn(() => new ShortMemory<true>({ most: MOST_NOTED }))
 
 type Revision = Pick<StoredDraft, 'id' | 'draftId'>
 
@@ -92,8 +93,10 @@ export class SubmissionJmap {
     const standing = await this.#submissions.status(id, draftId, now)
     const revision = { id: String(id), draftId: String(draftId) }
     if (standing.status === 'undeliverable') return this.#takenBack(revision, standing, now)
-    const isOurs = standing.status === 'unknown' && this.#unsubmitted.delete(this.#nameOf(revision))
-    return isOurs && (await this.#givenBack(revision)) ? this.status(id, draftId, now) : standing
+    const name = this.#nameOf(revision)
+    if (standing.status !== 'unknown' || !this.#unsubmitted.get(name)) return standing
+    this.#unsubmitted.delete(name)
+    return (await this.#givenBack(revision)) ? this.status(id, draftId, now) : standing
   }
 
   /** Makes the one attempt to submit a reserved draft. */
@@ -170,7 +173,7 @@ export class SubmissionJmap {
     throw sendUncertain()
   }
 
-  get #unsubmitted(): Set<string> {
+  get #unsubmitted(): ShortMemory<true> {
     return unsubmitted(this.#drafts.mail.connection.session)
   }
 
@@ -181,7 +184,7 @@ export class SubmissionJmap {
   /** Gives back a reservation under which nothing was submitted: now, or when somebody asks for the draft again. */
   async #givenBack(revision: Revision): Promise<boolean> {
     const released = await this.#release(revision)
-    if (released === false) this.#unsubmitted.add(this.#nameOf(revision))
+    if (released === false) this.#unsubmitted.set(this.#nameOf(revision), true)
     return released === true
   }
 
@@ -289,7 +292,7 @@ export async function sendStatus(
   now: number,
 ): Promise<SendStatus> {
   const standing = await new Submissions(connection, accountId).status(id, draftId, now)
-  const isSettled = standing.status !== 'undeliverable' && unsubmitted(connection.session).size === 0
+  const isSettled = standing.status !== 'undeliverable' && unsubmitted(connection.session).count() === 0
   if (isSettled) return standing
   return new SubmissionJmap(connection, accountId).status(id, draftId, now)
 }
