@@ -294,6 +294,25 @@ test('whoever goes from message to message finds the next one read, as it is by 
   expect(mail().message?.id).toBe('m4')
 })
 
+test('a message that is read ahead is dropped with its mailbox', async () => {
+  const clock = new TestClock()
+  const server = new TestServer(3).source()
+  const asked: (AbortSignal | undefined)[] = []
+  const message: typeof server.message = (id, signal) => {
+    asked.push(signal)
+    return server.message(id, signal)
+  }
+  const { workspace, store } = openMailStore({ ...server, message }, clock)
+  await settled()
+  store.read().select('m1')
+  store.read().navigate(1)
+  await clock.pass(1000)
+  store.read().deselect()
+  expect(asked.map((signal) => signal?.aborted)).toEqual([true, true, false])
+  workspace.account.set({ source: new TestServer(3).source() })
+  expect(asked.at(-1)?.aborted).toBe(true)
+})
+
 test('an answer for a view that was left is not shown', async () => {
   const server = new TestServer(60, true)
   const { mail, ids } = await openMailbox(server)

@@ -24,20 +24,28 @@ export function keepReadingOn(core: StoreCore): void {
       const next = nextId(core)
       if (!next || core.state.opened?.id !== core.state.selected) return undefined
       return core.page.clock.after(PAUSE, () => {
-        core.early?.end()
+        endEarly(core)
         core.early = readEarly(core, next)
       })
     },
+  )
+  core.effect(
+    () => [core.source],
+    () => () => endEarly(core),
   )
 }
 
 /** The early read of a message, if there is one. */
 export function takeEarly(core: StoreCore, id: string): EarlyRead | undefined {
   const { early } = core
+  if (early?.id !== id || early.source !== core.source) return endEarly(core)
   core.early = undefined
-  if (early?.id === id && early.source === core.source) return early
-  early?.end()
-  return undefined
+  return early
+}
+
+function endEarly(core: StoreCore): undefined {
+  core.early?.end()
+  core.early = undefined
 }
 
 function nextId({ direction, neighbours, state }: StoreCore): string | undefined {
