@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest'
 import type { MailFolder } from '../api/source.ts'
-import { flattenMailboxTree, mailboxDescendants, mailboxMenuItems, visibleMailboxRows } from './mailboxes.ts'
+import {
+  flattenMailboxTree,
+  labelsBeside,
+  mailboxDescendants,
+  mailboxMenuItems,
+  visibleMailboxRows,
+} from './mailboxes.ts'
 
 function folder(name: string, parentId: string | null = null, role: string | null = null, originKey?: string) {
   return { id: name, name, parentId, role, originKey, myRights: { mayRename: true, mayDelete: true } } as MailFolder
@@ -50,4 +56,10 @@ test('the menu offers what the folder permits', () => {
   expect(labels(folder('a'))).toEqual(['New folder', 'Rename', 'Delete'])
   expect(labels(folder('Inbox', null, 'inbox'))).toEqual(['New folder', 'Rename'])
   expect(labels({ ...folder('All'), virtual: true })).toEqual([])
+})
+
+test('a label is named once, also one with a comma', () => {
+  const labels = ['Travel', 'Quist, Zoë']
+  expect(labelsBeside('Quist, Zoë', labels)).toEqual(['Travel'])
+  expect(labelsBeside('Inbox, Travel, Quist, Zoë', labels)).toEqual([])
 })

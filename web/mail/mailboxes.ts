@@ -99,6 +99,7 @@ function roleRank({ role }: MailFolder): number {
 
 /** The labels of a message that are not among the folders named beside them. */
 export function labelsBeside(folders: string, labels: string[]): string[] {
-  const named = folders.split(', ')
-  return labels.filter((label) => !named.includes(label))
+  // A name can have commas of its own.
+  const named = `, ${folders}, `
+  return labels.filter((label) => !named.includes(`, ${label}, `))
 }
