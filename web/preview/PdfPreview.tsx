@@ -1,33 +1,15 @@
-// Browsers that the page supports lack what the other build calls: Safari before 26.2, Firefox 140 ESR.
-import {
-  AnnotationMode,
-  GlobalWorkerOptions,
-  getDocument,
-  type PDFDocumentProxy,
-  type PDFPageProxy,
-  PDFWorker,
-  version,
-} from 'pdfjs-dist/legacy/build/pdf.mjs'
-import rendererAddress from 'pdfjs-dist/legacy/build/pdf.renderer.min.mjs?worker&url'
+import type { PDFDocumentProxy } from 'pdfjs-dist/legacy/build/pdf.mjs'
 import { type FormEvent, useCallback, useEffect, useRef, useState } from 'react'
 import { downloadBlob } from '../lib/start-download.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
 import { FileText } from './FileText.tsx'
-import workerAddress from './pdf.worker.ts?worker&url'
+import { openPdf } from './pdf-document.ts'
+import { drawPage } from './pdf-page.ts'
 import './pdf-preview.css'
 import './preview-tools.css'
 
-GlobalWorkerOptions.workerSrc = workerAddress
-
-const MOST_PAGES = 10_000
-/** Enough for paper of any usual size that was scanned at 600 dots an inch. */
-const MOST_IMAGE_PIXELS = 50_000_000
-const CANVAS_BYTES = 67_108_864
-const MOST_PAGE_PIXELS = 16_777_216
-const LONGEST_TEXT = 200_000
-const TIME_TO_END = 1_000
 /** In seconds. A large scan takes some on an old computer. */
 const LONGEST_DRAWING = 20
 const ZOOMS = [
@@ -118,49 +100,6 @@ function usePdf(blob: Blob, password: Password): OpenedPdf & { giveUp(): void } 
 }
 
 const UNREADABLE = 'This PDF could not be opened. Download it to open in another app.'
-
-async function openPdf(
-  blob: Blob,
-  password: string,
-  signal: AbortSignal,
-  onImageLeftOut: () => void,
-): Promise<PDFDocumentProxy> {
-  const data = new Uint8Array(await blob.arrayBuffer())
-  signal.throwIfAborted()
-  // The renderer's own files lie beside the page.
-  const files = new URL(`pdfjs-${version}/`, document.baseURI).href
-  const worker = new PDFWorker()
-  // What takes long to draw holds up a worker, not the page. In those of Safari's engine images get lost.
-  const rendererPorts = navigator.vendor.startsWith('Apple') ? [] : [new Worker(rendererAddress, { type: 'module' })]
-  Object.assign(GlobalWorkerOptions, { rendererPorts })
-  const loading = getDocument({
-    data,
-    worker,
-    password: password || undefined,
-    cMapUrl: `${files}cmaps/`,
-    cMapPacked: true,
-    standardFontDataUrl: `${files}standard_fonts/`,
-    wasmUrl: `${files}wasm/`,
-    iccUrl: `${files}iccs/`,
-    useWorkerFetch: true,
-    enableXfa: false,
-    maxImageSize: MOST_IMAGE_PIXELS,
-    canvasMaxAreaInBytes: CANVAS_BYTES,
-  })
-  const end = () => {
-    loading.destroy().catch(() => {})
-    // A document can keep the workers too busy to ever end by themselves.
-    setTimeout(() => {
-      worker.destroy()
-      for (const port of rendererPorts) port.terminate()
-    }, TIME_TO_END)
-  }
-  signal.addEventListener('abort', end, { once: true })
-  const pdf = await loading.promise
-  worker.port.addEventListener('message', ({ data }) => data === 'image-left-out' && onImageLeftOut())
-  if (pdf.numPages > MOST_PAGES) throw new Error('Too many pages')
-  return pdf
-}
 
 function refusal(failure: unknown, attempts: number): OpenedPdf {
   if (!(failure instanceof Error) || failure.name !== 'PasswordException') {
@@ -273,7 +212,7 @@ function useRenderedPage(pdf: PDFDocumentProxy, number: number, width: number, z
     const abandoned = new AbortController()
     const { signal } = abandoned
     setPage({ rendering: true, message: '', text: '' })
-    renderPage(pdf, number, width, zoom, canvas.current!, signal).then(
+    drawPage(pdf, number, width, zoom, canvas.current!, signal).then(
       (text) => !signal.aborted && setPage({ rendering: false, message: '', text }),
       () => {
         const message = 'This page could not be displayed. Try another page or download the PDF.'
@@ -284,82 +223,4 @@ function useRenderedPage(pdf: PDFDocumentProxy, number: number, width: number, z
   }, [pdf, number, width, zoom])
 
   return { canvas, ...page }
-}
-
-async function renderPage(
-  pdf: PDFDocumentProxy,
-  number: number,
-  width: number,
-  zoom: number,
-  canvas: HTMLCanvasElement,
-  signal: AbortSignal,
-): Promise<string> {
-  const page = await pdf.getPage(number)
-  signal.throwIfAborted()
-  const scale = zoom || Math.min(2, width / page.getViewport({ scale: 1 }).width)
-  const viewport = page.getViewport({ scale })
-  const ratio = Math.min(2, window.devicePixelRatio || 1)
-  // Written so that a size that is no number fails, too.
-  if (!(viewport.width * viewport.height * ratio ** 2 <= MOST_PAGE_PIXELS)) throw new Error('Page too large')
-
-  canvas.width = Math.floor(viewport.width * ratio)
-  canvas.height = Math.floor(viewport.height * ratio)
-  canvas.style.width = `${viewport.width}px`
-  canvas.style.height = `${viewport.height}px`
-  const annotations = await shownAnnotations(page)
-  signal.throwIfAborted()
-  // Some programs write down what was filled in and leave the drawing of it to the viewer.
-  for (const { id, fieldType, fieldValue: value, hasAppearance } of annotations)
-    if (['Tx', 'Ch'].includes(fieldType!) && value?.length && !hasAppearance)
-      pdf.annotationStorage.setValue(id, { value })
-  const rendering = page.render({
-    canvas,
-    viewport,
-    transform: ratio === 1 ? undefined : [ratio, 0, 0, ratio, 0, 0],
-    // What people have filled in, signed and remarked. Nothing of it can be pressed.
-    annotationMode: AnnotationMode.ENABLE_STORAGE,
-    background: '#ffffff',
-  })
-  signal.addEventListener('abort', () => rendering.cancel(), { once: true })
-  await rendering.promise
-  const texts = [await readText(page), entriesOf(annotations)]
-  return texts.filter(Boolean).join('\n').slice(0, LONGEST_TEXT)
-}
-
-/** `getTextContent` walks through the same stream in a way that Safari does not know. */
-async function readText(page: PDFPageProxy): Promise<string> {
-  const reader: ReadableStreamDefaultReader<Awaited<ReturnType<PDFPageProxy['getTextContent']>>> = page
-    .streamTextContent()
-    .getReader()
-  let text = ''
-  for (let part = await reader.read(); !part.done; part = await reader.read())
-    for (const item of part.value.items) if ('str' in item) text += item.str + (item.hasEOL ? '\n' : ' ')
-  return text.slice(0, LONGEST_TEXT)
-}
-
-interface Annotation {
-  id: string
-  annotationFlags: number
-  hasAppearance: boolean
-  fieldType?: string
-  fieldValue?: string | string[] | null
-  password?: boolean
-  contentsObj?: { str: string }
-}
-
-/** The flags of an annotation that is not for the eye (ISO 32000-2, table 167). */
-const UNSEEN = 0b100010
-
-async function shownAnnotations(page: PDFPageProxy): Promise<Annotation[]> {
-  const annotations: Annotation[] = await page.getAnnotations()
-  return annotations.filter(({ annotationFlags }) => !(annotationFlags & UNSEEN))
-}
-
-/** What people have filled in and remarked is no part of the page's own text, and a note is drawn as a mere sign. */
-function entriesOf(annotations: Annotation[]): string {
-  const texts = annotations.flatMap(({ fieldType, fieldValue, password, contentsObj }) => {
-    if (!fieldType) return contentsObj?.str
-    return fieldType === 'Btn' || password ? [] : fieldValue
-  })
-  return [...new Set(texts)].filter((text) => text && typeof text === 'string').join('\n')
 }
