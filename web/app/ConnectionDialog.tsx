@@ -6,6 +6,7 @@ import { IconButton } from '../ui/IconButton.tsx'
 import { lazyPart } from '../ui/LazyPart.tsx'
 import { Modal } from '../ui/Modal.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
+import { showInView } from '../ui/show-in-view.ts'
 import type { ConnectionState } from './connection-state.ts'
 import { type Connections, useConnections } from './connections.ts'
 import { SavedConnections } from './SavedConnections.tsx'
@@ -90,7 +91,7 @@ function Notices({ connections }: { connections: Connections }) {
 /** It stands below the form: brought into view, because on a small screen nobody would see it. */
 function SignInError({ children }: { children: string }) {
   return (
-    <p role="alert" className="connection-error" ref={(element) => element?.scrollIntoView({ block: 'nearest' })}>
+    <p role="alert" className="connection-error" ref={showInView}>
       {children}
     </p>
   )

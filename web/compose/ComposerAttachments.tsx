@@ -5,6 +5,7 @@ import { FileButton } from '../ui/FileButton.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
 import { ProgressLine } from '../ui/ProgressLine.tsx'
+import { showInView } from '../ui/show-in-view.ts'
 import { isInlineImageFile } from './attachments.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
 import { addFiles, dropQueue, removeAttachment, takesFiles, uploadQueue } from './composer-files.ts'
@@ -108,17 +109,13 @@ function AttachmentRow({ attachment }: { attachment: ComposerAttachment }) {
   )
 }
 
-/** Under a long text nobody would see that a file is on its way, or why it is not. */
-function intoView(element: HTMLElement | null): void {
-  element?.scrollIntoView({ block: 'nearest' })
-}
-
 function FileWorkLine() {
   const work = useComposerState((state) => state.files.work)
   if (!work) return null
   const { status, progress, cancel } = work
   return (
-    <div ref={progress && intoView}>
+    // Under a long text nobody would see it.
+    <div ref={progress && showInView}>
       <ProgressLine status={status} {...(progress && uploadProgress(status, progress))}>
         <button type="button" className="quiet" onClick={cancel}>
           {progress ? 'Cancel upload' : 'Cancel image insertion'}
@@ -147,7 +144,7 @@ function FileTrouble() {
   const saving = useComposerState(() => isSaveOpen(composer))
   if (!error && (!names.length || work || busy)) return null
   return (
-    <div role="alert" className="alert" ref={intoView}>
+    <div role="alert" className="alert" ref={showInView}>
       <p>{error}</p>
       {names.length > 0 && (
         <div className="composer-choices">

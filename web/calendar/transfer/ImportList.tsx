@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { isChosen, isPending } from '../../api/write-in-turn.ts'
+import { showInView } from '../../ui/show-in-view.ts'
 import { inZone, isUtc } from '../editor/event-times.ts'
 import { type ImportRow, isNew } from './import-run.ts'
 
@@ -66,15 +67,10 @@ interface ImportEntryProps {
   onSelect(selected: boolean): void
 }
 
-/** The entry at which an import has stopped, though the list was scrolled meanwhile. */
-function showStopped(entry: HTMLLIElement | null): void {
-  entry?.scrollIntoView({ block: 'nearest' })
-}
-
 function ImportEntry({ row, zone, disabled, onSelect }: ImportEntryProps) {
   const { record, status, existing, error } = row
   return (
-    <li className={status === 'ready' ? undefined : status} ref={status === 'open' ? showStopped : undefined}>
+    <li className={status === 'ready' ? undefined : status} ref={status === 'open' ? showInView : undefined}>
       <label>
         <input
           type="checkbox"

@@ -2,6 +2,7 @@ import { type FormEvent, useRef, useState } from 'react'
 import type { TagDefinition } from '../../../shared/mail/organising.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Field } from '../../ui/Field.tsx'
+import { showInView } from '../../ui/show-in-view.ts'
 import { useTask } from '../../ui/use-task.ts'
 import { TagColorPicker } from '../tags/TagColorPicker.tsx'
 import { tagColorStyle } from '../tags/tag-colors.ts'
@@ -136,18 +137,13 @@ interface TagFormProps {
   onSubmit(): void
 }
 
-/** The whole form, not only the field that takes the focus. */
-function showWhole(form: HTMLElement | null): void {
-  form?.scrollIntoView({ block: 'nearest' })
-}
-
 function TagForm({ edit: { original, name, color }, locked, busy, onChange, onCancel, onSubmit }: TagFormProps) {
   const submit = (event: FormEvent) => {
     event.preventDefault()
     onSubmit()
   }
   return (
-    <form ref={showWhole} className="settings-tag-editor" aria-label={`Edit tag ${original.name}`} onSubmit={submit}>
+    <form ref={showInView} className="settings-tag-editor" aria-label={`Edit tag ${original.name}`} onSubmit={submit}>
       <Field label="Tag name">
         <input
           type="text"
