@@ -1,5 +1,7 @@
 """Asks below the page what comes by itself."""
 
+from PySide6.QtCore import Qt
+from PySide6.QtGui import QAccessible, QAccessibleAnnouncementEvent
 from PySide6.QtWidgets import QFrame, QHBoxLayout, QLabel, QPushButton
 
 
@@ -11,13 +13,19 @@ class Notice(QFrame):
         self.answered = answered
         self.setAccessibleName(question["title"])
         row = QHBoxLayout(self)
-        text = QLabel(" ".join(filter(None, [question["message"], question.get("detail")])))
-        text.setWordWrap(True)
-        row.addWidget(text, 1)
+        self.text = QLabel(" ".join(filter(None, [question["message"], question.get("detail")])))
+        self.text.setTextFormat(Qt.TextFormat.PlainText)
+        self.text.setWordWrap(True)
+        row.addWidget(self.text, 1)
         for index, name in enumerate(question["buttons"]):
             button = QPushButton(name)
             button.clicked.connect(lambda _, index=index: self.answer(index))
             row.addWidget(button)
+
+    def showEvent(self, event):
+        super().showEvent(event)
+        # Screen readers follow the keyboard, which stays where it is.
+        QAccessible.updateAccessibility(QAccessibleAnnouncementEvent(self, self.text.text()))
 
     def answer(self, button):
         self.answered({"button": button, "checked": False})
