@@ -455,6 +455,8 @@ app.styleHints().setColorScheme(Qt.ColorScheme.Dark)
 # Not every desktop has dark dialogs of its own.
 app.setPalette(QPalette(QColor("#24384a"), QColor("#12222f")))
 app.setQuitOnLastWindowClosed(False)
+# The page hands the keyboard on to a button below it without saying that it was by a key: the button would not show it.
+app.focusChanged.connect(lambda _, now: now and now.window().setAttribute(Qt.WidgetAttribute.WA_KeyboardFocusChange))
 tray = QSystemTrayIcon(application_icon())
 shell = Shell()
 tray.activated.connect(
