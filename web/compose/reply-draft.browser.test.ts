@@ -134,6 +134,18 @@ test.each([
     '<p>池塘已经结冰了，我们周六去滑冰吧。</p>',
     '池塘已经结冰了，我们周六去滑冰吧。',
   ],
+  [
+    'is a longer notice',
+    'To view the message, please use an HTML compatible email viewer!',
+    '<p>Your code is 4711.</p>',
+    'Your code is 4711.',
+  ],
+  [
+    'says what the other one shows as a picture',
+    'The pond is frozen. We skate on Saturday.',
+    '<img src="cid:a"><p>Open in the browser</p>',
+    'The pond is frozen. We skate on Saturday.',
+  ],
   ['says the same', 'The pond is *frozen*.', '<p>The pond is <b>frozen</b>.</p><p>Ann</p>', 'The pond is *frozen*.'],
 ])('of a message whose plain text %s the whole text is answered and forwarded', (_, plain, html, text) => {
   expect(answer('reply', { body: [plain], html }).draft.body).toMatch(new RegExp(`wrote:\n> ${RegExp.escape(text)}$`))

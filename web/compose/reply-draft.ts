@@ -163,12 +163,15 @@ function quotedText(message: MailMessage, forward: boolean): { text: string; sho
 function writtenText({ body, html }: MailMessage): string {
   const plain = body.join('\n\n')
   const formatted = html ? bearableText(htmlToPlainText(html)) : ''
-  return wordsOf(formatted) > 2 * wordsOf(plain) ? formatted : plain
+  const [there, wanted] = [wordsOf(plain), wordsOf(formatted)]
+  const isOther = there.intersection(wanted).size < wanted.size / 2
+  // What is shown as a picture can stand in the plain text alone.
+  return isOther && (wanted.size > there.size || /\bHTML\b/i.test(plain)) ? formatted : plain
 }
 
-/** Chinese and other scripts write them without spaces: there each letter counts. */
-function wordsOf(text: string): number {
-  return text.match(/\p{Lo}|[^\s\p{Lo}]+/gu)?.length ?? 0
+/** Not those of addresses. Chinese and other scripts write words without spaces: there each letter counts. */
+function wordsOf(text: string): Set<string> {
+  return new Set(text.replace(/https?:\S+/g, '').match(/\p{Lo}|[^\s\p{P}\p{S}\p{Lo}]+/gu))
 }
 
 function lacksFiles({ hasAttachment, files, forwardAttachments }: MailMessage): boolean {
