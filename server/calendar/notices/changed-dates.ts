@@ -1,4 +1,4 @@
-import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { type OverridePatch, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { foundObjects, isIdList } from '../../jmap/answers.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
@@ -70,29 +70,34 @@ async function meetingsToLookAt({ calendars: { call } }: CalendarActions, sinceS
   return isIdList(ids) ? ids : []
 }
 
-async function remind(actions: CalendarActions, id: string, dates: string[]): Promise<void> {
+/** Writes some dates of a series anew, if they still have to be: another computer of the user may have done it. */
+async function writeDates(
+  actions: CalendarActions,
+  id: string,
+  changedIn: (series: JsonObject, known: Record<string, OverridePatch>) => [date: string, patch: OverridePatch][],
+): Promise<void> {
   const snapshot = await actions.snapshot(id)
   const [series] = snapshot.list
   if (!series) return
-  const alerts = alertsOf(series)
   const known = overridesOf(await actions.onOneClock(series, snapshot.state))
-  const reminded = datesWithout(series)
-    .filter((date) => dates.includes(date))
-    .map((date) => [date, { ...known[date], alerts }])
-  const recurrenceOverrides = { ...known, ...Object.fromEntries(reminded) }
+  const changed = changedIn(series, known)
+  if (changed.length === 0) return
   const written = actions.written(snapshot, { sendSchedulingMessages: false })
-  await actions.update(written, id, { recurrenceOverrides }, EVENT_WORDS)
+  await actions.update(written, id, { recurrenceOverrides: { ...known, ...Object.fromEntries(changed) } }, EVENT_WORDS)
 }
 
-async function inviteToDates(actions: CalendarActions, id: string): Promise<void> {
-  const snapshot = await actions.snapshot(id)
-  const [series] = snapshot.list
-  if (!series) return
-  const known = overridesOf(await actions.onOneClock(series, snapshot.state))
-  const invited = datesAnsweredAlone(series).map((date) => [date, withPlaces(known[date]!, series)])
-  const recurrenceOverrides = { ...known, ...Object.fromEntries(invited) }
-  const written = actions.written(snapshot, { sendSchedulingMessages: false })
-  await actions.update(written, id, { recurrenceOverrides }, EVENT_WORDS)
+function remind(actions: CalendarActions, id: string, dates: string[]): Promise<void> {
+  return writeDates(actions, id, (series, known) => {
+    const alerts = alertsOf(series)
+    const left = datesWithout(series).filter((date) => dates.includes(date))
+    return left.map((date) => [date, { ...known[date], alerts }])
+  })
+}
+
+function inviteToDates(actions: CalendarActions, id: string): Promise<void> {
+  return writeDates(actions, id, (series, known) =>
+    datesAnsweredAlone(series).map((date) => [date, withPlaces(known[date]!, series)]),
+  )
 }
 
 /**
