@@ -213,7 +213,7 @@ export class EventEditor {
     await this.#actions.rights(undefined, memberIds(desired))
     this.#actions.permitReminders(desired, {})
     const options = this.#guests.notifying(action, undefined, desired)
-    const filled = Object.entries(desired).filter(([, value]) => value !== null)
+    const filled = Object.entries(desired).filter(([, value]) => value !== null && value !== '')
     const event = {
       ...{ '@type': 'Event', uid: action.uid, ...Object.fromEntries(filled) },
       ...(wantsDefaults(action) && { useDefaultAlerts: true }),

@@ -165,7 +165,7 @@ export class TaskEditor {
     const desired = this.#desired(action, {})
     await this.#actions.rights(undefined, memberIds(desired))
     this.#actions.permitReminders(desired, {})
-    const filled = Object.entries(desired).filter(([, value]) => value !== null)
+    const filled = Object.entries(desired).filter(([, value]) => value !== null && value !== '')
     const task = { '@type': 'Task', uid: action.uid, ...TAKES_NO_TIME, ...Object.fromEntries(filled) }
     const { id } = await this.#actions.create(task, { sendSchedulingMessages: false }, WORDS)
     return this.#verified(id, action.uid, desired)
