@@ -1,5 +1,5 @@
 import type { CalendarItem, EventSummary } from '../../shared/calendar/calendar.ts'
-import { formatLongDate } from '../lib/calendar-dates.ts'
+import { formatLongDate, isSameZone } from '../lib/calendar-dates.ts'
 import { eventTiming } from '../lib/event-timing.ts'
 
 /** What is special about an event, in a word each. */
@@ -66,5 +66,5 @@ export function timeText(time: Temporal.PlainDateTime | undefined, { showWithout
 function zoneText({ showWithoutTime, timeZone }: EventSummary, zone: string): string {
   if (showWithoutTime) return 'All-day dates stay fixed'
   if (!timeZone) return `${zone} · Floating local time`
-  return timeZone === zone ? zone : `${zone} · Original: ${timeZone}`
+  return isSameZone(timeZone, zone) ? zone : `${zone} · Original: ${timeZone}`
 }

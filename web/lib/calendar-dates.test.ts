@@ -17,6 +17,15 @@ test.each([
   [dates.defaultSlot('2024-05-06'), '2024-05-06T09:00:00', '2024-05-06T10:00:00'],
 ])('a new event has the times %j', (slot, start, end) => expect(slot).toEqual({ start, end }))
 
+test.each([
+  ['Asia/Calcutta', 'Asia/Kolkata', true],
+  ['UTC', 'Etc/UTC', true],
+  ['Europe/Berlin', 'Europe/Vienna', false],
+  ['Europe/Berlin', '(UTC+01:00) Berlin', false],
+])('%s and %s are the same zone: %s', (one, other, expected) => {
+  expect(dates.isSameZone(one, other)).toBe(expected)
+})
+
 test('views step and load by their own width', () => {
   expect(dates.shiftDateByView('2024-01-31', 'month', 1)).toBe('2024-02-29')
   expect(dates.shiftDateByView('2024-05-17', 'agenda', -1)).toBe('2024-04-16')

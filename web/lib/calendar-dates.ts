@@ -118,3 +118,14 @@ function range(first: string, days: number): DateRange {
 function clamp(value: number, least: number, most: number): number {
   return Math.min(most, Math.max(least, value))
 }
+
+/** Many zones have several names, such as Asia/Calcutta and Asia/Kolkata, and each program has its favourite. */
+export function isSameZone(one: string, other: string): boolean {
+  if (one === other) return true
+  try {
+    return new Temporal.ZonedDateTime(0n, one).equals(new Temporal.ZonedDateTime(0n, other))
+  } catch {
+    // Some come with a name that only their file explains.
+    return false
+  }
+}
