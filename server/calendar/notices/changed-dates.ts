@@ -5,6 +5,7 @@ import type { JmapConnection } from '../../jmap/connection.ts'
 import { perSignIn } from '../../jmap/sign-in-memory.ts'
 import { CalendarActions, EVENT_WORDS } from '../calendars/calendar-actions.ts'
 import { participantsOf } from '../calendars/calendar-records.ts'
+import { same } from '../events/event-changes.ts'
 import { withPlaces } from '../guests/series-guests.ts'
 import { isLocalTime, isZone, stamp } from '../local-time.ts'
 import { isComplete } from '../recurrence/series-dates.ts'
@@ -15,16 +16,21 @@ const AHEAD = 30
 /** Writing a series takes a look at each year with a changed date, and strangers could name thousands. */
 const MOST_YEARS = 20
 const MOST_PLACES = 1000
-const PROPERTIES = ['id', 'isOrigin', 'timeZone', 'alerts', 'sequence', 'participants', 'recurrenceOverrides']
+/** What only an organizer says of a date. */
+const OF_ORGANIZER = ['title', 'duration', 'description', 'locations']
+const PROPERTIES = [
+  ...['id', 'isOrigin', 'timeZone', 'alerts', 'sequence', 'participants', 'recurrenceOverrides'],
+  ...OF_ORGANIZER,
+]
 
 interface Memory {
-  /** By account, the state up to which all meetings were looked at. */
-  states: Map<string, unknown>
+  /** By account, the state up to which all meetings were looked at, and on which day: each brings other dates near. */
+  looks: Map<string, { day: string; state: unknown }>
   /** The dates that have got their reminders: whoever takes them away with another program wants none. */
   reminded: Set<string>
 }
 
-const memoryOf = perSignIn((): Memory => ({ states: new Map(), reminded: new Set() }))
+const memoryOf = perSignIn((): Memory => ({ looks: new Map(), reminded: new Set() }))
 
 /**
  * Completes what the main peer keeps of dates that others have changed. What an organizer changes comes into the calendars
@@ -35,9 +41,11 @@ export async function completeChangedDates(connection: JmapConnection, accountId
   const actions = new CalendarActions(connection, accountId, { looking: true })
   const { call, isMainPeer } = actions.calendars
   if (!isMainPeer || !actions.isWritable || !actions.ownReminders) return
-  const { states, reminded } = memoryOf(connection.session)
+  const { looks, reminded } = memoryOf(connection.session)
+  const day = String(Temporal.Now.plainDateISO('UTC'))
+  const last = looks.get(accountId)
   const keyOf = (series: JsonObject, date: string) => `${accountId} ${series.id} ${date}`
-  const ids = await meetingsToLookAt(actions, states.get(accountId))
+  const ids = await meetingsToLookAt(actions, last?.day === day ? last.state : undefined)
   const read = await call('CalendarEvent/get', { ids, properties: PROPERTIES })
   const failures: unknown[] = []
   for (const series of foundObjects(read, 'The events could not load.')) {
@@ -54,7 +62,7 @@ export async function completeChangedDates(connection: JmapConnection, accountId
     }
   }
   if (failures.length > 0) throw failures[0]
-  states.set(accountId, read.state)
+  looks.set(accountId, { day, state: read.state })
 }
 
 /** What has changed since a state, else all that is to come soon. */
@@ -126,7 +134,8 @@ function takesTooLong(series: JsonObject): boolean {
 
 /**
  * The dates to come of somebody else's meeting that lack the reminders of its series. A date that the organizer has changed
- * counts more versions; one that the user has changed is left as it is.
+ * counts more versions until the whole series changes, and says something of its own; one from which the user has only
+ * taken the reminder with another program is left as it is.
  */
 function datesWithout(series: JsonObject): string[] {
   if (series.isOrigin !== false || Object.keys(alertsOf(series)).length === 0 || takesTooLong(series)) return []
@@ -137,7 +146,9 @@ function datesWithout(series: JsonObject): string[] {
   const [from, to] = [stamp(now), stamp(now.add({ days: AHEAD }))]
   const isToCome = (start: unknown) => isLocalTime(start) && start > from && start < to
   return overrides.flatMap(([date, patch]) => {
-    const isOfOrganizer = version(patch) > version(series)
+    const isOther = (name: string) => name in patch && !same(patch[name] || null, series[name] || null)
+    const isMoved = (patch.start ?? date) !== date
+    const isOfOrganizer = version(patch) > version(series) || isMoved || OF_ORGANIZER.some(isOther)
     return isOfOrganizer && !patch.alerts && isToCome(patch.start ?? date) ? [date] : []
   })
 }

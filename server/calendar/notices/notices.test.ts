@@ -363,7 +363,12 @@ test('a date whose reminder was dismissed still follows when the series gets ano
 describe('the main peer: dates that an organizer has moved', () => {
   const [{ mail, connection, accountId }] = servers as [(typeof servers)[number]]
   const { calendars } = mail.account(anna.login)
-  const [first, second, third] = [1, 2, 3].map((days) => clock(days * 1440)) as [string, string, string]
+  const [first, second, third, fourth] = [1, 2, 3, 4].map((days) => clock(days * 1440)) as [
+    string,
+    string,
+    string,
+    string,
+  ]
   const moved = { title: 'Choir', duration: 'PT1H', start: clock(1600), sequence: 2 }
   /** Somebody else's daily meeting, with a reminder that was seen. */
   const invited = (recurrenceOverrides: JsonObject) => {
@@ -384,11 +389,13 @@ describe('the main peer: dates that an organizer has moved', () => {
     const id = invited({
       [first]: moved,
       [second]: { ...moved, alerts: NO_REMINDER },
-      [third]: { ...moved, sequence: 1 },
+      [third]: { ...moved, start: third, sequence: 1 },
+      // The organizer has changed the whole series since.
+      [fourth]: { ...moved, sequence: 1 },
     })
     await completeChangedDates(connection, accountId)
-    const [given, none, own] = remindersOfDates(id)
-    expect([given, own]).toEqual([alerts('-PT5M'), undefined])
+    const [given, none, own, later] = remindersOfDates(id)
+    expect([given, own, later]).toEqual([alerts('-PT5M'), undefined, alerts('-PT5M')])
     expect(reminderSummary({ alerts: none })).toMatchObject({ mode: 'none' })
   })
 
