@@ -21,13 +21,15 @@ const ann: ContactSummary = {
   addressBookIds: [],
 }
 
+const ANSWER = { items: [ann], total: 1, nextPosition: null, state: 's', queryState: 'q' }
+
 function testContacts(card: ContactsSource['card'], books: ContactsSource['books'] = async () => []) {
   const members: Partial<ContactsSource> = {
     accounts: ['own', 'shared'].map((id) => ({ id, name: id, readOnly: false, mayCreateAddressBook: true })),
     primaryAccountId: 'own',
     card,
     books,
-    list: async () => ({ items: [ann], total: 1, nextPosition: null, state: 's', queryState: 'q' }),
+    list: async () => ANSWER,
   }
   const workspace = testWorkspace({ contacts: members as ContactsSource }, undefined, pageSurroundings)
   const contacts = new Contacts(workspace)
@@ -58,6 +60,20 @@ test('an open contact that was deleted closes without a complaint', async () => 
   contacts.open(ann)
   contacts.refresh()
   await vi.waitFor(() => expect(contacts.state).toMatchObject({ open: null, opening: null, openingError: '' }))
+})
+
+test('an open contact that others change stays while it cannot be read, and shows the change afterwards', async () => {
+  const changed = { ...ann, name: 'Ann Berg' }
+  const card = vi.fn(async () => changed).mockRejectedValueOnce(new ApiError(429, 'RATE_LIMITED', 'Busy.'))
+  const contacts = testContacts(card)
+  await vi.waitFor(() => expect(contacts.list.state.rows).toEqual([ann]))
+  contacts.open(ann)
+  contacts.source!.list = async () => ({ ...ANSWER, state: 't' })
+  window.dispatchEvent(new Event('online'))
+  await vi.waitFor(() => expect(card).toHaveBeenCalledOnce())
+  await vi.waitFor(() => expect(contacts.state).toMatchObject({ open: ann, opening: null, openingError: '' }))
+  window.dispatchEvent(new Event('online'))
+  await vi.waitFor(() => expect(contacts.state.open).toBe(changed))
 })
 
 test('address books that could not load are there as soon as the mail server answers again', async () => {

@@ -56,6 +56,8 @@ interface Wanted {
   accountId: string
   id: string
   uid?: string
+  /** It is open already, and stays when it cannot be read now. */
+  isAgain?: boolean
 }
 
 /** Where the user was, while the page stays open. */
@@ -72,6 +74,8 @@ export const MOST_SELECTED = 200
 export class Contacts extends Store<ContactsState> {
   readonly workspace: Workspace
   readonly list: PagedList<ContactSummary, ContactPage>
+  /** Others have changed contacts since the open one was read. */
+  #isOutdated = false
 
   constructor(workspace: Workspace) {
     const { source } = workspace.account.state
@@ -193,6 +197,7 @@ export class Contacts extends Store<ContactsState> {
   }
 
   open(contact: ContactSummary): void {
+    this.#isOutdated = false
     this.set({ open: contact, opening: null, openingError: '' })
   }
 
@@ -242,8 +247,7 @@ export class Contacts extends Store<ContactsState> {
     this.refresh()
   }
 
-  /** Picks a contact, or lets it go. */
-  /** `through`: with all between it and the one that was picked last. */
+  /** Picks a contact, or lets it go; `through` takes all between it and the one that was picked last, too. */
   pick(contact: ContactSummary, through = false): void {
     const { selection } = this.state
     if (!selection) return
@@ -286,8 +290,8 @@ export class Contacts extends Store<ContactsState> {
     const before = this.list.state.answer?.state
     await this.list.keepUp()
     const { open, opening, view } = this.state
-    const hasChanged = this.list.state.answer?.state !== before
-    if (open && !opening && hasChanged) this.openById({ accountId: view.accountId, id: open.id })
+    if (this.list.state.answer?.state !== before) this.#isOutdated = true
+    if (open && !opening && this.#isOutdated) this.openById({ accountId: view.accountId, id: open.id, isAgain: true })
   }
 
   #offerHandOvers(): (() => void) | undefined {
@@ -377,7 +381,7 @@ export class Contacts extends Store<ContactsState> {
     const { opening } = this.state
     const { source } = this
     if (!opening || !source) return undefined
-    const { accountId, id, uid } = opening
+    const { accountId, id, uid, isAgain } = opening
     if (!source.accounts.some((account) => account.id === accountId)) {
       this.set({ openingError: 'This contact account is no longer available.' })
       return undefined
@@ -389,6 +393,7 @@ export class Contacts extends Store<ContactsState> {
         // One that was open and has been deleted, or merged into another, just closes.
         const isDeleted = error instanceof ApiError && error.code === 'CONTACT_GONE' && this.state.open?.id === id
         if (isDeleted) this.close()
+        else if (isAgain) this.set({ opening: null })
         else this.set({ openingError: messageOf(error, 'This contact could not open.'), open: null })
       },
     )

@@ -135,15 +135,13 @@ function ContactBody({ heading, contact, actions }: ContactBodyProps) {
         </div>
       </div>
       <Reachable contact={contact} />
-      {detail.error ? (
+      {detail.error && (
         <Alert retryLabel="Retry contact details" onRetry={detail.retry}>
           {detail.error}
         </Alert>
-      ) : detail.answer ? (
-        <ContactProfile detail={detail.answer} />
-      ) : (
-        <StatusLine busy>Loading more contact details…</StatusLine>
       )}
+      {detail.answer && <ContactProfile detail={detail.answer} />}
+      {!detail.answer && !detail.error && <StatusLine busy>Loading more contact details…</StatusLine>}
       {kind === 'group' && <GroupMembersPanel group={contact} />}
       <footer className="contact-books">
         <Icon name="book-open" />
