@@ -22,6 +22,8 @@ export const COLLECTIONS = [
 /** Further ones, which merges know since their second rules. */
 export const FURTHER_COLLECTIONS = ['cryptoKeys', 'directories', 'preferredLanguages']
 
+export const ALL_COLLECTIONS = [...COLLECTIONS, ...FURTHER_COLLECTIONS]
+
 /** Maps that name other cards by their uids. */
 export const LINKS = ['members', 'relatedTo']
 

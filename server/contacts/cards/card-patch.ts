@@ -1,12 +1,11 @@
 import { type JsonObject, object, objectOf } from '../../../shared/lib/json.ts'
 import { pointer, unescapePointer } from '../../../shared/lib/json-pointer.ts'
 import { memberPatch } from '../../jmap/patches.ts'
-import { COLLECTIONS, FURTHER_COLLECTIONS } from './card-members.ts'
+import { ALL_COLLECTIONS } from './card-members.ts'
 import { entriesByGroup, originGroup, withOriginGroup } from './entry-groups.ts'
 import { canonicalJson } from './fingerprint.ts'
 import { asPhoneGroup } from './phone-groups.ts'
 
-const ENTRIES = [...COLLECTIONS, ...FURTHER_COLLECTIONS]
 /** The maps whose entries phones label, and the member that stands in the line beside the label's. */
 const LABELLED = { phones: 'number', emails: 'address', links: 'uri', addresses: 'components' }
 
@@ -23,7 +22,7 @@ export function cardPatch(card: JsonObject, { vCard: given, ...wanted }: JsonObj
   const extras = extrasAfter(card, after, given)
   if (changed.length === 0 && isSame(objectOf(card.vCard), extras)) return {}
   const paths = Object.keys(objectOf(extras.convertedProperties))
-  const told = ENTRIES.filter((name) => paths.some((path) => path.startsWith(`${name}/`)))
+  const told = ALL_COLLECTIONS.filter((name) => paths.some((path) => path.startsWith(`${name}/`)))
   const members = [...new Set([...changed, ...told])].map((name) => [name, after[name] ?? null])
   const { vCard, ...written } = asPhoneGroup(withLabelLines({ ...Object.fromEntries(members), vCard: extras }))
   return { ...memberPatch(written), ...(card.vCard || Object.keys(extras).length > 0 ? { vCard } : {}) }
@@ -75,7 +74,7 @@ export function withLabelLines({ vCard, ...members }: JsonObject): JsonObject {
     delete origins[path]
     return rest
   }
-  const maps = ENTRIES.filter((map) => object(members[map])).map((map) => {
+  const maps = ALL_COLLECTIONS.filter((map) => object(members[map])).map((map) => {
     const entries = Object.entries(objectOf(members[map]))
     return [
       map,

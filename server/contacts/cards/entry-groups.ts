@@ -1,8 +1,6 @@
 import { type JsonObject, object, objectOf } from '../../../shared/lib/json.ts'
 import { pointer, unescapePointer } from '../../../shared/lib/json-pointer.ts'
-import { COLLECTIONS, FURTHER_COLLECTIONS } from './card-members.ts'
-
-const ENTRIES = [...COLLECTIONS, ...FURTHER_COLLECTIONS]
+import { ALL_COLLECTIONS } from './card-members.ts'
 
 /** The group in which the vCard of a card wrote a member of an entry, beside its label for example. */
 export function originGroup(origin: unknown): string {
@@ -21,7 +19,7 @@ export function entriesByGroup(origins: JsonObject): Map<string, Set<string>> {
   const groups = new Map<string, Set<string>>()
   for (const path of Object.keys(origins).sort()) {
     const group = originGroup(origins[path])
-    if (group && ENTRIES.includes(path.split('/', 1)[0]!))
+    if (group && ALL_COLLECTIONS.includes(path.split('/', 1)[0]!))
       groups.getOrInsertComputed(group, () => new Set()).add(entryOf(path))
   }
   return groups
@@ -47,7 +45,7 @@ export function withSharedLabels<Card extends JsonObject>(card: Card): Card {
   }
   if (labelled.size === 0) return card
 
-  const maps = ENTRIES.filter((map) => object(card[map])).map((map) => {
+  const maps = ALL_COLLECTIONS.filter((map) => object(card[map])).map((map) => {
     const entries = Object.entries(objectOf(card[map])).map(([id, entry]) => {
       const { label } = labelled.get(`${map}/${pointer(id)}`) ?? {}
       return [id, label ? { label, ...objectOf(entry) } : entry]

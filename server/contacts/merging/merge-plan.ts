@@ -3,14 +3,13 @@ import { type JsonObject, object, objectOf, text, trueKeys } from '../../../shar
 import { pointer, unescapePointer } from '../../../shared/lib/json-pointer.ts'
 import { byteLength } from '../../../shared/lib/plain-text.ts'
 import { Failure } from '../../lib/failure.ts'
-import { COLLECTIONS, FURTHER_COLLECTIONS, SETS } from '../cards/card-members.ts'
+import { ALL_COLLECTIONS, COLLECTIONS, SETS } from '../cards/card-members.ts'
 import { contactFingerprint } from '../cards/fingerprint.ts'
 import { importMarker, rowContent, withImportMarker, withoutImportMarker } from '../transfer/preserved-rows.ts'
 import { combinedVcard } from './combined-vcard.ts'
 
 const IDENTITY = ['id', 'uid', 'created', 'updated']
 const OWN_RULE = new Set([...IDENTITY, ...COLLECTIONS, ...SETS, 'name', 'localizations'])
-const ENTRIES = new Set([...COLLECTIONS, ...FURTHER_COLLECTIONS])
 const MOST_CARDS = 10
 const MOST_CONFLICTS = 200
 const LARGEST_INPUT = 8_388_608
@@ -98,7 +97,7 @@ class Merge {
   plan(): MergePlan {
     const [keeper, ...sources] = this.#cards
     const desired: JsonObject = { uid: keeper!.uid }
-    const collections = this.#rules > 1 ? [...COLLECTIONS, ...FURTHER_COLLECTIONS] : COLLECTIONS
+    const collections = this.#rules > 1 ? ALL_COLLECTIONS : COLLECTIONS
     for (const name of collections) {
       const entries = this.#collection(name)
       if (Object.keys(entries).length > 0) desired[name] = entries
@@ -223,7 +222,10 @@ class Merge {
     const vCards = this.#cards.map((card, index) => {
       const { properties, convertedProperties } = objectOf(withoutImportMarker(card).vCard)
       const origins = Object.entries(objectOf(convertedProperties))
-        .filter(([path]) => ENTRIES.has(path.split('/')[0]!) || (this.#rules > 4 && path.startsWith('relatedTo/')))
+        .filter(
+          ([path]) =>
+            ALL_COLLECTIONS.includes(path.split('/')[0]!) || (this.#rules > 4 && path.startsWith('relatedTo/')),
+        )
         .sort(([a], [b]) => (a < b ? -1 : 1))
       const byEntry = Map.groupBy(origins, ([path]) => path.split('/', 2).join('/'))
       const entries = [...byEntry].map(([path, own]) => ({
