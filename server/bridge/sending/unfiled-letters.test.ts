@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { mkdtempSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -88,4 +88,15 @@ test('a provider that files nothing fills no more than the room of its own mailb
   const kept = lettersOf(['mail', ADA]).list()
   expect([kept.length, kept.at(-1)?.emailId]).toEqual([200, '299'])
   expect(lettersOf(['mail', 'ben@tavro.test']).list()).toHaveLength(1)
+})
+
+test('a letter that cannot be noted on the disk is filed all the same', () => {
+  const directory = mkdtempSync(join(tmpdir(), 'tavro-unfiled-'))
+  const letters = storedLetters(directory, randomBytes(32))(['mail', ADA])
+  const letter = { emailId: 'a', messageId: null, sentAt: 0, patch: {} }
+  rmSync(directory, { recursive: true })
+  letters.add(letter)
+  expect(letters.list()).toEqual([letter])
+  letters.delete(letter)
+  expect(letters.list()).toEqual([])
 })

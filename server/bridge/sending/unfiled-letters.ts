@@ -37,21 +37,29 @@ export function storedLetters(directory: string, key: Buffer): UnfiledLettersOf 
     accept: (letters) => (areLetters(letters) ? letters : undefined),
     failed: (cause) => new Error('Letters that have left could not be noted', { cause }),
   })
+  // On a full disk a letter has left all the same, and is filed.
+  const unwritten = new ShortMemory<UnfiledLetter[]>({ most: MOST_IN_MEMORY })
   return ([serverId, username]) => {
     const name = { owner: [serverId], id: username.toLowerCase() }
+    const key = JSON.stringify(name)
     return lettersIn(
-      () => attempt(() => records.read(name)?.content),
-      (letters) => void attempt(() => (letters.length > 0 ? records.write(name, letters) : records.delete(name))),
+      () => {
+        try {
+          return unwritten.get(key) ?? records.read(name)?.content
+        } catch {
+          return undefined
+        }
+      },
+      (letters) => {
+        try {
+          if (letters.length > 0) records.write(name, letters)
+          else records.delete(name)
+          unwritten.delete(key)
+        } catch {
+          unwritten.set(key, letters)
+        }
+      },
     )
-  }
-}
-
-/** On a full disk a letter has left all the same, and is filed. */
-function attempt<T>(work: () => T): T | undefined {
-  try {
-    return work()
-  } catch {
-    return undefined
   }
 }
 

@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
+import { BridgeError } from '../bridge-error.ts'
 import { emailId, mailboxId } from '../ids.ts'
 import { testAccount } from '../testing.ts'
 
@@ -223,6 +224,19 @@ test.each([
   if (times > 1 || method === 'createFolder') await vi.advanceTimersByTimeAsync(80_000)
   expect([...mailbox.folders.keys()]).toEqual(['INBOX', 'Archive', 'Drafts'])
 })
+
+test.each(['rejected', 'busy', 'limit'] as const)(
+  'a server that makes no folders, and says "%s", still lets one of two reserve a draft',
+  async (kind) => {
+    const { mailbox, set, state, patchAll } = accountWith()
+    mailbox.comparesInTurn = false
+    mailbox.createFolder = () => Promise.reject(new BridgeError(kind))
+    const ifInState = await state()
+    const reserve = () => set({ ifInState, ...patchAll({ [`keywords/${SEND_PENDING}`]: true }) })
+    expect(await reserve()).toMatchObject({ notUpdated: {} })
+    await expect(reserve()).rejects.toMatchObject({ type: 'stateMismatch' })
+  },
+)
 
 test('a folder that keeps no keywords of others still keeps what sending relies on', async () => {
   const { set, state, get, patchAll, ids } = accountWith(1, { INBOX: { permanentFlags: new Set(['\\Seen']) } })

@@ -15,6 +15,8 @@ const LONGEST_CLAIM = 20_000
 const TIME_TO_MARK = 15_000
 /** Milliseconds in which somebody who has marked a draft mostly has sent it. */
 const TIME_TO_SEND = 5000
+/** Some servers say that they are busy, and mean that they make no such folder. */
+const LONGEST_BUSY = 1000
 const MOST_TRIES = 3
 /** Milliseconds between two looks at a provider that stays away. */
 const LONGEST_WAIT = 3_600_000
@@ -110,11 +112,12 @@ async function claimedAt({ account }: Call, path: string): Promise<number | unde
       return start
     } catch (error) {
       const kind = error instanceof BridgeError ? error.kind : 'auth'
-      if (kind === 'auth' || kind === 'busy' || waited > 2 * LONGEST_CLAIM) throw error
+      if (kind === 'auth' || waited > 2 * LONGEST_CLAIM) throw error
       if (kind === 'unavailable') removeLatecomers(mailbox)
       // When the line broke, it may be there all the same; and not every server says why it refuses.
       const isThere = kind === 'exists' || (await mailbox.list()).folders.some((folder) => folder.path === path)
-      if (!isThere && kind !== 'unavailable') return undefined
+      const isPassing = kind === 'unavailable' || (kind === 'busy' && waited < LONGEST_BUSY)
+      if (!isThere && !isPassing) return undefined
       if (isThere && waited >= LONGEST_CLAIM) await mailbox.deleteFolder(path).catch(() => {})
     }
     await sleep(PAUSE)
