@@ -168,9 +168,13 @@ async function copiesOf(
   // Where nothing has to be awaited before, this is read along with what else is asked at the moment.
   const { uidValidity = 0, uidNext, ...counted } = isTold ? status : await mailbox.select(path)
   const next = uidNext ?? ('exists' in counted ? counted.exists : 1)
-  const first = Math.max(next - NEWEST, 1)
-  const uids: Uids = isOld ? await mailbox.search(path, { header: 'Message-ID', value: messageId }) : `${first}:*`
-  const rows = await mailbox.fetch(path, uids, { headers: ['Message-ID'] })
-  const copies = rows.filter(({ headers }) => headers && messageIdOf(headers) === messageId)
-  return copies.map(({ uid, serverId }) => ({ path, uid, uidValidity, serverId }))
+  const among = async (uids: Uids) => {
+    const rows = await mailbox.fetch(path, uids, { headers: ['Message-ID'] })
+    const copies = rows.filter(({ headers }) => headers && messageIdOf(headers) === messageId)
+    return copies.map(({ uid, serverId }) => ({ path, uid, uidValidity, serverId }))
+  }
+  const newest = await among(`${Math.max(next - NEWEST, 1)}:*`)
+  // Not every server finds messages by this field, so the search comes second.
+  if (newest.length > 0 || !isOld) return newest
+  return among(await mailbox.search(path, { header: 'Message-ID', value: messageId }))
 }

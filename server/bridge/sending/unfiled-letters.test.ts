@@ -16,6 +16,7 @@ import { bridgedServer } from '../providers/bridged-server.ts'
 import { lettersInMemory, storedLetters } from './unfiled-letters.ts'
 
 const ADA = 'ada@tavro.test'
+const LETTER = 'Subject: Hello\r\nMessage-ID: <one@tavro.test>\r\n\r\nHello\r\n'
 const endpoint = { host: 'mail.test', port: 993 }
 const server = bridgedServer(
   { id: 'mail', password: true, sending: true, imap: endpoint, smtp: { ...endpoint, port: 465 } },
@@ -26,9 +27,10 @@ test.each([
   ['comes back', false, 'Sent'],
   ['comes back after a restart of this server', true, 'Sent'],
   ['comes back with another name for the sent mail', true, 'Gesendet'],
+  ['comes back with a copy of its own, which it does not find by its id', true, 'Sent', LETTER],
 ])(
   'a letter that left just before the provider went away counts as sent, and is filed once it %s',
-  async (_, isNew, name) => {
+  async (_, isNew, name, copy = '') => {
     const mailbox = new TestMailbox({ INBOX: {}, Drafts: { specialUse: '\\Drafts' }, Sent: { specialUse: '\\Sent' } })
     const { move } = mailbox
     const [directory, key] = [mkdtempSync(join(tmpdir(), 'tavro-unfiled-')), randomBytes(32)]
@@ -54,9 +56,7 @@ test.each([
         .methodResponses[0][1]
     }
 
-    const uid = mailbox.deliver('Drafts', 'Subject: Hello\r\nMessage-ID: <one@tavro.test>\r\n\r\nHello\r\n', [
-      '\\Draft',
-    ])
+    const uid = mailbox.deliver('Drafts', LETTER, ['\\Draft'])
     const id = emailId({ path: 'Drafts', uidValidity: 1001, uid })
     const envelope = { mailFrom: { email: ADA }, rcptTo: [{ email: 'ben@pond.example' }] }
     const filing = { mailboxIds: { [mailboxId('Sent')]: true }, 'keywords/$draft': null }
@@ -74,6 +74,8 @@ test.each([
     expect((await call('EmailSubmission/query', { filter: { emailIds: [id] } })).ids).toHaveLength(1)
     const held = () => ['Drafts', name].map((path) => mailbox.folders.get(path)!.messages.length)
     expect(held()).toEqual([1, 0])
+    mailbox.search = async () => []
+    if (copy) mailbox.deliver(name, copy)
     mailbox.move = move
     await vi.waitFor(() => expect(held()).toEqual([0, 1]), 5000)
     await vi.waitFor(() => expect(storedLetters(directory, key)(['mail', ADA]).list()).toEqual([]))
