@@ -45,6 +45,7 @@ function withNewLabels(card: JsonObject, origins: JsonObject): JsonObject {
   const groups = new Set(Object.values(origins).map(originGroup))
   const entries = entriesByGroup(origins)
   const after = { ...origins }
+  let number = 0
   for (const [map, member] of Object.entries(LABELLED))
     for (const [id, entry] of Object.entries(objectOf(card[map]))) {
       const path = `${map}/${pointer(id)}`
@@ -53,7 +54,7 @@ function withNewLabels(card: JsonObject, origins: JsonObject): JsonObject {
       const origin = after[`${path}/${member}`]
       // Of several in one group each would get the label.
       let group = entries.get(originGroup(origin))?.size === 1 ? originGroup(origin) : ''
-      for (let number = 1; !group; number++) if (!groups.has(`label${number}`)) group = `label${number}`
+      while (!group) if (!groups.has(`label${++number}`)) group = `label${number}`
       groups.add(group)
       after[`${path}/${member}`] = withOriginGroup(origin, group)
       after[`${path}/label`] = { name: 'x-ablabel', parameters: { group } }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { objectOf } from '../../../shared/lib/json.ts'
 import { contactVCard } from '../transfer/contact-vcard.ts'
+import { cardPatch } from './card-patch.ts'
 import { withSharedLabels } from './entry-groups.ts'
 
 /** A card whose addresses all stand in one group, which says that the first one has a label. */
@@ -26,6 +27,16 @@ test('a card with thousands of addresses under one label is read and exported wh
   expect(performance.now() - began).toBeLessThan(5000)
   expect(Object.values(objectOf(card.emails)).every((email) => objectOf(email).label === 'Boat')).toBe(true)
   expect(text.match(/ABLABEL:Boat/gi)).toHaveLength(5000)
+})
+
+test('thousands of labels that no phone has written yet get groups of their own while others wait only a moment', () => {
+  const began = performance.now()
+  const { emails, vCard } = cardOf(1, { label: 'Boat' })
+  const phones = Object.fromEntries(Array.from({ length: 7000 }, (_, index) => [index, { number: '1', label: 'New' }]))
+  const patch = cardPatch({ emails, phones, vCard }, { notes: { n: { note: 'x' } } })
+  expect(performance.now() - began).toBeLessThan(2000)
+  const rows = objectOf(patch.vCard).properties as [string, { group: string }][]
+  expect(new Set(rows.map(([, { group }]) => group)).size).toBe(7001)
 })
 
 test('a label that another program has taken away is missed by nobody', () => {
