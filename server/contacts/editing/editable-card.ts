@@ -60,8 +60,9 @@ export function isSameCard(one: JsonObject, other: JsonObject): boolean {
  */
 export function isKeptAs(stored: JsonObject, wanted: JsonObject): boolean {
   const [one, other] = [editable(stored), editable(wanted)]
-  const linkOf = ({ titles }: ContactEditorFields, id: string) =>
-    titles.find((title) => title.id === id)?.organizationId
+  const [links, otherLinks] = [one, other].map(
+    ({ titles }) => new Map(titles.map(({ id, organizationId }) => [id, organizationId])),
+  ) as [Map<string, string>, Map<string, string>]
   const kept = (fields: ContactEditorFields) => ({
     ...fields,
     members: fields.members?.map(longUid).sort(),
@@ -69,7 +70,7 @@ export function isKeptAs(stored: JsonObject, wanted: JsonObject): boolean {
     addresses: fields.addresses.map((address) => ({ ...address, ...partsOf(address) })),
     titles: fields.titles.map((title) => ({
       ...title,
-      organizationId: linkOf(one, title.id) && linkOf(other, title.id) ? title.organizationId : '',
+      organizationId: links.get(title.id) && otherLinks.get(title.id) ? title.organizationId : '',
     })),
     anniversaries: fields.anniversaries.map((date) => ({ ...date, utc: date.utc.replace(/\.\d+Z$/, 'Z') })),
   })
