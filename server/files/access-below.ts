@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { type JsonObject, trueKeys } from '../../shared/lib/json.ts'
 import { FILES } from '../jmap/capabilities.ts'
 import { batches } from '../jmap/ids.ts'
@@ -5,13 +6,15 @@ import { mostObjects } from '../jmap/limits.ts'
 import { updateObjects, type WriteWords } from '../jmap/object-write.ts'
 import { Failure } from '../lib/failure.ts'
 import { canonicalJson } from '../lib/revision.ts'
-import { type AccessShift, accessWithin } from './access-shift.ts'
+import { type AccessShift, accessWithin, takenBy } from './access-shift.ts'
 import { allNodes } from './all-nodes.ts'
 import { accessOf, type FileNode, fileKind } from './file-node.ts'
 import type { FilesJmap } from './files-jmap.ts'
 import { type Access, Overtaken, uncertain } from './writing/file-change.ts'
 
 const MOST_ROUNDS = 20
+/** Milliseconds in which mail servers store what was on its way to them, with the access that its folder had before. */
+const ON_ITS_WAY = 250
 /**
  * Of two items of one name in one folder, mail servers show one, and refuse every change of that for the name's sake. With
  * this it gets a name of its own, and the other one is seen again.
@@ -20,20 +23,29 @@ export const REVEALING = { onExists: 'rename' }
 
 /**
  * Changes who may use all that lies below some folders whose own access changes. Older servers open nothing of a shared folder
- * but its direct items, and leave everything open that was made there when the share ends. Tells whether there was anything to
- * change.
+ * but its direct items, and leave everything open that was made there when the share ends. Once the folders themselves are
+ * changed (`last`), nobody keeps what another program was just saving there. Tells whether there was anything to change.
  */
-export async function changeAccessBelow(files: FilesJmap, shifts: Map<string, AccessShift>): Promise<boolean> {
+export async function changeAccessBelow(
+  files: FilesJmap,
+  shifts: Map<string, AccessShift>,
+  { last = false } = {},
+): Promise<boolean> {
   const changing = [...shifts].filter(([, shift]) => Object.keys(shift).length > 0)
   if (changing.length === 0) return false
+  let looksAgain = last && changing.some(([, shift]) => Object.keys(takenBy(shift)).length > 0)
+  let hasChanged = false
   for (let round = 1; round <= MOST_ROUNDS; round++) {
     const { state, tree } = await files.get(changing.map(([id]) => id))
     const below = await Promise.all(changing.map(([id, shift]) => openings(files, tree.find(id) ?? { id }, shift)))
     const wanted = below.flat()
-    if (wanted.length === 0) return round > 1
     const written = []
     for (const batch of batches(wanted, mostObjects(files.connection))) written.push(await wrote(files, batch, state))
-    if (written.every(Boolean)) return true
+    hasChanged ||= wanted.length > 0
+    if (!written.every(Boolean)) continue
+    if (!looksAgain) return hasChanged
+    looksAgain = false
+    await sleep(ON_ITS_WAY)
   }
   throw uncertain()
 }

@@ -115,7 +115,7 @@ export class FileSharing {
       await this.#below(shared, takenBy(shift))
       await this.#write(shared, principalId, wanted)
     }
-    const hasChanged = await this.#below(shared, shift)
+    const hasChanged = await this.#below(shared, shift, { last: true })
     const isTaking = Object.keys(takenBy(shift)).length > 0
     if (isTaking && isOlderForm(shared.node) && !(await managesAll(this.#files, id)))
       throw denied(
@@ -156,10 +156,9 @@ export class FileSharing {
   }
 
   /** On newer servers a folder's share holds for all that lies in it. */
-  async #below({ node }: SharedFile, shift: AccessShift): Promise<boolean> {
-    return (
-      isOlderForm(node) && fileKind(node) === 'folder' && changeAccessBelow(this.#files, new Map([[node.id, shift]]))
-    )
+  async #below({ node }: SharedFile, shift: AccessShift, options = {}): Promise<boolean> {
+    if (!isOlderForm(node) || fileKind(node) !== 'folder') return false
+    return changeAccessBelow(this.#files, new Map([[node.id, shift]]), options)
   }
 
   async #write(

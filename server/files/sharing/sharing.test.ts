@@ -189,6 +189,19 @@ test('of several files that got one name at one moment, none stays open and all 
   expect(items.map(({ name }) => name)).toEqual(['Plans', 'Plans (2)', 'notes (2).txt', 'notes (3).txt', 'notes.txt'])
 })
 
+test('what another program was just saving when access ended stays open to nobody', async () => {
+  await start([{ path: 'F/a.txt', content: 'x' }])
+  await share('F', WRITE)
+  const late = { ...held('F/a.txt'), name: 'late.txt', shareWith: new Map(held('F/a.txt').shareWith) }
+  server.faults.meanwhile = () => {
+    if (held('F').shareWith.has(bob())) return
+    server.faults.meanwhile = undefined
+    setTimeout(() => stored().add(late), 50)
+  }
+  await share('F', null)
+  expect([held('F/late.txt').shareWith.size, await opens('F/late.txt')]).toEqual([0, [false]])
+})
+
 test('what moves into a folder while its access ends stays open to nobody', async () => {
   const names = Array.from({ length: 10 }, (_, index) => `${index}`)
   await start(['F', ...names].map((name) => ({ path: `${name}/in/a.txt`, content: 'x' })))

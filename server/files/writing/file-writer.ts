@@ -231,7 +231,8 @@ export class FileWriter {
 
   /** What lies in a moved folder follows it; also what somebody has put there meanwhile. */
   async #settleBelow(writes: PreparedFileWrite[]): Promise<void> {
-    await changeAccessBelow(this.files, new Map(movedFolders(writes).map(({ place, shift }) => [place.id, shift])))
+    const shifts = new Map(movedFolders(writes).map(({ place, shift }) => [place.id, shift]))
+    await changeAccessBelow(this.files, shifts, { last: true })
   }
 }
 
