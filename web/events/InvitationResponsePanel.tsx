@@ -121,12 +121,14 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
             }}
           />
           {invitation.reason && <p className="note">{invitation.reason}</p>}
-          {own?.isSeriesOpen && (
+          {invitation.canRespond && own?.isSeriesOpen && (
             <p className="note">
               You have not answered the other dates yet. Choose "Entire series" to answer them all.
             </p>
           )}
-          {own?.hasOpenDates && <p className="note">A date has changed since you answered. Answer again for it.</p>}
+          {invitation.canRespond && own?.hasOpenDates && (
+            <p className="note">A date has changed since you answered. Answer again for it.</p>
+          )}
           <AnswerButtons
             given={own?.status}
             isOpen={own?.hasOpenDates}
