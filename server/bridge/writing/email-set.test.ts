@@ -209,20 +209,24 @@ test('a draft does not stay reserved for somebody who waits for the answer no lo
 })
 
 test.each([
-  ['when its deletion is lost', 'deleteFolder', 1],
-  ['when the provider goes away for a minute', 'deleteFolder', 3],
-  ['when it is made after it was given up', 'createFolder', 1],
-])('at a server that compares nothing, the folder that reserves a draft never stays %s', async (_, method, times) => {
+  ['when its deletion is lost', 'deleteFolder', 'unavailable', 1],
+  ['when the provider goes away for a minute', 'deleteFolder', 'unavailable', 3],
+  ['when the server is too busy to delete it', 'deleteFolder', 'busy', 3],
+  ['when the server has just deleted another one of that name', 'deleteFolder', 'rejected', 1],
+  ['when it is made after it was given up', 'createFolder', 'unavailable', 1],
+] as const)('at a server that compares nothing, the folder that reserves a draft never stays %s', async (...given) => {
+  const [, method, kind, times] = given
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   const { mailbox, set, get, ids, patchAll } = accountWith()
-  for (let time = 0; time < times; time++) mailbox.faults.push({ method, kind: 'unavailable' })
+  for (let time = 0; time < times; time++) mailbox.faults.push({ method, kind })
   await set(patchAll({ [`keywords/${SEND_PENDING}`]: true }))
   expect(await get(ids[0]!)).toEqual([[SEND_PENDING, inbox]])
   if (times > 1) mailbox.faults.push({ method: 'list', kind: 'unavailable' })
   if (method === 'createFolder') await mailbox.createFolder('tavro-sending-late')
   if (times > 1 || method === 'createFolder') await vi.advanceTimersByTimeAsync(80_000)
-  expect([...mailbox.folders.keys()]).toEqual(['INBOX', 'Archive', 'Drafts'])
+  const left = () => expect([...mailbox.folders.keys()]).toEqual(['INBOX', 'Archive', 'Drafts'])
+  await vi.waitFor(left, 3000)
 })
 
 test.each(['rejected', 'busy', 'limit'] as const)(

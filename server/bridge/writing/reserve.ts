@@ -18,6 +18,7 @@ const TIME_TO_SEND = 5000
 /** Some servers say that they are busy, and mean that they make no such folder. */
 const LONGEST_BUSY = 1000
 const MOST_TRIES = 3
+const A_SECOND = 1000
 /** Milliseconds between two looks at a provider that stays away. */
 const LONGEST_WAIT = 3_600_000
 /** Other programs show only what is subscribed. */
@@ -65,16 +66,18 @@ function marked(uids: readonly number[], set: boolean): SearchNode {
 
 /** When the line breaks, nobody knows whether the claim is still there, and other programs would show it for ever. */
 async function giveUp(mailbox: MailboxConnection, claim: string): Promise<void> {
+  let loss: ReturnType<typeof lossOfProvider>
   for (let tries = 0; tries < MOST_TRIES; tries++) {
     try {
       return await mailbox.deleteFolder(claim, UNSEEN)
     } catch (error) {
-      const loss = lossOfProvider(error)
-      if (loss === 'busy') break
-      if (loss !== 'unavailable') return
+      if (error instanceof BridgeError && error.kind === 'missing') return
+      loss = lossOfProvider(error)
     }
+    // Cyrus refuses to delete two folders of one name in the same second.
+    if (!loss) await sleep(A_SECOND)
   }
-  removeLatecomers(mailbox)
+  if (loss && loss !== 'auth') removeLatecomers(mailbox)
 }
 
 /** Removes what computers have left behind that broke off while they were sending, and nothing that is in use. */
