@@ -16,4 +16,5 @@ test.each([
   const screen = await render(withMail(mail, <MoveLabelDialog bulk mode="move" onClose={() => {}} />))
   const destinations = screen.getByLabelText('Destination').element() as HTMLSelectElement
   expect([...destinations.options].map(({ text }) => text)).toEqual(offered)
+  expect(document.activeElement).toBe(destinations)
 })

@@ -115,6 +115,7 @@ export function MoveLabelDialog({ mode, bulk = false, onClose }: MoveLabelDialog
       )}
       {!writes && targets.length > 0 && (
         <FolderSelect
+          first
           label={moves ? 'Destination' : 'Add label'}
           placeholder={moves ? 'Choose a folder' : 'Choose a label'}
           folders={targets}
@@ -155,6 +156,8 @@ function sourceFolderOf({ folder }: MailController, inside: MailFolder[]): strin
 }
 
 interface FolderSelectProps {
+  /** Asked for when the dialog opens: the keyboard finds a folder by its first letters. */
+  first?: boolean
   label: string
   placeholder?: string
   folders: MailFolder[]
@@ -163,10 +166,15 @@ interface FolderSelectProps {
   onChange(id: string): void
 }
 
-function FolderSelect({ label, placeholder, folders, value, disabled, onChange }: FolderSelectProps) {
+function FolderSelect({ first, label, placeholder, folders, value, disabled, onChange }: FolderSelectProps) {
   return (
     <Field label={label}>
-      <select value={value} disabled={disabled} onChange={(event) => onChange(event.target.value)}>
+      <select
+        data-autofocus={first}
+        value={value}
+        disabled={disabled}
+        onChange={(event) => onChange(event.target.value)}
+      >
         {placeholder && <option value="">{placeholder}</option>}
         {folderOptions(folders)}
       </select>
