@@ -196,6 +196,28 @@ test('the keyboard goes on where it was when a change has run', { tag: '@dovecot
   await expect(rows.nth(1)).toContainText('Letter 4')
   await expect(rows.nth(1)).toBeFocused()
 
+  const footer = page.locator('.reader-footer')
+  await page.keyboard.press('Enter')
+  await footer.getByRole('button', { name: 'Move', exact: true }).press('Enter')
+  await page.getByLabel('Destination').selectOption({ index: 1 })
+  await page.getByRole('button', { name: 'Move message' }).press('Enter')
+  await expect(rows.nth(1)).toContainText('Letter 5')
+  await expect(rows.nth(1)).toBeFocused()
+
+  // Who sees one message after the other stays on the button for it.
+  await page.getByRole('button', { name: 'Settings' }).click()
+  await page.getByRole('button', { name: /^Reading/ }).click()
+  await page.getByLabel(/^After archiving/).selectOption('next')
+  await page.keyboard.press('Escape')
+  await rows.nth(1).click()
+  for (const next of ['Letter 6', 'Letter 7']) {
+    await footer.getByRole('button', { name: 'Move to Trash' }).press('Enter')
+    await expect(page.locator('article')).toContainText(next)
+    await expect(focused).toHaveAccessibleName('Move to Trash')
+  }
+  await page.keyboard.press('Escape')
+  await expect(rows.nth(1)).toBeFocused()
+
   // In a small window the message takes the place of the list.
   await page.setViewportSize({ width: 720, height: 450 })
   await page.keyboard.press('Enter')

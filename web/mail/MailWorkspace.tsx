@@ -20,7 +20,7 @@ import './mail-workspace.css'
 export function MailWorkspace() {
   const hidden = useMail((mail) => !mail.isShown)
   const loading = useMail((mail) => mail.loading)
-  const busy = useMail((mail) => mail.actionBusy || mail.loadingMore)
+  const busy = useMail((mail) => mail.actionBusy || mail.loadingMore || mail.detailLoading)
   const open = useMail((mail) => mail.mailOpen)
   const composing = useStore(useWorkspace().navigation, (navigation) => navigation.composing)
   const reader = useMail((mail) => mail.readerScroll)

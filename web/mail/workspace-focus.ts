@@ -55,11 +55,12 @@ export function followMessage(reader: HTMLElement): void {
 
 /**
  * Where the keyboard goes on when what it was on is gone: at the row that took its row's place, else in its pane. A
- * reader with nothing left to read has no place: there it is the row after the one that was read.
+ * reader with nothing left to read has no place: there, and after a dialog about a message, it is the row after the one
+ * that was read.
  */
 export function placeBeside(held: HTMLElement): () => HTMLElement | null {
   const pane = held.closest<HTMLElement>(PANES)
-  const reading = pane?.matches(`.${CLASS.readerPane}`)
+  const reading = !pane || pane.matches(`.${CLASS.readerPane}`)
   const rows = () => [...document.querySelectorAll<HTMLElement>(`.${CLASS.messageRow}`)]
   const index = rows().findIndex((row) => (reading ? row.matches(SELECTED_ROW) : row.contains(held)))
   return () => {
@@ -83,6 +84,8 @@ export function keepPlace(change: () => void, held = document.activeElement, foc
   change()
   requestAnimationFrame(() => {
     const { activeElement } = document
+    // A button that waits for the next message has the focus again once that is there.
+    if (held?.matches(':disabled') && document.querySelector(SELECTED_ROW)) return
     if (activeElement === document.body || activeElement?.matches(':disabled'))
       place?.()?.focus({ ...focus, preventScroll: true })
   })

@@ -28,13 +28,19 @@ export function useKeptFocus(
   }, [busy])
 }
 
-/** Some browsers take the focus at the very moment in which its element is disabled: the element that lost it so. */
+/**
+ * Some browsers take the focus at the very moment in which its element is disabled: the element that lost it so, or to a
+ * dialog, which can close before its button may be used again.
+ */
 function useLostFocus(root: RefObject<HTMLElement | null>): RefObject<HTMLElement | null> {
   const lost = useRef<HTMLElement>(null)
   useEffect(() => {
     const element = root.current
-    const note = ({ target }: FocusEvent) => {
-      lost.current = target instanceof HTMLElement && target.matches(':disabled') ? target : null
+    const note = ({ target, relatedTarget: next }: FocusEvent) => {
+      if (!(target instanceof HTMLElement)) return
+      const dialog = next instanceof Element ? next.closest('dialog') : null
+      const isKept = target.matches(':disabled') || (dialog !== null && !dialog.contains(target))
+      lost.current = isKept ? target : null
     }
     element?.addEventListener('focusout', note)
     return () => element?.removeEventListener('focusout', note)

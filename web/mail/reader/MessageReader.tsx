@@ -44,6 +44,7 @@ const CLOSED: PaneState = { header: { addresses: false, checks: false }, menu: n
 export function MessageReader() {
   const message = useMail((mail) => mail.message)
   const gone = useMail((mail) => mail.messageGone)
+  const loading = useMail((mail) => mail.detailLoading)
   const account = useMail((mail) => `${mail.mailAccountId}:${mail.imageScope}`)
   const scroller = useMail((mail) => mail.readerScroll)
   const ticked = useMail((mail) => mail.checkedRows.length > 0)
@@ -100,7 +101,8 @@ export function MessageReader() {
           <NoMessage />
         )}
       </div>
-      {message && <ReaderFooter onOrganize={organize} />}
+      {/* It waits for the next message, as does who goes on with the same button. */}
+      {(message || loading) && <ReaderFooter onOrganize={organize} />}
       {message && menu && (
         <ReaderMenu
           message={message}
