@@ -56,8 +56,8 @@ export class MessageEditor {
         handleDOMEvents: {
           // It is for the dialog around.
           keydown: (_, { key }) => key === 'Escape',
-          paste: (_, { clipboardData }) => this.#comes(clipboardData),
-          drop: (_, { dataTransfer }) => this.#comes(dataTransfer),
+          paste: (_, { clipboardData }) => this.#keepPlain(clipboardData),
+          drop: (_, { dataTransfer }) => this.#keepPlain(dataTransfer),
         },
         // Files are for the parent to take.
         handleDrop: (_, event) => (event.dataTransfer?.files.length ?? 0) > 0,
@@ -198,7 +198,7 @@ export class MessageEditor {
   }
 
   /** The HTML alone does not always tell where lines end. */
-  #comes(data: DataTransfer | null): false {
+  #keepPlain(data: DataTransfer | null): false {
     this.#plain = data?.getData('text/plain') ?? ''
     return false
   }
