@@ -81,7 +81,8 @@ test('address books that could not load are there as soon as the mail server ans
   const contacts = testContacts(async () => ann, books)
   await vi.waitFor(() => expect(contacts.state.booksError).toBe('Busy.'))
   window.dispatchEvent(new Event('online'))
-  await vi.waitFor(() => expect(contacts.state).toMatchObject({ booksError: '', booksLoaded: true }))
+  // Photos and details are not asked for again with them.
+  await vi.waitFor(() => expect(contacts.state).toMatchObject({ booksError: '', booksLoaded: true, revision: 0 }))
 })
 
 test('one new contact after the other goes to the address book that is shown', () => {

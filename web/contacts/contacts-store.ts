@@ -76,6 +76,8 @@ export class Contacts extends Store<ContactsState> {
   readonly list: PagedList<ContactSummary, ContactPage>
   /** Others have changed contacts since the open one was read. */
   #isOutdated = false
+  /** How often address books were asked for again by themselves. */
+  #bookTries = 0
 
   constructor(workspace: Workspace) {
     const { source } = workspace.account.state
@@ -130,7 +132,7 @@ export class Contacts extends Store<ContactsState> {
       () => workspace.surroundings.clock.after(PREPARED_AFTER, () => this.#prepare()),
     )
     this.effect(
-      () => [isWanted() && this.source, this.state.view.accountId, this.state.revision],
+      () => [isWanted() && this.source, this.state.view.accountId, this.state.revision, this.#bookTries],
       () => (isWanted() ? this.#loadBooks() : undefined),
     )
     this.effect(
@@ -285,7 +287,10 @@ export class Contacts extends Store<ContactsState> {
 
   /** Other devices and colleagues change contacts, too. */
   async #keepUp(): Promise<void> {
-    if (this.state.booksError) this.set({ revision: this.state.revision + 1 })
+    if (this.state.booksError) {
+      this.#bookTries++
+      this.set({ booksError: '' })
+    }
     // Rows say only a part of what can change.
     const before = this.list.state.answer?.state
     await this.list.keepUp()

@@ -130,6 +130,7 @@ function Editor({ card, initial, onReload, reloadError, onClose }: EditorProps) 
     if (first === event.target) reveal(first, setSection)
   }
   const missing = missingIn(values)
+  const unsaved = missing ? <span className="what-is-missing">{missing}</span> : changed && 'Unsaved changes'
   return (
     <Dialog
       title={`${isNew ? 'New' : 'Edit'} ${thing}`}
@@ -156,15 +157,7 @@ function Editor({ card, initial, onReload, reloadError, onClose }: EditorProps) 
                 Delete {thing}
               </button>
             )}
-            <StatusLine>
-              {(isNew || changed) && missing ? (
-                <span className="what-is-missing">{missing}</span>
-              ) : changed ? (
-                'Unsaved changes'
-              ) : (
-                !isNew && 'No unsaved changes.'
-              )}
-            </StatusLine>
+            <StatusLine>{isNew || changed ? unsaved : 'No unsaved changes.'}</StatusLine>
             <button type="button" disabled={busy} onClick={close}>
               Cancel
             </button>
