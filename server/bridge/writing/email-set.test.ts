@@ -229,18 +229,30 @@ test.each([
   await vi.waitFor(left, 3000)
 })
 
-test.each(['rejected', 'busy', 'limit'] as const)(
-  'a server that makes no folders, and says "%s", still lets one of two reserve a draft',
-  async (kind) => {
-    const { mailbox, set, state, patchAll } = accountWith()
-    mailbox.comparesInTurn = false
-    mailbox.createFolder = () => Promise.reject(new BridgeError(kind))
-    const ifInState = await state()
-    const reserve = () => set({ ifInState, ...patchAll({ [`keywords/${SEND_PENDING}`]: true }) })
-    expect(await reserve()).toMatchObject({ notUpdated: {} })
-    await expect(reserve()).rejects.toMatchObject({ type: 'stateMismatch' })
-  },
-)
+test.each([
+  ['makes no folders', 'rejected'],
+  ['makes no folders, and says that it is busy', 'busy'],
+  ['makes a folder for everybody who asks at the same moment', undefined],
+] as const)('a server that %s still lets one of two reserve a draft', async (_, kind) => {
+  const { mailbox, set, state, patchAll } = accountWith()
+  const { store } = mailbox
+  mailbox.comparesInTurn = false
+  mailbox.createFolder = async (path) => {
+    if (kind) throw new BridgeError(kind)
+    return path
+  }
+  // It compares first and writes later, but tells only one that it has set the mark.
+  mailbox.store = (path, uids, { unchangedSince: _, ...change }) => store.apply(mailbox, [path, uids, change])
+  const ifInState = await state()
+  const reserve = async () => {
+    await set({ ifInState, ...patchAll({ [`keywords/${SEND_PENDING}`]: true }) })
+    // The other one waits to hear that it was sent.
+    await sleep(50)
+    await mailbox.expunge('INBOX', [1])
+  }
+  const told = await Promise.allSettled([reserve(), reserve()])
+  expect(told.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
+})
 
 test('a folder that keeps no keywords of others still keeps what sending relies on', async () => {
   const { set, state, get, patchAll, ids } = accountWith(1, { INBOX: { permanentFlags: new Set(['\\Seen']) } })

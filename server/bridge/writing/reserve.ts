@@ -27,7 +27,8 @@ const UNSEEN = { isSubscribed: false }
 /**
  * Marks drafts as being sent at a server that compares nothing, or not surely: it would set the mark for everybody who
  * asks at the same moment. But it makes a folder for one only, so whoever has made the folder named after a draft is alone
- * with it. Gives the messages that somebody else has marked, or taken away.
+ * with it. Stalwart makes one for everybody, and tells only the first of them that it has set the mark: neither is enough
+ * alone. Gives the messages that somebody else has marked, or taken away.
  */
 export async function reserve(
   call: Call,
