@@ -161,8 +161,8 @@ test('knows a remote image', () => {
   expect(hasRemoteImages(`<img name="images"><img name="write"><img name="body">${' <br>'.repeat(500)}`)).toBe(false)
 })
 
-test('only Safari frames may run scripts, which their policy forbids', () => {
-  const safari = 'Mozilla/5.0 (Macintosh) AppleWebKit/605.1.15 Version/18.0 Safari/605.1.15'
-  expect(messageFrameSandbox(safari)).toContain('allow-scripts')
+test('only frames of Safari and its kin may run scripts, which their policy forbids', () => {
+  for (const name of ['Version/18.0 Safari/605.1.15', 'CriOS/140.0 Mobile/15E148 Safari/604.1'])
+    expect(messageFrameSandbox(`Mozilla/5.0 (iPhone) AppleWebKit/605.1.15 ${name}`)).toContain('allow-scripts')
   expect(messageFrameSandbox(navigator.userAgent)).not.toContain('allow-scripts')
 })

@@ -61,10 +61,11 @@ export function sanitizeFilePreviewHtml(html: string, inlineImages: InlineImages
 
 /**
  * The reader measures and wires the frame, so the frame shares its origin; what keeps it harmless is that nothing in
- * it can run. Safari calls no listener inside a frame that may not run scripts, not even the reader's own.
+ * it can run. Safari, like every browser on an iPhone, calls no listener inside a frame that may not run scripts, not
+ * even the reader's own.
  */
 export function messageFrameSandbox(userAgent: string): string {
-  const safari = userAgent.includes('AppleWebKit/') && !/Chrome\/|Chromium\/|CriOS\/|Edg\/|OPR\//.test(userAgent)
+  const safari = userAgent.includes('AppleWebKit/') && !/Chrome\/|Chromium\/|Edg\/|OPR\//.test(userAgent)
   return `allow-same-origin allow-popups allow-popups-to-escape-sandbox${safari ? ' allow-scripts' : ''}`
 }
 
