@@ -62,7 +62,9 @@ export function ReaderToolbar({ tools, menuOpen, onMenu, onOrganize }: ReaderToo
           disabled={!mail.selected}
           onClick={() => closeMessage(mail.deselect)}
         />
-        <span className="position">{position >= 0 && `${position + 1} of ${rows.length}`}</span>
+        <span className="position">
+          {position >= 0 && `${(position + 1).toLocaleString()} of ${rows.length.toLocaleString()}`}
+        </span>
         <IconButton
           name="chevron-up"
           label="Previous message"
