@@ -26,7 +26,8 @@ class Printing(QObject):
         self.window = window
         # It keeps nothing, and knows nobody's sign-in.
         self.profile = QWebEngineProfile(self)
-        self.copy = None
+        # Those that are on their way: the next letter can follow before a long one is done.
+        self.copies = set()
         view.page().printRequested.connect(lambda: self.print(view, view.title()))
         view.page().printRequestedByFrame.connect(self.print_frame)
 
@@ -43,8 +44,8 @@ class Printing(QObject):
             # With its text, which people search and copy there.
             view.printToPdf(printer.outputFileName(), printer.pageLayout(), printer.pageRanges())
             return True
-        # It has to outlive this.
-        self.printer = printer
+        # It has to outlive this, as long as its view.
+        view.printFinished.connect(lambda _: printer)
         view.print(printer)
         return True
 
@@ -53,18 +54,18 @@ class Printing(QObject):
         frame.runJavaScript("document.documentElement.outerHTML", WORLD, self.print_document)
 
     def print_document(self, html):
-        self.end_copy()
-        self.copy = QWebEngineView()
-        page = QWebEnginePage(self.profile, self.copy)
+        copy = QWebEngineView()
+        self.copies.add(copy)
+        page = QWebEnginePage(self.profile, copy)
         page.settings().setAttribute(QWebEngineSettings.WebAttribute.JavascriptEnabled, False)
-        self.copy.setPage(page)
-        self.copy.printFinished.connect(self.end_copy)
-        self.copy.pdfPrintingFinished.connect(self.end_copy)
+        copy.setPage(page)
+
+        def end():
+            self.copies.discard(copy)
+            copy.deleteLater()
+
+        copy.printFinished.connect(end)
+        copy.pdfPrintingFinished.connect(end)
         # Too long for an address, in which the browser would take it otherwise.
         write = f"document.open(); document.write({json.dumps('<!doctype html>' + html)}); document.close(); document.title"
-        page.runJavaScript(write, WORLD, lambda title: self.print(self.copy, title) or self.end_copy())
-
-    def end_copy(self):
-        if self.copy:
-            self.copy.deleteLater()
-            self.copy = None
+        page.runJavaScript(write, WORLD, lambda title: self.print(copy, title) or end())
