@@ -119,6 +119,12 @@ describe('the window', () => {
     expect((await ended).status).toBe(1)
   })
 
+  test('of many downloads that break off together one notice is enough', async () => {
+    const { platform } = await started()
+    for (let index = 0; index < 3; index++) platform.events.downloadFailed()
+    expect(platform.questions.map(({ title }) => title)).toEqual(['Tavro'])
+  })
+
   test('a running download is asked about before the end', async () => {
     const { platform, ended } = await started()
     platform.events.downloadsChanged(1)

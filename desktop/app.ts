@@ -65,6 +65,7 @@ export class DesktopApp {
   #closing = false
   #restart = false
   #linkAsked = false
+  #failureTold = false
   /** It is to be seen: it was not started in the tray, or somebody has opened it since. */
   #isWanted: boolean
 
@@ -206,14 +207,7 @@ export class DesktopApp {
       downloadsChanged: (running) => {
         this.#downloads = running
       },
-      downloadFailed: () =>
-        void platform.ask({
-          kind: 'error',
-          title: 'Tavro',
-          message: 'The download was interrupted. Try downloading it again.',
-          buttons: ['OK'],
-          isUnasked: true,
-        }),
+      downloadFailed: () => void this.#downloadFailed(),
       fullScreen: (on) => {
         this.#isFullScreen = on
         this.#markFullScreen()
@@ -301,6 +295,15 @@ export class DesktopApp {
       escape: 0,
     })
     return button === 1
+  }
+
+  /** Without a network all of them fail: their notices would cover the page. */
+  async #downloadFailed(): Promise<void> {
+    if (this.#failureTold) return
+    this.#failureTold = true
+    const message = 'The download was interrupted. Try downloading it again.'
+    await this.#platform.ask({ kind: 'error', title: 'Tavro', message, buttons: ['OK'], isUnasked: true })
+    this.#failureTold = false
   }
 
   async #openOutside(value: string): Promise<void> {
