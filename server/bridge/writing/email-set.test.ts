@@ -254,6 +254,17 @@ test.each([
   expect(told.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
 })
 
+test('a provider that never deletes the folders that reserve drafts is asked less and less often', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { mailbox, set, ids } = accountWith(3)
+  mailbox.comparesInTurn = false
+  mailbox.deleteFolder = vi.fn(() => Promise.reject(new BridgeError('busy')))
+  for (const id of ids) await set({ update: { [id]: { [`keywords/${SEND_PENDING}`]: true } } })
+  await vi.advanceTimersByTimeAsync(86_400_000)
+  expect(vi.mocked(mailbox.deleteFolder).mock.calls.length).toBeLessThan(50)
+})
+
 test('a folder that keeps no keywords of others still keeps what sending relies on', async () => {
   const { set, state, get, patchAll, ids } = accountWith(1, { INBOX: { permanentFlags: new Set(['\\Seen']) } })
   const before = await state()

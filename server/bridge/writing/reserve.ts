@@ -67,42 +67,59 @@ function marked(uids: readonly number[], set: boolean): SearchNode {
 
 /** When the line breaks, nobody knows whether the claim is still there, and other programs would show it for ever. */
 async function giveUp(mailbox: MailboxConnection, claim: string): Promise<void> {
+  if (!(await isRemoved(mailbox, claim))) removeLatecomers(mailbox)
+}
+
+/** False when the provider is away, so that it has to be tried later. */
+async function isRemoved(mailbox: MailboxConnection, claim: string): Promise<boolean> {
   let loss: ReturnType<typeof lossOfProvider>
   for (let tries = 0; tries < MOST_TRIES; tries++) {
     try {
-      return await mailbox.deleteFolder(claim, UNSEEN)
+      await mailbox.deleteFolder(claim, UNSEEN)
+      return true
     } catch (error) {
-      if (error instanceof BridgeError && error.kind === 'missing') return
+      if (error instanceof BridgeError && error.kind === 'missing') return true
       loss = lossOfProvider(error)
     }
     // Cyrus refuses to delete two folders of one name in the same second.
     if (!loss) await sleep(A_SECOND)
   }
-  if (loss && loss !== 'auth') removeLatecomers(mailbox)
+  return !loss || loss === 'auth'
 }
 
 /** Removes what computers have left behind that broke off while they were sending, and nothing that is in use. */
-export function removeLeftClaims(mailbox: MailboxConnection, claims: readonly FolderEntry[]): void {
-  if (claims.length > 0) setTimeout(() => void remove().catch(() => removeLatecomers(mailbox)), LONGEST_CLAIM).unref()
+export function removeLeftClaims(
+  mailbox: MailboxConnection,
+  claims: readonly FolderEntry[],
+  waited = LONGEST_CLAIM,
+): void {
+  const later = () => removeLatecomers(mailbox, 2 * waited)
+  if (claims.length > 0) setTimeout(() => void remove().catch(later), LONGEST_CLAIM).unref()
 
   async function remove(): Promise<void> {
     const { folders } = await mailbox.list()
     for (const { path, status } of claims) {
       const isSame = (now: FolderEntry) => now.path === path && now.status?.uidValidity === status?.uidValidity
-      if (folders.some(isSame)) await giveUp(mailbox, path)
+      if (folders.some(isSame) && !(await isRemoved(mailbox, path))) return later()
     }
   }
 }
 
+/** Mailboxes in which claims are looked for in a while. */
+const toBeSearched = new WeakSet<MailboxConnection>()
+
 /**
  * A claim that was given up can still be made, long after everybody has gone on, or could not be removed as the provider
- * was away. That may take a while.
+ * was away. One that stays away is asked less and less often.
  */
 function removeLatecomers(mailbox: MailboxConnection, wait = LONGEST_CLAIM): void {
+  if (toBeSearched.has(mailbox) || wait > LONGEST_WAIT) return
+  toBeSearched.add(mailbox)
   setTimeout(async () => {
+    toBeSearched.delete(mailbox)
     const list = await mailbox.list().catch(() => undefined)
-    if (list) removeLeftClaims(mailbox, list.folders.filter(isClaim))
-    else if (wait < LONGEST_WAIT) removeLatecomers(mailbox, 2 * wait)
+    if (list) removeLeftClaims(mailbox, list.folders.filter(isClaim), wait)
+    else removeLatecomers(mailbox, 2 * wait)
   }, wait).unref()
 }
 
