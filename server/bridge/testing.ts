@@ -10,8 +10,11 @@ import type { Submit } from './sending/submit.ts'
 import { lettersInMemory } from './sending/unfiled-letters.ts'
 
 /** An account over a mailbox in memory, whose methods can be called. */
-export function testAccount(folders: ConstructorParameters<typeof TestMailbox>[0], submit?: Submit) {
-  const mailbox = new TestMailbox(folders)
+export function testAccount(
+  folders: ConstructorParameters<typeof TestMailbox>[0],
+  submit?: Submit,
+  mailbox = new TestMailbox(folders),
+) {
   let time = 0
   const surroundings = { now: () => time, profiles: profilesInMemory(), unfiled: lettersInMemory() }
   const account = new Account({ id: 'mail' } as ServerEntry, 'ada@tavro.test', { mailbox, submit }, surroundings)

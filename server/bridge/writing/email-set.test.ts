@@ -278,6 +278,21 @@ test('a folder that keeps no keywords of others still keeps what sending relies 
   })
 })
 
+test('where a folder keeps no such keywords, a second computer waits until the first has sent the draft', async () => {
+  const { mailbox, set, patchAll, ids } = accountWith(1, {
+    INBOX: { permanentFlags: new Set(['\\Seen']) },
+    Archive: {},
+  })
+  const other = testAccount({}, undefined, mailbox)
+  const reservation = patchAll({ [`keywords/${SEND_PENDING}`]: true })
+  expect(await set(reservation)).toMatchObject({ updated: { [ids[0]!]: null } })
+  const second = other.run('Email/set', reservation)
+  await sleep(100)
+  await set(patchAll(toArchive))
+  expect(await second).toMatchObject({ updated: {}, notUpdated: { [ids[0]!]: { type: 'notFound' } } })
+  await vi.waitFor(() => expect([...mailbox.folders.keys()]).toEqual(['INBOX', 'Archive']))
+})
+
 test.each([
   [{ [`mailboxIds/${archive}`]: true }, 'tooManyMailboxes'],
   [{ [`mailboxIds/${inbox}`]: null }, 'invalidProperties'],

@@ -14,7 +14,7 @@ import { fetchByUid, type LocatedMessage } from '../reading/message-rows.ts'
 import { atProvider } from '../set-outcomes.ts'
 import { keptIn } from './keywords-in-folder.ts'
 import { refused } from './refused.ts'
-import { reserve } from './reserve.ts'
+import { hold, letGo, reserve } from './reserve.ts'
 import { storeFlags } from './store-flags.ts'
 import { messageIdOf, oneFolder } from './store-message.ts'
 
@@ -111,11 +111,29 @@ export async function carryOut(call: Call, updates: Update[], unchangedSince?: s
   // Some servers that compare messages do so in some folders only.
   const isCompared = unchangedSince !== undefined && call.account.mailbox.comparesInTurn
   const store = isFirst && !isCompared ? reserve : storeFlags
-  const lost = new Set(await store(call, place.path, uids, { add, remove, unchangedSince, isFirst }))
+  const isHeld = free.some(({ marks, addsMarks }) => addsMarks && marks.has(SEND_PENDING))
+  const taken = isHeld ? await holdMarked(call, free) : []
+  const lost = new Set([...taken, ...(await store(call, place.path, uids, { add, remove, unchangedSince, isFirst }))])
   const left = free.map((update) => update.place).filter(({ uid }) => !lost.has(uid))
   const gone = target && left.length > 0 ? (await moveMessages(call, left, target)).gone : []
+  if (target || free.every(({ marks }) => !marks.has(SEND_PENDING))) letGo(call.account, place.path, uids)
   const open = free.filter(({ place: { uid } }) => !lost.has(uid) && !gone.includes(uid))
   return new Set(updates.filter((update) => !open.includes(update)).map((update) => emailId(update.place)))
+}
+
+/** Other computers do not see the marks that are kept here. */
+async function holdMarked(call: Call, updates: readonly Update[]): Promise<readonly number[]> {
+  const [{ place }] = updates as [Update]
+  try {
+    return await hold(
+      call,
+      place.path,
+      updates.map((update) => update.place.uid),
+    )
+  } catch (error) {
+    for (const { place, marks } of updates) mark(call.account, place, marks.difference(new Set([SEND_PENDING])))
+    throw error
+  }
 }
 
 function isMarked({ account }: Call, place: Place, marks: ReadonlySet<string>): boolean {

@@ -1,5 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
+import { perSignIn } from '../../jmap/sign-in-memory.ts'
+import type { Account } from '../account.ts'
 import { BridgeError } from '../bridge-error.ts'
 import type { Call } from '../call.ts'
 import { CLAIM, digest, isClaim } from '../folders/folders.ts'
@@ -36,9 +38,8 @@ export async function reserve(
   uids: readonly number[],
   change: FlagChange,
 ): Promise<readonly number[]> {
-  const { folders, mailbox } = call.account
-  const { prefix } = await folders.recent()
-  const claim = `${prefix}${CLAIM}${digest([path, uids])}`
+  const { mailbox } = call.account
+  const claim = await claimOn(call, path, uids)
   const claimed = await claimedAt(call, claim)
   let lost = uids
   try {
@@ -59,6 +60,37 @@ export async function reserve(
     await sleep(PAUSE)
   }
   return lost
+}
+
+async function claimOn({ account }: Call, path: string, uids: readonly number[]): Promise<string> {
+  const { prefix } = await account.folders.recent()
+  return `${prefix}${CLAIM}${digest([path, uids])}`
+}
+
+/** Claims on letters that are on their way, by these. */
+const held = perSignIn<Map<string, string>, Account>(() => new Map())
+
+/**
+ * The same at a server that keeps no such marks: there the folder itself says that the drafts are being sent, until they
+ * are let go, or for as long as others wait.
+ */
+export async function hold(call: Call, path: string, uids: readonly number[]): Promise<readonly number[]> {
+  const { account } = call
+  const claim = await claimOn(call, path, uids)
+  if ((await claimedAt(call, claim)) !== undefined) {
+    held(account).set(digest([path, uids]), claim)
+    setTimeout(() => letGo(account, path, uids), LONGEST_CLAIM).unref()
+  }
+  const there = await account.mailbox.search(path, { uid: uids.join() })
+  if (there.length === 0) letGo(account, path, uids)
+  return uids.filter((uid) => !there.includes(uid))
+}
+
+export function letGo(account: Account, path: string, uids: readonly number[]): void {
+  const name = digest([path, uids])
+  const claim = held(account).get(name)
+  held(account).delete(name)
+  if (claim !== undefined) void giveUp(account.mailbox, claim)
 }
 
 function marked(uids: readonly number[], set: boolean): SearchNode {
