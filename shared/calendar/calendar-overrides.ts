@@ -71,6 +71,7 @@ function stepsOf(pointer: string): string[] {
   return pointer.split('/').map(unescapePointer)
 }
 
-function setMember(parent: JsonObject, name: string, value: unknown): void {
+/** Also one that is named "__proto__". */
+export function setMember(parent: JsonObject, name: string, value: unknown): void {
   Object.defineProperty(parent, name, { value, writable: true, enumerable: true, configurable: true })
 }

@@ -194,6 +194,22 @@ test.each([
   expect(new FileZones([]).named(name, event.start)).toBe(zone)
 })
 
+test('an event with thousands of places, links, reminders and guests is written while others wait only a moment', () => {
+  const thousands = (entry: (index: number) => JsonObject) =>
+    Object.fromEntries(Array.from({ length: 5000 }, (_, index) => [`k${index}`, entry(index)]))
+  const trigger = { '@type': 'OffsetTrigger', offset: '-PT5M' }
+  const members = {
+    locations: thousands((index) => ({ name: `Room ${index}`, coordinates: 'geo:54.1,10.2' })),
+    links: thousands((index) => ({ href: `https://example.org/${index}` })),
+    alerts: thousands(() => ({ trigger })),
+    participants: thousands((index) => ({ calendarAddress: `mailto:${index}@example.org` })),
+  }
+  const began = performance.now()
+  for (const [name, member] of Object.entries(members))
+    expect(calendarFile([{ ...event, [name]: member }], 'ics')).toContain('k4999')
+  expect(performance.now() - began).toBeLessThan(8000)
+})
+
 test('a zone whose name a stranger has made endless is looked for no longer than any other', () => {
   const began = performance.now()
   expect(knownZone(`${'a/'.repeat(50_000)}Europe/Berlin`)).toBe('Europe/Berlin')

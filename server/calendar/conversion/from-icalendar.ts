@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import { applyOverride } from '../../../shared/calendar/calendar-overrides.ts'
+import { applyOverride, setMember } from '../../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { canonicalJson } from '../../lib/revision.ts'
 import { inZone, localTime, placed, stamp } from '../local-time.ts'
@@ -186,8 +186,7 @@ function readProperty(reading: Reading, property: Property): boolean {
       return addEntry(entry, 'links', property, linkOf(property))
     case 'RELATED-TO': {
       const relation = parameters.RELTYPE ? { relation: setOf(parameters.RELTYPE.map((one) => one.toLowerCase())) } : {}
-      entry.relatedTo = { ...(entry.relatedTo as JsonObject | undefined), [unescaped(value)]: relation }
-      return true
+      return putEntry(entry, 'relatedTo', unescaped(value), relation)
     }
     default:
       return false
@@ -213,9 +212,19 @@ const keyFor = (content: string) => hash('sha1', content).slice(0, 16)
 /** An entry of a map of things that have no names in the file: under its own key, or one that is always the same. */
 function addEntry(entry: JsonObject, member: string, { name, parameters, value }: Property, content: JsonObject): true {
   const key = parameters.JSID?.[0] ?? keyFor(`${name}:${value}`)
-  const known = object(entry[member]) ? entry[member] : {}
-  const before = object(known[key]) ? known[key] : {}
-  entry[member] = { ...known, [key]: { ...content, ...before } }
+  return putEntry(entry, member, key, { ...content, ...entryAt(entry, member, key) })
+}
+
+function entryAt(entry: JsonObject, member: string, key: string): JsonObject {
+  const known = entry[member]
+  const content = object(known) && Object.hasOwn(known, key) ? known[key] : undefined
+  return object(content) ? content : {}
+}
+
+/** In place: some meetings have thousands of guests, places or links. */
+function putEntry(entry: JsonObject, member: string, key: string, content: JsonObject): true {
+  if (!object(entry[member])) entry[member] = {}
+  setMember(entry[member] as JsonObject, key, content)
   return true
 }
 
@@ -239,12 +248,12 @@ function readParticipant(entry: JsonObject, { parameters, value }: Property, rol
   const participants = (entry.participants ?? {}) as Record<string, JsonObject>
   const method = methodOf(value)
   const sendTo = { [method]: value }
-  const same = Object.keys(participants).find((key) => (participants[key]!.sendTo as JsonObject)[method] === value)
-  const key = parameters.JSID?.[0] ?? same ?? keyFor(value.toLowerCase())
-  const before = participants[key] ?? {}
+  const isSame = (key: string) => (participants[key]!.sendTo as JsonObject)[method] === value
+  const key = parameters.JSID?.[0] ?? Object.keys(participants).find(isSame) ?? keyFor(value.toLowerCase())
+  const before = entryAt(entry, 'participants', key)
   const { CN, PARTSTAT, RSVP, EMAIL, CUTYPE } = parameters
   const allRoles = { ...(before.roles as JsonObject | undefined), ...roles }
-  const participant = {
+  return putEntry(entry, 'participants', key, {
     ...before,
     sendTo,
     ...(CN && { name: CN[0] }),
@@ -253,11 +262,7 @@ function readParticipant(entry: JsonObject, { parameters, value }: Property, rol
     ...(PARTSTAT && { participationStatus: PARTSTAT[0]!.toLowerCase() }),
     ...(RSVP && { expectReply: RSVP[0]!.toUpperCase() === 'TRUE' }),
     ...(Object.keys(allRoles).length > 0 && { roles: allRoles }),
-  }
-  // In place: some meetings have thousands of guests.
-  participants[key] = participant
-  entry.participants = participants
-  return true
+  })
 }
 
 function readComponent({ entry }: Reading, component: Component): boolean {
@@ -266,36 +271,32 @@ function readComponent({ entry }: Reading, component: Component): boolean {
     return value === undefined ? undefined : unescaped(value)
   }
   if (component.name === 'VALARM') {
-    const alerts = (entry.alerts ?? {}) as JsonObject
-    entry.alerts = { ...alerts, [text('JSID') ?? `k${Object.keys(alerts).length + 1}`]: alertOf(component) }
-    return true
+    const key = text('JSID') ?? `k${Object.keys(entry.alerts ?? {}).length + 1}`
+    return putEntry(entry, 'alerts', key, alertOf(component))
   }
   if (component.name !== 'VLOCATION' || component.components.length > 0) return false
   const [name, description, coordinates, types] = ['NAME', 'DESCRIPTION', 'COORDINATES', 'LOCATION-TYPE'].map(text)
   const rest = component.properties.filter((property) => !PLACE_PROPERTIES.includes(property.name))
-  const places = { ...(entry.locations as Record<string, JsonObject> | undefined) }
+  const places = (entry.locations ?? {}) as Record<string, JsonObject>
   // LOCATION repeats the name of one of them for programs that know no other.
-  const derived = Object.keys(places).find((id) => name && places[id]!.name === name)
-  const key = text('JSID') ?? derived ?? keyFor(`${name}:${coordinates}:${text('UID')}`)
-  const place = {
+  const isRepeated = (id: string) => name && places[id]!.name === name
+  const key = text('JSID') ?? Object.keys(places).find(isRepeated) ?? keyFor(`${name}:${coordinates}:${text('UID')}`)
+  return putEntry(entry, 'locations', key, {
     ...(name && { name }),
     ...(description && { description }),
     ...(coordinates && { coordinates }),
     ...(types && { locationTypes: setOf(types.split(',')) }),
     ...(rest.length > 0 && { iCalendar: { name: 'vlocation', properties: rest.map(rowOf) } }),
-  }
-  entry.locations = { ...places, [key]: place }
-  return true
+  })
 }
 
 const PLACE_PROPERTIES = ['JSID', 'NAME', 'DESCRIPTION', 'COORDINATES', 'LOCATION-TYPE']
 
 /** Where the place of an event is, for programs that know no better. */
 function readPosition(entry: JsonObject, { parameters, value }: Property): boolean {
-  const places = { ...(entry.locations as Record<string, JsonObject> | undefined) }
-  const key = parameters.JSID?.[0] ?? Object.keys(places)[0] ?? keyFor(value)
-  entry.locations = { ...places, [key]: { coordinates: `geo:${value.replace(';', ',')}`, ...places[key] } }
-  return true
+  const key = parameters.JSID?.[0] ?? Object.keys(entry.locations ?? {})[0] ?? keyFor(value)
+  const coordinates = `geo:${value.replace(';', ',')}`
+  return putEntry(entry, 'locations', key, { coordinates, ...entryAt(entry, 'locations', key) })
 }
 
 const ALERT_PROPERTIES = ['ACTION', 'TRIGGER', 'ACKNOWLEDGED', 'JSID']

@@ -242,11 +242,13 @@ function partOf({ roles, participationStatus, expectReply }: JsonObject): Proper
 }
 
 function linksOf({ links, locations, mainLocationId, virtualLocations, relatedTo }: JsonObject): Property[] {
-  const main = entriesOf(locations).find(([key]) => isMainPlace(locations, mainLocationId, key))
+  const main = mainPlace(locations, mainLocationId)
+  const all = entriesOf(links)
+  const page = all.find(isPage)
   return [
     ...(text(main?.[1].name) ? [property('LOCATION', escaped(main[1].name), { JSID: [main[0]] })] : []),
     ...positionOf(main),
-    ...entriesOf(links).map((link, _, all) => linkProperty(link, link === all.find(isPage))),
+    ...all.map((link) => linkProperty(link, link === page)),
     ...entriesOf(virtualLocations).flatMap(([key, { name, uri: address, features }]) =>
       text(address)
         ? [
@@ -296,8 +298,9 @@ function positionOf(place: [string, JsonObject] | undefined): Property[] {
 
 /** Other programs know one place, and that by its name alone. */
 function placesOf({ locations, mainLocationId }: JsonObject): Component[] {
+  const main = mainPlace(locations, mainLocationId)
   return entriesOf(locations)
-    .filter(([key, place]) => !isMainPlace(locations, mainLocationId, key) || Object.keys(place).some(isMoreThanName))
+    .filter(([key, place]) => key !== main?.[0] || Object.keys(place).some(isMoreThanName))
     .map(([key, { name, description, coordinates, locationTypes, iCalendar }]) => {
       const told = { NAME: name, DESCRIPTION: description, COORDINATES: coordinates }
       const properties = Object.entries(told).flatMap(([about, value]) =>
@@ -313,9 +316,9 @@ function placesOf({ locations, mainLocationId }: JsonObject): Component[] {
 
 const isMoreThanName = (member: string) => !['@type', 'name'].includes(member)
 
-function isMainPlace(locations: unknown, mainLocationId: unknown, key: string): boolean {
-  const keys = entriesOf(locations).map(([id]) => id)
-  return key === (keys.includes(String(mainLocationId)) ? mainLocationId : keys[0])
+function mainPlace(locations: unknown, mainLocationId: unknown): [string, JsonObject] | undefined {
+  const places = entriesOf(locations)
+  return places.find(([key]) => key === mainLocationId) ?? places[0]
 }
 
 function alarmOf([key, alert]: [string, JsonObject], { title }: JsonObject): Component {
