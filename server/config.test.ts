@@ -83,6 +83,7 @@ test.each([
   [withServer({ sessionUrl: 'https://ada:secret@mail.test/' }), 'sessionUrl must contain no credentials'],
   [withServer({ sendRecipientAllowlist: ['Ada@mail.test'] }), 'sendRecipientAllowlist must be a list'],
   [withServer({ oauth: { ...oauth, clientId: '' } }), 'OAuth needs issuer'],
+  [withServer({ oauth: { ...oauth, clientId: undefined, clientID: 'tavro' } }), '"clientID" is no setting here'],
   [withServer({ oauth: { ...oauth, issuer: 'https://elsewhere.test' } }), 'oauth.issuer lies at'],
   [withServer({ password: false }), 'Configure at least one authentication method'],
   [{ publicUrl: 'https://app.test/', servers: [imap, { ...imap, id: 'old-x-mail' }] }, 'Server IDs must be unique'],

@@ -5,7 +5,7 @@ import { isOwnServer, type ProviderPolicy, presetServers, providerPolicy } from 
 import type { ServerEntry } from './config-types.ts'
 import { proxyList } from './http/client-address.ts'
 import { isLoopbackHost } from './jmap/protocol.ts'
-import { about, checkSettings, FLAG, OBJECT, type SettingRule, TEXT, TEXTS } from './lib/setting-rules.ts'
+import { about, checkNames, checkSettings, FLAG, OBJECT, type SettingRule, TEXT, TEXTS } from './lib/setting-rules.ts'
 import { type OfficeHostSettings, officeHostConfig } from './office-settings.ts'
 
 const LOOPBACK = ['127.0.0.0/8', '::1']
@@ -163,6 +163,7 @@ function isRecipientList(list: unknown): boolean {
 
 function checkOAuth(server: ServerEntry): void {
   const { issuer, metadataUrl, clientId, scope } = server.oauth!
+  about('oauth', () => checkNames({ ...server.oauth }, Object.keys(OAUTH_SETTINGS)))
   if (![issuer, metadataUrl, clientId, scope].every((value) => text(value)))
     throw new Error('OAuth needs issuer, metadataUrl, clientId and scope')
   about('oauth', () => checkSettings({ ...server.oauth }, OAUTH_SETTINGS))

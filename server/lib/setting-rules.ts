@@ -11,11 +11,16 @@ export const TEXTS: SettingRule = [
   'a list of texts',
 ]
 
-/** Names the first setting that is unknown or of the wrong kind: a misspelt one would switch something off in silence. */
+/** Names the first setting that is unknown: a misspelt one would switch something off in silence. */
+export function checkNames(settings: JsonObject, known: readonly string[]): void {
+  const unknown = Object.keys(settings).find((name) => !known.includes(name))
+  if (unknown !== undefined) throw new Error(`"${unknown}" is no setting here; known are ${known.join(', ')}`)
+}
+
+/** Names the first setting that is unknown or of the wrong kind. */
 export function checkSettings(settings: JsonObject, rules: Readonly<Record<string, SettingRule>>): void {
+  checkNames(settings, Object.keys(rules))
   for (const [name, value] of Object.entries(settings)) {
-    if (!Object.hasOwn(rules, name))
-      throw new Error(`"${name}" is no setting here; known are ${Object.keys(rules).join(', ')}`)
     const [passes, words] = rules[name]!
     if (value !== undefined && !passes(value)) throw new Error(`${name} must be ${words}`)
   }

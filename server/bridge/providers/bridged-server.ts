@@ -1,6 +1,7 @@
 import { object, text, whole } from '../../../shared/lib/json.ts'
 import type { MailEndpoint, ServerEntry, TrustedAuthority } from '../../config-types.ts'
 import { isLoopbackHost } from '../../jmap/protocol.ts'
+import { about, checkNames } from '../../lib/setting-rules.ts'
 import { isDnsName } from './host-names.ts'
 import { onlyMembers } from './settings.ts'
 
@@ -49,11 +50,12 @@ export function bridgedServer(server: { id: string } & Record<string, unknown>, 
 }
 
 function endpoint(side: Side, value: unknown, plainAllowed: boolean): MailEndpoint {
-  const { host, port, security: given, tls, savesSent } = object(value) ? value : {}
+  const settings = object(value) ? value : {}
+  const known = ['host', 'port', 'security', 'tls', ...(side === 'smtp' ? ['savesSent'] : [])]
+  about(side, () => checkNames(settings, known))
+  const { host, port, security: given, tls, savesSent } = settings
   if (!(isDnsName(host) || host === '::1') || !whole(port, 1, 65535))
     throw new Error(`An IMAP provider needs a valid ${side} host and port`)
-  const known = ['host', 'port', 'security', 'tls', ...(side === 'smtp' ? ['savesSent'] : [])]
-  if (!onlyMembers(value, known)) throw new Error(`Unknown ${side} setting; known are ${known.join(', ')}`)
   if (given !== undefined && !SECURITY.some((kind) => kind === given))
     throw new Error(`State ${side} security as "tls" or "starttls"`)
   const stated = given ?? USUAL_SECURITY[side][port]
