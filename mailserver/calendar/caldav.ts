@@ -2,6 +2,7 @@ import { type JsonObject, object } from '../../shared/lib/json.ts'
 import { type Reply, reply } from '../http.ts'
 import type { Account } from '../store/account.ts'
 import type { Calendar, CalendarEvent } from '../store/calendars.ts'
+import { timeText } from '../store/clock.ts'
 import type { Store } from '../store/store.ts'
 import { readIcalendar } from './read-icalendar.ts'
 import { storedEvent } from './stored-event.ts'
@@ -54,7 +55,7 @@ export class CalDav {
   #put({ calendars }: Account, calendar: Calendar, file: string): Reply {
     const [entry] = readIcalendar(file) ?? []
     if (!entry) return reply(415, '')
-    const now = new Date(this.#store.clock.now()).toISOString().replace(/\.\d+/, '')
+    const now = timeText(this.#store.clock.now())
     const written = { content: storedEvent(entry, now, false), isFile: true }
     const known = calendars.events.all().find(({ content }) => content.uid === entry.uid)
     if (!known) calendars.addEvent({ ...written, calendarIds: new Set([calendar.id]) })

@@ -5,6 +5,7 @@ import { type JsonObject, object, trueKeys } from '../../shared/lib/json.ts'
 import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import type { Account } from '../store/account.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
+import { timeText } from '../store/clock.ts'
 import type { Store } from '../store/store.ts'
 import { invitationMail } from './invitation-mail.ts'
 import { occurrencesOf, spanOf } from './occurrences.ts'
@@ -136,8 +137,14 @@ export class Scheduling {
     )
     const { alerts: _, color: __, recurrenceOverrides: ___, ...rest } = content
     const exceptions = overrides.map(([date, { alerts: ____, ...patch }]) => [date, patch])
-    const told = { ...rest, ...(exceptions.length > 0 && { recurrenceOverrides: Object.fromEntries(exceptions) }) }
-    this.#mail(guests, told, method, word)
+    const now = this.#store.clock.now()
+    const told = {
+      ...rest,
+      // The letter and what it brings into calendars are of one moment.
+      updated: timeText(now),
+      ...(exceptions.length > 0 && { recurrenceOverrides: Object.fromEntries(exceptions) }),
+    }
+    this.#mail(guests, told, method, word, now)
     for (const login of found) {
       const guest = this.#store.byLogin(login)
       if (guest) this.#enter(guest, method === 'CANCEL' ? cancelled(told) : told, dates)
@@ -211,7 +218,7 @@ export class Scheduling {
     const { notices } = user.calendars
     notices.add({
       id: notices.newId(),
-      created: new Date(this.#store.clock.now()).toISOString().replace(/\.\d+/, ''),
+      created: timeText(this.#store.clock.now()),
       type,
       changedBy: this.#account,
       calendarEventId: event.id,
@@ -219,8 +226,13 @@ export class Scheduling {
     })
   }
 
-  #mail(to: string[], content: JsonObject, method: 'REQUEST' | 'CANCEL' | 'REPLY', word: string): void {
-    const now = this.#store.clock.now()
+  #mail(
+    to: string[],
+    content: JsonObject,
+    method: 'REQUEST' | 'CANCEL' | 'REPLY',
+    word: string,
+    now = this.#store.clock.now(),
+  ): void {
     const envelope = {
       mailFrom: { email: this.#account.login, parameters: null },
       rcptTo: to.map((email) => ({ email, parameters: null })),

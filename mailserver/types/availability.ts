@@ -4,6 +4,7 @@ import { type Occurrence, occurrencesOf, restOfDay, spanOf } from '../calendar/o
 import { accountOf, type Context, type DataType } from '../protocol/context.ts'
 import type { Account } from '../store/account.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
+import { timeText } from '../store/clock.ts'
 
 /** When somebody is busy: another method of principals, with a capability of its own. */
 export const availability: DataType = {
@@ -36,8 +37,6 @@ export const availability: DataType = {
     },
   },
 }
-
-const timeText = (time: number) => new Date(time).toISOString().replace('.000', '')
 
 /** A task takes time until it is due, or all that is left of its day. */
 function withLength(date: Occurrence, { '@type': type, start, due }: JsonObject): Occurrence {

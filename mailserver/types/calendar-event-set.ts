@@ -9,6 +9,7 @@ import { accountOf, type Context } from '../protocol/context.ts'
 import { setObjects } from '../protocol/set.ts'
 import type { Account } from '../store/account.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
+import { timeText } from '../store/clock.ts'
 
 export function setEvents(args: JsonObject, context: Context): JsonObject {
   const account = accountOf(args, context)
@@ -109,7 +110,7 @@ class EventWriter {
     const { standard, store, switches, user } = this.#context
     const own = `mailto:${this.#account.login}`
     const titled = switches.altersTitles && typeof given.title === 'string' ? `${given.title} (kept)` : given.title
-    const now = new Date(store.clock.now()).toISOString().replace(/\.\d+/, '')
+    const now = timeText(store.clock.now())
     const content = storedEvent({ ...given, ...(titled === undefined ? {} : { title: titled }) }, now, standard)
     if (content.participants && !content.organizerCalendarAddress) {
       // The real server takes whoever writes for it, also in a calendar that somebody shares.

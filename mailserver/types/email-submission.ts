@@ -9,6 +9,7 @@ import { page, queryChanges } from '../protocol/query.ts'
 import { setObjects } from '../protocol/set.ts'
 import { type Comparison, sorted } from '../protocol/sort.ts'
 import type { Account, Envelope, EnvelopeAddress, Submission } from '../store/account.ts'
+import { timeText } from '../store/clock.ts'
 import type { Message } from '../store/messages.ts'
 import { asAddresses } from '../store/parsed-message.ts'
 
@@ -87,8 +88,6 @@ function deliveryStatus({ undoStatus, refused }: Submission, email: string): Jso
   const delivered = undoStatus === 'pending' ? 'queued' : 'unknown'
   return { smtpReply: '250 2.1.5 Queued', delivered, displayed: 'unknown' }
 }
-
-const timeText = (time: number) => new Date(time).toISOString().replace(/\.\d+Z$/, 'Z')
 
 /** Lists leave out what was sent days ago; it can still be read by its id. */
 function recent({ submissions }: Account, { store }: Context): Submission[] {

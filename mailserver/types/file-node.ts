@@ -8,6 +8,7 @@ import { getObjects } from '../protocol/get.ts'
 import { page, queryChanges } from '../protocol/query.ts'
 import { type Comparison, sorted } from '../protocol/sort.ts'
 import type { Account } from '../store/account.ts'
+import { timeText } from '../store/clock.ts'
 import type { FileNode } from '../store/files.ts'
 import { FORBIDDEN_CHARACTERS, FORBIDDEN_NODE_NAMES, LONGEST_FILE_NAME, NEWER_KINDS } from './file-node-rules.ts'
 import { setFileNodes } from './file-node-set.ts'
@@ -17,18 +18,16 @@ const MORE = ['executable', 'isSubscribed', 'myRights', 'shareWith', 'role']
 const OLDER_DEFAULTS = ['nodeType', 'type', ...COMMON, ...MORE]
 const NEWER_DEFAULTS = ['@type', 'mediaType', ...COMMON, ...MORE]
 
-const moment = (time: number) => new Date(time).toISOString().replace(/\.\d+Z$/, 'Z')
-
 function propertyOf(node: FileNode, property: string, account: Account, { user, switches, store }: Context): unknown {
   const isNewer = switches.newerFiles
   switch (property) {
     case 'created':
     case 'modified':
-      return moment(node[property])
+      return timeText(node[property])
     case 'changed':
-      return moment(node.modified)
+      return timeText(node.modified)
     case 'accessed':
-      return moment(store.clock.now())
+      return timeText(store.clock.now())
     case 'isSubscribed':
       return true
     case 'role':

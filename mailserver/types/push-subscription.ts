@@ -5,6 +5,7 @@ import { knownId } from '../protocol/creation-ids.ts'
 import { getObjects } from '../protocol/get.ts'
 import { filled, outcomes } from '../protocol/set.ts'
 import { type PushSubscription, PushSubscriptions } from '../push/subscriptions.ts'
+import { timeText } from '../store/clock.ts'
 
 const LONGEST_URL = 511
 const LONGEST_LIFE = 7 * 24 * 60 * 60 * 1000
@@ -105,5 +106,3 @@ function endOf(value: unknown, now: number): number {
   if (Number.isNaN(time)) throw invalidProperties('Not a time.', 'expires')
   return Math.min(time, latest)
 }
-
-const timeText = (time: number) => new Date(time).toISOString().replace(/\.\d+Z$/, 'Z')

@@ -7,6 +7,7 @@ import { getObjects } from '../protocol/get.ts'
 import { page } from '../protocol/query.ts'
 import { filled, outcomes } from '../protocol/set.ts'
 import type { Account } from '../store/account.ts'
+import { timeText } from '../store/clock.ts'
 import { decodeId } from '../store/ids.ts'
 import type { ShareNotice } from '../store/share-notices.ts'
 
@@ -82,7 +83,7 @@ export const shareNotification: DataType = {
 }
 
 function propertyOf(notice: ShareNotice, property: string, named: unknown): unknown {
-  if (property === 'created') return new Date(notice.created).toISOString().replace(/\.\d+Z$/, 'Z')
+  if (property === 'created') return timeText(notice.created)
   if (property === 'name') return named ? null : ''
   return notice[property as keyof ShareNotice]
 }
