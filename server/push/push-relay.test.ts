@@ -98,8 +98,12 @@ test('a mail server that proves nothing leaves nothing behind, and ends what was
   await expect(relay.subscribe(client, { ...service.subscription('phone'), accounts })).rejects.toMatchObject({
     status: 504,
     code: 'PUSH_NOT_VERIFIED',
+    report: undefined,
   })
   expect(store.list()).toEqual([])
+  // Whoever runs this server hears of it where no mail server has ever reached it.
+  const unreached = (await relayFor()).relay.subscribe(client, { ...service.subscription('phone'), accounts })
+  await expect(unreached).rejects.toMatchObject({ report: expect.stringContaining('if pushRelayUrl is right') })
   for (const [wrong, code] of [
     [{ accounts: ['x', ...accounts] }, 'INVALID_ACCOUNT'],
     [{ accounts: [] }, 'INVALID_ACCOUNT'],

@@ -58,6 +58,8 @@ export class PushRelay {
   readonly #wanted = new Set<WantedSubscription>()
   /** When an account was last told of, by token and account. */
   readonly #recent = new Map<string, number>()
+  /** The sessions' addresses of the mail servers that have proved to reach this one. */
+  readonly #reached = new Set<string>()
 
   constructor(options: RelayOptions) {
     this.#options = options
@@ -146,7 +148,9 @@ export class PushRelay {
     // It can be over before anybody waits for it.
     code.catch(() => {})
     const verification: Verification = { confirm }
-    const late = () => reject(notVerified(mailServer, relayUrl))
+    const { sessionUrl } = mailServer.server
+    // Some confirm one device of a person in a minute, which nobody who runs this server has to mend.
+    const late = () => reject(notVerified(this.#reached.has(sessionUrl) ? undefined : notReached(sessionUrl, relayUrl)))
     const timer = setTimeout(late, verificationTimeout).unref()
     this.#waiting.set(secret, verification)
     try {
@@ -158,6 +162,7 @@ export class PushRelay {
       verification.id = id
       try {
         const update = { [id]: { verificationCode: await code } }
+        this.#reached.add(sessionUrl)
         const updated = await set(mailServer, { update }, 'u')
         if (!updated || !outcomeOf(updated, 'updated', id)) throw rejected('The mail server would not confirm alerts.')
       } catch (error) {
@@ -206,10 +211,12 @@ export const noPushRelay: Pick<PushRelay, keyof PushRelay> = {
 
 const NOT_VERIFIED = 'The mail server did not confirm alerts in time. Try again.'
 
-function notVerified({ server }: JmapConnection, relayUrl: string): Failure {
-  const failure = new Failure(504, 'PUSH_NOT_VERIFIED', NOT_VERIFIED)
-  failure.report = `The mail server at ${new URL(server.sessionUrl).origin} has sent nothing to ${relayUrl}api/push/relay/, which leads here if TAVRO_PUSH_RELAY_URL is right. So nobody can be told of new mail while Tavro is closed.`
-  return failure
+function notVerified(report?: string): Failure {
+  return Object.assign(new Failure(504, 'PUSH_NOT_VERIFIED', NOT_VERIFIED), { report })
+}
+
+function notReached(sessionUrl: string, relayUrl: string): string {
+  return `The mail server at ${new URL(sessionUrl).origin} has sent nothing to ${relayUrl}api/push/relay/, which leads here if pushRelayUrl is right. So nobody can be told of new mail while Tavro is closed.`
 }
 
 function notTaken({ server }: JmapConnection, relayUrl: string): Failure {
