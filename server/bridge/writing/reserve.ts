@@ -68,7 +68,7 @@ async function claimOn({ account }: Call, path: string, uids: readonly number[])
 }
 
 /** Claims on letters that are on their way, by these. */
-const held = perSignIn<Map<string, string>, Account>(() => new Map())
+const held = perSignIn<Map<string, { claim: string; end: NodeJS.Timeout }>, Account>(() => new Map())
 
 /**
  * The same at a server that keeps no such marks: there the folder itself says that the drafts are being sent, until they
@@ -78,8 +78,8 @@ export async function hold(call: Call, path: string, uids: readonly number[]): P
   const { account } = call
   const claim = await claimOn(call, path, uids)
   if ((await claimedAt(call, claim)) !== undefined) {
-    held(account).set(digest([path, uids]), claim)
-    setTimeout(() => letGo(account, path, uids), LONGEST_CLAIM).unref()
+    const end = setTimeout(() => letGo(account, path, uids), LONGEST_CLAIM).unref()
+    held(account).set(digest([path, uids]), { claim, end })
   }
   const there = await account.mailbox.search(path, { uid: uids.join() })
   if (there.length === 0) letGo(account, path, uids)
@@ -88,9 +88,12 @@ export async function hold(call: Call, path: string, uids: readonly number[]): P
 
 export function letGo(account: Account, path: string, uids: readonly number[]): void {
   const name = digest([path, uids])
-  const claim = held(account).get(name)
+  const own = held(account).get(name)
+  if (!own) return
   held(account).delete(name)
-  if (claim !== undefined) void giveUp(account.mailbox, claim)
+  // Or it would end the next claim on the same drafts too early.
+  clearTimeout(own.end)
+  void giveUp(account.mailbox, own.claim)
 }
 
 function marked(uids: readonly number[], set: boolean): SearchNode {
