@@ -31,15 +31,21 @@ export function officeHostConfig(
       throw new Error(
         `editorOrigins must be 1 to ${MOST_ORIGINS} addresses such as https://office.example.com, without a path`,
       )
-    const own = new URL(publicUrl).hostname
-    // Whoever runs the editor could else read everybody's mail: browsers send cookies to every port of a host.
-    if (origins.some((url) => url!.hostname === own))
-      throw new Error(`the editor needs a host name of its own, at any port: ${own} is that of Tavro's pages`)
-    return {
+    const own = new URL(publicUrl)
+    if (origins.some((url) => url!.origin === own.origin))
+      throw new Error(`the editor needs a host name of its own: ${own.host} is that of Tavro's pages`)
+    const settings = {
       discoveryUrl: discovery.href,
       editorOrigins: [...new Set(origins.map((url) => url!.origin))],
       publicBaseUrl: documentAddress(publicBaseUrl ?? new URL('wopi/files/', publicUrl).href, base),
     }
+    if (origins.every((url) => url!.hostname !== own.hostname)) return settings
+    // Whoever runs the editor could else read everybody's mail: browsers send cookies to every port of a host. Earlier
+    // versions took such an editor, and an update must not keep people from their mail.
+    console.error(
+      `Documents have no editor: it needs a host name of its own, at any port, and ${own.hostname} is that of Tavro's pages.`,
+    )
+    return undefined
   } catch (error) {
     throw new Error(`Invalid office configuration: ${(error as Error).message}`)
   }

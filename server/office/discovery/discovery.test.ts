@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { officeHostConfig } from '../../office-settings.ts'
 import { officeActionUrl } from './action-url.ts'
 import { OfficeDiscovery, selectOfficeAction } from './office-discovery.ts'
@@ -27,7 +27,6 @@ test.each([
   ['an editor without https', { discoveryUrl: 'http://office.test/' }, 'discoveryUrl must'],
   ['an origin with a path', { discoveryUrl, editorOrigins: ['https://office.test/x'] }, 'editorOrigins must'],
   ['an editor on the pages of Tavro', { discoveryUrl: 'https://mail.test/hosting/discovery' }, 'host name of its own'],
-  ['one at another port there', { discoveryUrl: 'https://mail.test:9980/hosting/discovery' }, 'host name of its own'],
   [
     'an address of another route',
     { discoveryUrl, publicBaseUrl: 'https://mail.test/wopi/files/' },
@@ -35,6 +34,13 @@ test.each([
   ],
 ])('%s stops the start', (_, given, message) => {
   expect(() => officeHostConfig(given, server)).toThrow(message)
+})
+
+test('an editor at another port of Tavro gets no documents, and keeps nobody from their mail', () => {
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+  expect(officeHostConfig({ discoveryUrl: 'https://mail.test:9980/hosting/discovery' }, server)).toBeUndefined()
+  expect(logged.mock.calls).toEqual([[expect.stringContaining('host name of its own')]])
+  logged.mockRestore()
 })
 
 test('an editor offers what people reach from outside, and wants locks for changes', () => {
