@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setFlagsFromString } from 'node:v8'
@@ -29,6 +29,13 @@ test('bytes wait on the disk for this process alone, as long as somebody holds t
   expect((await kept.whole()).subarray(9).equals(Buffer.alloc(100_000_000, 'secret'))).toBe(true)
   kept = undefined
   await afterwards(files).toEqual([])
+})
+
+test('a folder that the system has cleared away is made anew', async () => {
+  await SetAside.put([Buffer.alloc(1)])
+  for (const name of readdirSync(tmpdir()))
+    if (name.startsWith(`tavro-mail-${process.pid}-`)) rmSync(join(tmpdir(), name), { recursive: true })
+  expect((await (await SetAside.put([Buffer.from('here')])).whole()).toString()).toBe('here')
 })
 
 test('people whose names cost nothing leave half of the disk to the others', async () => {

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { open as openFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -44,7 +44,8 @@ export class SetAside {
     content: Content,
     { isOutsider = false, free = freeBytes }: SetAsideOptions = {},
   ): Promise<SetAside> {
-    folder ??= makeFolder()
+    // The system may clear away what nobody has used for days.
+    if (!folder || !existsSync(folder)) folder = makeFolder()
     // Half of the room is left to the others.
     if (isOutsider && ofOutsiders >= free(folder)) throw noRoom()
     const path = join(folder, randomBytes(16).toString('hex'))
