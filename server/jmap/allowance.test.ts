@@ -6,9 +6,10 @@ import { tooMany } from './protocol.ts'
 /** A minute that has just begun. */
 const START = Date.UTC(2026, 2, 1, 9)
 
-function userAt(sessionUrl: string) {
+function userAt(sessionUrl: string, legacyCalendarAlerts = true) {
+  const session = { username: 'anna', legacyCalendarAlerts }
   const connection = (isLongWork: boolean) =>
-    ({ server: { sessionUrl }, session: { username: 'anna' }, isLongWork }) as Partial<JmapConnection> as JmapConnection
+    ({ server: { sessionUrl }, session, isLongWork }) as Partial<JmapConnection> as JmapConnection
   return {
     pause: (now: number, isLongWork = true) => pauseForOthers(connection(isLongWork), now),
     async ask(times: number, now: number, answer = async () => {}) {
@@ -16,6 +17,8 @@ function userAt(sessionUrl: string) {
     },
   }
 }
+
+const refuse = () => Promise.reject(tooMany('RATE_LIMITED', 'Busy.', new Headers()))
 
 test('long work spreads the last requests of a minute, and holds up nobody who reads beside it', async () => {
   const { ask, pause } = userAt('usual')
@@ -35,7 +38,6 @@ test('a mail server that takes more shows it in the first minute, also where eac
 })
 
 test('a mail server that takes more shows it at the end of a minute, and one that does not is believed', async () => {
-  const refuse = () => Promise.reject(tooMany('RATE_LIMITED', 'Busy.', new Headers()))
   const [free, strict] = [userAt('free'), userAt('strict')]
   for (const { ask, pause } of [free, strict]) {
     await ask(1000, START)
@@ -55,4 +57,12 @@ test('a mail server that takes more shows it at the end of a minute, and one tha
   expect([shared.pause(next), shared.pause(next + 59_000)]).toEqual([58_500, 0])
   await shared.ask(20, next + 59_000)
   expect(shared.pause(next)).toBe(0)
+})
+
+test('other mail servers have no limit before they refuse', async () => {
+  const { ask, pause } = userAt('other', false)
+  await ask(5000, START)
+  expect(pause(START)).toBe(0)
+  await ask(1, START, refuse)
+  expect(pause(START)).toBeGreaterThan(0)
 })

@@ -30,6 +30,8 @@ interface Allowance {
 
 /** That of the main mail server, unless its operator has changed it. */
 const USUAL: Allowance = { most: 1000, isKnown: false }
+/** Others have none before they refuse. */
+const NONE: Allowance = { most: Number.POSITIVE_INFINITY, isKnown: false }
 const allowances = new ShortMemory<Allowance>({ lifetime: HOUR, most: 1000 })
 
 /** What each user has asked in this minute. */
@@ -52,7 +54,7 @@ export async function leaveRoom(connection: JmapConnection): Promise<void> {
 export function pauseForOthers(connection: JmapConnection, now = Date.now()): number {
   const { server, isLongWork } = connection
   if (!isLongWork || server.kind === 'imap') return 0
-  const { most, isKnown } = allowances.get(server.sessionUrl, now) ?? USUAL
+  const { most, isKnown } = allowanceOf(connection, now)
   return Math.max(0, Math.ceil(dueAt(count(connection, now) / most, isKnown)) - (now % MINUTE))
 }
 
@@ -69,7 +71,7 @@ function dueAt(share: number, isKnown: boolean): number {
 export async function counted<T>(connection: JmapConnection, send: () => Promise<T>, now = Date.now()): Promise<T> {
   const { sessionUrl } = connection.server
   const total = count(connection, now, 1)
-  const { most } = allowances.get(sessionUrl, now) ?? USUAL
+  const { most } = allowanceOf(connection, now)
   try {
     const answer = await send()
     const next = total > USUAL.most ? Number.POSITIVE_INFINITY : USUAL.most
@@ -81,6 +83,10 @@ export async function counted<T>(connection: JmapConnection, send: () => Promise
     if (isRefused && total > USUAL.most / 2) allowances.set(sessionUrl, { most: Math.min(total, most), isKnown }, now)
     throw error
   }
+}
+
+function allowanceOf({ server, session }: JmapConnection, now: number): Allowance {
+  return allowances.get(server.sessionUrl, now) ?? (session.legacyCalendarAlerts ? USUAL : NONE)
 }
 
 function count({ server, session }: JmapConnection, now: number, more = 0): number {
