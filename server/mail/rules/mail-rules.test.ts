@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { startMailServer } from '../../../mailserver/server.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import type { RuleModel, RuleSetResult } from '../../../shared/mail/mail-rules.ts'
+import type { MailRule, RuleModel, RuleSetResult } from '../../../shared/mail/mail-rules.ts'
 import { serviceFor } from '../../jmap/testing.ts'
 import { MailRules } from './mail-rules.ts'
 
@@ -191,4 +191,15 @@ test('only rules of the visual editor are for a connection that may not send to 
   const { mailboxes } = mail.account(anna.login)
   mailboxes.remove(mail.account(anna.login).mailboxAt('Pond').id)
   await expect(activate('Mine')).rejects.toMatchObject({ code: 'RULE_DESTINATION' })
+})
+
+test('a folder that is gone holds up no other rule of its set', async () => {
+  const { mailboxes } = mail.account(anna.login)
+  const model = pondModel()
+  const [pond] = model.rules
+  await save('create', { name: 'Mine', model })
+  mailboxes.remove(mail.account(anna.login).mailboxAt('Pond').id)
+  const update = (...rules: MailRule[]) => save('update', { name: 'Mine', model: { ...model, rules } })
+  await update(pond!, { ...pond!, name: 'Star', actions: [{ type: 'star' }] })
+  await expect(update({ ...pond!, name: 'Lake' })).rejects.toMatchObject({ code: 'RULE_DESTINATION' })
 })

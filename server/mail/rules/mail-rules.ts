@@ -86,7 +86,8 @@ export class MailRules {
     // Scripts are long, and the plan outlives the request.
     const { model: _, source: __, ...change } = action as RuleChange & { model?: unknown; source?: unknown }
     if (writesProgram(action)) {
-      const { source, blobId } = await this.sets.validate(action)
+      const replaced = async () => (action.kind === 'update' ? (await this.sets.read(action.id, before)).model : null)
+      const { source, blobId } = await this.sets.validate(action, replaced)
       return { change, before, call: ruleChangeCall(action, before, blobId), sourceHash: revisionOf(source) }
     }
     // What was saved once may have become forbidden or impossible since.

@@ -140,7 +140,7 @@ export function managedRules(source: unknown): CompiledRules | null {
 }
 
 /** The folders that rules file mail into, those of disabled rules too. */
-export function destinations({ rules }: RuleModel): Set<string> {
+export function destinations(rules: MailRule[]): Set<string> {
   const actions = rules.flatMap((rule) => rule.actions)
   return new Set(actions.flatMap((action) => ('mailboxId' in action ? [action.mailboxId] : [])))
 }

@@ -43,6 +43,8 @@ interface Program {
   model: RuleModel | null
 }
 
+type ReadModel = () => Promise<RuleModel | null>
+
 const PERMISSION = [403, 'RULE_PERMISSION', 'This account does not permit this rule change.'] as const
 const CHANGED = [409, 'RULES_CHANGED', 'Mail rules changed. Reload them before making another change.'] as const
 const area: ReadArea = {
@@ -116,10 +118,13 @@ export class RuleSets {
     return { ...item, source, model: managedRules(source)?.model ?? null, revision, reserved: isReserved(item.name) }
   }
 
-  /** Asks the mail server whether it would take a program, and leaves it there for a save to name. */
-  async validate(input: unknown): Promise<Program & { blobId: string }> {
+  /**
+   * Asks the mail server whether it would take a program, and leaves it there for a save to name. `replaced` reads the rules
+   * in whose place it comes.
+   */
+  async validate(input: unknown, replaced?: ReadModel): Promise<Program & { blobId: string }> {
     this.checkWritable()
-    const program = await this.program(input)
+    const program = await this.program(input, replaced)
     const { connection, account } = this.mail
     const accountId = account.id
     const { uploadUrl } = connection.session
@@ -134,7 +139,7 @@ export class RuleSets {
   }
 
   /** The Sieve text of a program that this connection may put in use. */
-  async program(input: unknown): Promise<Program> {
+  async program(input: unknown, replaced?: ReadModel): Promise<Program> {
     const given = object(input) ? input : {}
     const source = given.model ? compileRules(given.model).source : withoutMark(given.source)
     const { maxBytes, extensions } = this.#limits()
@@ -156,7 +161,7 @@ export class RuleSets {
         'RULE_EXTENSION_UNAVAILABLE',
         'This server does not support an action used by these rules.',
       )
-    if (model) await this.#checkDestinations(destinations(model))
+    if (model) await this.#checkDestinations(model, replaced)
     return { source, model }
   }
 
@@ -181,11 +186,15 @@ export class RuleSets {
     }
   }
 
-  async #checkDestinations(ids: Set<string>): Promise<void> {
-    if (ids.size === 0) return
+  async #checkDestinations(model: RuleModel, replaced?: ReadModel): Promise<void> {
+    if (destinations(model.rules).size === 0) return
     const { items } = await this.mail.mailboxes()
     const open = new Set(items.flatMap(({ id, myRights }) => (myRights?.mayAddItems === true ? [id] : [])))
-    if (!ids.isSubsetOf(open))
+    const misled = model.rules.filter((rule) => !destinations([rule]).isSubsetOf(open))
+    if (misled.length === 0) return
+    // Rules that were there already leave their mail in the Inbox, and must not hold up the others.
+    const kept = new Set((await replaced?.())?.rules.map((rule) => JSON.stringify(rule)))
+    if (!misled.every((rule) => kept.has(JSON.stringify(rule))))
       throw new Failure(
         403,
         'RULE_DESTINATION',
