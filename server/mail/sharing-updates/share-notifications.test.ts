@@ -77,6 +77,7 @@ test('a shared folder is told by its name, also when it can no longer be read, a
   expect((await (await notices()).list(0, undefined)).items[0]).toMatchObject({
     displayName: `Mail folder (${folder('Recipes')})`,
     nameSource: 'unavailable',
+    accountName: anna!.login,
   })
 
   const { id, revision } = page.items[0]!

@@ -49,7 +49,12 @@ const INVALID = [
 ] as const
 
 const area: ReadArea = {
-  methods: { 'ShareNotification/query': [PRINCIPALS], 'ShareNotification/get': [PRINCIPALS] },
+  methods: {
+    'ShareNotification/query': [PRINCIPALS],
+    'ShareNotification/get': [PRINCIPALS],
+    'Principal/query': [PRINCIPALS],
+    'Principal/get': [PRINCIPALS],
+  },
   readOnly: INVALID,
   errors: {
     stateMismatch: CHANGED,
@@ -116,6 +121,7 @@ export class ShareNotifications {
     // The folder itself was shared first.
     const items = await withNames(
       this.#connection,
+      this.#call,
       shown.map((group) => group.at(-1)!),
     )
     return {

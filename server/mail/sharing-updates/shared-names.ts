@@ -3,11 +3,13 @@ import {
   SHARED_OBJECT_LABELS,
   type ShareNotice,
 } from '../../../shared/accounts/share-notices.ts'
-import { object } from '../../../shared/lib/json.ts'
+import { object, text } from '../../../shared/lib/json.ts'
 import { CALENDARS, CONTACTS, FILES, MAIL } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
+import { fromAnswer } from '../../jmap/joint-reads.ts'
 import { callMethod } from '../../jmap/method-call.ts'
+import type { ReadCall } from '../../jmap/read-call.ts'
 import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { Failure } from '../../lib/failure.ts'
 
@@ -34,15 +36,25 @@ const memories = perSignIn(() => new ShortMemory<string>({ lifetime: KEPT, most:
 
 type NamedNotice = Omit<NamedShareNotice, 'others'>
 
-/** Gives each notice a name to show: its own, else the one that the object has now or had a while ago. */
-export async function withNames(connection: JmapConnection, notices: ShareNotice[]): Promise<NamedNotice[]> {
+/**
+ * Gives each notice a name to show: its own, else the one that the object has now or had a while ago. `directory` looks
+ * people up.
+ */
+export async function withNames(
+  connection: JmapConnection,
+  directory: ReadCall,
+  notices: ShareNotice[],
+): Promise<NamedNotice[]> {
   const memory = memories(connection.session)
-  const current = await currentNames(connection, notices)
+  const [current, owners] = await Promise.all([
+    currentNames(connection, notices),
+    formerOwners(connection, directory, notices),
+  ])
   for (const [key, name] of current) memory.set(key, name)
 
   return notices.map((notice) => {
     const key = keyOf(notice)
-    const accountName = accountNameOf(connection.session, notice)
+    const accountName = accountNameOf(connection.session, notice) ?? owners.get(notice.objectAccountId)
     const named = (displayName: string, nameSource: NamedShareNotice['nameSource']) => ({
       ...notice,
       accountName,
@@ -89,11 +101,7 @@ async function lookUp(
     callId: 'names',
     timeout: Math.max(1, Math.floor(timeout)),
   }
-  const outcome = await callMethod(connection, call).catch((error: unknown) => {
-    if (error instanceof Failure && error.status === 401) throw error
-    // What is shared no longer can often not be read: the notice is worth showing all the same.
-    return undefined
-  })
+  const outcome = await callMethod(connection, call).catch(unlessSignedOut)
   const list = outcome?.kind === 'answer' ? outcome.args.list : undefined
   if (!Array.isArray(list) || list.length > ids.length) return []
   const found = list.filter(object)
@@ -104,6 +112,30 @@ async function lookUp(
       ? [[keyOf({ objectType, objectAccountId, objectId: id as string }), name]]
       : []
   })
+}
+
+/** What is shared no longer can often not be read: the notice is worth showing all the same. */
+function unlessSignedOut(error: unknown): undefined {
+  if (error instanceof Failure && error.status === 401) throw error
+}
+
+/** Names the accounts that the session no longer has, since all access to them was withdrawn. */
+async function formerOwners(
+  connection: JmapConnection,
+  directory: ReadCall,
+  notices: ShareNotice[],
+): Promise<Map<string, string>> {
+  const ask = async (id: string): Promise<[string, string][]> => {
+    const query = directory('Principal/query', { filter: { accountIds: [id] }, limit: 1 })
+    const answer = await directory('Principal/get', { ids: fromAnswer(query, '/ids') }).catch(unlessSignedOut)
+    const [owner] = Array.isArray(answer?.list) ? answer.list : []
+    return object(owner) && text(owner.name, LONGEST_NAME) ? [[id, owner.name]] : []
+  }
+  const nameless = notices.filter(
+    (notice) => !notice.changedBy.name && accountNameOf(connection.session, notice) === undefined,
+  )
+  const ids = new Set(nameless.map(({ objectAccountId }) => objectAccountId))
+  return new Map((await Promise.all([...ids].map(ask))).flat())
 }
 
 function accountNameOf(session: JmapDiscovery, { objectType, objectAccountId }: SharedObject): string | undefined {
