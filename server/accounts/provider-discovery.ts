@@ -11,7 +11,7 @@ import { inTurn } from '../lib/turns.ts'
 import { customFailure } from './other-provider.ts'
 import { providerGate } from './sign-in-routes.ts'
 
-const MOST_AT_ONCE = 8
+const MOST_AT_ONCE = 100
 /** Domains may take long to say nothing: whoever asks for many of those leaves places for others. */
 const MOST_OF_SENDER = 2
 const MOST_A_MINUTE = 10
