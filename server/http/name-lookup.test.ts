@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { type HostAddress, remembered, unlessStuck } from './name-lookup.ts'
 
 test('a host that was found once is reached while nobody tells its address', async () => {
@@ -8,6 +8,25 @@ test('a host that was found once is reached while nobody tells its address', asy
   await find('mail.firm.test')
   // Both wait for the same answer: a third question would have none.
   expect(await Promise.all([find('mail.firm.test'), find('mail.firm.test')])).toEqual([home, home])
+})
+
+test('whoever comes home from another network reaches the mail server there', async () => {
+  vi.useFakeTimers()
+  try {
+    const [away, home] = ['192.0.2.1', '10.0.0.1'].map((address) => [{ address, family: 4 }])
+    const answers = [away!, home!]
+    const find = remembered(() => new Promise((resolve) => setTimeout(resolve, 900, answers.shift())))
+    const found = async () => {
+      const addresses = find('mail.firm.test')
+      await vi.advanceTimersByTimeAsync(900)
+      return addresses
+    }
+    expect(await found()).toEqual(away)
+    vi.advanceTimersByTime(60_000)
+    expect(await found()).toEqual(home)
+  } finally {
+    vi.useRealTimers()
+  }
 })
 
 test('a host that the system cannot look for yet is found by the name servers, and one that they do not know later', async () => {

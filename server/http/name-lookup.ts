@@ -10,8 +10,9 @@ export interface HostAddress {
 /** Every address of a name. */
 export type NameLookup = (name: string) => Promise<HostAddress[]>
 
-/** How long a host that is known already waits for news of its address. */
-const PATIENCE = 300
+/** How long a host that is known already waits for news of its address: longer where this computer may have moved. */
+const [PATIENCE, LONG_PATIENCE] = [300, 2000]
+const FRESH = 60_000
 /** After this long the system is taken to wait for other names, which it does for ten seconds each. */
 const STUCK = 2000
 
@@ -46,12 +47,12 @@ export const systemLookup: NameLookup = (name) => lookup(name, { all: true, orde
 
 /** For the few names of the configuration: each is asked for once at a time, and one that was found stays known. */
 export function remembered(ask: NameLookup): NameLookup {
-  const known = new Map<string, HostAddress[]>()
+  const known = new Map<string, { addresses: HostAddress[]; since: number }>()
   const asked = new Map<string, Promise<HostAddress[]>>()
   const find = async (name: string) => {
     try {
       const addresses = await ask(name)
-      known.set(name, addresses)
+      known.set(name, { addresses, since: performance.now() })
       return addresses
     } finally {
       asked.delete(name)
@@ -61,8 +62,10 @@ export function remembered(ask: NameLookup): NameLookup {
     const last = known.get(name)
     const asking = asked.getOrInsertComputed(name, find)
     if (!last) return asking
-    const late = new Promise<HostAddress[]>((resolve) => setTimeout(resolve, PATIENCE, last))
-    return Promise.race([asking.catch(() => last), late])
+    const { addresses, since } = last
+    const patience = performance.now() - since < FRESH ? PATIENCE : LONG_PATIENCE
+    const late = new Promise<HostAddress[]>((resolve) => setTimeout(resolve, patience, addresses))
+    return Promise.race([asking.catch(() => addresses), late])
   }
 }
 
