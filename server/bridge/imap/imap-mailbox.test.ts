@@ -331,6 +331,18 @@ test('Gmail is asked for its conversations and in its own words', async () => {
   expect(commands.at(-1)).toBe('UID SEARCH X-GM-THRID 12 X-GM-RAW "has:attachment"')
 })
 
+test('Yahoo is asked for a whole header where its index lacks a field', async () => {
+  const { mailbox } = await mailboxAt(
+    {
+      'UID FETCH 1 (UID BODY.PEEK[HEADER])': ['* 1 FETCH (UID 1 BODY[HEADER] "From: a, X-Own: b")'],
+      'UID FETCH': ['* 1 FETCH (UID 1 BODY[HEADER.FIELDS (FROM)] "From: a")'],
+    },
+    'IMAP4rev1 XYMHIGHESTMODSEQ',
+  )
+  const read = async (headers: string[]) => String((await mailbox.fetch('INBOX', [1], { headers }))[0]?.headers)
+  expect([await read(['From', 'X-Own']), await read(['From'])]).toEqual(['From: a, X-Own: b', 'From: a'])
+})
+
 test('a folder whose size is not told is looked into', async () => {
   const { mailbox } = await mailboxAt({
     'LIST "" "*"': ['* LIST () "/" INBOX', '* LIST () "/" Secret'],

@@ -40,6 +40,8 @@ const LARGEST_HEADER = 8_388_608
 const ASIDE = 4 * LARGEST_HEADER
 const USUAL_HEADER = 65_536
 const DELETED = { flag: '\\Deleted', set: true }
+/** Header fields that every server's index of a message has. */
+const INDEXED = ['date', 'subject', 'from', 'sender', 'reply-to', 'to', 'cc', 'bcc', 'in-reply-to', 'message-id']
 
 export type Work<T> = (session: ImapSession) => Promise<T>
 
@@ -333,8 +335,15 @@ export class ImapSession {
   async #fetch(path: string, uids: Uids, request: FetchRequest): Promise<FetchedMessage[]> {
     const { threadId, parts, ...items } = request
     const range = typeof uids === 'string' ? uids : packMessageRange([...uids])
-    const isGmail = this.#client.capabilities.has('X-GM-EXT-1')
-    const query = { ...items, uid: true, bodyParts: parts, ...(isGmail && { threadId }) }
+    const { capabilities } = this.#client
+    const query = {
+      ...items,
+      uid: true,
+      bodyParts: parts,
+      ...(capabilities.has('X-GM-EXT-1') && { threadId }),
+      // Yahoo takes single fields from its index, and seems not to have the others.
+      ...(capabilities.has('XYMHIGHESTMODSEQ') && !isIndexed(items.headers) && { headers: true }),
+    }
     const isAsked = among(uids)
     const rows = new Map<number, FetchedMessage>()
     const note = (message: FetchMessageObject, next: () => void) => {
@@ -496,6 +505,10 @@ export class ImapSession {
 /** Passes over what cannot be done; what a lost line has prevented is for the next one. */
 function unlessLost(error: unknown): void {
   if (!isRefusal(error) && !(error instanceof BridgeError)) throw error
+}
+
+function isIndexed(headers: FetchRequest['headers']): boolean {
+  return !Array.isArray(headers) || headers.every((name) => INDEXED.includes(name.toLowerCase()))
 }
 
 /** The most bytes of each piece that is read of a message. */

@@ -78,6 +78,24 @@ test('a server that tells no new places is asked once for what has come there', 
   expect(await get((created as { one: { id: string } }).one.id)).toEqual([['', drafts]])
 })
 
+test('at Yahoo, which names the new places in any order, each id still leads to its own message', async () => {
+  const { mailbox, set, get, state } = accountWith(0)
+  mailbox.capabilities.add('XYMHIGHESTMODSEQ')
+  const ids = ['a', 'b', 'c'].map((name) => {
+    const uid = mailbox.deliver('INBOX', `Message-ID: <${name}@tavro.test>\r\n\r\n`, [name])
+    return emailId({ path: 'INBOX', uidValidity: 1000, uid })
+  })
+  await state()
+  const { move } = mailbox
+  mailbox.move = async (...args) => {
+    const moved = await move.apply(mailbox, args)
+    const places = [...moved.uids!.values()].reverse()
+    return { ...moved, uids: new Map([...moved.uids!.keys()].map((uid, index) => [uid, places[index]!])) }
+  }
+  await set({ update: Object.fromEntries(ids.map((id) => [id, toArchive])) })
+  expect(await get(...ids)).toEqual(['a', 'b', 'c'].map((name) => [name, archive]))
+})
+
 test.each([
   ['a change since the state that was named', false],
   ['a change at the same moment', true],

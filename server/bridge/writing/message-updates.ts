@@ -187,13 +187,16 @@ export async function moveMessages(
   const { account } = call
   const [{ path }] = places as [Place]
   const { mailbox } = account
-  const isTold = mailbox.capabilities.has('UIDPLUS')
+  // Yahoo names the new places of several messages in another order than they were given.
+  const isInOrder = places.length === 1 || !account.isYahoo
+  const isTold = isInOrder && mailbox.capabilities.has('UIDPLUS')
   const messageIds = isTold ? undefined : await messageIdsOf(account, places)
   const first = isTold ? undefined : (target.status?.uidNext ?? (await mailbox.select(target.path)).uidNext)
   const uids = places.map(({ uid }) => uid)
   const moved = await atProvider(call, (mailbox) => mailbox.move(path, uids, target.path), refused)
   for (const uid of moved.gone) messageIds?.delete(uid)
-  const { uids: now = messageIds && (await newUids(account, target.path, first ?? 1, messageIds)) } = moved
+  const told = isInOrder ? moved.uids : undefined
+  const now = told ?? (messageIds && (await newUids(account, target.path, first ?? 1, messageIds)))
   const uidValidity = moved.uidValidity ?? target.status?.uidValidity ?? (await mailbox.select(target.path)).uidValidity
   const found = places.flatMap((from) => {
     const uid = now?.get(from.uid)
