@@ -21,9 +21,7 @@ test.each<[unknown, boolean]>([
 })
 
 test('the tags of a message keep their order', () => {
-  expect(messageTagKeywords({ work: true, $seen: true, home: false, Old: true, odd: 'true', art: true })).toEqual([
-    'work',
-    'art',
-  ])
+  const keywords = { work: true, $seen: true, home: false, Old: true, odd: 'true', nonjunk: true, art: true }
+  expect(messageTagKeywords(keywords)).toEqual(['work', 'art'])
   expect(messageTagKeywords()).toEqual([])
 })

@@ -24,6 +24,33 @@ const SYSTEM_KEYWORDS = new Set([
   SEND_CANCELED,
 ])
 
+/** What other mail programs note for themselves on the messages that they have seen. Stored lists may name them as tags. */
+const MARKS = new Set([
+  'junk',
+  'nonjunk',
+  'notjunk',
+  'junkrecorded',
+  '$spam',
+  '$ham',
+  '$mailflagbit0',
+  '$mailflagbit1',
+  '$mailflagbit2',
+  'forwarded',
+  'redirected',
+  'receipt-handled',
+  '$replied',
+  '$sent',
+  '$submitpending',
+  '$submitted',
+  '$attachment',
+  '$invitation',
+  '$has_cal',
+  '$signed',
+  '$encrypted',
+  '$watched',
+  '$ignored',
+])
+
 const PRINTABLE = /^[!-~]{1,255}$/
 /** What an IMAP atom cannot hold, and capitals: mail servers report keywords in lower case. */
 const FORBIDDEN = /[A-Z(){\]%*"\\]/
@@ -33,7 +60,11 @@ export function validTagKeyword(value: unknown): value is string {
   return typeof value === 'string' && PRINTABLE.test(value) && !FORBIDDEN.test(value) && !SYSTEM_KEYWORDS.has(value)
 }
 
+export function isMark(keyword: string): boolean {
+  return MARKS.has(keyword)
+}
+
 /** The tags among a message's keywords. */
 export function messageTagKeywords(keywords?: Record<string, unknown>): string[] {
-  return trueKeys(keywords).filter(validTagKeyword)
+  return trueKeys(keywords).filter((keyword) => validTagKeyword(keyword) && !isMark(keyword))
 }

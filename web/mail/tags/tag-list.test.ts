@@ -1,7 +1,14 @@
 import { describe, expect, test } from 'vitest'
 import type { TagDefinition } from '../../../shared/mail/organising.ts'
 import { suggestTagColor, tagColorStyle } from './tag-colors.ts'
-import { createTagDefinition, flattenTagTree, mergeTagKeywords, moveTagBefore, setTagParent } from './tag-list.ts'
+import {
+  createTagDefinition,
+  flattenTagTree,
+  mergeTagKeywords,
+  moveTagBefore,
+  setTagParent,
+  tagNamed,
+} from './tag-list.ts'
 
 const FOLLOW_UP = 'tavro-follow-up-b9c478e7-8f0e-4c55-9d10-2f6a1f0b7c3d'
 const NESTED = 'A tag cannot be nested inside itself or one of its children.'
@@ -53,6 +60,26 @@ test('keywords seen on mail become tags, once', () => {
     ['Follow up', '#fb923c'],
     ['Spater lesen', '#94a3b8'],
   ])
+})
+
+test('the tags of other programs have their names, and what those note for themselves is no tag', () => {
+  const keywords = ['$label4', 'kids=20home', 'b=c3=bcro', 'a=b=ff']
+  expect(mergeTagKeywords(tags('a', 'nonjunk', 'b<nonjunk'), keywords).map(({ name }) => name)).toEqual([
+    'a',
+    'b',
+    'To Do',
+    'kids home',
+    'büro',
+    'a=b=ff',
+  ])
+})
+
+test('a tag from another device is found by its whole name', () => {
+  const { keyword } = createTagDefinition('Büro', '#000000')
+  const seen = mergeTagKeywords(tags('buro'), [keyword])
+  expect(tagNamed(seen, 'Büro')?.keyword).toBe(keyword)
+  const [named] = [{ ...seen[1]!, name: 'Office' }]
+  expect(tagNamed([named], 'Büro')).toBeUndefined()
 })
 
 test('a new tag gets a keyword that every mail server takes', () => {

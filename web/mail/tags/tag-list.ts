@@ -1,5 +1,5 @@
 import { line, object } from '../../../shared/lib/json.ts'
-import { validTagKeyword } from '../../../shared/mail/mail-tags.ts'
+import { isMark, validTagKeyword } from '../../../shared/mail/mail-tags.ts'
 import type { TagDefinition } from '../../../shared/mail/organising.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { suggestTagColor } from './tag-colors.ts'
@@ -11,6 +11,9 @@ const LONGEST_SLUG = 24
 const COLOR = /^#[\da-f]{6}$/i
 /** What `createTagDefinition` makes of a name. */
 const OWN_KEYWORD = /^tavro-(.+)-[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/
+
+/** Thunderbird's first tags, which have numbers there. */
+const NUMBERED = ['Important', 'Work', 'Personal', 'To Do', 'Later']
 
 export interface TagRow {
   tag: TagDefinition
@@ -80,7 +83,9 @@ export function moveTagBefore(tags: readonly TagDefinition[], keyword: string, t
 
 /** The list with a tag for every keyword that mail carries; one without a definition is named after its keyword. */
 export function mergeTagKeywords(tags: readonly TagDefinition[], keywords: Iterable<string>): TagDefinition[] {
-  const merged = new Map(tags.map((tag) => [tag.keyword, isUnnamed(tag) ? { ...tag, name: nameIn(tag.keyword) } : tag]))
+  // Lists were saved with the marks of other programs.
+  const own = pruneTagParents(tags.filter((tag) => !(isMark(tag.keyword) && isUnnamed(tag))))
+  const merged = new Map(own.map((tag) => [tag.keyword, isUnnamed(tag) ? { ...tag, name: nameIn(tag.keyword) } : tag]))
   for (const keyword of keywords) {
     if (merged.has(keyword) || !validTagKeyword(keyword)) continue
     const name = nameIn(keyword)
@@ -94,12 +99,24 @@ function isUnnamed({ keyword, name }: TagDefinition): boolean {
   return name === keyword.slice(0, LONGEST_NAME)
 }
 
-/** As other devices named the tag, as far as its keyword tells. A list with a longer name could not be saved. */
+/** As other devices and programs named the tag, as far as its keyword tells. A list with a longer name could not be saved. */
 function nameIn(keyword: string): string {
   const [, slug] = OWN_KEYWORD.exec(keyword) ?? []
-  if (!slug) return keyword.slice(0, LONGEST_NAME)
+  if (!slug) return nameOfOthers(keyword) ?? keyword.slice(0, LONGEST_NAME)
   const words = slug.replaceAll('-', ' ')
   return words.charAt(0).toUpperCase() + words.slice(1)
+}
+
+/** Thunderbird writes what no keyword can hold in numbers: "kids=20home". */
+function nameOfOthers(keyword: string): string | undefined {
+  const [, number] = /^\$label([1-5])$/.exec(keyword) ?? []
+  if (number) return NUMBERED[Number(number) - 1]
+  try {
+    const name = decodeURIComponent(keyword.replace(/=([\da-f]{2})/g, '%$1')).trim()
+    return line(name, LONGEST_NAME) ? name : undefined
+  } catch {
+    return undefined
+  }
 }
 
 function validateTagAppearance(name: string, color: string): Pick<TagDefinition, 'name' | 'color'> {
@@ -119,22 +136,30 @@ export function withTagAppearance(
   return tags.map((tag) => (tag.keyword === keyword ? { ...tag, ...appearance } : tag))
 }
 
-/** Whatever the case of the letters. */
+/** Whatever the case of the letters, and with accents that the tag has lost on its way from another device. */
 export function tagNamed(tags: readonly TagDefinition[], name: string): TagDefinition | undefined {
-  return tags.find((tag) => tag.name.toLocaleLowerCase() === name.toLocaleLowerCase())
+  const slug = slugOf(name)
+  const isFromElsewhere = (tag: TagDefinition) =>
+    OWN_KEYWORD.exec(tag.keyword)?.[1] === slug && tag.name === nameIn(tag.keyword)
+  return (
+    tags.find((tag) => tag.name.toLocaleLowerCase() === name.toLocaleLowerCase()) ??
+    (slug ? tags.find(isFromElsewhere) : undefined)
+  )
 }
 
-export function createTagDefinition(name: string, color: string): TagDefinition {
-  const appearance = validateTagAppearance(name, color)
-  // Other devices read the name out of the keyword, so letters with accents leave more than a gap.
-  const slug = appearance.name
+/** Other devices read the name out of the keyword, so letters with accents leave more than a gap. */
+function slugOf(name: string): string {
+  return name
     .normalize('NFKD')
     .replace(/\p{M}/gu, '')
     .toLowerCase()
     .replace(/[^\w-]+/g, '-')
-    .replace(/^-+/, '')
-    .slice(0, LONGEST_SLUG)
-    .replace(/-+$/, '')
+    .replace(/^-+|-+$/g, '')
+}
+
+export function createTagDefinition(name: string, color: string): TagDefinition {
+  const appearance = validateTagAppearance(name, color)
+  const slug = slugOf(appearance.name).slice(0, LONGEST_SLUG).replace(/-+$/, '')
   return { keyword: `tavro-${slug || 'tag'}-${randomUuid()}`, ...appearance }
 }
 
