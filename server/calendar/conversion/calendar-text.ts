@@ -25,6 +25,7 @@ export function calendarText(text: string): CalendarText | undefined {
     const isOne = (text.match(/^\uFEFF?BEGIN:VCALENDAR\s*$/gim) ?? []).length === 1
     const isSame =
       isOne &&
+      /END:VCALENDAR\s*$/i.test(text) &&
       !BLANK_AT_END.test(text) &&
       components.length === found.length &&
       !found.some(lacksLines) &&

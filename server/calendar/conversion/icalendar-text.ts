@@ -29,15 +29,18 @@ const PARAMETER = /^;([A-Za-z0-9-]+)=/
 const PARAMETER_VALUE = /^(?:"([^"]*)"|([^";:,]*))/
 const DEEPEST = 30
 
-/** Reads a file; several calendars in it become one. Throws where the nesting makes no sense. */
+/**
+ * Reads a file; several calendars in it become one, and what stands between or behind them says nothing. Throws where the
+ * nesting makes no sense.
+ */
 export function parseIcalendar(text: string): ICalendar {
   const root: Component = { name: '', properties: [], components: [] }
   const open = [root]
   for (const line of unfolded(text)) {
     const property = parsedLine(line)
     const current = open.at(-1)!
+    if (current === root && property?.name !== 'BEGIN' && property?.name !== 'END') continue
     if (!property) {
-      if (current === root) throw new RangeError('Text outside of the calendar.')
       if (current.unread !== 'times') current.unread = mayTellTimes(line, current) ? 'times' : 'other'
       continue
     }
@@ -50,8 +53,7 @@ export function parseIcalendar(text: string): ICalendar {
       if (open.length === 1 || current.name !== property.value.trim().toUpperCase())
         throw new RangeError(`Nothing to end with ${line}.`)
       open.pop()
-    } else if (current === root) throw new RangeError('A property outside of the calendar.')
-    else current.properties.push(property)
+    } else current.properties.push(property)
   }
   const [calendar] = root.components
   if (open.length > 1 || !calendar || root.components.some(({ name }) => name !== 'VCALENDAR'))
@@ -146,7 +148,7 @@ export function textList(value: string): string[] {
 
 function unfolded(text: string): string[] {
   return text
-    .replace(/^\uFEFF/, '')
+    .replace(/^[\uFEFF\s]+/, '')
     .replace(/\r?\n[ \t]/g, '')
     .split(/\r?\n/)
     .filter((line) => line.trim() !== '')
@@ -173,8 +175,8 @@ function parsedLine(line: string): Property | undefined {
 }
 
 const TIMES = ['DTSTART', 'DTEND', 'DUE', 'DURATION', 'RRULE', 'EXRULE', 'RDATE', 'EXDATE', 'RECURRENCE-ID']
-/** Text that was torn off a line before does not begin so. */
-const OWN_BEGINNING = /^(?:X-|[A-Z-]+;[A-Z-]+=)/i
+/** Text that was torn off a line before does not begin so, nor is it the name of something that was left empty. */
+const OWN_BEGINNING = /^(?:X-|[A-Z-]+;[A-Z-]+=|(?:SUMMARY|DESCRIPTION|LOCATION|GEO|URL|CATEGORIES|COMMENT)\s*$)/i
 
 /** Whether a property tells when something happens, or how often. */
 export const tellsTimes = ({ name }: Pick<Property, 'name'>) => TIMES.includes(name)

@@ -173,14 +173,16 @@ test('all calendars of a file come in, each at the times of its own zones, witho
   const holiday = event('UID:holiday', 'DTSTART;TZID=Asia/Tokyo;VALUE=DATE:20310303', 'SUMMARY:Doll festival')
   const guest = 'ATTENDEE;CUTYPE=ROOM:room@tavro.test'
   const text =
+    '\r\n  ' +
     file(zoneLike('+0100', '+0200'), series, moved, 'BEGIN:VJOURNAL\r\nUID:diary\r\nEND:VJOURNAL') +
     file(zoneLike('+0200', '+0300'), event('UID:athens', start, 'DURATION:PT1H', guest), holiday) +
     file(event('SUMMARY:Nameless', 'DTSTART:20310303T090000Z'), event('UID:odd', start, 'RRULE:FREQ=OFTEN')) +
     file(
-      event('UID:torn', 'DTSTART:20310303T090000Z', 'DESCRIPTION:One', '- two', 'ORGANIZER:Sixt'),
+      event('UID:torn', 'DESCRIPTION:One', '- two', 'ORGANIZER:Sixt', 'DTSTART:20310303T090000Z', 'LOCATION', 'GEO'),
       event('UID:blank', 'DTSTART:20310303T090000Z ', 'DURATION:PT1H '),
       event('UID:both', 'DTSTART:20310303T090000Z', 'RRULE:FREQ=DAILY;COUNT=2', 'EXRULE:FREQ=WEEKLY;COUNT=2'),
-    )
+    ) +
+    '<!-- Made in 0.2 s -->'
   for (const family of both) {
     const { records, skipped } = await serviceOf(family).prepare('ics', text)
     expect(skipped).toBe(1)
