@@ -87,27 +87,37 @@ test('a subscribed calendar is read when it is time, and keeps its last good eve
   expect(await events()).toMatchObject({ code: 'FEED_CHANGED' })
 }, 40_000)
 
-test('calendars that are slow to read keep no reminders out', async () => {
+test('calendars that are slow to read keep no reminders out, nor what was read of any calendar', async () => {
   const client = new Client(tavro.url)
   const accountId = (await client.signIn(ann.login, ann.password)).primaryCalendarAccountId!
   const from = Date.parse('2031-03-03T00:00:00Z')
   const range = { from, to: from + 7 * 24 * 60 * MINUTE, timeZone: 'Europe/Berlin' }
   const leaving = new AbortController()
-  const reading = ['one', 'two'].map(async (name) => {
-    const feed = { name, url: `https://${name}.example/slow`, color: '#00AAFF', visible: true, refreshMinutes: 60 }
+  const subscribed = async (url: string) => {
+    const feed = { name: url, url, color: '#00AAFF', visible: true, refreshMinutes: 60 }
     const save: FeedAction = { kind: 'save', id: crypto.randomUUID(), expectedRevision: null, feed }
     const { items } = (await client.post<FeedSubscriptionList>('api/calendar-feeds', { accountId, action: save })).body
-    const { id, revision } = items.find((item) => item.id === save.id)!
-    const asked = { accountId, id, revision, range, force: false }
+    return items.find((item) => item.id === save.id)!
+  }
+  const events = ({ id, revision }: { id: string; revision: string }, kept = false) => {
+    const asked = { accountId, id, revision, range, force: false, kept }
     const request = { method: 'POST', body: JSON.stringify(asked), signal: leaving.signal }
     return client.request('api/calendar-feed-events', { ...request, headers: { 'content-type': 'application/json' } })
-  })
+  }
+  const tides = await subscribed('https://tides.example/b')
+  await events(tides)
+  const reading = ['one', 'two'].map(async (name) => events(await subscribed(`https://${name}.example/slow`)))
   const ended = Promise.allSettled(reading)
   await expect.poll(() => waiting).toBe(2)
   const cookie = Array.from(client.cookies, (pair) => pair.join('=')).join('; ')
   const url = new URL(`api/calendar-alerts?accountId=${accountId}`, tavro.url)
   const stream = await fetch(url, { headers: { cookie }, signal: leaving.signal })
   expect(stream.status).toBe(200)
+
+  expect((await events(tides)).body).toMatchObject({ events: [{ title: 'Tide' }], isDue: false })
+  passed += 60 * MINUTE
+  expect((await events(tides)).body).toMatchObject({ code: 'FEED_BUSY' })
+  expect((await events(tides, true)).body).toMatchObject({ events: [{ title: 'Tide' }], isDue: true })
   leaving.abort()
   await ended
 })

@@ -69,6 +69,8 @@ interface FeedStatus {
   lastCheckedAt: number
   lastSuccessAt: number
   nextRefreshAt: number
+  /** It is time to read the feed again, which was not wanted. */
+  isDue: boolean
 }
 
 export type FeedEvents = FeedExpansion & (FeedStatus | { hidden: true })
@@ -80,5 +82,13 @@ export interface CalendarFeedAnswers {
 
 export interface CalendarFeedRequests {
   'calendar-feeds': { accountId: string; action: FeedAction }
-  'calendar-feed-events': { accountId: string; id: string; revision: string; range: FeedRange; force: boolean }
+  'calendar-feed-events': {
+    accountId: string
+    id: string
+    revision: string
+    range: FeedRange
+    force: boolean
+    /** What was read before is enough, however old it is: its host is not asked. */
+    kept?: boolean
+  }
 }

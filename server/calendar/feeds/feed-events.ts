@@ -62,7 +62,7 @@ export function feedWindow(value: unknown): FeedRange {
 }
 
 function feedCalendar(source: unknown): ICalendar {
-  if (!text(source) || Buffer.byteLength(source) > FEED_BYTES || !/^\uFEFF?BEGIN:VCALENDAR\s*$/im.test(source))
+  if (!text(source) || Buffer.byteLength(source) > FEED_BYTES || !/^[\uFEFF \t]*BEGIN:VCALENDAR\s*$/im.test(source))
     throw unreadable('Use one iCalendar feed up to 4 MiB.')
   const calendar = parseIcalendar(source)
   const { method, entries } = calendar

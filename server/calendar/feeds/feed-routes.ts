@@ -21,13 +21,13 @@ export function feedRoutes(feeds: FeedService | undefined, streams: OpenStreams)
 
   const events = async (exchange: SignedInExchange): Promise<FeedEvents> => {
     const scope = await scopeOf(exchange)
-    const { id, revision, range, force } = exchange.body
+    const { id, revision, range, force, kept } = exchange.body
     if (!isBoolean(force)) throw new Failure(400, 'INVALID_FEED', 'Choose a saved subscription and calendar range.')
     const shown = await streams.run(exchange.session, (stop) => {
       exchange.response.once('close', () => stop.abort())
       // The page may have gone while the mail server was asked.
       if (exchange.response.destroyed) stop.abort()
-      return feeds!.events(scope, { id, revision, range, force, signal: stop.signal })
+      return feeds!.events(scope, { id, revision, range, force, kept: kept === true, signal: stop.signal })
     })
     checkSignedIn(exchange)
     return shown

@@ -1,5 +1,6 @@
 import type { FeedEvents, FeedExpansion, FeedRange, FeedSubscription } from '../../../shared/calendar/calendar-feeds.ts'
 import { Failure } from '../../lib/failure.ts'
+import { inOwnTurn } from '../../lib/turns.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import { expandCalendarFeed, feedCancelled } from './expand-feed.ts'
 import { feedWindow } from './feed-events.ts'
@@ -11,6 +12,8 @@ const MINUTE = 60_000
 const FORCED_AFTER = 15_000
 /** Of one person, whose hosts may all be silent. */
 const MOST_AT_ONCE = 2
+/** Of these, they that failed before: so calendars whose hosts are off leave a place to the others. */
+const MOST_FAILING = 1
 /** They say nothing of the feed. */
 const PASSING = ['FEED_CHANGED', 'FEED_STORAGE', 'FEED_CANCELLED', 'FEED_BUSY']
 
@@ -20,6 +23,8 @@ interface FeedRequest {
   range: unknown
   /** The user asks for a refresh. */
   force: boolean
+  /** What was read before is enough, however old it is. */
+  kept: boolean
   signal: AbortSignal
 }
 
@@ -45,29 +50,41 @@ export class FeedService {
     this.#transport = transport
   }
 
-  async events(scope: Scope, { id, revision, range, force, signal }: FeedRequest): Promise<FeedEvents> {
+  async events(scope: Scope, { id, revision, range, force, kept, signal }: FeedRequest): Promise<FeedEvents> {
     const window = feedWindow(range)
     const feed = this.store.config(scope, id, revision)
     if (!feed.visible && !force) return { events: [], skippedTasks: 0, skippedOthers: 0, hidden: true }
+    const work = { scope, feed, range: window, signal }
+    const shown = await inOwnTurn('calendars read before', 1, async () => {
+      const known = this.store.cache(scope, feed.id, feed.revision)
+      const isDue = this.#isDue(feed, known, force)
+      return kept || !isDue ? this.#shown(work, known ?? NEVER_READ, { isDue }) : undefined
+    })
+    return shown ?? this.#inPlace(work, force)
+  }
+
+  async #inPlace(work: Work, force: boolean): Promise<FeedEvents> {
+    const { scope, feed } = work
+    const known = this.store.cache(scope, feed.id, feed.revision)
     const key = JSON.stringify([scope, feed.id])
     const person = JSON.stringify(scope.slice(0, 2))
     const ofPerson = Array.from(this.#running.values()).filter((other) => other === person).length
-    if (this.#running.has(key) || ofPerson >= MOST_AT_ONCE)
+    if (this.#running.has(key) || ofPerson >= (known?.error && !force ? MOST_FAILING : MOST_AT_ONCE))
       throw new Failure(429, 'FEED_BUSY', 'Other calendars are being refreshed. Try again shortly.')
     this.#running.set(key, person)
     try {
-      return await this.#events({ scope, feed, range: window, signal }, force)
+      const { cache, expansion } = await this.#refreshed(work, known)
+      return await this.#shown(work, cache, { expansion })
     } finally {
       this.#running.delete(key)
     }
   }
 
-  async #events(work: Work, force: boolean): Promise<FeedEvents> {
-    const { scope, feed, range, signal } = work
-    const known = this.store.cache(scope, feed.id, feed.revision)
-    const { cache, expansion } = this.#isDue(feed, known, force)
-      ? await this.#refreshed(work, known)
-      : { cache: known!, expansion: undefined }
+  async #shown(
+    { scope, feed, range, signal }: Work,
+    cache: FeedContent,
+    { expansion, isDue = false }: { expansion?: FeedExpansion; isDue?: boolean },
+  ): Promise<FeedEvents> {
     const shown = expansion ?? (cache.text === null ? undefined : await expandCalendarFeed(cache.text, range, signal))
     if (signal.aborted) throw feedCancelled()
     // It may have been removed or changed meanwhile.
@@ -81,6 +98,7 @@ export class FeedService {
       lastCheckedAt: cache.attemptedAt,
       lastSuccessAt: cache.succeededAt,
       nextRefreshAt: cache.attemptedAt + interval(feed, cache),
+      isDue,
     }
   }
 
@@ -101,7 +119,7 @@ export class FeedService {
     } catch (error) {
       const code = error instanceof Failure ? error.code : undefined
       if (signal.aborted || PASSING.includes(code ?? '')) throw error
-      const { url, text, etag, modified, succeededAt } = known ?? NOTHING_READ
+      const { url, text, etag, modified, succeededAt } = known ?? { ...NEVER_READ, url: feed.url }
       const now = this.#now()
       const failed = {
         attemptedAt: now,
@@ -109,7 +127,7 @@ export class FeedService {
         succeededAt: Math.min(succeededAt, now),
         error: isFeedFailure(code) ? code : 'FEED_UNAVAILABLE',
       }
-      return { cache: save({ url: url ?? feed.url, text, etag, modified, ...failed }) }
+      return { cache: save({ url, text, etag, modified, ...failed }) }
     }
   }
 
@@ -127,8 +145,11 @@ export class FeedService {
   }
 }
 
-const NOTHING_READ = { url: undefined, text: null, etag: null, modified: null, succeededAt: 0 }
+const NEVER_READ: FeedContent = {
+  ...{ url: '', text: null, etag: null, modified: null },
+  ...{ attemptedAt: 0, succeededAt: 0, error: null },
+}
 
-function interval({ refreshMinutes }: FeedSubscription, { error }: FeedCache): number {
+function interval({ refreshMinutes }: FeedSubscription, { error }: FeedContent): number {
   return (error === null ? refreshMinutes : 1) * MINUTE
 }

@@ -1,5 +1,5 @@
 import { createServer, type RequestListener, type Server } from 'node:http'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { outsideWays, PUBLIC } from '../../http/testing.ts'
 import { calendarFeedUrl } from './feed-address.ts'
 import { parseCalendarFeed } from './feed-events.ts'
@@ -59,7 +59,7 @@ test('a feed shows what can be read of it, and counts the rest', () => {
   const moved = [...day, 'RECURRENCE-ID;TZID=UTC+01:20310304T000000', 'END:VEVENT'].join('\r\n')
   const cut = event('cut', 'RRULE:FREQ=WEEKLY;BYDAY=MO,', 'TU')
   const text = feed(blank, torn, trip, days, moved, cut, event('late', 'EXDATE'), event('odd', 'RRULE:FREQ=OFTEN'))
-  const { events, skippedOthers } = parseCalendarFeed(text, range)
+  const { events, skippedOthers } = parseCalendarFeed(`\r\n  ${text}<!-- Made in 0.2 s -->\r\n`, range)
   expect([events.map(({ uid }) => uid).sort(), skippedOthers]).toEqual([
     ['blank', 'days', 'days', 'torn', 'trip', 'trip'],
     3,
@@ -89,9 +89,12 @@ const pages: Record<string, RequestListener> = {
         .writeHead(200, { etag: '"1"', 'content-type': 'text/calendar; charset="UTF-8"' })
         .end(`\uFEFF${good.replace(':', ':\0')}`)
   },
+  '/comment': (_, response) => response.end(`${good}<!-- Made in 0.2 s -->`),
+  '/torn': (_, response) => response.end(`${good}BEGIN:VCALENDAR\r\nBEGIN:VEVENT`),
   '/moved': (_, response) => response.writeHead(302, { location: '/good' }).end(),
   '/loop': (_, response) => response.writeHead(302, { location: '/loop' }).end(),
   '/plain': (_, response) => response.writeHead(302, { location: 'http://cal.example/good' }).end(),
+  '/silent': () => {},
   '/gone': (_, response) => response.writeHead(404).end(),
   '/html': (_, response) => response.end('<html></html>'),
   '/latin': (_, response) => response.writeHead(200, { 'content-type': 'text/calendar;charset=iso-8859-1' }).end(good),
@@ -126,6 +129,7 @@ test('a feed is downloaded without control characters, also behind a redirect, a
   const previous = { url: first.url, etag: '"1"', modified: null }
   const again = await fetchCalendarFeed('https://cal.example/moved', { ...ways, previous })
   expect(again).toEqual({ url: first.url, notModified: true })
+  expect(await fetchCalendarFeed('https://cal.example/comment', ways)).toHaveProperty('text')
 })
 
 test.each([
@@ -133,6 +137,7 @@ test.each([
   ['/plain', 'FEED_URL'],
   ['/gone', 'FEED_HTTP'],
   ['/html', 'FEED_FORMAT'],
+  ['/torn', 'FEED_FORMAT'],
   ['/latin', 'FEED_ENCODING'],
   ['/bytes', 'FEED_ENCODING'],
   ['/large', 'FEED_SIZE'],
@@ -141,6 +146,16 @@ test.each([
   ['/upgrade', 'FEED_UNAVAILABLE'],
 ])('%s fails with %s', async (path, code) => {
   await expect(fetchCalendarFeed(`https://cal.example${path}`, outsideWays(host).ways)).rejects.toMatchObject({ code })
+})
+
+test('a host that says nothing has failed, unless nobody waits for it any more', async () => {
+  const { ways } = outsideWays(host)
+  const given = fetchCalendarFeed('https://cal.example/silent', { ...ways, signal: AbortSignal.timeout(50) })
+  await expect(given).rejects.toMatchObject({ code: 'FEED_CANCELLED' })
+  const deadline = vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(AbortSignal.timeout(50))
+  const silent = fetchCalendarFeed('https://cal.example/silent', ways)
+  await expect(silent).rejects.toMatchObject({ code: 'FEED_UNAVAILABLE' })
+  deadline.mockRestore()
 })
 
 test('a host that also has a private address is never connected to', async () => {

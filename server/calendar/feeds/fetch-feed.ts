@@ -39,8 +39,8 @@ export async function fetchCalendarFeed(address: string, options: FeedFetchOptio
     }
   } catch (error) {
     if (error instanceof Failure) throw error
-    throw signal.aborted
-      ? new Failure(503, 'FEED_CANCELLED', 'The calendar download was cancelled or timed out.')
+    throw options.signal?.aborted
+      ? new Failure(503, 'FEED_CANCELLED', 'The calendar download was cancelled.')
       : new Failure(503, 'FEED_UNAVAILABLE', 'The calendar host could not be reached securely.')
   }
 }
@@ -90,7 +90,9 @@ async function download(url: string, answer: IncomingMessage, isConditional: boo
     if (answer.statusCode === 304 && isConditional) return { url, notModified: true }
     checkHead(answer)
     const text = decoded(await bodyOf(answer)).replace(CONTROLS, '')
-    if (!/^\s*BEGIN:VCALENDAR[^\S\r\n]*\r?\n/.test(text) || !text.trimEnd().endsWith('\nEND:VCALENDAR'))
+    // Some hosts write a comment behind it; what was cut off has begun something else there.
+    const isWhole = text.lastIndexOf('\nEND:VCALENDAR') > text.lastIndexOf('\nBEGIN:')
+    if (!/^\s*BEGIN:VCALENDAR[^\S\r\n]*\r?\n/.test(text) || !isWhole)
       throw refused('FEED_FORMAT', 'This address did not return an iCalendar file.')
     const { etag, 'last-modified': modified } = answer.headers
     const kept = (value: unknown) => (line(value, LONGEST_VALIDATOR) ? value : null)

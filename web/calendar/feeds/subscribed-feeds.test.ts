@@ -17,7 +17,7 @@ interface Asked {
 }
 
 /** A calendar with one event of its own and these subscriptions, whose hosts answer when the test says so. */
-function start(names: string[], changes: Partial<FeedSubscription> = {}) {
+function start(names: string[], changes: Partial<FeedSubscription> = {}, { read = [] as string[], isDue = true } = {}) {
   const clock = new TestClock()
   const feeds = names.map((name) => ({ ...newFeedRecord(), ...changes, id: name, name }))
   const asked: Asked[] = []
@@ -26,11 +26,19 @@ function start(names: string[], changes: Partial<FeedSubscription> = {}) {
     if (state.isDown) throw new Error('The line is cut.')
     return { items: feeds }
   }
-  const events = (_: string, { id, force }: Asked) =>
+  const events = (_: string, { id, force, kept }: Asked & { kept: boolean }) =>
     new Promise<FeedEvents>((resolve, fail) => {
+      const event = (title: string) => ({ id: title, title, description: '', location: '' })
+      const before = { events: read.map(event), skippedTasks: 0, stale: false, lastSuccessAt: read.length }
+      if (kept) return resolve({ ...before, isDue } as unknown as FeedEvents)
       const answer = (titles: string[], more = {}) => {
-        const found = titles.map((title) => ({ id: title, title, description: '', location: '' }))
-        resolve({ events: found, skippedTasks: 0, stale: false, lastSuccessAt: 1, ...more } as unknown as FeedEvents)
+        resolve({
+          events: titles.map(event),
+          skippedTasks: 0,
+          stale: false,
+          lastSuccessAt: 1,
+          ...more,
+        } as unknown as FeedEvents)
         return settled()
       }
       asked.push({ id, force, answer, fail })
@@ -158,6 +166,25 @@ test('what nobody waits for any more is not asked for, and costs nothing that wa
   await clock.pass(1500)
   expect([await again, messages()]).toEqual([['Own', 'Low', 'Full'], []])
   expect(asked).toHaveLength(4)
+})
+
+test('what the server has kept of a calendar shows while its host is silent, and is enough until it is time', async () => {
+  const silent = start(['Tides'], {}, { read: ['Low'] })
+  const listed = silent.titles()
+  await silent.clock.pass(1500)
+  expect([await listed, silent.messages()]).toEqual([['Own', 'Low'], []])
+  // Also on other days, without waiting again.
+  expect(await silent.titles({ before: '2031-03-11T00:00:00' })).toEqual(['Own', 'Low'])
+  await silent.asked[0]!.answer(['Low'], { stale: true })
+  await silent.clock.pass(250)
+  expect(silent.state.arrivals).toBe(1)
+  expect([await silent.titles(), silent.messages()]).toEqual([
+    ['Own', 'Low'],
+    [expect.stringContaining('Refresh failed')],
+  ])
+
+  const fresh = start(['Tides'], {}, { read: ['Low'], isDue: false })
+  expect([await fresh.titles(), fresh.asked]).toEqual([['Own', 'Low'], []])
 })
 
 test('a hidden calendar is read only when it is chosen', async () => {

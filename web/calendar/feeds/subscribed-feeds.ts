@@ -41,9 +41,10 @@ interface Outcome {
 interface Reading {
   feed: FeedSubscription
   round: number
-  /** That of the round before while this one's is awaited. */
+  /** That of the round before, or what the server has kept, while this one's is awaited. */
   outcome: Outcome
-  /** Never fails. */
+  /** What the server has kept is there. Never fails, nor does the next. */
+  known: Promise<void>
   ended: Promise<void>
   isOver: boolean
   /** The events were listed without it. */
@@ -52,6 +53,8 @@ interface Reading {
   signals: AbortSignal[]
   isGivenUp: boolean
 }
+
+type Ask = (kept: boolean) => Promise<FeedEvents | undefined>
 
 interface Subscriptions {
   /** With a failure, those before. */
@@ -164,7 +167,8 @@ class SubscribedFeeds {
 
   #read(feed: FeedSubscription, wanted: Wanted): Reading {
     const { accountId, range, signal } = wanted
-    const key = JSON.stringify([accountId, feed.id, feed.revision, range])
+    const { id, revision, visible } = feed
+    const key = JSON.stringify([accountId, id, revision, range])
     const round = this.#reader.round()
     const known = this.#readings.get(key)
     if (known?.round === round && !known.isGivenUp) {
@@ -172,46 +176,67 @@ class SubscribedFeeds {
       return known
     }
     const { outcome = {} } = known ?? {}
-    const state = { ended: Promise.resolve(), isOver: false, isMissed: false, isGivenUp: false }
-    const reading: Reading = { feed, round, outcome, signals: [signal], ...state }
+    const state = { isOver: false, isMissed: false, isGivenUp: false }
+    const nothing = Promise.resolve()
+    const reading: Reading = { feed, round, outcome, signals: [signal], known: nothing, ended: nothing, ...state }
     this.#readings.set(key, reading)
-    reading.ended = this.#ask(reading, wanted)
-    this.#last.set(feed.id, reading.ended)
+    const ask = async (kept: boolean) => {
+      reading.isGivenUp = reading.signals.every(({ aborted }) => aborted)
+      // The server reads a hidden calendar only when it must.
+      const force = !visible
+      return reading.isGivenUp ? undefined : this.#feeds.events(accountId, { id, revision, force, kept, range })
+    }
+    if (!outcome.answer) reading.known = this.#askKept(reading, ask)
+    reading.ended = this.#ask(reading, ask)
+    this.#last.set(id, reading.ended)
     return reading
   }
 
-  async #ask(reading: Reading, { accountId, range }: Wanted): Promise<void> {
-    const { id, revision, visible } = reading.feed
-    const request = async () => {
-      reading.isGivenUp = reading.signals.every(({ aborted }) => aborted)
-      // The server reads a hidden calendar only when it must.
-      return reading.isGivenUp ? undefined : this.#feeds.events(accountId, { id, revision, force: !visible, range })
-    }
+  /** Nobody has to wait for a host to see what it said before. */
+  async #askKept(reading: Reading, ask: Ask): Promise<void> {
     try {
-      await this.#last.get(id)
-      const answer = await this.#queue.run(request, { isSlow: () => this.#late.has(id) })
+      const kept = await this.#queue.run(() => ask(true))
+      if (kept && !('isDue' in kept && kept.isDue)) this.#came(reading, { answer: kept })
+      else if (kept?.lastSuccessAt) this.#show(reading, { answer: kept })
+    } catch (error) {
+      this.#came(reading, { failure: failureOf(error) })
+    }
+  }
+
+  async #ask(reading: Reading, ask: Ask): Promise<void> {
+    const { id } = reading.feed
+    const before = this.#last.get(id)
+    await reading.known
+    if (reading.isOver) return
+    try {
+      await before
+      const answer = await this.#queue.run(() => ask(false), { isSlow: () => this.#late.has(id) })
       if (answer) this.#came(reading, { answer })
     } catch (error) {
-      const failure = messageOf(error, 'This subscription could not load.')
-      this.#came(reading, { answer: reading.outcome.answer, failure })
+      this.#came(reading, { answer: reading.outcome.answer, failure: failureOf(error) })
     }
   }
 
   #came(reading: Reading, outcome: Outcome): void {
+    reading.isOver = true
+    if (!outcome.failure && !isStale(outcome.answer)) this.#late.delete(reading.feed.id)
+    this.#show(reading, outcome)
+  }
+
+  #show(reading: Reading, outcome: Outcome): void {
     const isNews = contentOf(outcome) !== contentOf(reading.outcome)
     reading.outcome = outcome
-    reading.isOver = true
-    if (!outcome.failure) this.#late.delete(reading.feed.id)
     if (!reading.isMissed || !isNews) return
     this.#cancelNews()
     this.#cancelNews = this.#reader.clock.after(GATHERING, this.#reader.arrived)
   }
 
   async #waitFor(readings: Reading[], signal: AbortSignal): Promise<void> {
-    const awaited = readings.filter(({ feed, isOver }) => !isOver && !this.#late.has(feed.id))
+    const awaited = readings.filter(({ isOver }) => !isOver)
     if (awaited.length) {
       const patience = pause(this.#reader.clock, PATIENCE, signal)
-      await Promise.race([patience, Promise.all(awaited.map(({ ended }) => ended))])
+      const come = awaited.map(({ feed, known, ended }) => (this.#late.has(feed.id) ? known : ended))
+      await Promise.race([patience, Promise.all(come)])
     }
     for (const reading of readings) {
       reading.isMissed ||= !reading.isOver
@@ -219,6 +244,9 @@ class SubscribedFeeds {
     }
   }
 }
+
+const isStale = (answer?: FeedEvents) => answer !== undefined && 'stale' in answer && answer.stale
+const failureOf = (error: unknown) => messageOf(error, 'This subscription could not load.')
 
 /** Nothing is wrong with the address then, and trying again does not help. */
 const UNREADABLE =
@@ -268,13 +296,7 @@ function eventsOf(accountId: string, { feed, outcome: { answer } }: Reading, que
 
 /** What of an outcome is shown. */
 function contentOf({ answer, failure }: Outcome): string {
-  return JSON.stringify([
-    failure,
-    answer?.events,
-    answer?.skippedTasks,
-    answer?.skippedOthers,
-    answer && 'stale' in answer && answer.stale,
-  ])
+  return JSON.stringify([failure, answer?.events, answer?.skippedTasks, answer?.skippedOthers, isStale(answer)])
 }
 
 function subscriptionsNotice(message: string): FeedNotice {
