@@ -331,6 +331,17 @@ test('Gmail is asked for its conversations and in its own words', async () => {
   expect(commands.at(-1)).toBe('UID SEARCH X-GM-THRID 12 X-GM-RAW "has:attachment"')
 })
 
+test('a text that the server does not give hides no other letter', async () => {
+  const { mailbox } = await mailboxAt({
+    'UID FETCH': ['* 1 FETCH (UID 1 BODY[1]<0> NIL BODY[HEADER] NIL)', '* 2 FETCH (UID 2 BODY[1]<0> "Hello")'],
+  })
+  const rows = await mailbox.fetch('INBOX', [1, 2], { headers: true, parts: [{ key: '1', maxLength: 9 }] })
+  expect(rows.map(({ headers, parts }) => [headers, parts?.get('1')?.toString()])).toEqual([
+    [undefined, undefined],
+    [undefined, 'Hello'],
+  ])
+})
+
 test('Yahoo is asked for a whole header where its index lacks a field', async () => {
   const { mailbox } = await mailboxAt(
     {

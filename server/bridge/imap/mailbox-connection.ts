@@ -121,7 +121,7 @@ export interface FetchedMessage {
   bodyStructure?: BodyStructure
   source?: Buffer
   threadId?: string
-  /** By section. */
+  /** By section; without those that the server does not give. */
   parts?: ReadonlyMap<string, Buffer>
 }
 

@@ -47,11 +47,12 @@ export function fetchedMessage(message: FetchMessageObject): FetchedMessage {
     flags,
     internalDate: internalDate === undefined ? undefined : new Date(internalDate),
     size,
-    headers,
+    headers: headers || undefined,
     bodyStructure,
-    source,
+    source: source || undefined,
     threadId,
-    parts: bodyParts,
+    // A server may say of a text that there is none (NIL), also where it could give the whole message.
+    parts: bodyParts && new Map([...bodyParts].filter(([, bytes]) => bytes)),
   }
 }
 

@@ -78,8 +78,7 @@ export async function openBlob(call: Call, blobId: unknown): Promise<AsyncIterab
   if (!message) return undefined
   if (blob.kind === 'message') return pieces(call, place)
   const structure = message.bodyStructure && fromBodyStructure(message.bodyStructure)
-  if (!structure || !tellsContent(structure))
-    return partOf(Buffer.concat(await Array.fromAsync(pieces(call, place))), blob.part)
+  if (!structure || !tellsContent(structure)) return partOf(await wholeOf(call, place), blob.part)
   const part = findPart(structure, blob.part)
   return part ? decoded(pieces(call, place, blob.part), part.encoding) : undefined
 }
@@ -94,17 +93,24 @@ async function* only(bytes: Buffer): AsyncGenerator<Buffer> {
   yield bytes
 }
 
+async function wholeOf(call: Call, place: Place): Promise<Buffer> {
+  return Buffer.concat(await Array.fromAsync(pieces(call, place)))
+}
+
 /** A message, or the section of one, as sent. The next piece is on its way while one is passed on. */
-async function* pieces({ mailbox }: Call, { path, uid }: Place, section?: string): AsyncGenerator<Buffer> {
+async function* pieces(call: Call, place: Place, section?: string): AsyncGenerator<Buffer> {
+  const { path, uid } = place
   const read = async (start: number) => {
     const piece = { start, maxLength: PIECE }
     const request: FetchRequest = section === undefined ? { source: piece } : { parts: [{ key: section, ...piece }] }
-    const [message] = await mailbox.fetch(path, [uid], request)
+    const [message] = await call.mailbox.fetch(path, [uid], request)
     if (!message) throw new BridgeError('missing')
     const bytes = section === undefined ? message.source : message.parts?.get(section)
+    if (start > 0) return bytes ?? Buffer.alloc(0)
+    if (section !== undefined) return bytes ?? sectionOf(await wholeOf(call, place), section)
     // Files can be empty, messages cannot.
-    if (!bytes?.length && start === 0 && section === undefined) throw new BridgeError('unavailable')
-    return bytes ?? Buffer.alloc(0)
+    if (!bytes?.length) throw new BridgeError('unavailable')
+    return bytes
   }
   let next = read(0)
   for (let start = PIECE; ; start += PIECE) {
@@ -113,6 +119,13 @@ async function* pieces({ mailbox }: Call, { path, uid }: Place, section?: string
     yield piece
     if (piece.length !== PIECE) return
   }
+}
+
+/** Some servers give parts only with the whole message. */
+function sectionOf(source: Buffer, partId: string): Buffer {
+  const part = findPart(parseMessage(source), partId)
+  if (!part) throw new BridgeError('unavailable')
+  return source.subarray(part.bodyStart, part.bodyEnd)
 }
 
 async function* decoded(content: AsyncIterable<Buffer>, encoding: string): AsyncGenerator<Buffer> {

@@ -154,11 +154,18 @@ test.each([
   ['nothing', undefined],
   ['one empty text', { type: 'multipart/mixed', childNodes: [{ type: 'text/plain', size: 0 }] }],
   ['no parts', { type: 'multipart/mixed', size: 19 }],
-])('a message of which the server tells %s is read whole', async (_, bodyStructure) => {
+  ['only how it is made', 'as it is'],
+] as const)('a message of which the server tells %s is read whole', async (_, told) => {
   const { get, mailbox, newRequest } = await accountWith(LETTER)
   const { fetch } = mailbox
-  mailbox.fetch = async (...args) =>
-    (await fetch.apply(mailbox, args)).map((message) => ({ ...message, bodyStructure }))
+  mailbox.fetch = async (...args) => {
+    const messages = await fetch.apply(mailbox, args)
+    return messages.map(({ bodyStructure, ...message }) => {
+      return told === 'as it is'
+        ? { ...message, bodyStructure, parts: new Map() }
+        : { ...message, bodyStructure: told as typeof bodyStructure }
+    })
+  }
   const { list } = await get({ properties: ['bodyValues', 'attachments'], fetchTextBodyValues: true })
   expect(list[0]).toMatchObject({
     bodyValues: { '1.1': { value: 'héllo wörld' } },

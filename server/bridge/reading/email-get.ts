@@ -130,9 +130,10 @@ async function readBody({ place, structure }: FoundMessage, { args }: Question, 
   if (structure && tellsContent(structure)) {
     const texts = valueParts(structure, args)
     const limit = valueLimit(args) ?? Number.POSITIVE_INFINITY
-    return { structure, contents: await readContents(call, place, structure, { texts, limit, isExact: !texts.length }) }
+    const contents = await readContents(call, place, structure, { texts, limit, isExact: !texts.length })
+    if (contents) return { structure, contents }
   }
-  // Some servers cannot make out the structure of a message, but still give it.
+  // Some servers cannot make out the structure of a message or give its parts, but still give all of it.
   const source = await readBlob(call, messageBlobId(place), LARGEST_MESSAGE)
   if (!source) return { contents: new Map() }
   const message = parseMessage(source)

@@ -40,14 +40,15 @@ const knownSizes = perSignIn<ShortMemory<Map<string, number>>, Account>(
 
 /**
  * Reads what is shown of a message, and no more: its files stay where they are. Only the end of each is read, which tells
- * its true size; that takes the place of the estimate in `structure`.
+ * its true size; that takes the place of the estimate in `structure`. Nothing where the server gives a part only with the
+ * whole message.
  */
 export async function readContents(
   call: Call,
   place: Place,
   structure: MimeNode,
   { texts, limit, isExact }: Wanted,
-): Promise<Map<string, PartContent>> {
+): Promise<Map<string, PartContent> | undefined> {
   const kept = knownSizes(call.account)
   const sizes = new Map(kept.get(emailId(place)))
   const isReadWhole = ({ encoding, type, size }: MimeNode) =>
@@ -56,7 +57,9 @@ export async function readContents(
   const shown = texts.map((node) => beginning(node, limit))
   const small = others.filter(isReadWhole).map((node) => beginning(node))
   const ends = others.filter(({ encoding }) => encoding === 'base64').map(ending)
-  const contents = await readPieces(call, place, [...shown, ...small, ...ends])
+  const pieces = [...shown, ...small, ...ends]
+  const contents = await readPieces(call, place, pieces)
+  if (contents.size < pieces.length) return undefined
 
   const measured = (piece: Piece, size: number | undefined) => size !== undefined && sizes.set(piece.node.partId!, size)
   for (const piece of [...shown, ...small]) measured(piece, wholeSize(piece, contents))
@@ -94,7 +97,10 @@ async function readPieces({ mailbox }: Call, { path, uid }: Place, pieces: Piece
     const parts = portion.map(({ node, start, maxLength }) => ({ key: node.partId!, start, maxLength }))
     const [message] = await mailbox.fetch(path, [uid], { parts })
     if (!message) throw new BridgeError('missing')
-    for (const piece of portion) contents.set(piece, message.parts?.get(piece.node.partId!) ?? Buffer.alloc(0))
+    for (const piece of portion) {
+      const bytes = message.parts?.get(piece.node.partId!)
+      if (bytes || piece.node.size === 0) contents.set(piece, bytes ?? Buffer.alloc(0))
+    }
   }
   return contents
 }
