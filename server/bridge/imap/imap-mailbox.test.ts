@@ -342,6 +342,30 @@ test('a text that the server does not give hides no other letter', async () => {
   ])
 })
 
+test('a letter that the server cannot make out hides no others, and shows as far as it can be read', async () => {
+  const row = (uid: number) =>
+    `* ${uid} FETCH (UID ${uid} FLAGS (a) BODYSTRUCTURE ("text" "plain" NIL NIL NIL "7bit" 5 1))`
+  const { mailbox } = await mailboxAt({
+    'UID FETCH 1:6 ': [row(1), 'NO Internal error'],
+    'UID FETCH 2:4 ': ['NO Internal error'],
+    'UID FETCH 2:3 ': [row(2), row(3)],
+    'UID FETCH 4 (UID FLAGS BODYSTRUCTURE': ['NO Internal error'],
+    'UID FETCH 4 ': ['* 4 FETCH (UID 4 FLAGS (a))'],
+    'UID FETCH 5:6 ': [row(5), row(6)],
+  })
+  const rows = await mailbox.fetch('INBOX', [1, 2, 3, 4, 5, 6], { flags: true, bodyStructure: true })
+  const structures = new Map(rows.map(({ uid, bodyStructure }) => [uid, bodyStructure?.type]))
+  expect(structures.size).toBe(6)
+  expect([...structures].filter(([, type]) => type !== 'text/plain')).toEqual([[4, undefined]])
+})
+
+test('a server that refuses to give anything is soon left alone', async () => {
+  const { mailbox, commands } = await mailboxAt({ 'UID FETCH': ['NO Internal error'] })
+  const uids = Array.from({ length: 250 }, (_, index) => index + 1)
+  await expect(mailbox.fetch('INBOX', uids, { flags: true })).rejects.toMatchObject({ kind: 'rejected' })
+  expect(commands.filter((command) => command.startsWith('UID FETCH')).length).toBeLessThan(25)
+})
+
 test('Yahoo is asked for a whole header where its index lacks a field', async () => {
   const { mailbox } = await mailboxAt(
     {

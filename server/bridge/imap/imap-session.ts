@@ -9,6 +9,7 @@ import { classify, isRefusal } from './classify.ts'
 import { expandRange, inAscendingOrder } from './expand-range.ts'
 import { Flights } from './flights.ts'
 import { isSelectable, listWithCounters } from './folder-counters.ts'
+import { type Group, noteRefusal, readHeldBack } from './held-back.ts'
 import type {
   Appended,
   FetchedMessage,
@@ -146,6 +147,11 @@ export class ImapSession {
   }
 
   async fetch(path: string, uids: Uids, request: FetchRequest): Promise<FetchedMessage[]> {
+    const read = ({ uids, request }: Group) => this.#read(path, uids, request)
+    return read({ uids, request }).catch((error) => readHeldBack({ uids, request }, error, read))
+  }
+
+  async #read(path: string, uids: Uids, request: FetchRequest): Promise<FetchedMessage[]> {
     const read = (uids: Uids) => () => this.#fetch(path, uids, request)
     // Of two questions about one folder, servers may answer both at once.
     const isOpen = this.#folder.isOpen(path) && this.#allowance.isIdle
@@ -362,9 +368,13 @@ export class ImapSession {
       literal: Math.min(LARGEST_LITERAL, Math.max(0, ...lengths) + LARGEST_HEADER),
       response: Math.min(2 * LARGEST_LITERAL, length + 2 * LARGEST_HEADER),
     }
-    await this.#allowance.within(expected, () =>
+    const reading = this.#allowance.within(expected, () =>
       fetchMessages(this.#folder.clientIn(path), range, query, { uid: true, onUntaggedFetch: note }),
     )
+    await reading.catch((error: unknown) => {
+      noteRefusal(error, rows.values())
+      throw error
+    })
     return [...rows.values()]
   }
 
