@@ -148,6 +148,20 @@ test.each([
   expect(written()).toContain('a source in lines')
 })
 
+test.each([
+  [
+    'a letter in Thunderbird',
+    '<p>Anna<br>\n      Pond Street 1<br>\n    </p>\n    <pre>a\nb</pre>',
+    'Anna\nPond Street 1\n\na\nb',
+  ],
+  ['LibreOffice', '<p>Anna<br/>\nPond Street 1</p>', 'Anna\nPond Street 1'],
+])('what was copied from %s gets no lines of its source', async (_, html, plain) => {
+  const { text, written } = await open('')
+  await text.click()
+  paste(text.element(), html, 'text/html', plain)
+  expect(written()).toMatch(/^<p>Anna<br>Pond Street 1<\/p>(<pre>|$)/)
+})
+
 test('a pasted web table keeps its formatting, and nothing of it is fetched', async () => {
   const { text, onChange, written, getByRole } = await open('<p>Above</p>')
   await text.click()

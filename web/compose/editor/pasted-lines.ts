@@ -30,14 +30,21 @@ export function pastedText(text: string, $context: ResolvedPos): Slice {
  * don't always: then what was copied as plain text beside it tells.
  */
 export function keepLines(fragment: DocumentFragment, plain: string): void {
-  const walker = fragment.ownerDocument.createTreeWalker(fragment, NodeFilter.SHOW_TEXT)
+  const walker = fragment.ownerDocument.createTreeWalker(fragment, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT)
   const texts: Text[] = []
-  while (walker.nextNode()) texts.push(walker.currentNode as Text)
-  const sample = texts.find(({ data }) => data.trim().includes('\n'))?.data ?? fragment.textContent
+  let whole = ''
+  while (walker.nextNode()) {
+    const node = walker.currentNode
+    if (node instanceof Text && !node.parentElement?.closest('pre')) {
+      texts.push(node)
+      whole += node.data
+      // Many programs end the line of their source there, too.
+    } else if (node instanceof HTMLBRElement) whole += '\n'
+  }
+  const sample = texts.find(({ data }) => data.trim().includes('\n'))?.data ?? whole
   const lines = plainly(sample).trim()
   const isAsShown = lines.includes('\n') && plainly(plain).includes(lines)
-  for (const text of texts)
-    if (!text.parentElement?.closest('pre') && (saysItsSpaces(text) || (isAsShown && !isIndent(text)))) breakLines(text)
+  for (const text of texts) if (saysItsSpaces(text) || (isAsShown && !isIndent(text))) breakLines(text)
 }
 
 /** Programs write an empty line in many ways; here it is an empty paragraph. */
@@ -51,7 +58,7 @@ export function makeEmptyLines(fragment: DocumentFragment): void {
     else if (line.matches(LINES) || (isBlock(before) && after) || (!before && isBlock(after)))
       line.replaceWith(fragment.ownerDocument.createElement('p'))
     // It only ended the line that the block ends anyway.
-    else if (isBlock(after)) line.remove()
+    else if (isBlock(after) || (before && !after && line.closest(`${LINES}, ${HOLDERS}`))) line.remove()
   }
 }
 
