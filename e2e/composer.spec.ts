@@ -125,6 +125,26 @@ test('a file that is attached under a long text is seen there', async ({ page, c
   await expect(composer.getByRole('button', { name: 'Remove Plan.txt' })).toBeInViewport()
 })
 
+test('whoever pastes a picture into a long message stays where it is', async ({ page, composer }) => {
+  await write(page, composer, { body: `Top\n${'Line\n'.repeat(80)}` })
+  await composer.getByRole('button', { name: 'Formatting' }).click()
+  await composer.getByText('Top').click()
+  const picture = readFileSync(join(import.meta.dirname, '../mailserver/samples/files/pond-sketch.png'), 'base64')
+  const moves = await composer.getByRole('textbox', { name: 'Message body' }).evaluateHandle((body, data) => {
+    const places: number[] = []
+    const note = ({ target }: Event) => places.push((target as Element).scrollTop)
+    body.closest('dialog')!.addEventListener('scroll', note, { capture: true })
+    const clipboardData = new DataTransfer()
+    const bytes = Uint8Array.from(atob(data), (letter) => letter.charCodeAt(0))
+    clipboardData.items.add(new File([bytes], 'Pond.png', { type: 'image/png' }))
+    body.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+    return places
+  }, picture)
+  await expect(composer.getByRole('img', { name: 'Pond.png' })).toBeVisible()
+  // A few lines more or less are the editor's own.
+  expect(Math.max(0, ...((await moves.jsonValue()) as number[]))).toBeLessThan(500)
+})
+
 test('the menu pastes addresses and lines as the keyboard does', async ({ page, context, composer }) => {
   await context.grantPermissions(['clipboard-read', 'clipboard-write'])
   await write(page, composer, { body: '' })

@@ -114,8 +114,7 @@ function FileWorkLine() {
   if (!work) return null
   const { status, progress, cancel } = work
   return (
-    // Under a long text nobody would see it.
-    <div ref={progress && showInView}>
+    <div ref={progress && showUnlessWriting}>
       <ProgressLine status={status} {...(progress && uploadProgress(status, progress))}>
         <button type="button" className="quiet" onClick={cancel}>
           {progress ? 'Cancel upload' : 'Cancel image insertion'}
@@ -123,6 +122,12 @@ function FileWorkLine() {
       </ProgressLine>
     </div>
   )
+}
+
+/** Under a long text nobody would see it, but whoever pastes an image there goes on writing. */
+function showUnlessWriting(line: HTMLElement | null): void {
+  const focused = document.activeElement
+  if (!(focused instanceof HTMLElement && focused.isContentEditable)) showInView(line)
 }
 
 function uploadProgress(status: string, progress: UploadProgress) {
@@ -144,7 +149,7 @@ function FileTrouble() {
   const saving = useComposerState(() => isSaveOpen(composer))
   if (!error && (!names.length || work || busy)) return null
   return (
-    <div role="alert" className="alert" ref={showInView}>
+    <div role="alert" className="alert" ref={error ? showInView : undefined}>
       <p>{error}</p>
       {names.length > 0 && (
         <div className="composer-choices">
