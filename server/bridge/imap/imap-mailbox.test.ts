@@ -4,8 +4,10 @@ import { createInterface } from 'node:readline'
 import { expect, onTestFinished, test } from 'vitest'
 import { ImapMailbox } from './imap-mailbox.ts'
 
+type Script = Record<string, string[] | ((command: string) => string[])>
+
 /** A server that says what real ones cannot be made to say: an answer for each command that begins so. */
-async function mailboxAt(script: Record<string, string[]>, capabilities = 'IMAP4rev1') {
+async function mailboxAt(script: Script, capabilities = 'IMAP4rev1') {
   const commands: string[] = []
   const sockets = new Set<Socket>()
   const usual = {
@@ -21,8 +23,9 @@ async function mailboxAt(script: Record<string, string[]>, capabilities = 'IMAP4
       const [tag = '', ...words] = line.split(' ')
       const command = words.join(' ')
       commands.push(command)
-      const answers = { ...usual, ...script }
-      const [, lines = []] = Object.entries(answers).find(([start]) => command.startsWith(start)) ?? []
+      const answers: Script = { ...usual, ...script }
+      const [, answer = []] = Object.entries(answers).find(([start]) => command.startsWith(start)) ?? []
+      const lines = typeof answer === 'function' ? answer(command) : answer
       const last = lines.at(-1)?.startsWith('* ') === false ? lines.at(-1) : 'OK Done'
       const untagged = lines.filter((each) => each.startsWith('* '))
       socket.write([...untagged, `${tag} ${last}`, ''].join('\r\n'))
@@ -365,6 +368,27 @@ test('a server that refuses to give anything is soon left alone', async () => {
   await expect(mailbox.fetch('INBOX', uids, { flags: true })).rejects.toMatchObject({ kind: 'rejected' })
   expect(commands.filter((command) => command.startsWith('UID FETCH')).length).toBeLessThan(25)
 })
+
+test.each([
+  ['says so', true],
+  ['does not say so', false],
+])(
+  'all messages of a folder are found where a search stops at the newest hundred, and the server %s',
+  async (_, isSaid) => {
+    // Older ones stand closer together.
+    const uids = Array.from({ length: 2000 }, (_, index) => index + 1 + Math.max(0, index - 1000) * 5)
+    const search = (command: string) => {
+      const [, first = 1, last = Number.POSITIVE_INFINITY] = /UID (\d+):(\d+)/.exec(command.slice(3)) ?? []
+      const wanted = uids.filter((uid) => uid >= Number(first) && uid <= Number(last))
+      const found = wanted.slice(-100)
+      const end = isSaid && wanted.length > 100 ? `OK [MESSAGELIMIT 100 ${found[0]}] Partial` : 'OK Done'
+      return [`* SEARCH ${found.join(' ')}`, end]
+    }
+    const { mailbox, commands } = await mailboxAt({ 'UID SEARCH': search }, 'IMAP4rev1 MESSAGELIMIT=100')
+    expect(await mailbox.search('INBOX', all)).toEqual(uids)
+    expect(commands.filter((command) => command.startsWith('SELECT')).length).toBeLessThan(6)
+  },
+)
 
 test('Yahoo is asked for a whole header where its index lacks a field', async () => {
   const { mailbox } = await mailboxAt(

@@ -25,6 +25,7 @@ import type {
   Uids,
 } from './mailbox-connection.ts'
 import type { Manners } from './manners.ts'
+import { type Found, foundBy, type Range, withOlder } from './message-limit.ts'
 import { type Executor, OpenFolder } from './open-folder.ts'
 import { fetchedMessage, folderEntry, joined, selection, statusOf, uidOf } from './records.ts'
 import { type SearchNode, searchKeys } from './search-node.ts'
@@ -136,14 +137,17 @@ export class ImapSession {
   }
 
   async search(path: string, node: SearchNode): Promise<number[]> {
-    return inAscendingOrder(await this.#folder.askNow(path, () => this.#find(node)))
+    const found = await this.#folder.askNow(path, () => this.#look(node))
+    const among = ({ first, last }: Range) => this.#look({ and: [node, { uid: `${first}:${last}` }] })
+    const older = (ranges: Range[]) => this.#folder.askNow(path, () => Promise.all(ranges.map(among)))
+    return inAscendingOrder(await withOlder(found, older))
   }
 
   async sort(path: string, node: SearchNode): Promise<number[]> {
     const { charset, keys } = searchKeys(node)
     // Asked for the reverse order, servers still list mail of the same second with the oldest first.
     const sort = () => this.#numbers('SORT', [[atom('ARRIVAL')], atom(charset), ...keys])
-    return (await this.#folder.askNow(path, sort)).reverse()
+    return (await this.#folder.askNow(path, sort)).uids.reverse()
   }
 
   async fetch(path: string, uids: Uids, request: FetchRequest): Promise<FetchedMessage[]> {
@@ -467,7 +471,11 @@ export class ImapSession {
     return isFirst ? uids.filter((uid) => left.includes(uid) || !told.has(uid)) : left
   }
 
-  #find(node: SearchNode): Promise<number[]> {
+  async #find(node: SearchNode): Promise<number[]> {
+    return (await this.#look(node)).uids
+  }
+
+  #look(node: SearchNode): Promise<Found> {
     const { charset, keys } = searchKeys(node)
     // Where names are in UTF-8, searches are too, and may not say so.
     const isNamed = charset === 'UTF-8' && !this.#client.enabled.has('UTF8=ACCEPT')
@@ -480,7 +488,7 @@ export class ImapSession {
   }
 
   /** In their order. Of a great folder, the numbers take long to send and to read; where a server can, it sends ranges. */
-  async #numbers(command: 'SEARCH' | 'SORT', attributes: ImapAttribute[]): Promise<number[]> {
+  async #numbers(command: 'SEARCH' | 'SORT', attributes: ImapAttribute[]): Promise<Found> {
     const found: number[][] = []
     const allowance = this.#allowance
     const note = async ({ numbers, attributes = [] }: ImapResponse) => {
@@ -502,13 +510,13 @@ export class ImapSession {
     }
     const sendsRanges = this.#client.capabilities.has(`E${command}`)
     const wanted = sendsRanges ? [atom('RETURN'), [atom('ALL')]] : []
-    await allowance.within({ aside: LONGEST_NUMBERS }, () =>
+    const response = await allowance.within({ aside: LONGEST_NUMBERS }, () =>
       this.#folder.command(`UID ${command}`, [...wanted, ...attributes], untagged),
     )
     if (allowance.isExceeded) throw new BridgeError('limit')
     // What is made of so many takes a while, too.
     if (found.reduce((sum, { length }) => sum + length, 0) > MANY_NUMBERS) await ownRound()
-    return found.length === 1 ? found[0]! : found.flat()
+    return foundBy(this.#client, found.length === 1 ? found[0]! : found.flat(), response)
   }
 }
 
