@@ -5,7 +5,7 @@ import { type BodyStructure, fromBodyStructure } from '../../mime/body-structure
 import type { Account } from '../account.ts'
 import type { MailboxConnection } from '../imap/mailbox-connection.ts'
 import type { SearchNode } from '../imap/search-node.ts'
-import type { Field } from './matches.ts'
+import type { Choice, Field } from './matches.ts'
 
 const MOST_FOLDERS = 300
 /** Messages that can be read while others wait. */
@@ -32,7 +32,7 @@ export function attachmentChoice(
   account: Account,
   { path, uidValidity }: Pick<Field, 'path' | 'uidValidity'>,
   wanted: boolean | undefined,
-): Field['choose'] {
+): Choice | undefined {
   if (wanted === undefined || account.isGmail) return undefined
   const folders = answers(account)
   const key = `${uidValidity} ${path}`

@@ -256,6 +256,23 @@ test('at Gmail a row is a conversation, and a search finds each message once, al
   expect(await found({ filter: { hasAttachment: true } })).toEqual([])
 })
 
+test.each([
+  ['text', 'Müller', 'Müllers Hüte,Aller'],
+  ['text', 'für', 'für Ö'],
+  ['subject', '"für Ö"', 'für Ö'],
+  ['from', 'für', ''],
+  ['text', 'привет', 'Привет'],
+])('where a server looks for ASCII alone, %s %s finds %s', async (field, value, expected) => {
+  const letters = ['Aller', 'Müllers Hüte', 'für Ö', 'fur O', 'Привет']
+  const { mailbox, found } = mailboxWith(letters.map((subject): Letter => ({ subject })))
+  const { sort } = mailbox
+  mailbox.sort = async (path, node) => {
+    if (/[^ -~]/.test(JSON.stringify(node))) throw new BridgeError('rejected')
+    return sort.call(mailbox, path, node)
+  }
+  expect((await found({ filter: { [field]: value } })).join()).toBe(expected)
+})
+
 test('a search that a server refuses is no empty list', async () => {
   const { mailbox, query } = mailboxWith([{ subject: 'one' }])
   mailbox.faults.push({ method: 'sort', kind: 'rejected' })

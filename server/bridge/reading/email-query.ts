@@ -11,6 +11,7 @@ import { emailId } from '../ids.ts'
 import type { MailboxConnection } from '../imap/mailbox-connection.ts'
 import type { SearchNode } from '../imap/search-node.ts'
 import { allStored } from '../message-memory.ts'
+import { inAscii, type Word, wordChoice } from './ascii-search.ts'
 import { attachmentChoice } from './attachment-search.ts'
 import { inFolders } from './in-folders.ts'
 import { type MailFilter, mailFilter } from './mail-filter.ts'
@@ -135,7 +136,21 @@ interface Search {
   collapses: boolean
 }
 
-async function search(
+async function search(account: Account, mailbox: MailboxConnection, search: Search): Promise<MessageList> {
+  try {
+    return await searchFor([], account, mailbox, search)
+  } catch (error) {
+    const isRefused = error instanceof BridgeError && error.kind === 'rejected'
+    const ascii = isRefused ? inAscii(search.filter.terms) : undefined
+    if (!ascii) throw error
+    const filter = { ...search.filter, terms: ascii.terms }
+    return searchFor(ascii.words, account, mailbox, { ...search, filter })
+  }
+}
+
+/** The words are those that no server is asked for. */
+async function searchFor(
+  words: Word[],
   account: Account,
   mailbox: MailboxConnection,
   { filter, folders, isAscending, collapses }: Search,
@@ -151,7 +166,9 @@ async function search(
       uidValidity,
       term: { and: [...filter.terms, ...days(filter), ...gmailTerms(account, role, filter)] },
       except: await outside(mailbox, path, filter),
-      choose: attachmentChoice(account, { path, uidValidity }, filter.hasAttachment),
+      choices: [attachmentChoice(account, { path, uidValidity }, filter.hasAttachment), wordChoice(path, words)].filter(
+        (choice) => choice !== undefined,
+      ),
       isAscending,
       hasThreads: collapses,
       hasSizes,

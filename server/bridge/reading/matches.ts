@@ -17,6 +17,8 @@ const CROWDED = 10_000
 /** Longer ago than there is mail. */
 const MOST_DAYS = 20_000
 
+export type Choice = (mailbox: MailboxConnection, uids: number[]) => Promise<ReadonlySet<number>>
+
 /** A folder and what is looked for in it. */
 export interface Field {
   path: string
@@ -24,8 +26,8 @@ export interface Field {
   term: SearchNode
   /** Messages that the server finds and that do not belong in the list. */
   except: ReadonlySet<number>
-  /** Chooses among the others, where only their structure tells. */
-  choose?: (mailbox: MailboxConnection, uids: number[]) => Promise<ReadonlySet<number>>
+  /** What chooses among the others, where only the messages themselves tell. */
+  choices: Choice[]
   isAscending: boolean
   /** Whether to read which conversation a message belongs to. */
   hasThreads: boolean
@@ -42,7 +44,7 @@ export async function sortedMatches(mailbox: MailboxConnection, field: Field, is
   let start = 0
   return {
     found: uids.length,
-    isChosen: field.choose !== undefined,
+    isChosen: field.choices.length > 0,
     async next(mailbox) {
       for (let size = PORTION; start < uids.length; size = Math.min(2 * size, LARGEST_PORTION)) {
         const portion = uids.slice(start, start + size)
@@ -60,8 +62,12 @@ export async function sortedMatches(mailbox: MailboxConnection, field: Field, is
 }
 
 async function choose(mailbox: MailboxConnection, field: Field, uids: number[]): Promise<number[]> {
-  const chosen = await field.choose?.(mailbox, uids)
-  return chosen ? uids.filter((uid) => chosen.has(uid)) : uids
+  let left = uids
+  for (const choice of field.choices) {
+    const chosen = await choice(mailbox, left)
+    left = left.filter((uid) => chosen.has(uid))
+  }
+  return left
 }
 
 /**
@@ -78,7 +84,7 @@ export async function datedMatches(mailbox: MailboxConnection, field: Field): Pr
   let [listed, days] = [0, 7]
   return {
     found: left.size,
-    isChosen: field.choose !== undefined,
+    isChosen: field.choices.length > 0,
     async next(mailbox) {
       while (left.size > 0) {
         const day = left.size > FEW && days < MOST_DAYS ? await dayAt(mailbox) : undefined
