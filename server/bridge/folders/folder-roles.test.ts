@@ -18,8 +18,8 @@ test.each([
   ['the more usual name wins', ['Draft', 'Drafts', 'Spam'], [undefined, 'drafts', 'junk']],
   [
     'names are known in the language of their owner',
-    ['INBOX.Gesendet', 'Entwu\u0308rfe', 'Корзина', 'Archivo'],
-    ['sent', 'drafts', 'trash', 'archive'],
+    ['INBOX.Gesendet', 'Entwu\u0308rfe', 'Корзина', 'Archivo', 'Junk-E-Mail'],
+    ['sent', 'drafts', 'trash', 'archive', 'junk'],
   ],
   ['folders may all lie in the Inbox', ['INBOX', 'INBOX.Drafts', 'INBOX.Trash'], ['inbox', 'drafts', 'trash']],
   ['a folder has one role', ['Archive \\Trash', 'Archives'], ['trash', 'archive']],

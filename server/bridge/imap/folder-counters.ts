@@ -37,6 +37,8 @@ export async function listWithCounters(client: Client, flights: Flights, wanted:
         ] as const,
     ),
   )
+  // Each mailbox has an Inbox. Some servers announce the old XLIST, which the library prefers, and answer it as LIST.
+  if (listed.length === 0 && client.capabilities.delete('XLIST')) return listWithCounters(client, flights, wanted)
   const open = isCounted ? [] : listed.filter(isSelectable).map(({ path }) => path)
   await flights.together(() => countersOf(open.filter((path) => !known.includes(path))))
   const others = listed.filter(({ specialUse }) => specialUse !== '\\Inbox')

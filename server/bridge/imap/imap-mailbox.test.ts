@@ -402,6 +402,12 @@ test('Yahoo is asked for a whole header where its index lacks a field', async ()
   expect([await read(['From', 'X-Own']), await read(['From'])]).toEqual(['From: a, X-Own: b', 'From: a'])
 })
 
+test('a server that answers XLIST as LIST has folders', async () => {
+  const folders = ['* LIST () "/" INBOX', '* LIST (\\Sent) "/" Out']
+  const { mailbox } = await mailboxAt({ XLIST: folders, 'LIST "" "*"': folders }, 'IMAP4rev1 XLIST')
+  expect((await mailbox.list()).folders.map(({ path }) => path)).toEqual(['INBOX', 'Out'])
+})
+
 test('a folder whose size is not told is looked into', async () => {
   const { mailbox } = await mailboxAt({
     'LIST "" "*"': ['* LIST () "/" INBOX', '* LIST () "/" Secret'],
