@@ -109,6 +109,14 @@ test('each import tells its own numbers, one that was paused as well', async () 
   expect(store.state.notice).toBe('110 imported.')
 })
 
+test('an import of what was reviewed tells what has come in', async () => {
+  const { store, api } = await withFiles([])
+  api.execute = async ({ id }) => ({ ...receipt, id, phase: 'imported' })
+  await store.review()
+  await store.importReviewed()
+  expect(store.state.notice).toBe('3 imported.')
+})
+
 test('one fresh upload serves all rows that hold the same bytes', async () => {
   const { store, uploaded, api } = await withFiles([])
   api.review = async () => ({ item: { ...receipt, id: 'one' }, duplicate: false })

@@ -168,6 +168,7 @@ export class ImportStore extends Store<ImportState> {
           show({ done, total: reviewed.length })
           if (stop.aborted || !(await this.#import(receipt))) return
         }
+        this.set({ notice: this.#summary() })
       } finally {
         this.#onChanged()
       }
