@@ -76,7 +76,7 @@ test('a form is shown with what was filled in and with its signature', async () 
   const drawn = (color: string) =>
     stream('/Type /XObject /Subtype /Form /BBox [0 0 50 50]', `${color} rg 0 0 50 50 re f`)
   const form = page(
-    '/Annots [4 0 R 5 0 R 8 0 R 9 0 R]',
+    '/Annots [4 0 R 5 0 R 8 0 R 9 0 R 10 0 R]',
     '<< /Type /Annot /Subtype /Widget /FT /Tx /T (Name) /V (Mira) /F 4 /Rect [0 0 50 50] /AP << /N 6 0 R >> >>',
     '<< /Type /Annot /Subtype /Stamp /F 4 /Contents (Approved) /Rect [50 50 100 100] /AP << /N 7 0 R >> >>',
     drawn('1 0 0'),
@@ -84,12 +84,14 @@ test('a form is shown with what was filled in and with its signature', async () 
     // Without a drawing of its own, and out of sight.
     '<< /Type /Annot /Subtype /Widget /FT /Tx /T (City) /V (Oslo) /DA (/Helv 4 Tf) /F 4 /MK << /BG [0 1 0] >> /Rect [0 50 50 100] >>',
     '<< /Type /Annot /Subtype /Text /Contents (Refused) /F 2 /Rect [50 0 60 10] >>',
+    '<< /Type /Annot /Subtype /Text /Contents (By Friday) /F 4 /Rect [60 20 80 40] >>',
   )
   const { container } = await render(<PdfPreview name="a.pdf" blob={form} />)
   const drawnAt = () => [colorAt(container, 0.25, 0.75), colorAt(container, 0.75, 0.25), colorAt(container, 0.25, 0.25)]
   await expect.poll(drawnAt).toEqual(['255,0,0,255', '0,0,255,255', '0,255,0,255'])
+  expect(colorAt(container, 0.65, 0.65)).toBe('250,204,21,255')
   const text = () => container.querySelector('.pdf-text .file-text')?.textContent
-  await expect.poll(text).toBe('Approved\nMira\nOslo')
+  await expect.poll(text).toBe('Approved\nBy Friday\nMira\nOslo')
 })
 
 test('an image that is too large is said to be left out', async () => {

@@ -40,8 +40,27 @@ export async function drawPage(
   })
   signal.addEventListener('abort', () => rendering.cancel(), { once: true })
   await rendering.promise
+  drawNotes(canvas, annotations, (x, y) => viewport.convertToViewportPoint(x, y).map((at: number) => at * ratio))
   const texts = [await readText(page), entriesOf(annotations)]
   return texts.filter(Boolean).join('\n').slice(0, LONGEST_TEXT)
+}
+
+/** Some programs leave it to the viewer to show where on the page a note is. */
+function drawNotes(
+  canvas: HTMLCanvasElement,
+  annotations: Annotation[],
+  placeOf: (x: number, y: number) => number[],
+): void {
+  const pen = canvas.getContext('2d')!
+  pen.fillStyle = '#facc15'
+  pen.strokeStyle = '#713f12'
+  for (const { subtype, hasAppearance, rect } of annotations) {
+    if (subtype !== 'Text' || hasAppearance) continue
+    const [left = 0, bottom = 0, right = 0, top = 0] = rect
+    const [[x = 0, y = 0], [endX = 0, endY = 0]] = [placeOf(left, top), placeOf(right, bottom)]
+    pen.fillRect(x, y, endX - x, endY - y)
+    pen.strokeRect(x, y, endX - x, endY - y)
+  }
 }
 
 /** `getTextContent` walks through the same stream in a way that Safari does not know. */
@@ -59,6 +78,8 @@ interface Annotation {
   id: string
   annotationFlags: number
   hasAppearance: boolean
+  subtype: string
+  rect: number[]
   fieldType?: string
   fieldValue?: string | string[] | null
   password?: boolean
