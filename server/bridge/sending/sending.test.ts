@@ -75,6 +75,14 @@ test('whom the provider refuses is told with its reason', async () => {
   ])
 })
 
+test.each([
+  ['a letter', [], { smtpReply: '550 Daily limit' }],
+  ['a recipient', [[BEN, '550 Nobody here']], { deliveryStatus: { [BEN]: { smtpReply: '550 Nobody here' } } }],
+] as [string, [string, string][], JsonObject][])('why %s is refused is told', async (_, rejected, expected) => {
+  const { send } = sender(() => ({ outcome: 'rejected', rejected: new Map(rejected), reply: '550 Daily limit' }))
+  expect((await send()).notCreated!.one).toMatchObject(expected)
+})
+
 const to = (...emails: string[]) => ({
   envelope: { mailFrom: { email: ADA }, rcptTo: emails.map((email) => ({ email })) },
 })

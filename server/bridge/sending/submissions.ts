@@ -226,10 +226,13 @@ async function messageToSend(id: unknown, call: Call): Promise<{ place: LocatedM
   throw invalidProperties('There is no such message.', 'emailId')
 }
 
-function refusal({ rejected }: SendOutcome): SetError {
+function refusal(outcome: SendOutcome): SetError {
+  const { rejected, reply: smtpReply } = outcome
   const words = 'The provider refused this letter.'
-  if (rejected.size === 0) return new SetError('forbiddenToSend', words)
-  return new SetError('invalidRecipients', words, { invalidRecipients: [...rejected.keys()] })
+  if (rejected.size === 0) return new SetError('forbiddenToSend', words, { smtpReply })
+  const invalidRecipients = [...rejected.keys()]
+  const deliveryStatus = Object.fromEntries(invalidRecipients.map((email) => [email, delivery(email, outcome)]))
+  return new SetError('invalidRecipients', words, { invalidRecipients, deliveryStatus })
 }
 
 function delivery(email: string, { rejected, reply }: SendOutcome): JsonObject {

@@ -94,7 +94,13 @@ export function refusedSubmission(
       'INVALID_SEND_TIME',
       'The mail server refused this delivery time. Choose an earlier one: many keep mail for seven days only.',
     )
-  const refused = invalidRecipients(error, recipients).map((email) => ({ email, reason: '' }))
+  // Only the bridge adds what a provider has said.
+  if (typeof error.smtpReply === 'string' && error.smtpReply)
+    return sendRejected(`The server rejected this message before sending: ${error.smtpReply.replace(/\.$/, '')}.`)
+  const explained = refusedRecipients(error)
+  const refused = explained.length
+    ? explained
+    : invalidRecipients(error, recipients).map((email) => ({ email, reason: '' }))
   const whom = refused.length > 0 ? ` because of ${refusedRecipientsText(refused)}` : ''
   return sendRejected(
     `The server rejected this message before sending${whom}. Check the sender, recipients and account permissions, then retry.`,

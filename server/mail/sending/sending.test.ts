@@ -189,6 +189,11 @@ describe('sending', () => {
 
   test.each([
     ['names the addresses', { type: 'invalidRecipients', invalidRecipients: [ben.login] }, `because of ${ben.login}.`],
+    [
+      'tells what a provider said',
+      { type: 'forbiddenToSend', smtpReply: '550 Limit exceeded' },
+      ': 550 Limit exceeded.',
+    ],
     ['tells of a server that is not there', { type: 'forbiddenToSend', description: NOT_REACHED }, 'Nothing was sent.'],
   ])('%s when the submission itself is refused', async (_, error, words) => {
     const draft = await saved()
