@@ -78,6 +78,14 @@ test('a server that tells no new places is asked once for what has come there', 
   expect(await get((created as { one: { id: string } }).one.id)).toEqual([['', drafts]])
 })
 
+test('a server that promises to tell new places and does not is asked for them from the second move on', async () => {
+  const { mailbox, set, get, ids } = accountWith(2)
+  const { move } = mailbox
+  mailbox.move = (...args) => move.apply(mailbox, args).then(() => ({ gone: [] }))
+  for (const id of ids) await set({ update: { [id]: toArchive } })
+  expect(await get(...ids)).toEqual([['', archive]])
+})
+
 test('at Yahoo, which names the new places in any order, each id still leads to its own message', async () => {
   const { mailbox, set, get, state } = accountWith(0)
   mailbox.capabilities.add('XYMHIGHESTMODSEQ')

@@ -1,5 +1,6 @@
 import { object, trueKeys } from '../../../shared/lib/json.ts'
 import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
+import { perSignIn } from '../../jmap/sign-in-memory.ts'
 import { invalidProperties, SetError } from '../../jmap-host/errors.ts'
 import { pointerPatched } from '../../jmap-host/pointer-patch.ts'
 import type { Account } from '../account.ts'
@@ -178,6 +179,9 @@ async function newUids(
   )
 }
 
+/** Whether the last answer to a move did not say where the messages lie now. Not every server keeps its promise of that. */
+const silence = perSignIn<{ isKept: boolean }, Account>(() => ({ isKept: false }))
+
 /** Moves messages of one folder, and notes where they lie then; `gone` are those that somebody else has taken away. */
 export async function moveMessages(
   call: Call,
@@ -189,11 +193,12 @@ export async function moveMessages(
   const { mailbox } = account
   // Yahoo names the new places of several messages in another order than they were given.
   const isInOrder = places.length === 1 || !account.isYahoo
-  const isTold = isInOrder && mailbox.capabilities.has('UIDPLUS')
+  const isTold = isInOrder && mailbox.capabilities.has('UIDPLUS') && !silence(account).isKept
   const messageIds = isTold ? undefined : await messageIdsOf(account, places)
   const first = isTold ? undefined : (target.status?.uidNext ?? (await mailbox.select(target.path)).uidNext)
   const uids = places.map(({ uid }) => uid)
   const moved = await atProvider(call, (mailbox) => mailbox.move(path, uids, target.path), refused)
+  silence(account).isKept = !moved.uids && moved.gone.length === 0
   for (const uid of moved.gone) messageIds?.delete(uid)
   const told = isInOrder ? moved.uids : undefined
   const now = told ?? (messageIds && (await newUids(account, target.path, first ?? 1, messageIds)))
