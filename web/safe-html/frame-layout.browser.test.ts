@@ -147,6 +147,12 @@ test.each([
     'a table of countless columns',
     () => `<table>${'<tr><td colspan="1000" rowspan="60000">a</td></tr>'.repeat(5_000)}`,
   ],
+  ['cells across countless places', () => `<table>${'<tr><td colspan="99" rowspan="999">a</td></tr>'.repeat(1_000)}`],
+  ['one row of countless columns', () => `<table><tr>${'<td colspan="99">a</td>'.repeat(9_000)}`],
+  [
+    'buttons in each other',
+    () => `<style>b { display: inline-block !important }</style>${'<i style="display: inline-block"><b>'.repeat(250)}a`,
+  ],
   ['many tables', () => '<table role="presentation" width="640"><tr><td><p>Hello</p></td></tr></table>'.repeat(4_000)],
   [
     'a style sheet about siblings',

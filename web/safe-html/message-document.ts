@@ -1,5 +1,6 @@
 import { bearableText } from './bearable-text.ts'
 import { contentIdOf } from './content-id.ts'
+import { markEndlessTables } from './endless-tables.ts'
 import { sanitizeToFragment } from './html-sanitizer.ts'
 import { parseMailtoUrl } from './mailto.ts'
 import { isInvisible, keepAttribute, sanitizeMessageStyles } from './message-styles.ts'
@@ -43,6 +44,7 @@ export function buildMessageDocument(
   const sheet = sanitizeMessageStyles(fragment, originalColors, scale)
   for (const sign of fragment.querySelectorAll(DATA)) sign.closest('table')!.dataset.tavroSpaced = ''
   for (const element of fragment.querySelectorAll('*')) checkAttributes(element)
+  markEndlessTables(fragment)
   const targets = keepFirstIds(fragment)
   for (const link of fragment.querySelectorAll('a')) rewriteLink(link, targets)
   for (const image of fragment.querySelectorAll('img')) rewriteImage(image, inlineImages, remoteImages)

@@ -160,8 +160,7 @@ function isZero(value: string): boolean {
  * declarations. Returns the filtered style sheet.
  */
 export function sanitizeMessageStyles(fragment: DocumentFragment, keepColors = false, scale = 1): string {
-  const styled = [...fragment.querySelectorAll<HTMLElement>('[style]:not(img)')]
-  for (const element of styled.filter((element) => isHiddenElement(element, element.style))) element.remove()
+  removeHidden(fragment)
   const sheet = filterStyleSheets(fragment, keepColors, scale)
   for (const element of fragment.querySelectorAll<HTMLElement>('*')) {
     rebuildStyle(element, keepColors, scale)
@@ -169,7 +168,17 @@ export function sanitizeMessageStyles(fragment: DocumentFragment, keepColors = f
     keepAttribute(element, 'class', (names) => /^[a-z0-9_ -]{1,512}$/i.test(names))
     keepAttribute(element, 'id', (id) => /^[\p{L}\p{Nd}_:.~-]{1,512}$/u.test(id))
   }
-  return sheet
+  if (!fragment.querySelector(DEEP)) return sheet
+  for (const element of fragment.querySelectorAll<HTMLElement>('[style*="inline-block"]')) element.style.display = ''
+  return sheet.replaceAll(/display: inline-block[^;]*;/g, '')
+}
+
+/** Chromium crashes over some hundred inline blocks in each other. */
+const DEEP = `*${' > *'.repeat(200)}`
+
+export function removeHidden(fragment: DocumentFragment): void {
+  const styled = [...fragment.querySelectorAll<HTMLElement>('[style]:not(img)')]
+  for (const element of styled.filter((element) => isHiddenElement(element, element.style))) element.remove()
 }
 
 const ALIGNMENT = /^(?:-webkit-(?:left|center|right)|justify|start|end)$/

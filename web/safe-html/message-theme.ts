@@ -57,6 +57,10 @@ table[role="presentation"] > * > tr > :is(td, th) { border: 0 }
 }
 :where(caption) { padding-bottom: .5em; font-weight: 600; text-align: start }
 table p:last-child { margin-bottom: 0 }
+table[data-tavro-endless],
+table[data-tavro-endless] > *,
+table[data-tavro-endless] > * > tr,
+table[data-tavro-endless] > * > tr > * { display: block !important }
 `
 }
 
