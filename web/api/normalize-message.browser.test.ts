@@ -93,6 +93,17 @@ test('HTML reads as text with its links, and without what it hides', () => {
   expect(previewTextOf('<html><head></head></html>')).toBe('Open message to read')
   expect(previewTextOf('<style>p{}</style><p>One</p><script>two()</script>')).toBe('One')
   expect(previewTextOf('1 < 2')).toBe('1 < 2')
+  expect(previewTextOf('<!--[if mso]><table><![endif]--><body>Hello<!--[if mso]></table><![endif]-->')).toBe('Hello')
+})
+
+test('a reply quotes what can be seen of a newsletter', () => {
+  const words = '<div style="display:none">Sale!</div><p style="font-size:0"><b class="big">Hello</b></p>'
+  expect(htmlToPlainText(words)).toBe('Hello')
+})
+
+test('lists in each other make no endless text', () => {
+  const list = `${'<ol start="1.2345678901234567e-300"><li>'.repeat(250)}${'a<br>'.repeat(60_000)}`
+  expect(htmlToPlainText(list).length).toBeLessThan(5_000_000)
 })
 
 test('a conversation row carries at most 500 members', () => {

@@ -2,6 +2,7 @@ import { webAddress } from './web-address.ts'
 
 const BLOCKS = new Set('p div table dl dt dd caption tr blockquote pre h1 h2 h3 h4 h5 h6 hr'.split(' '))
 const PREFORMATTED = 'pre, [style*="white-space: pre" i], [style*="white-space:pre" i]'
+const WIDEST_INDENT = 40
 /** Those that hold words together are not among them. */
 const SPACES = /[ \t\r\n\f]+/
 
@@ -36,8 +37,9 @@ class TextWriter {
   writeAll(node: Node, isKept = false): void {
     for (const child of node.childNodes) {
       if (child instanceof Element) this.#writeElement(child, isKept || child.matches(PREFORMATTED))
-      else if (isKept) this.#write(child.nodeValue!)
-      else this.#writeWords(child.nodeValue!)
+      else if (!(child instanceof Text)) continue
+      else if (isKept) this.#write(child.data)
+      else this.#writeWords(child.data)
     }
   }
 
@@ -61,8 +63,8 @@ class TextWriter {
   /** Whoever answers the second point needs the numbers, too. */
   #writeList(list: Element, isKept: boolean): void {
     const outer = this.#number
-    const isNumbered = list.matches('ol:not([type]), ol[type="1"]')
-    this.#number = isNumbered ? Number(list.getAttribute('start') ?? 1) : Number.NaN
+    const isNumbered = list instanceof HTMLOListElement && list.matches(':not([type]), [type="1"]')
+    this.#number = isNumbered ? list.start : Number.NaN
     this.#writeBlock(list, isKept)
     this.#number = outer
   }
@@ -71,7 +73,8 @@ class TextWriter {
     this.#startLine()
     const [sign, indent] = [this.#sign, this.#indent]
     this.#sign = Number.isNaN(this.#number) ? '- ' : `${this.#number++}. `
-    this.#indent += ' '.repeat(this.#sign.length)
+    // Where lists stand in each other a hundred times, it would be longer than all the text.
+    if (this.#indent.length < WIDEST_INDENT) this.#indent += ' '.repeat(this.#sign.length)
     this.writeAll(item, isKept)
     this.#indent = indent
     if (this.#sign) this.#sign = sign

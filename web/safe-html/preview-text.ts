@@ -1,7 +1,7 @@
 import { readableText } from './html-text.ts'
 import { parseHtml } from './parse-html.ts'
 
-const DOCUMENT_START = /^<(?:!doctype|html|head|body|meta|style|title|link)\b/i
+const DOCUMENT_START = /^<(?:!--|(?:!doctype|html|head|body|meta|style|title|link)\b)/i
 const UNSEEN = 'script, style, title, template, noscript, textarea, select, svg, math'
 
 /** Some servers cut the preview out of the HTML source. It is only ever shown as text. */
