@@ -1,5 +1,6 @@
 import { hash } from 'node:crypto'
 import { type Component, isEventOrTask, parseIcalendar, property, stringifyIcalendar } from './icalendar-text.ts'
+import { isTooNested } from './nested-parts.ts'
 import { type ReadableEntries, readableEntries, uidOf } from './readable-entries.ts'
 
 /** What a calendar file says. */
@@ -18,6 +19,7 @@ const BLANK_AT_END = /[ \t]\r?\n(?![ \t])/
 
 /** Nothing for a text whose structure makes no sense. */
 export function calendarText(text: string): CalendarText | undefined {
+  if (isTooNested(text)) return undefined
   try {
     const calendar = parseIcalendar(text)
     const found = calendar.entries.filter(isEventOrTask)

@@ -169,6 +169,15 @@ describe.each(servers)('$name', (family) => {
     expect(await add(message)).toMatchObject({ alreadyPresent: false, event: { uid } })
   })
 
+  test('a file whose parts stand endlessly in each other never reaches what would break down over it', async () => {
+    const uid = crypto.randomUUID()
+    const message = receive('REQUEST', vevent(uid), Array(25_000).fill('BEGIN:VEVENT'))
+    const parsed = () => mail.seen.filter(({ at }) => at === 'CalendarEvent/parse').length
+    const before = parsed()
+    await expect(preview(message)).rejects.toMatchObject({ code: 'CALENDAR_FILE_INVALID' })
+    expect(parsed()).toBe(before)
+  })
+
   test('a lost answer of the server is told, and adding again finds the event', async () => {
     const message = receive('PUBLISH', vevent(crypto.randomUUID()))
     mail.faults.add({ at: 'CalendarEvent/set', effect: 'apply-then-drop' })

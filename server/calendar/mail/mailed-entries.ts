@@ -2,9 +2,10 @@ import type { MailCalendarSelection } from '../../../shared/calendar/calendar-ma
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, object, text, whole } from '../../../shared/lib/json.ts'
 import { exactRecord } from '../../../shared/lib/record.ts'
-import { shortText } from '../../jmap/answers.ts'
-import { CALENDAR_PARSE, CALENDARS } from '../../jmap/capabilities.ts'
+import { foundObject, shortText } from '../../jmap/answers.ts'
+import { BLOB, CALENDAR_PARSE, CALENDARS } from '../../jmap/capabilities.ts'
 import { downloadBlob } from '../../jmap/download-blob.ts'
+import { fromAnswer } from '../../jmap/joint-reads.ts'
 import { callMethod } from '../../jmap/method-call.ts'
 import { uploadBlob } from '../../jmap/upload-blob.ts'
 import { fillTemplate } from '../../jmap/url-template.ts'
@@ -15,6 +16,7 @@ import { type CalendarPart, calendarParts } from '../../mail/reading/calendar-pa
 import type { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
 import { hasDoubtfulTimes, hasSeveralRules, withFileTimes } from '../conversion/file-times.ts'
+import { isTooNested } from '../conversion/nested-parts.ts'
 import { readCalendar } from '../conversion/read-calendar.ts'
 import { eventFingerprint } from '../events/event-changes.ts'
 import { hasTooMuchInDates } from '../transfer/calendar-tree.ts'
@@ -22,6 +24,8 @@ import { rangeOf } from './mailed-dates.ts'
 
 const MOST_FILES = 5
 const LARGEST_FILE = 524_288
+/** Of each file that comes with the letter. Invitations are shorter, and photos beside them had better not come whole. */
+const SHORT_FILE = 32_768
 const MOST_ENTRIES = 20
 /** Named dates of the entries in one file. A series that a person has made has some hundred at most. */
 const MOST_DATES = 5000
@@ -41,8 +45,11 @@ export async function mailedEntries(
 ): Promise<MailedEntries> {
   if (!isCalendarId(messageId) || (partId && !isCalendarId(partId)))
     throw new Failure(400, 'INVALID_ID', 'Choose a calendar attachment.')
-  const email = await mail.email(messageId, { properties: ['id', 'attachments', 'bodyStructure'] })
-  const parts = calendarParts(email ?? {}).filter((part) => !partId || part.partId === partId)
+  const letter = mail.call('Email/get', { ids: [messageId], properties: ['id', 'attachments', 'bodyStructure'] })
+  const short = shortFiles(mail, letter)
+  const parts = calendarParts(foundObject(await letter, messageId) ?? {}).filter(
+    (part) => !partId || part.partId === partId,
+  )
   checkFiles(parts)
   if (!mail.offers(CALENDAR_PARSE))
     throw new Failure(
@@ -51,8 +58,11 @@ export async function mailedEntries(
       'This server does not advertise calendar-file previews for this mail account. You can still download the file.',
     )
   const blobIds = [...new Set(parts.map(({ blobId }) => blobId))]
-  const [parsed, ...texts] = await Promise.all([parsedFiles(mail, blobIds), ...blobIds.map((id) => textOf(mail, id))])
-  const read = await Promise.all(blobIds.map((id, index) => entriesOf(mail, parsed[id], texts[index] ?? '', gone)))
+  const known = await short
+  const texts = await Promise.all(blobIds.map((id) => known.get(id) ?? textOf(mail, id)))
+  if (texts.some(isTooNested)) throw unreadable()
+  const parsed = await parsedFiles(mail, blobIds)
+  const read = await Promise.all(blobIds.map((id, index) => entriesOf(mail, parsed[id], texts[index]!, gone)))
   const entries = await withoutCopies(read.flat())
   if (entries.length > MOST_ENTRIES)
     throw new Failure(
@@ -116,11 +126,21 @@ async function parsedFiles({ connection, account }: ReadOnlyJmap, blobIds: strin
   return object(outcome.args.parsed) ? outcome.args.parsed : {}
 }
 
-/** Only some files have to be looked at, and none keeps the others back. */
-async function textOf({ connection, account }: ReadOnlyJmap, blobId: string): Promise<string | undefined> {
+/** The texts of the short files of a letter, by blob id, where the mail server gives them together with it. */
+async function shortFiles(mail: ReadOnlyJmap, letter: Promise<JsonObject>): Promise<Map<unknown, string>> {
+  if (!mail.offers(BLOB) || !mail.offers(CALENDAR_PARSE)) return new Map()
+  const ids = fromAnswer(letter, '/list/*/attachments/*/blobId')
+  const files = mail.call('Blob/get', { ids, properties: ['data:asText', 'size'], length: SHORT_FILE })
+  const { list } = await files.catch((): JsonObject => ({}))
+  const found = Array.isArray(list) ? list.filter(object) : []
+  const isWhole = (file: JsonObject) => whole(file.size, 0, SHORT_FILE) && text(file['data:asText'])
+  return new Map(found.filter(isWhole).map((file) => [file.id, String(file['data:asText'])]))
+}
+
+async function textOf({ connection, account }: ReadOnlyJmap, blobId: string): Promise<string> {
   const blob = { accountId: account.id, blobId, name: 'event.ics', type: 'text/calendar' }
-  const file = await downloadBlob(connection, blob, { limit: LARGEST_FILE }).catch(() => undefined)
-  return file?.toString()
+  const file = await downloadBlob(connection, blob, { limit: LARGEST_FILE })
+  return file.toString()
 }
 
 async function entriesOf(mail: ReadOnlyJmap, entries: unknown, text: string, gone?: AbortSignal): Promise<unknown[]> {
