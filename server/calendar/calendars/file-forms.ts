@@ -5,6 +5,7 @@ import { same, takesWholeDays } from '../events/event-changes.ts'
 import { hasDeclined, tellingDeclined } from '../guests/declined-guests.ts'
 import { listedRule } from '../recurrence/listed-end.ts'
 import { dateOnOwnClock } from '../recurrence/single-dates.ts'
+import { isDone } from '../tasks/task-fields.ts'
 
 /**
  * The main peer keeps entries as files and tells in `iCalendar`, to those who ask for members by name, how they stand there.
@@ -25,9 +26,14 @@ export async function withFileForms(
   const after = { ...entry, ...patch }
   const isPassingOver = isTelling && entry.isOrigin === true && hasDeclined(after)
   const isRetimed = !isOnSameClock(entry, after)
-  if (!isPassingOver && !isRetimed && !hasPointOnMap(entry)) return withNamedDays(entry, patch)
+  const isReopened = isDone(entry) && !isDone(after)
+  if (!isPassingOver && !isRetimed && !isReopened && !hasPointOnMap(entry)) return withNamedDays(entry, patch)
   const stored = await read()
-  const forms = { ...withPlaceNames(stored), ...(isRetimed && withOwnTimes(stored)) }
+  const forms = {
+    ...withPlaceNames(stored),
+    ...(isRetimed && withOwnTimes(stored)),
+    ...(isReopened && withoutRows('', stored, 'completed')),
+  }
   return mergeOverride(forms, withNamedDays(entry, isPassingOver ? tellingDeclined(entry, patch, stored) : patch))
 }
 
@@ -94,14 +100,15 @@ export function withoutReminderUids(entry: JsonObject): JsonObject {
   const reminders = partsOf(entry).flatMap(([path, { alerts }]) =>
     Object.entries(object(alerts) ? alerts : {}).map(([id, alert]) => [`${path}alerts/${pointer(id)}`, alert] as const),
   )
-  return Object.fromEntries(
-    reminders.flatMap(([path, alert]) => {
-      const { properties } = fileForm(alert)
-      const rows: unknown[] = Array.isArray(properties) ? properties : []
-      const others = rows.filter((row) => !(Array.isArray(row) && /^uid$/i.test(String(row[0]))))
-      return others.length < rows.length ? [[`${path}/iCalendar/properties`, others]] : []
-    }),
-  )
+  return Object.assign({}, ...reminders.map(([path, alert]) => withoutRows(`${path}/`, alert, 'uid')))
+}
+
+/** Takes lines of the file away that the mail server only keeps, such as when a task was done. */
+function withoutRows(path: string, part: unknown, name: string): JsonObject {
+  const { properties } = fileForm(part)
+  const rows: unknown[] = Array.isArray(properties) ? properties : []
+  const others = rows.filter((row) => !(Array.isArray(row) && String(row[0]).toLowerCase() === name))
+  return others.length < rows.length ? { [`${path}iCalendar/properties`]: others } : {}
 }
 
 /** Keeps the names of places that also stand on the map: they would be written over the point there. */

@@ -20,13 +20,15 @@ import { asSingle } from '../recurrence/single-dates.ts'
 import { calendarAddress, organizerOf } from './calendar-address.ts'
 import { ownAddresses, ownParticipants } from './calendar-invitations.ts'
 import { isStoredDate } from './mailed-dates.ts'
-import { isWholeEvent, mailedEntries, methodOf } from './mailed-entries.ts'
+import { hasUnreadDate, isWholeEvent, losesDays, mailedEntries, methodOf } from './mailed-entries.ts'
 
 const MOST_LOCATIONS = 20
 const MOST_PARTICIPANTS = 100
 const MOST_DATES = 100
 const OTHER_DATE =
   'Your calendar has another date of this series alone, and cannot take a second one. Answer this invitation by email.'
+const OWN_DAYS =
+  'Single days of this series were changed, which only an import can bring into your calendar. Download its file and import it there.'
 
 interface Selection {
   messageId: unknown
@@ -61,10 +63,11 @@ export async function calendarMailPreview(
     const stored = calendars && entry['@type'] !== 'Task' ? await storedEntry(calendars, entry) : { exists: false }
     const { match, reason } = matched(entry, stored, calendars)
     const isFree = calendars !== undefined && !stored.exists && reason === ''
+    const hasOwnDays = isFree && calendars.isMainPeer && !hasUnreadDate(entry) && losesDays(entry, entries)
     const canAdd = isFree && isWholeEvent(entry, entries, calendars.isMainPeer)
     const canAnswer = canAdd && own !== undefined && isInvited(entry, await own)
     await othersTurn()
-    return { ...shownEntry(entry), canAdd, canAnswer, match, reason }
+    return { ...shownEntry(entry), canAdd, canAnswer, match, reason: hasOwnDays ? OWN_DAYS : reason }
   })
   const name = parts.length > 1 ? 'Calendar invitations' : shortText(parts[0]?.name) || 'Calendar invitation'
   return { name, items: await Promise.all(items) }

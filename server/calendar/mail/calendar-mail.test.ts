@@ -235,6 +235,7 @@ describe.each(servers)('$name', (family) => {
     const message = receive('REQUEST', [...vevent(uid, ['DTSTART;VALUE=DATE:20320503', weekly]), ...changed])
     const { items } = await preview(message)
     expect(items.map(({ canAdd }) => canAdd)).toEqual(isMainPeer ? [false, false] : [true, false])
+    expect(items[0]!.reason).toEqual(isMainPeer ? expect.stringContaining('only an import') : '')
   })
 
   test('the calendar decides what a mailed entry is about', async () => {

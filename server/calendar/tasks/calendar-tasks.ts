@@ -15,7 +15,7 @@ import { hasGuests } from '../guests/series-guests.ts'
 import { isLocalTime, isZone, localTime, stamp } from '../local-time.ts'
 import { isSetAside, setAsideFinishedDay } from './finished-days.ts'
 import { dateOfTask, exceptionOfTask, utcNow } from './task-exceptions.ts'
-import { editableTask, progressOf, TAKES_NO_TIME, taskCanonical } from './task-fields.ts'
+import { editableTask, progressOf, statusOf, TAKES_NO_TIME, taskCanonical } from './task-fields.ts'
 
 const MOST_DATES = 100
 
@@ -138,9 +138,8 @@ export class CalendarTasks {
     if (isSeries && !(view.canComplete && scope === 'occurrence'))
       throw new Failure(422, 'RECURRING_TASK', 'Reload an exact occurrence before changing this repeating task.')
 
-    const progress = progressOf(done)
     // Before the revision: a repeated request finds what it has changed.
-    if (view.progress === progress) return { id, unchanged: true }
+    if (view.progress === progressOf(done)) return { id, unchanged: true }
     if (view.revision !== revision) throw changed()
     const { isMainPeer } = this.#actions.calendars
     const series = isSeries ? await this.#actions.onOneClock(stored, snapshot.state) : stored
@@ -150,8 +149,9 @@ export class CalendarTasks {
       await setAsideFinishedDay(this.#actions, series, date, snapshot, WORDS)
       return { id }
     }
-    const status = { progress, progressUpdated: utcNow() }
-    const patch = date ? exceptionOfTask(series, date, status, isMainPeer) : { progress, ...TAKES_NO_TIME }
+    const status = statusOf(done)
+    const ofDate = { ...status, progressUpdated: utcNow() }
+    const patch = date ? exceptionOfTask(series, date, ofDate, isMainPeer) : { ...status, ...TAKES_NO_TIME }
     const written = this.#actions.written(snapshot, { sendSchedulingMessages: false })
     await this.#actions.update(written, id, patch, WORDS)
 

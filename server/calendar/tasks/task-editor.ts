@@ -13,7 +13,7 @@ import { isCalendarId } from '../calendars/calendars.ts'
 import { differences, eventFingerprint } from '../events/event-changes.ts'
 import { hasGuests } from '../guests/series-guests.ts'
 import { withDueTimes } from './task-exceptions.ts'
-import { editableTask, TAKES_NO_TIME, taskCanonical, taskFields } from './task-fields.ts'
+import { editableTask, statusOf, TAKES_NO_TIME, taskCanonical, taskFields } from './task-fields.ts'
 import { tasksChanged } from './task-list.ts'
 import { keptSource } from './task-source.ts'
 
@@ -181,7 +181,7 @@ export class TaskEditor {
     const altered = differences(taskCanonical(stored), taskCanonical(merged), calendars.isMainPeer)
     const patch = Object.fromEntries(Object.entries(desired).filter(([name]) => name in altered))
     if (Object.keys(patch).length === 0) return { id, unchanged: true }
-    if (isShared && Object.keys(patch).join() !== 'progress') throw notEditable()
+    if (isShared && !Object.keys(patch).every((name) => name in statusOf(false))) throw notEditable()
     if (action.id === undefined || action.revision !== eventFingerprint(stored)) throw tasksChanged()
     this.#actions.permitReminders(patch, stored)
 

@@ -49,6 +49,11 @@ export function editableTask(task: JsonObject): TaskEditorFields {
 export const isDone = ({ progress }: JsonObject) => progress === 'completed'
 export const progressOf = (done: boolean) => (done ? 'completed' : 'needs-action')
 
+/** A status with what goes along: of a task that is opened again, other programs would still read that all of it is done. */
+export function statusOf(done: boolean): JsonObject {
+  return { progress: progressOf(done), ...(!done && { percentComplete: null }) }
+}
+
 interface Settings {
   title: string
   calendarIds: string[]
@@ -86,7 +91,7 @@ export function taskFields(action: JsonObject, stored: JsonObject, { countFromSt
     calendarIds: Object.fromEntries(calendarIds.map((id) => [id, true])),
     ...schedule,
     priority,
-    ...((isChanged || !stored.id) && { progress: progressOf(done) }),
+    ...((isChanged || !stored.id) && statusOf(done)),
     ...descriptionMembers(action),
     ...labelMembers(action),
     ...reminderMembers(action, stored, countFromStart),
@@ -175,7 +180,7 @@ export function alertsCountedFrom(relativeTo: 'start' | 'end', alerts: unknown):
 const USUAL: JsonObject = {
   ...{ start: null, due: null, timeZone: null, showWithoutTime: false, description: '' },
   ...{ recurrenceRule: null, recurrenceRules: null, recurrenceOverrides: null, alerts: null, keywords: null },
-  ...{ descriptionContentType: 'text/plain', priority: 0, progress: 'needs-action' },
+  ...{ descriptionContentType: 'text/plain', priority: 0, progress: 'needs-action', percentComplete: null },
 }
 /** With any change the main peer makes the user the organizer of a task that has guests and names nobody else. */
 const OF_SERVER = [

@@ -89,6 +89,25 @@ describe.each(servers)('$name', (family) => {
     expect(await tasks.task(id, shown(item!))).toMatchObject({ baseId: id, progress: 'completed' })
   })
 
+  test('nothing says any more that a task is done which a phone has ticked off, and somebody opens again', async () => {
+    const rows = [['completed', {}, 'unknown', '20320316T090000Z']]
+    const file = connection.session.legacyCalendarAlerts ? { iCalendar: { name: 'vtodo', properties: rows } } : {}
+    const done = { progress: 'completed', percentComplete: 100, duration: undefined, ...file }
+    const day = { start: '2032-03-24T09:00:00', due: '2032-03-24T10:00:00' }
+    const id = await put({ '@type': 'Task', title: 'Call', ...day, ...done })
+    await editor.saveTask(edited(await open(id), { done: false }))
+    expect(JSON.stringify(stored(id))).not.toMatch(/completed|percentComplete/)
+
+    const recurrenceOverrides = { '2032-03-25T09:00:00': { ...done, start: '2032-03-25T09:00:00' } }
+    const rule = { recurrenceRule: { frequency: 'daily', count: 2 }, recurrenceOverrides }
+    const series = await put({ '@type': 'Task', title: 'Walk', duration: undefined, ...day, ...rule })
+    const date = (await week('2032-03-22')).find(({ title, progress }) => title === 'Walk' && progress === 'completed')!
+    const { revision } = await tasks.task(date.id, shown(date))
+    const status = { id: series, selectionId: date.id, revision, done: false, scope: 'occurrence', ...shown(date) }
+    expect(await tasks.complete(status)).toEqual({ id: series })
+    expect(JSON.stringify(stored(series))).not.toMatch(/completed|percentComplete":100/)
+  })
+
   test('a task is due at the same time when it follows the clock wherever one is', async () => {
     const times = { start: '2032-03-17T09:00:00', due: '2032-03-17T12:00:00' }
     const { id } = await editor.saveTask(draft(family, { ...times, timeZone: zone }))
