@@ -53,10 +53,11 @@ export class CalDav {
   }
 
   #put({ calendars }: Account, calendar: Calendar, file: string): Reply {
-    const [entry] = readIcalendar(file) ?? []
+    const [entry, ...others] = readIcalendar(file) ?? []
     if (!entry) return reply(415, '')
     const now = timeText(this.#store.clock.now())
-    const written = { content: storedEvent(entry, now, false), isFile: true }
+    const days = others.filter(({ uid, iCalendar }) => uid === entry.uid && iCalendar)
+    const written = { content: storedEvent(entry, now, false), days, isFile: true }
     const known = calendars.events.all().find(({ content }) => content.uid === entry.uid)
     if (!known) calendars.addEvent({ ...written, calendarIds: new Set([calendar.id]) })
     else {

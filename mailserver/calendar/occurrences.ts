@@ -37,11 +37,32 @@ const spans = new WeakMap<Occurrence, Span>()
  * others, so that one change gives most dates the id of another. An event's content is never changed in place, so they are
  * found once.
  */
-export function occurrencesOf({ content }: Pick<CalendarEvent, 'content'>, standard: boolean): Occurrence[] {
+export function occurrencesOf(
+  { content, days = [] }: Pick<CalendarEvent, 'content' | 'days'>,
+  standard: boolean,
+): Occurrence[] {
   const found =
-    known.get(content) ?? (standard ? expanded(content, standard).sort(byClock) : expanded(content, standard))
+    known.get(content) ??
+    (standard ? expanded(content, standard).sort(byClock) : withChangedDays(expanded(content, standard), content, days))
   known.set(content, found)
   return found
+}
+
+/** A changed day stands in place of the one that it names only if both have the same count of versions. */
+function withChangedDays(dates: Occurrence[], content: JsonObject, days: JsonObject[]): Occurrence[] {
+  const replaced = new Set(days.filter((day) => (day.sequence ?? 0) === (content.sequence ?? 0)).map(dayNamed))
+  const changed = days.map(({ start, duration = 'P1D', ...members }): Occurrence => {
+    const day = String(start)
+    return { recurrenceId: day, start: day, zone: undefined, duration: String(duration), members }
+  })
+  return [...dates.filter(({ recurrenceId }) => !replaced.has(recurrenceId)), ...changed]
+}
+
+/** The day of its series that an entry stands for, as its file has it. */
+function dayNamed({ iCalendar }: JsonObject): string | undefined {
+  const rows = object(iCalendar) && Array.isArray(iCalendar.properties) ? iCalendar.properties : []
+  const name = rows.find((row) => Array.isArray(row) && row[0] === 'recurrence-id')
+  return name && `${String(name[3]).replace(/(....)(..)(..)/, '$1-$2-$3')}T00:00:00`
 }
 
 const byClock = (a: Occurrence, b: Occurrence) => (a.start < b.start ? -1 : a.start > b.start ? 1 : 0)

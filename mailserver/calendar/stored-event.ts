@@ -61,7 +61,7 @@ export function storedEvent(given: JsonObject, now: string, standard: boolean): 
   if (Buffer.byteLength(JSON.stringify(given)) > LARGEST) throw invalidProperties('The event is too large.')
   const event = standard
     ? storedMembers(given)
-    : withTimeForms(withKeptTimes(inFileZone(asFormed(withoutDoublePlaces(storedMembers(given))))))
+    : withLength(withTimeForms(withKeptTimes(inFileZone(asFormed(withoutDoublePlaces(storedMembers(given)))))))
   const overrides = Object.entries(overridesOf(event)).map(([date, patch]) => [
     date,
     standard ? patch : storedOverride(event, patch, now),
@@ -72,6 +72,23 @@ export function storedEvent(given: JsonObject, now: string, standard: boolean): 
     ...(overrides.length > 0 && { recurrenceOverrides: Object.fromEntries(overrides) }),
     updated: now,
   }
+}
+
+/** The days of a task are midnights after a change, if it is said to take some hours of them. */
+export function withoutDays(event: JsonObject): JsonObject {
+  const { showWithoutTime, estimatedDuration } = event
+  const isTimed = showWithoutTime === true && String(estimatedDuration ?? '').includes('T')
+  return isTimed ? { ...event, showWithoutTime: false } : event
+}
+
+/** Its length may also stand in the form of the file, which does no harm. */
+function withLength(event: JsonObject): JsonObject {
+  const { iCalendar } = event
+  const rows = object(iCalendar) && Array.isArray(iCalendar.properties) ? iCalendar.properties : []
+  const row = rows.find((each) => Array.isArray(each) && each[0] === 'estimated-duration')
+  if (!row) return event
+  const properties = rows.filter((each) => each !== row)
+  return { ...event, estimatedDuration: row[3], iCalendar: { ...(iCalendar as JsonObject), properties } }
 }
 
 function storedMembers(given: JsonObject): JsonObject {

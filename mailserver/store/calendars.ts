@@ -50,6 +50,11 @@ export interface CalendarEvent {
   isFile?: boolean
   /** The real server has neither invited to it nor filed it, and tells nobody of changes and answers. */
   isUnscheduled?: boolean
+  /**
+   * The changed dates of its file that are named by a day alone. The real server tells of them only among the dates of the
+   * series, and leaves them in the file whatever else is written.
+   */
+  days?: JsonObject[]
   /** The JSCalendar object as the server keeps it. Never changed in place, only replaced. */
   content: JsonObject
 }

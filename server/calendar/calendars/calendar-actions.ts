@@ -16,7 +16,7 @@ import { exceptionsAfter, onClockOf } from '../recurrence/series-exceptions.ts'
 import { chosenAlerts, noReminders } from '../reminders/calendar-alerts.ts'
 import { participantsOf } from './calendar-records.ts'
 import { CalendarsJmap, type Listed } from './calendars.ts'
-import { FILE_FORMS, withFileForms, withoutReminderUids, withPlainNotes } from './file-forms.ts'
+import { FILE_FORMS, withFileForms, withHoursOfDays, withoutReminderUids, withPlainNotes } from './file-forms.ts'
 
 /** Of readings that meet somebody else's change of the very same. */
 const MOST_TRIES = 5
@@ -138,7 +138,9 @@ export class CalendarActions {
 
   /** Stores a new event or task. The mail server itself refuses a second one with its uid. */
   create(entry: JsonObject, options: JsonObject, words: WriteWords): Promise<Confirmed> {
-    return createObject(this.calendars.connection, this.#about(options), withPlainNotes(entry), words)
+    const { connection, isMainPeer } = this.calendars
+    const kept = withPlainNotes(isMainPeer ? withHoursOfDays(entry) : entry)
+    return createObject(connection, this.#about(options), kept, words)
   }
 
   /**

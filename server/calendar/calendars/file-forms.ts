@@ -27,12 +27,15 @@ export async function withFileForms(
   const isPassingOver = isTelling && entry.isOrigin === true && hasDeclined(after)
   const isRetimed = !isOnSameClock(entry, after)
   const isReopened = isDone(entry) && !isDone(after)
-  if (!isPassingOver && !isRetimed && !isReopened && !hasPointOnMap(entry)) return withNamedDays(entry, patch)
+  const hours = hoursOfDays(after)
+  const isPlain = !isPassingOver && !isRetimed && !isReopened && hours.length === 0
+  if (isPlain && !hasPointOnMap(entry)) return withNamedDays(entry, patch)
   const stored = await read()
   const forms = {
     ...withPlaceNames(stored),
     ...(isRetimed && withOwnTimes(stored)),
-    ...(isReopened && withoutRows('', stored, 'completed')),
+    ...withRows('', stored, { without: isReopened ? 'completed' : '', more: hours }),
+    ...(hours.length > 0 && { estimatedDuration: null }),
   }
   return mergeOverride(forms, withNamedDays(entry, isPassingOver ? tellingDeclined(entry, patch, stored) : patch))
 }
@@ -100,15 +103,32 @@ export function withoutReminderUids(entry: JsonObject): JsonObject {
   const reminders = partsOf(entry).flatMap(([path, { alerts }]) =>
     Object.entries(object(alerts) ? alerts : {}).map(([id, alert]) => [`${path}alerts/${pointer(id)}`, alert] as const),
   )
-  return Object.assign({}, ...reminders.map(([path, alert]) => withoutRows(`${path}/`, alert, 'uid')))
+  return Object.assign({}, ...reminders.map(([path, alert]) => withRows(`${path}/`, alert, { without: 'uid' })))
 }
 
-/** Takes lines of the file away that the mail server only keeps, such as when a task was done. */
-function withoutRows(path: string, part: unknown, name: string): JsonObject {
-  const { properties } = fileForm(part)
-  const rows: unknown[] = Array.isArray(properties) ? properties : []
-  const others = rows.filter((row) => !(Array.isArray(row) && String(row[0]).toLowerCase() === name))
-  return others.length < rows.length ? { [`${path}iCalendar/properties`]: others } : {}
+/** A new task as `hoursOfDays` needs it. */
+export function withHoursOfDays(entry: JsonObject): JsonObject {
+  const hours = hoursOfDays(entry)
+  if (hours.length === 0) return entry
+  const { estimatedDuration: _, ...task } = entry
+  return { ...task, iCalendar: { name: 'vtodo', ...fileForm(entry), properties: [...rowsOf(entry), ...hours] } }
+}
+
+/**
+ * How long a task of whole days is said to take, as a line of the file. Told in any other way, hours make the main peer take
+ * its days for midnights.
+ */
+function hoursOfDays({ showWithoutTime, estimatedDuration }: JsonObject): unknown[] {
+  const hasHours = showWithoutTime === true && String(estimatedDuration ?? '').includes('T')
+  return hasHours ? [['estimated-duration', {}, 'unknown', estimatedDuration]] : []
+}
+
+/** Changes the lines of the file that the mail server only keeps, such as the one that tells when a task was done. */
+function withRows(path: string, part: unknown, { without = '', more = [] as unknown[] }): JsonObject {
+  const rows = rowsOf(part)
+  const kept = rows.filter((row) => !(Array.isArray(row) && String(row[0]).toLowerCase() === without))
+  const isSame = kept.length === rows.length && more.length === 0
+  return isSame ? {} : { [`${path}iCalendar/properties`]: [...kept, ...more] }
 }
 
 /** Keeps the names of places that also stand on the map: they would be written over the point there. */
@@ -144,6 +164,11 @@ function partsOf(entry: JsonObject): [path: string, part: JsonObject][] {
     ['', entry],
     ...dates.map(([date, patch]) => [`recurrenceOverrides/${pointer(date)}/`, patch] as [string, JsonObject]),
   ]
+}
+
+function rowsOf(part: unknown): unknown[] {
+  const { properties } = fileForm(part)
+  return Array.isArray(properties) ? properties : []
 }
 
 function fileForm(part: unknown): JsonObject {

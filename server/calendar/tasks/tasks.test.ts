@@ -35,7 +35,7 @@ function edited({ id, uid, revision, occurrence, fields }: TaskEditorView, more:
 }
 
 describe.each(servers)('$name', (family) => {
-  const { mail, connection, accountId, put } = family
+  const { mail, connection, accountId, put, putFile } = family
   const editor = new TaskEditor(connection, accountId)
   const dates = new TaskOccurrenceEditor(connection, accountId)
   const tasks = new CalendarTasks(connection, accountId)
@@ -106,6 +106,15 @@ describe.each(servers)('$name', (family) => {
     const status = { id: series, selectionId: date.id, revision, done: false, scope: 'occurrence', ...shown(date) }
     expect(await tasks.complete(status)).toEqual({ id: series })
     expect(JSON.stringify(stored(series))).not.toMatch(/completed|percentComplete":100/)
+  })
+
+  test('a task of whole days is ticked off, however long it is said to take', async () => {
+    const times = ['DUE;VALUE=DATE:20320330', 'ESTIMATED-DURATION:PT2H']
+    await putFile(['BEGIN:VTODO', 'UID:windows', 'SUMMARY:Windows', ...times, 'END:VTODO'])
+    const { items } = await list()
+    const { id } = items.find(({ uid }) => uid === 'windows')!
+    expect(await editor.saveTask(edited(await open(id), { done: true }))).toEqual({ id })
+    expect(stored(id)).toMatchObject({ showWithoutTime: true, estimatedDuration: 'PT2H' })
   })
 
   test('a task is due at the same time when it follows the clock wherever one is', async () => {
