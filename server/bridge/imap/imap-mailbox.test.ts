@@ -390,6 +390,18 @@ test.each([
   },
 )
 
+test('a server that takes no UIDs in a search is asked without them', async () => {
+  const { mailbox } = await mailboxAt({
+    'UID SEARCH UID': ['BAD Syntax'],
+    'UID SEARCH UNSEEN': ['* SEARCH 1 2 3 5 9 12'],
+  })
+  const among = (uid: string) => mailbox.search('INBOX', { and: [{ uid }, { flag: '\\Seen', set: false }] })
+  expect([await among('2:4,9'), await among('9:*')]).toEqual([
+    [2, 3, 9],
+    [9, 12],
+  ])
+})
+
 test('Yahoo is asked for a whole header where its index lacks a field', async () => {
   const { mailbox } = await mailboxAt(
     {

@@ -28,7 +28,7 @@ import type { Manners } from './manners.ts'
 import { type Found, foundBy, type Range, withOlder } from './message-limit.ts'
 import { type Executor, OpenFolder } from './open-folder.ts'
 import { fetchedMessage, folderEntry, joined, selection, statusOf, uidOf } from './records.ts'
-import { type SearchNode, searchKeys } from './search-node.ts'
+import { type SearchNode, searchKeys, withoutUids } from './search-node.ts'
 import { LARGEST_LITERAL } from './sign-in.ts'
 import { codeValues } from './wire.ts'
 
@@ -137,7 +137,13 @@ export class ImapSession {
   }
 
   async search(path: string, node: SearchNode): Promise<number[]> {
-    const found = await this.#folder.askNow(path, () => this.#look(node))
+    const found = await this.#folder
+      .askNow(path, () => this.#look(node))
+      .catch(async (error) => {
+        const all = isRefusal(error) ? withoutUids(node) : undefined
+        if (!all) throw error
+        return { uids: (await this.search(path, all.node)).filter(all.isMeant) }
+      })
     const among = ({ first, last }: Range) => this.#look({ and: [node, { uid: `${first}:${last}` }] })
     const older = (ranges: Range[]) => this.#folder.askNow(path, () => Promise.all(ranges.map(among)))
     return inAscendingOrder(await withOlder(found, older))
@@ -189,7 +195,7 @@ export class ImapSession {
     } catch (error) {
       if (!isRefusal(error)) throw error
       // Some servers refuse them all when another program has taken one away.
-      const left = await this.#folder.askNow(path, () => this.#among(uids))
+      const left = await this.#among(path, uids)
       if (left.length === uids.length) throw error
       const gone = without(uids, left)
       if (left.length === 0) return { gone }
@@ -208,7 +214,7 @@ export class ImapSession {
     // What is not copied now must not be deleted later.
     const [next, there] = await this.#folder.inOneGo(
       () => this.#nextUid(destination),
-      () => this.#folder.askNow(path, () => this.#among(uids)),
+      () => this.#among(path, uids),
     )
     if (there.length === 0) return { gone: [...uids] }
     const half = { path, uids: there, destination, next }
@@ -428,7 +434,7 @@ export class ImapSession {
     const read = { size: true, headers: true }
     const nameOf = ({ size, headers }: FetchedMessage) => `${size} ${headers?.toString('latin1')}`
     await this.#folder.openNow(path)
-    const left = await this.#among(uids)
+    const left = await this.#among(path, uids)
     const originals = left.length > 0 ? await this.#fetch(path, left, read) : []
     await this.#folder.openNow(destination)
     const copies = new Set((await this.#fetch(destination, `${next}:*`, read)).map(nameOf))
@@ -482,9 +488,9 @@ export class ImapSession {
     return this.#numbers('SEARCH', isNamed ? [atom('CHARSET'), atom(charset), ...keys] : keys)
   }
 
-  /** Those of the messages that this connection knows. */
-  #among(uids: readonly number[]): Promise<number[]> {
-    return this.#find({ uid: packMessageRange([...uids]) })
+  /** Those of the messages that are there. */
+  #among(path: string, uids: readonly number[]): Promise<number[]> {
+    return this.search(path, { uid: packMessageRange([...uids]) })
   }
 
   /** In their order. Of a great folder, the numbers take long to send and to read; where a server can, it sends ranges. */

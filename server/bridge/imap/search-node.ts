@@ -26,6 +26,22 @@ export type SearchNode =
 const SYSTEM_FLAGS = ['\\seen', '\\flagged', '\\answered', '\\draft', '\\deleted']
 const QUOTABLE = /^[\x20-\x7e\t]*$/
 
+/** The same search without the UIDs that it is limited to, for servers that take none, and what chooses by them then. */
+export function withoutUids(node: SearchNode): { node: SearchNode; isMeant: (uid: number) => boolean } | undefined {
+  const terms = 'and' in node ? node.and : [node]
+  const sets = terms.flatMap((term) => ('uid' in term ? term.uid : []))
+  if (sets.length === 0) return undefined
+  const ranges = sets.map((set) => set.split(',').map((range) => range.replace('*', 'Infinity').split(':').map(Number)))
+  const isWithin =
+    (uid: number) =>
+    ([first, last = first]: number[]) =>
+      uid >= first! && uid <= last!
+  return {
+    node: { and: terms.filter((term) => !('uid' in term)) },
+    isMeant: (uid) => ranges.every((set) => set.some(isWithin(uid))),
+  }
+}
+
 /** The keys of an IMAP search, with the charset where one is needed. */
 export function searchKeys(node: SearchNode): { charset: 'UTF-8' | 'US-ASCII'; keys: ImapAttribute[] } {
   const keys = keysOf(node)
