@@ -66,7 +66,6 @@ export class ImapLine {
   #isTried = false
   #closed = false
   capabilities: ReadonlySet<string> = new Set()
-  comparesInTurn = false
 
   constructor(signIn: (end: AbortSignal) => Promise<ImapFlow>, manners: Manners) {
     this.#signIn = signIn
@@ -247,8 +246,6 @@ export class ImapLine {
     this.#client = client
     this.#session = new ImapSession(client, this.#legacy, this.#manners)
     this.capabilities = new Set(Array.from(client.capabilities.keys(), (name) => name.toUpperCase()))
-    // Others, such as Dovecot, compare first and write a moment later.
-    this.comparesInTurn = /^cyrus/i.test(String(client.serverInfo?.name))
     await this.#session.settle()
     return this.#session
   }

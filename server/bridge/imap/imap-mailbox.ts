@@ -59,10 +59,6 @@ export class ImapMailbox implements MailboxConnection {
     return this.#lines.quick.capabilities
   }
 
-  get comparesInTurn(): boolean {
-    return this.#lines.quick.comparesInTurn
-  }
-
   until(signal: AbortSignal): ImapMailbox {
     return new ImapMailbox(this.#lines, signal, this.#isAside)
   }
@@ -117,8 +113,12 @@ export class ImapMailbox implements MailboxConnection {
     return this.#apart(write, { timeout: transferTimeout(length, LONG_TIMEOUT) })
   }
 
-  createFolder(path: string, options?: { isSubscribed: boolean }) {
-    return this.#quick((session) => session.createFolder(path, options))
+  createFolder(path: string) {
+    return this.#quick((session) => session.createFolder(path))
+  }
+
+  claim(name: string, path: string, uids: readonly number[]) {
+    return this.#quick((session) => session.claim(name, path, uids))
   }
 
   renameFolder(path: string, newPath: string) {

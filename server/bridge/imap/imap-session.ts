@@ -280,15 +280,22 @@ export class ImapSession {
     return uidValidity === undefined ? {} : { uid, uidValidity: Number(uidValidity) }
   }
 
-  async createFolder(path: string, { isSubscribed } = { isSubscribed: true }): Promise<string> {
+  async createFolder(path: string): Promise<string> {
     this.#manners.listed.delete(path)
-    if (!isSubscribed) {
-      await this.#folder.command('CREATE', [atom(encodePath(this.#client, path))])
-      return path
-    }
     const { path: given, created } = await this.#client.mailboxCreate(path)
     if (!created) throw new BridgeError('exists')
     return given
+  }
+
+  async claim(name: string, path: string, uids: readonly number[]): Promise<FetchedMessage[]> {
+    this.#manners.listed.delete(name)
+    const look = () => this.#folder.askNow(path, () => this.#fetch(path, uids, { flags: true }))
+    const [, found] = await this.#folder.inOneGo(
+      () => this.#folder.command('CREATE', [atom(encodePath(this.#client, name))]),
+      // Messages that cannot be read have been taken away.
+      () => look().catch(unlessLost),
+    )
+    return found ?? []
   }
 
   /** Other mail programs show only what is subscribed, and servers leave that with the old names. */

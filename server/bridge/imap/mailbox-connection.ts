@@ -8,8 +8,6 @@ import type { SearchNode } from './search-node.ts'
 export interface MailboxConnection {
   /** What the server can do, in upper case; empty before the first connection. */
   readonly capabilities: ReadonlySet<string>
-  /** Whether it is known to let only one pass of those who change a message on one condition at the same moment. */
-  readonly comparesInTurn: boolean
   /** The same mailbox for somebody who may leave: what is only read then ends, what is written is finished. */
   until: (signal: AbortSignal) => MailboxConnection
   /** The same mailbox for who reads in many folders: several at once, and without holding up anybody else. */
@@ -32,8 +30,10 @@ export interface MailboxConnection {
   /** Deletes these messages for good, and no others. */
   expunge: (path: string, uids: readonly number[]) => Promise<void>
   append: (path: string, message: NewMessage) => Promise<Appended>
-  /** Gives the path that the folder has got. Most programs show only what is subscribed. */
-  createFolder: (path: string, options?: { isSubscribed: boolean }) => Promise<string>
+  /** Gives the path that the folder has got. */
+  createFolder: (path: string) => Promise<string>
+  /** Makes a folder that other programs do not show, and then reads how messages of another one are marked. */
+  claim: (name: string, path: string, uids: readonly number[]) => Promise<FetchedMessage[]>
   renameFolder: (path: string, newPath: string) => Promise<void>
   deleteFolder: (path: string, options?: { isSubscribed: boolean }) => Promise<void>
   /** In bytes; nothing where the server sets no limit. */

@@ -54,7 +54,6 @@ interface StoredFolder {
 /** A mailbox in memory, for tests of what lies above the connection. It does as real servers do, and fails as told. */
 export class TestMailbox implements MailboxConnection {
   readonly capabilities = new Set(['CONDSTORE', 'MOVE', 'SORT', 'SPECIAL-USE', 'UIDPLUS'])
-  comparesInTurn = true
   readonly folders = new Map<string, StoredFolder>()
   /** What was asked for, by the names of the methods. */
   readonly asked: string[] = []
@@ -183,6 +182,11 @@ export class TestMailbox implements MailboxConnection {
       this.#add(path, {})
       return path
     })
+  }
+
+  async claim(name: string, path: string, uids: readonly number[]) {
+    await this.createFolder(name)
+    return this.fetch(path, uids, { flags: true })
   }
 
   renameFolder(path: string, newPath: string) {

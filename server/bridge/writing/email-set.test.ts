@@ -130,7 +130,6 @@ test.each([
 test('of two that reserve one draft at once, one loses also where the server compares first and writes later', async () => {
   const { mailbox, set, state, patchAll } = accountWith()
   const { store } = mailbox
-  mailbox.comparesInTurn = false
   mailbox.store = async (path, uids, { unchangedSince, isFirst: _, ...change }) => {
     const { highestModseq } = await mailbox.select(path)
     if (Number(highestModseq) > Number(unchangedSince)) return [...uids]
@@ -142,6 +141,20 @@ test('of two that reserve one draft at once, one loses also where the server com
     await set({ ifInState, ...patchAll({ [`keywords/${SEND_PENDING}`]: true }) })
     // The other one waits to hear what becomes of it.
     await set(patchAll({ [`keywords/${SEND_PENDING}`]: null }))
+  }
+  const told = await Promise.allSettled([reserve(), reserve()])
+  expect(told.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
+})
+
+test('of two that reserve one draft while the answers to both are lost, one loses', async () => {
+  const { mailbox, set, state, patchAll } = accountWith()
+  for (let time = 0; time < 2; time++) mailbox.faults.push({ method: 'store', kind: 'unavailable', at: 'after' })
+  const ifInState = await state()
+  const reserve = async () => {
+    await set({ ifInState, ...patchAll({ [`keywords/${SEND_PENDING}`]: true }) })
+    // The other one waits to hear that it was sent.
+    await sleep(50)
+    await mailbox.expunge('INBOX', [1])
   }
   const told = await Promise.allSettled([reserve(), reserve()])
   expect(told.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
@@ -262,7 +275,6 @@ test.each([
 ] as const)('a server that %s still lets one of two reserve a draft', async (_, kind) => {
   const { mailbox, set, state, patchAll } = accountWith()
   const { store } = mailbox
-  mailbox.comparesInTurn = false
   mailbox.createFolder = async (path) => {
     if (kind) throw new BridgeError(kind)
     return path
@@ -284,7 +296,6 @@ test('a provider that never deletes the folders that reserve drafts is asked les
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   const { mailbox, set, ids } = accountWith(3)
-  mailbox.comparesInTurn = false
   mailbox.deleteFolder = vi.fn(() => Promise.reject(new BridgeError('busy')))
   for (const id of ids) await set({ update: { [id]: { [`keywords/${SEND_PENDING}`]: true } } })
   await vi.advanceTimersByTimeAsync(86_400_000)

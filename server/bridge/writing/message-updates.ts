@@ -109,9 +109,7 @@ export async function carryOut(call: Call, updates: Update[], unchangedSince?: s
   for (const { place, marks } of free) mark(call.account, place, marks)
   const uids = free.map((update) => update.place.uid)
   const isFirst = add.includes(SEND_PENDING)
-  // Some servers that compare messages do so in some folders only.
-  const isCompared = unchangedSince !== undefined && call.account.mailbox.comparesInTurn
-  const store = isFirst && !isCompared ? reserve : storeFlags
+  const store = isFirst ? reserve : storeFlags
   const isHeld = free.some(({ marks, addsMarks }) => addsMarks && marks.has(SEND_PENDING))
   const taken = isHeld ? await holdMarked(call, free) : []
   const lost = new Set([...taken, ...(await store(call, place.path, uids, { add, remove, unchangedSince, isFirst }))])

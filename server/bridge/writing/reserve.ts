@@ -5,10 +5,9 @@ import type { Account } from '../account.ts'
 import { BridgeError } from '../bridge-error.ts'
 import type { Call } from '../call.ts'
 import { CLAIM, digest, isClaim } from '../folders/folders.ts'
-import type { FlagChange, FolderEntry, MailboxConnection } from '../imap/mailbox-connection.ts'
-import type { SearchNode } from '../imap/search-node.ts'
+import type { FetchedMessage, FlagChange, FolderEntry, MailboxConnection } from '../imap/mailbox-connection.ts'
 import { lossOfProvider } from '../set-outcomes.ts'
-import { storeFlags } from './store-flags.ts'
+import { isDone, storeFlags } from './store-flags.ts'
 
 const PAUSE = 250
 /** Milliseconds for which somebody may hold a claim. After that he has broken off, and others may take it. */
@@ -27,10 +26,10 @@ const LONGEST_WAIT = 3_600_000
 const UNSEEN = { isSubscribed: false }
 
 /**
- * Marks drafts as being sent at a server that compares nothing, or not surely: it would set the mark for everybody who
- * asks at the same moment. But it makes a folder for one only, so whoever has made the folder named after a draft is alone
- * with it. Stalwart makes one for everybody, and tells only the first of them that it has set the mark: neither is enough
- * alone. Gives the messages that somebody else has marked, or taken away.
+ * Marks drafts as being sent. Many servers would set the mark for everybody who asks at the same moment, and when its
+ * answer is lost, nobody could tell his own mark from another's. But they make a folder for one only, so whoever has made
+ * the folder named after a draft is alone with it. Stalwart makes one for everybody, and tells only the first of them that
+ * it has set the mark: neither is enough alone. Gives the messages that somebody else has marked, or taken away.
  */
 export async function reserve(
   call: Call,
@@ -40,23 +39,23 @@ export async function reserve(
 ): Promise<readonly number[]> {
   const { mailbox } = call.account
   const claim = await claimOn(call, path, uids)
-  const claimed = await claimedAt(call, claim)
+  const { since, found } = await claimed(call, claim, path, uids)
+  const open = found.filter((row) => !isDone(row, { add: [SEND_PENDING] })).map(({ uid }) => uid)
   let lost = uids
   try {
-    // Where messages are compared, whoever comes second finds them changed.
-    const open = change.unchangedSince === undefined ? await mailbox.search(path, marked(uids, false)) : uids
-    const isLate = claimed !== undefined && performance.now() - claimed > TIME_TO_MARK
+    const isLate = since !== undefined && performance.now() - since > TIME_TO_MARK
     if (open.length > 0 && !isLate) {
       const left = await storeFlags(call, path, open, change)
       lost = uids.filter((uid) => left.includes(uid) || !open.includes(uid))
     }
   } finally {
     // Nobody has to wait for that.
-    if (claimed !== undefined) void giveUp(mailbox, claim)
+    if (since !== undefined) void giveUp(mailbox, claim)
   }
   // Whoever has lost wants to know next whether it was sent.
   for (let waited = 0; lost.length > 0 && waited < TIME_TO_SEND; waited += PAUSE) {
-    if ((await mailbox.search(path, marked(lost, true))).length === 0) break
+    const marked = { and: [{ uid: lost.join() }, { flag: SEND_PENDING, set: true }] }
+    if ((await mailbox.search(path, marked)).length === 0) break
     await sleep(PAUSE)
   }
   return lost
@@ -77,13 +76,13 @@ const held = perSignIn<Map<string, { claim: string; end: NodeJS.Timeout }>, Acco
 export async function hold(call: Call, path: string, uids: readonly number[]): Promise<readonly number[]> {
   const { account } = call
   const claim = await claimOn(call, path, uids)
-  if ((await claimedAt(call, claim)) !== undefined) {
+  const { since, found } = await claimed(call, claim, path, uids)
+  if (since !== undefined) {
     const end = setTimeout(() => letGo(account, path, uids), LONGEST_CLAIM).unref()
     held(account).set(digest([path, uids]), { claim, end })
   }
-  const there = await account.mailbox.search(path, { uid: uids.join() })
-  if (there.length === 0) letGo(account, path, uids)
-  return uids.filter((uid) => !there.includes(uid))
+  if (found.length === 0) letGo(account, path, uids)
+  return uids.filter((uid) => !found.some((row) => row.uid === uid))
 }
 
 export function letGo(account: Account, path: string, uids: readonly number[]): void {
@@ -94,10 +93,6 @@ export function letGo(account: Account, path: string, uids: readonly number[]): 
   // Or it would end the next claim on the same drafts too early.
   clearTimeout(own.end)
   void giveUp(account.mailbox, own.claim)
-}
-
-function marked(uids: readonly number[], set: boolean): SearchNode {
-  return { and: [{ uid: uids.join() }, { flag: SEND_PENDING, set }] }
 }
 
 /** When the line breaks, nobody knows whether the claim is still there, and other programs would show it for ever. */
@@ -158,23 +153,31 @@ function removeLatecomers(mailbox: MailboxConnection, wait = LONGEST_CLAIM): voi
   }, wait).unref()
 }
 
-/** Makes a folder, once nobody else has it, and gives when that began; nothing where the server lets nobody do it. */
-async function claimedAt({ account }: Call, path: string): Promise<number | undefined> {
+interface Claimed {
+  /** Absent where the server lets nobody make such a folder. */
+  since?: number
+  found: readonly FetchedMessage[]
+}
+
+/** Makes a folder, once nobody else has it, and then looks how messages are marked. */
+async function claimed({ account }: Call, claim: string, path: string, uids: readonly number[]): Promise<Claimed> {
   const { mailbox } = account
   for (let waited = 0; ; waited += PAUSE) {
-    const start = performance.now()
+    const since = performance.now()
     try {
-      await mailbox.createFolder(path, UNSEEN)
-      return start
+      return { since, found: await mailbox.claim(claim, path, uids) }
     } catch (error) {
       const kind = error instanceof BridgeError ? error.kind : 'auth'
       if (kind === 'auth' || waited > 2 * LONGEST_CLAIM) throw error
       if (kind === 'unavailable') removeLatecomers(mailbox)
       // When the line broke, it may be there all the same; and not every server says why it refuses.
-      const isThere = kind === 'exists' || (await mailbox.list()).folders.some((folder) => folder.path === path)
+      const isThere = kind === 'exists' || (await mailbox.list()).folders.some((folder) => folder.path === claim)
       const isPassing = kind === 'unavailable' || (kind === 'busy' && waited < LONGEST_BUSY)
-      if (!isThere && !isPassing) return undefined
-      if (isThere && waited >= LONGEST_CLAIM) await mailbox.deleteFolder(path).catch(() => {})
+      if (!isThere && !isPassing) {
+        await mailbox.select(path)
+        return { found: await mailbox.fetch(path, uids, { flags: true }) }
+      }
+      if (isThere && waited >= LONGEST_CLAIM) await mailbox.deleteFolder(claim).catch(() => {})
     }
     await sleep(PAUSE)
   }

@@ -40,7 +40,8 @@ async function storeSurely(call: Call, path: string, uids: readonly number[], ch
   return [...gone, ...(open.length > 0 ? await store(open) : [])]
 }
 
-function isDone({ flags = new Set() }: FetchedMessage, { add = [], remove = [] }: FlagChange): boolean {
+/** Whether a message has its flags as a change leaves them. */
+export function isDone({ flags = new Set() }: FetchedMessage, { add = [], remove = [] }: FlagChange): boolean {
   const now = new Set(Array.from(flags, (flag) => flag.toLowerCase()))
   const has = (flag: string) => now.has(flag.toLowerCase())
   return add.every(has) && !remove.some(has)
