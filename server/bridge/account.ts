@@ -78,9 +78,4 @@ export class Account {
   get isGmail(): boolean {
     return this.mailbox.capabilities.has('X-GM-EXT-1')
   }
-
-  /** Yahoo and AOL. */
-  get isYahoo(): boolean {
-    return this.mailbox.capabilities.has('XYMHIGHESTMODSEQ')
-  }
 }

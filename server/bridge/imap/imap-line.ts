@@ -66,6 +66,7 @@ export class ImapLine {
   #isTried = false
   #closed = false
   capabilities: ReadonlySet<string> = new Set()
+  mixesPlaces = false
 
   constructor(signIn: (end: AbortSignal) => Promise<ImapFlow>, manners: Manners) {
     this.#signIn = signIn
@@ -246,6 +247,8 @@ export class ImapLine {
     this.#client = client
     this.#session = new ImapSession(client, this.#legacy, this.#manners)
     this.capabilities = new Set(Array.from(client.capabilities.keys(), (name) => name.toUpperCase()))
+    const isMainPeer = /^stalwart/i.test(String(client.serverInfo?.name))
+    this.mixesPlaces = isMainPeer || this.capabilities.has('XYMHIGHESTMODSEQ')
     await this.#session.settle()
     return this.#session
   }

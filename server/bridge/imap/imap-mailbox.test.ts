@@ -402,6 +402,18 @@ test('a server that takes no UIDs in a search is asked without them', async () =
   ])
 })
 
+test.each([
+  ['the main mail server', 'Stalwart', 'IMAP4rev1 ID', true],
+  ['Yahoo', 'YahooMailProxy', 'IMAP4rev1 ID XYMHIGHESTMODSEQ', true],
+  ['Dovecot', 'Dovecot', 'IMAP4rev1 ID', false],
+])(
+  'whether it can be told which message lies where after a move is known of %s',
+  async (_, name, capabilities, mixes) => {
+    const { mailbox } = await mailboxAt({ ID: [`* ID ("name" "${name}")`] }, capabilities)
+    expect(mailbox.mixesPlaces).toBe(mixes)
+  },
+)
+
 test('Yahoo is asked for a whole header where its index lacks a field', async () => {
   const { mailbox } = await mailboxAt(
     {

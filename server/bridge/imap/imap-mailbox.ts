@@ -59,6 +59,10 @@ export class ImapMailbox implements MailboxConnection {
     return this.#lines.quick.capabilities
   }
 
+  get mixesPlaces(): boolean {
+    return this.#lines.quick.mixesPlaces
+  }
+
   until(signal: AbortSignal): ImapMailbox {
     return new ImapMailbox(this.#lines, signal, this.#isAside)
   }

@@ -8,6 +8,8 @@ import type { SearchNode } from './search-node.ts'
 export interface MailboxConnection {
   /** What the server can do, in upper case; empty before the first connection. */
   readonly capabilities: ReadonlySet<string>
+  /** Whether it is known to tell the new places of messages that were moved together without saying whose is which. */
+  readonly mixesPlaces: boolean
   /** The same mailbox for somebody who may leave: what is only read then ends, what is written is finished. */
   until: (signal: AbortSignal) => MailboxConnection
   /** The same mailbox for who reads in many folders: several at once, and without holding up anybody else. */

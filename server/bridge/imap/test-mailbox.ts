@@ -54,6 +54,7 @@ interface StoredFolder {
 /** A mailbox in memory, for tests of what lies above the connection. It does as real servers do, and fails as told. */
 export class TestMailbox implements MailboxConnection {
   readonly capabilities = new Set(['CONDSTORE', 'MOVE', 'SORT', 'SPECIAL-USE', 'UIDPLUS'])
+  mixesPlaces = false
   readonly folders = new Map<string, StoredFolder>()
   /** What was asked for, by the names of the methods. */
   readonly asked: string[] = []

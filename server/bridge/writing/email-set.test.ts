@@ -86,9 +86,9 @@ test('a server that promises to tell new places and does not is asked for them f
   expect(await get(...ids)).toEqual([['', archive]])
 })
 
-test('at Yahoo, which names the new places in any order, each id still leads to its own message', async () => {
+test('where a server names the new places in any order, each id still leads to its own message', async () => {
   const { mailbox, set, get, state } = accountWith(0)
-  mailbox.capabilities.add('XYMHIGHESTMODSEQ')
+  mailbox.mixesPlaces = true
   const ids = ['a', 'b', 'c'].map((name) => {
     const uid = mailbox.deliver('INBOX', `Message-ID: <${name}@tavro.test>\r\n\r\n`, [name])
     return emailId({ path: 'INBOX', uidValidity: 1000, uid })

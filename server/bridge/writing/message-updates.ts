@@ -189,8 +189,7 @@ export async function moveMessages(
   const { account } = call
   const [{ path }] = places as [Place]
   const { mailbox } = account
-  // Yahoo names the new places of several messages in another order than they were given.
-  const isInOrder = places.length === 1 || !account.isYahoo
+  const isInOrder = places.length === 1 || !mailbox.mixesPlaces
   const isTold = isInOrder && mailbox.capabilities.has('UIDPLUS') && !silence(account).isKept
   const messageIds = isTold ? undefined : await messageIdsOf(account, places)
   const first = isTold ? undefined : (target.status?.uidNext ?? (await mailbox.select(target.path)).uidNext)
