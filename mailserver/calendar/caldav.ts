@@ -48,6 +48,7 @@ export class CalDav {
     if (method === 'PUT') return this.#put(owner, calendar, body.toString())
     if (method === 'REPORT') return found(owner, calendar, body.toString())
     const event = owner.calendars.events.get(resource.replace(/\.ics$/, ''))
+    if (event && method === 'GET') return reply(200, fileOf(event), { etag: `"${event.id}"` })
     if (event && method === 'HEAD') return reply(200, '', event.isUnscheduled ? {} : { 'schedule-tag': '"1"' })
     return event && method === 'POST' ? this.#change(owner, event, request) : undefined
   }
@@ -144,11 +145,15 @@ function found(owner: Account, calendar: Calendar, query: string): Reply {
     return calendarIds.has(calendar.id) && content['@type'] === 'Event' && String(content.uid).includes(text)
   })
   return multistatus(
-    events.map(({ id, content }) => ({
-      href: `${homeOf(owner)}${pathName(owner, calendar)}/${id}.ics`,
-      properties: `<D:getetag>"${id}"</D:getetag><A:calendar-data><![CDATA[${icalendarOf(content, 'PUBLISH', 0)}]]></A:calendar-data>`,
+    events.map((event) => ({
+      href: `${homeOf(owner)}${pathName(owner, calendar)}/${event.id}.ics`,
+      properties: `<D:getetag>"${event.id}"</D:getetag><A:calendar-data><![CDATA[${fileOf(event)}]]></A:calendar-data>`,
     })),
   )
 }
+
+/** Only letters name a method. */
+const fileOf = ({ content, days }: CalendarEvent) =>
+  icalendarOf(content, 'PUBLISH', 0, days).replace('METHOD:PUBLISH\r\n', '')
 
 const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }

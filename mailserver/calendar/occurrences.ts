@@ -59,7 +59,7 @@ function withChangedDays(dates: Occurrence[], content: JsonObject, days: JsonObj
 }
 
 /** The day of its series that an entry stands for, as its file has it. */
-function dayNamed({ iCalendar }: JsonObject): string | undefined {
+export function dayNamed({ iCalendar }: JsonObject): string | undefined {
   const rows = object(iCalendar) && Array.isArray(iCalendar.properties) ? iCalendar.properties : []
   const name = rows.find((row) => Array.isArray(row) && row[0] === 'recurrence-id')
   return name && `${String(name[3]).replace(/(....)(..)(..)/, '$1-$2-$3')}T00:00:00`

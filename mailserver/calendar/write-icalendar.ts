@@ -1,8 +1,9 @@
 import { overridesOf } from '../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, object, trueKeys } from '../../shared/lib/json.ts'
+import { dayNamed } from './occurrences.ts'
 
 /** An event as other servers get it by mail (RFC 5546): the series, and each changed date beside it. */
-export function icalendarOf(content: JsonObject, method: string, now: number): string {
+export function icalendarOf(content: JsonObject, method: string, now: number, days: JsonObject[] = []): string {
   const { uid, timeZone, showWithoutTime, recurrenceId } = content
   const dates = Object.entries(overridesOf(content)).filter(
     ([, patch]) => !patch.excluded && Object.keys(patch).length > 0,
@@ -17,6 +18,7 @@ export function icalendarOf(content: JsonObject, method: string, now: number): s
     ...dates.flatMap(([date, patch]) =>
       component({ start: date, ...inSeries, ...patch }, now, [timeLine('RECURRENCE-ID', date, content)]),
     ),
+    ...days.flatMap((day) => component(day, now, [timeLine('RECURRENCE-ID', dayNamed(day), day)])),
     'END:VCALENDAR',
     '',
   ]

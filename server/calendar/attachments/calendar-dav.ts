@@ -3,7 +3,7 @@ import { transferTimeout } from '../../../shared/lib/transfer-time.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { REQUEST_TIMEOUT, readBody, trustedUrl, USER_AGENT } from '../../jmap/protocol.ts'
 import { Failure } from '../../lib/failure.ts'
-import { parseIcalendar, unescaped, valueIn } from '../conversion/icalendar-text.ts'
+import { type ICalendar, parseIcalendar, stringifyIcalendar, unescaped, valueIn } from '../conversion/icalendar-text.ts'
 import { type DavEntry, davEntries, escapeXml } from './dav-answers.ts'
 
 const LARGEST_ANSWER = 10_485_760
@@ -34,6 +34,14 @@ interface DavRequest {
   body?: string | Buffer<ArrayBuffer>
   /** In milliseconds. */
   timeout?: number
+}
+
+/** An event as it lies in calendar storage. */
+export interface DavFile {
+  path: string
+  /** Names the version of the file. */
+  etag: string
+  calendar: ICalendar
 }
 
 /** The calendars of an account over CalDAV, by which alone events can have files. */
@@ -69,17 +77,37 @@ export class CalendarDav {
 
   /** Whether the mail server itself tells the others of an event what happens to it (RFC 6638, section 3.2.10). */
   async isScheduled(uid: string, day: Temporal.PlainDate): Promise<boolean> {
-    // A series can have lost its first date.
-    const place = await this.resource(uid, day).catch(() => this.resource(uid))
-    const response = await this.request('HEAD', place)
+    const response = await this.request('HEAD', await this.#placeOf(uid, day))
     discard(response)
     return response.status >= 400 || response.headers.has('schedule-tag')
+  }
+
+  async file(uid: string, day: Temporal.PlainDate): Promise<DavFile> {
+    const path = await this.#placeOf(uid, day)
+    const response = await this.request('GET', path)
+    const content = String(await readBody(response, LARGEST_ANSWER))
+    if (response.status !== 200) throw unavailable()
+    return { path, etag: response.headers.get('etag') ?? '', calendar: parseIcalendar(content) }
+  }
+
+  /** Writes a file back. False when somebody else has changed it since it was read. */
+  async replace({ path, etag, calendar }: DavFile): Promise<boolean> {
+    const headers = { 'content-type': 'text/calendar; charset=utf-8', 'if-match': etag }
+    const response = await this.request('PUT', path, { headers, body: stringifyIcalendar(calendar) })
+    discard(response)
+    if (response.status >= 400 && response.status !== 412) throw unavailable()
+    return response.status !== 412
+  }
+
+  /** A series can have lost its first date. */
+  async #placeOf(uid: string, day: Temporal.PlainDate): Promise<string> {
+    return this.resource(uid, day).catch(() => this.resource(uid))
   }
 
   /** Where an event lies: the ids of one protocol say nothing in the other. */
   async resource(uid: string, day?: Temporal.PlainDate): Promise<string> {
     const listing = await this.#list('PROPFIND', this.#home, COLLECTIONS)
-    if (!listing) throw new Failure(502, 'ATTACHMENT_UNAVAILABLE', 'The calendar storage could not be read.')
+    if (!listing) throw unavailable()
     for (const { href } of listing.filter(({ isCalendar }) => isCalendar)) {
       const found = await this.#list('REPORT', href, searchFor(uid, day))
       const event = found?.find(({ calendar }) => hasUid(calendar, uid))
@@ -97,6 +125,9 @@ export class CalendarDav {
     return undefined
   }
 }
+
+const unavailable = () =>
+  new Failure(502, 'ATTACHMENT_UNAVAILABLE', 'The calendar storage could not be read or written.')
 
 function hasUid(calendar: string, uid: string): boolean {
   try {

@@ -8,6 +8,7 @@ import { fromAnswer } from '../../jmap/joint-reads.ts'
 import { mostObjects } from '../../jmap/limits.ts'
 import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
 import { Failure } from '../../lib/failure.ts'
+import { withoutReplacedDays } from '../events/changed-days.ts'
 import { repairedDates } from '../events/listed-events.ts'
 import { isLocalTime, localTime, stamp } from '../local-time.ts'
 import { asSingle } from '../recurrence/single-dates.ts'
@@ -234,7 +235,8 @@ export class CalendarsJmap {
       ({ id, baseEventId, uid }) => !baseEventId || baseEventId === id || sources.get(String(baseEventId))?.uid === uid,
     )
     const isTorn = !(await this.areSame([...sourceIds].map(String), state, found.state))
-    const options = { rows: known, sources, properties, timeZone, standsAlone: this.isMainPeer }
+    const dates = this.isMainPeer ? await withoutReplacedDays(this, known, sources, state) : known
+    const options = { rows: dates, sources, properties, timeZone, standsAlone: this.isMainPeer }
     return { state, isTorn, list: await repairedDates(options) }
   }
 

@@ -4,7 +4,8 @@ import { allRights } from '../../../mailserver/store/sharing.ts'
 import { anna, ben } from '../../../mailserver/test-people.ts'
 import type { EventEditorView, EventSummary } from '../../../shared/calendar/calendar.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { serviceFor } from '../../jmap/testing.ts'
+import type { Fetcher } from '../../jmap/protocol.ts'
+import { changedConnection, serviceFor } from '../../jmap/testing.ts'
 import { CalendarsJmap } from '../calendars/calendars.ts'
 import { CalendarReminders } from '../reminders/calendar-reminders.ts'
 import { type Family, families, zone } from '../testing.ts'
@@ -83,6 +84,47 @@ describe.each(servers)('$name', (family) => {
     const recurrenceOverrides = { '2032-03-09T17:00:00': { start: '2032-03-09T19:00:00', alerts } }
     expect(stored(view.id)).toMatchObject({ title: 'Swim far', alerts, recurrenceOverrides })
   })
+
+  test.runIf(isMainPeer)(
+    'a day that a phone has changed in an all-day series is there once, and can be deleted',
+    async () => {
+      const dayOf = (date: string, ...lines: string[]) => [
+        'BEGIN:VEVENT',
+        'UID:bins',
+        `DTSTART;VALUE=DATE:${date}`,
+        'DURATION:P1D',
+        ...lines,
+        'END:VEVENT',
+      ]
+      const reminder = ['BEGIN:VALARM', 'ACTION:DISPLAY', 'DESCRIPTION:Soon', 'TRIGGER:-PT15M', 'END:VALARM']
+      const early = ['RECURRENCE-ID;VALUE=DATE:20370810', 'SEQUENCE:1', 'SUMMARY:Bins early']
+      const named = ['RECURRENCE-ID;VALUE=DATE:20370817', 'SUMMARY:Both bins']
+      await putFile([
+        ...dayOf('20370803', 'SUMMARY:Bins', 'RRULE:FREQ=WEEKLY;COUNT=5', ...reminder),
+        ...[...dayOf('20370809', ...early), ...dayOf('20370817', ...named)],
+      ])
+      const shown = async () =>
+        (await dates('2037-08-03', 34)).map(({ start, title }) => `${start.slice(8, 10)} ${title}`)
+      expect(await shown()).toEqual(['03 Bins', '09 Bins early', '17 Both bins', '24 Bins', '31 Bins'])
+      const remove = async (title: string, using = connection) => {
+        const item = (await dates('2037-08-03', 34)).findLast((date) => date.title === title)!
+        const { id, uid, revision, selectionId, recurrenceId } = await open(item)
+        const action = { kind: 'delete', scope: 'occurrence', id, uid, revision, selectionId, recurrenceId }
+        await new EventEditor(using, accountId).save(action)
+      }
+      // Its file is not asked for where nothing has changed.
+      const fetcher: Fetcher = async (url, options) => {
+        expect(String(url)).not.toContain('/dav/')
+        return fetch(url, options)
+      }
+      await remove('Bins', changedConnection(connection, { fetcher }))
+      await remove('Bins early')
+      await remove('Both bins')
+      expect(await shown()).toEqual(['03 Bins', '24 Bins'])
+      const events = mail.account(anna.login).calendars.events.all()
+      expect(events.find(({ content }) => content.uid === 'bins')).toMatchObject({ days: [] })
+    },
+  )
 
   test('an event is created, changed and deleted; each request finds its result when it comes again', async () => {
     const create = draft(family, { reminder: { mode: 'before', minutes: 15 }, description: 'Far' })

@@ -24,6 +24,7 @@ import { isLocalTime } from '../local-time.ts'
 import { isUnscheduled, removalLetter } from '../mail/scheduling-mail.ts'
 import { exceptionWith } from '../recurrence/series-exceptions.ts'
 import { noDefaults } from '../reminders/calendar-alerts.ts'
+import { removeChangedDay } from './changed-days.ts'
 import { differences } from './event-changes.ts'
 import { editable, eventFields } from './event-fields.ts'
 import { TellingGuests } from './telling-guests.ts'
@@ -306,6 +307,9 @@ export class EventEditor {
     await this.#actions.rights(base, memberIds(base), kind === 'delete')
     this.#actions.permitReminders(fields, date)
     const options = this.#guests.notifying(action, base, desired, kind === 'save' ? fields : undefined)
+    const removal = kind === 'delete' ? await removeChangedDay(calendars, base, date) : undefined
+    if (removal === 'changed') throw eventChanged()
+    if (removal) return { id }
 
     const series = await this.#actions.onOneClock(base, state)
     // Some servers drop an exception that changes reminders alone; with its start it stays, and does not move.

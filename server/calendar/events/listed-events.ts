@@ -8,7 +8,7 @@ import { dateOfSeries, isAddedDate } from '../recurrence/series-dates.ts'
 import { onClockOf } from '../recurrence/series-exceptions.ts'
 import { asSingle } from '../recurrence/single-dates.ts'
 import { taskOccurrence, unverifiedOccurrence } from '../tasks/task-occurrences.ts'
-import { same } from './event-changes.ts'
+import { same, takesWholeDays } from './event-changes.ts'
 
 interface ListedDates {
   /** What the mail server lists, dates of series among it. */
@@ -98,8 +98,9 @@ function repaired(row: JsonObject, source: JsonObject, listed: ListedDates): Jso
   const zone = patch && 'timeZone' in patch ? patch.timeZone : source.timeZone
   return {
     ...row,
-    // Without an end of its own, or with one in another zone, the main peer tells some other length.
-    ...(standsAlone && { duration: source.duration }),
+    // Without an end of its own, or with one in another zone, the main peer tells some other length. A day can be a changed
+    // one that the series does not tell.
+    ...(standsAlone && !takesWholeDays(source) && { duration: source.duration }),
     showWithoutTime: patch?.showWithoutTime ?? source.showWithoutTime ?? false,
     timeZone: zone ?? null,
   }
@@ -143,7 +144,7 @@ function movedDates(series: JsonObject, rows: JsonObject[]): MovedDates {
   return { starts, at, regular: datesAmong(series, listed.filter(isRegular)) }
 }
 
-const versionOf = ({ sequence }: JsonObject) => Number(sequence ?? 0)
+export const versionOf = ({ sequence }: JsonObject) => Number(sequence ?? 0)
 
 /** The exceptions of a series by when they take place, which may be where another one was before it moved or was deleted. */
 function exceptionsByTime(series: JsonObject): Map<string, string[]> {
@@ -202,7 +203,7 @@ function shows(row: JsonObject, source: JsonObject, properties: readonly string[
 }
 
 /** Those of some times at which a series has a date of its own; none where its rule takes too long to follow. */
-function datesAmong({ recurrenceRule, start, due }: JsonObject, times: string[]): Set<string> {
+export function datesAmong({ recurrenceRule, start, due }: JsonObject, times: string[]): Set<string> {
   const [from, to] = [times.toSorted()[0], times.toSorted().at(-1)]
   if (!object(recurrenceRule) || from === undefined) return new Set(times.filter((time) => time === (start ?? due)))
   try {

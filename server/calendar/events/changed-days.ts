@@ -1,0 +1,127 @@
+import { type JsonObject, text } from '../../../shared/lib/json.ts'
+import { perPerson, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { Failure } from '../../lib/failure.ts'
+import { CalendarDav, type DavFile } from '../attachments/calendar-dav.ts'
+import { lengthOf, participantsOf, repeats } from '../calendars/calendar-records.ts'
+import type { CalendarsJmap } from '../calendars/calendars.ts'
+import { type Component, property, unescaped, valueIn } from '../conversion/icalendar-text.ts'
+import { localTime } from '../local-time.ts'
+import { differences, takesWholeDays } from './event-changes.ts'
+import { datesAmong, versionOf } from './listed-events.ts'
+
+/** Of days that the main peer lists beside those that they replace, by when they take place: the day of the series. */
+type ChangedDays = ReadonlyMap<string, string>
+
+const MOST_SERIES = 200
+/** Each costs some requests, once. The others show both days until the next look. */
+const MOST_FILES = 5
+const known = perPerson(() => new ShortMemory<{ state: string; days: ChangedDays }>({ most: MOST_SERIES }))
+
+/**
+ * The listed dates without days of a series that another program has changed. Where that counts the versions of such a day, the
+ * main peer lists both, and only the file tells which it was.
+ */
+export async function withoutReplacedDays(
+  calendars: CalendarsJmap,
+  listed: JsonObject[],
+  sources: ReadonlyMap<string, JsonObject>,
+  state: string,
+): Promise<JsonObject[]> {
+  const seriesOf = ({ baseEventId }: JsonObject) => sources.get(String(baseEventId)) ?? {}
+  const isOther = (row: JsonObject) => isDaily(seriesOf(row)) && versionOf(row) !== versionOf(seriesOf(row))
+  const rows = listed.map((row) => (isDaily(seriesOf(row)) ? onItsDay(row) : row))
+  const doubtful = new Set(rows.filter(isOther).map(({ baseEventId }) => String(baseEventId)))
+  if (doubtful.size === 0) return rows
+  const found = [...doubtful].slice(0, MOST_FILES).map(async (id) => {
+    return [id, await changedDays(calendars, sources.get(id)!, state)] as const
+  })
+  const changed = new Map(await Promise.all(found))
+  return rows.flatMap((row) => {
+    const days = changed.get(String(row.baseEventId))
+    const day = String(row.recurrenceId)
+    if (isOther(row)) return [{ ...row, recurrenceId: days?.get(day) ?? row.recurrenceId }]
+    return days?.values().some((replaced) => replaced === day) ? [] : [row]
+  })
+}
+
+/** Some programs name a day by its midnight in some zone, in which the main peer then tells it. */
+function onItsDay(row: JsonObject): JsonObject {
+  if (!text(row.utcStart) || String(row.start).endsWith('T00:00:00')) return row
+  const start = row.utcStart.slice(0, 19)
+  return { ...row, start, recurrenceId: start }
+}
+
+const isDaily = (series: JsonObject) => takesWholeDays(series) && repeats(series)
+
+async function changedDays(calendars: CalendarsJmap, series: JsonObject, state: string): Promise<ChangedDays> {
+  const memory = known(calendars.connection.session)
+  const key = `${calendars.accountId} ${series.id}`
+  const before = memory.get(key)
+  const isSame = before && (await calendars.areSame([String(series.id)], before.state, state))
+  const days = isSame ? before.days : await daysOf(calendars, series).catch(() => new Map<string, string>())
+  memory.set(key, { state, days })
+  return days
+}
+
+async function daysOf(calendars: CalendarsJmap, series: JsonObject): Promise<ChangedDays> {
+  const { calendar } = await fileOf(calendars, series)
+  const isOther = (entry: Component) => Number(valueIn(entry, 'SEQUENCE') ?? 0) !== versionOf(series)
+  const entries = calendar.entries.filter((entry) => isDayOf(entry, series) && isOther(entry))
+  return new Map(entries.map((entry) => [dayIn(entry, 'DTSTART'), dayIn(entry, 'RECURRENCE-ID')]))
+}
+
+/**
+ * Takes a day that another program has changed out of its series: done as with any other, it would stay there. Tells whether it
+ * was such a day, or that the file has changed meanwhile.
+ */
+export async function removeChangedDay(
+  calendars: CalendarsJmap,
+  series: JsonObject,
+  day: JsonObject,
+): Promise<'removed' | 'changed' | undefined> {
+  if (!calendars.isMainPeer || !isDaily(series) || isAsInSeries(series, day)) return undefined
+  const file = await fileOf(calendars, series)
+  const { entries } = file.calendar
+  const own = entries.find((entry) => isDayOf(entry, series) && dayIn(entry, 'DTSTART') === day.start)
+  if (!own) return undefined
+  if (participantsOf(series).length > 0)
+    throw new Failure(
+      422,
+      'EVENT_OCCURRENCE_UNAVAILABLE',
+      'Another program has changed this day, which only that program can remove.',
+    )
+  const left = property('EXDATE', valueIn(own, 'RECURRENCE-ID')!.slice(0, 8), { VALUE: ['DATE'] })
+  const without = entries
+    .filter((entry) => entry !== own)
+    .map((entry) => (isSeries(entry, series) ? { ...entry, properties: [...entry.properties, left] } : entry))
+  const isReplaced = await davOf(calendars).replace({ ...file, calendar: { ...file.calendar, entries: without } })
+  return isReplaced ? 'removed' : 'changed'
+}
+
+function isAsInSeries(series: JsonObject, day: JsonObject): boolean {
+  const { title, description, locations, alerts } = series
+  const inherited = { title, description, locations, alerts, duration: lengthOf(series) }
+  const isRegular = versionOf(day) === versionOf(series) && datesAmong(series, [String(day.start)]).size > 0
+  return isRegular && Object.keys(differences(day, inherited, true)).length === 0
+}
+
+function davOf({ connection, accountId }: CalendarsJmap): CalendarDav {
+  return new CalendarDav(connection, connection.session.calendarAccounts.find(({ id }) => id === accountId)!)
+}
+
+function fileOf(calendars: CalendarsJmap, { uid, start }: JsonObject): Promise<DavFile> {
+  return davOf(calendars).file(String(uid), localTime(start).toPlainDate())
+}
+
+const isOf = (entry: Component, { uid }: JsonObject) => unescaped(valueIn(entry, 'UID') ?? '') === uid
+const isSeries = (entry: Component, series: JsonObject) => isOf(entry, series) && !valueIn(entry, 'RECURRENCE-ID')
+
+/** Whether an entry is one day of a series. A time in UTC names none. */
+function isDayOf(entry: Component, series: JsonObject): boolean {
+  return isOf(entry, series) && /^\d{8}(T\d{6})?$/.test(valueIn(entry, 'RECURRENCE-ID') ?? '')
+}
+
+function dayIn(entry: Component, name: string): string {
+  const value = valueIn(entry, name)
+  return text(value) ? `${value.replace(/^(....)(..)(..).*/, '$1-$2-$3')}T00:00:00` : ''
+}
