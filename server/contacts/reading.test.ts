@@ -140,7 +140,9 @@ const refresh = { status: 409, code: 'REFRESH_REQUIRED' }
 
 describe('the contact list', () => {
   test('shows subscribed address books, the newest first, and notices when another is subscribed', async () => {
-    const contacts = await contactsOf('few')
+    const { connection, accountId } = await contactsOf('few')
+    const session = { ...connection.session, legacyCalendarAlerts: false }
+    const contacts = new ContactsJmap(changedConnection(connection, { session }), accountId)
     const view = stored('few').books.get('b')!.views.values().next().value!
     view.isSubscribed = false
     const first = await contactPage(contacts, wholeList)
@@ -150,6 +152,13 @@ describe('the contact list', () => {
     await expect(contactPage(contacts, { ...wholeList, queryState, state, position: 1 })).rejects.toMatchObject(refresh)
     expect(names(await contactPage(contacts, wholeList))).toEqual(['Ann Reed', 'Zoë Ångström', 'Bo 10', 'Bo 2'])
     expect(names(await contactPage(contacts, { ...wholeList, bookId: 'b' }))).toEqual(['Ann Reed'])
+  })
+
+  test('shows what a phone has put into an address book of its own, to which the main peer subscribes nobody', async () => {
+    const view = stored('few').books.get('b')!.views.values().next().value!
+    view.isSubscribed = false
+    expect(names(await contactPage(await contactsOf('few'), wholeList))).toContain('Ann Reed')
+    view.isSubscribed = true
   })
 
   test('shows all that others share, to which nobody is subscribed', async () => {

@@ -20,6 +20,7 @@ import {
   type Written,
   writeOptions,
 } from '../../jmap/object-write.ts'
+import { countsOwnAsSubscribed, storedSubscription } from '../../jmap/own-subscriptions.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isZone, zoneId } from '../local-time.ts'
 import { CalendarActions } from './calendar-actions.ts'
@@ -97,14 +98,15 @@ export class CalendarManagement {
       if (action.kind === 'delete') return { id: action.id, unchanged: true }
       throw changed()
     }
-    const desired = desiredSettings(action, target)
+    const desired = this.#counted(desiredSettings(action, target))
     const patch = changedSettings(target, desired)
     const isDone = action.kind === 'update' && Object.keys(patch).length === 0
     // Before the state: a repeated request finds what it has changed.
     if (target && (isDone || (action.kind === 'default' && target.isDefault))) return { id: target.id, unchanged: true }
     if (target && !(await this.#isAsShown(target, action, view.state))) throw changed()
     permit(action, view, { target, desired, patch })
-    const id = action.kind === 'delete' ? await this.#delete(action, view) : await this.#write(action, desired, patch)
+    const written = this.#stored(action.kind === 'create' ? desired : patch, target)
+    const id = action.kind === 'delete' ? await this.#delete(action, view) : await this.#write(action, written)
     return this.#verified(action, id, desired)
   }
 
@@ -144,21 +146,31 @@ export class CalendarManagement {
     return id
   }
 
+  get #countsOwn(): boolean {
+    return countsOwnAsSubscribed(this.#calendars.connection, this.#calendars.accountId)
+  }
+
+  /** Where hiding a calendar is a part of unsubscribing, it is not hidden by itself any more. */
+  #counted(settings: CalendarSettings): CalendarSettings {
+    return this.#countsOwn && settings.isSubscribed === false ? { ...settings, isVisible: true } : settings
+  }
+
+  #stored(settings: CalendarSettings, target: CalendarItem | undefined): object {
+    const isAbout = settings.isSubscribed !== undefined || settings.isVisible !== undefined
+    return this.#countsOwn && isAbout ? { ...settings, ...storedSubscription({ ...target, ...settings }) } : settings
+  }
+
   #of(type: string): Written {
     return { type, using: [CALENDARS], accountId: this.#calendars.accountId }
   }
 
-  async #write(
-    action: Exclude<CalendarChange, { kind: 'delete' }>,
-    desired: CalendarSettings,
-    patch: CalendarSettings,
-  ): Promise<string> {
+  async #write(action: Exclude<CalendarChange, { kind: 'delete' }>, settings: object): Promise<string> {
     const { connection } = this.#calendars
     const calendar = this.#of('Calendar')
-    if (action.kind === 'create') return (await createObject(connection, calendar, { ...desired }, WORDS)).id
+    if (action.kind === 'create') return (await createObject(connection, calendar, { ...settings }, WORDS)).id
     const { id, state } = action
     const written: Written = { ...calendar, state, basis: { ids: [id] } }
-    if (action.kind === 'update') await updateObject(connection, written, id, { ...patch }, WORDS)
+    if (action.kind === 'update') await updateObject(connection, written, id, { ...settings }, WORDS)
     else await writeOptions(connection, { ...written, options: { onSuccessSetIsDefault: id } }, WORDS)
     return id
   }

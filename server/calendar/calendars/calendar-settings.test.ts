@@ -2,7 +2,13 @@ import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { CALENDAR_RIGHTS, newCalendar } from '../../../mailserver/store/calendars.ts'
 import { allRights } from '../../../mailserver/store/sharing.ts'
 import { anna, ben } from '../../../mailserver/test-people.ts'
-import type { CalendarChange, CalendarItem, ReminderChoice, ReminderView } from '../../../shared/calendar/calendar.ts'
+import type {
+  CalendarChange,
+  CalendarItem,
+  CalendarSettings,
+  ReminderChoice,
+  ReminderView,
+} from '../../../shared/calendar/calendar.ts'
 import { JmapConnection } from '../../jmap/connection.ts'
 import { serviceFor } from '../../jmap/testing.ts'
 import { listEvents } from '../events/event-range.ts'
@@ -109,6 +115,26 @@ describe.each(servers)('$name: calendars', ({ mail, connection, accountId, put }
     mail.account(anna.login).calendars.events.remove(eventId)
     expect(await remove()).toEqual({ id })
     expect(await remove()).toEqual({ id, unchanged: true })
+  })
+
+  test('that a phone has made are shown where nobody is subscribed to them, until their owner hides or leaves them', async () => {
+    const isMainPeer = connection.session.legacyCalendarAlerts
+    const { id } = mail.account(anna.login).calendars.addCalendar({ ...newCalendar, name: 'Phone' })
+    const settings = async () => {
+      const { isSubscribed, isVisible } = (await now(id)).item!
+      return { isSubscribed, isVisible }
+    }
+    const set = async (fields: CalendarSettings) =>
+      manage({ kind: 'update', state: (await now(id)).state, id, expectedName: 'Phone', fields })
+    expect(await settings()).toEqual({ isSubscribed: isMainPeer, isVisible: true })
+    await set({ isSubscribed: true, isVisible: false })
+    expect(await settings()).toEqual({ isSubscribed: true, isVisible: false })
+    await set({ isSubscribed: false, isVisible: false })
+    expect(await settings()).toMatchObject({ isSubscribed: false })
+    expect(await set({ isSubscribed: false })).toEqual({ id, unchanged: true })
+    await set({ isSubscribed: true, isVisible: true, color: '#00aa00' })
+    expect(await settings()).toEqual({ isSubscribed: true, isVisible: true })
+    mail.account(anna.login).calendars.calendars.remove(id)
   })
 
   test.each([

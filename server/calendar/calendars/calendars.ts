@@ -6,6 +6,7 @@ import type { JmapConnection } from '../../jmap/connection.ts'
 import { stateWithout } from '../../jmap/guarded-write.ts'
 import { fromAnswer } from '../../jmap/joint-reads.ts'
 import { mostObjects } from '../../jmap/limits.ts'
+import { tellingOwnSubscriptions } from '../../jmap/own-subscriptions.ts'
 import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
 import { Failure } from '../../lib/failure.ts'
 import { withoutReplacedDays } from '../events/changed-days.ts'
@@ -137,7 +138,7 @@ export class CalendarsJmap {
     this.connection = connection
     this.accountId = account.id
     this.isMainPeer = legacyCalendarAlerts
-    this.call = readCall(connection, account.id, AREA)
+    this.call = tellingOwnSubscriptions(connection, account.id, readCall(connection, account.id, AREA))
   }
 
   async calendars(): Promise<CalendarList> {

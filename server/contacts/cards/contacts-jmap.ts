@@ -5,6 +5,7 @@ import { foundObjects, inOrder, invalidAnswer } from '../../jmap/answers.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { fromAnswer } from '../../jmap/joint-reads.ts'
+import { tellingOwnSubscriptions } from '../../jmap/own-subscriptions.ts'
 import { type Place, refreshRequired } from '../../jmap/paged-read.ts'
 import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -72,17 +73,21 @@ export type StoredCard = JsonObject & { id: string }
 export class ContactsJmap {
   readonly connection: JmapConnection
   readonly accountId: string
+  /** It keeps cards as vCards, which phones and other programs read. */
+  readonly isMainPeer: boolean
   /** One call that changes nothing. */
   readonly call: ReadCall
 
   constructor(connection: JmapConnection, accountId: unknown) {
-    const { capabilities, contactAccounts } = connection.session
+    const { capabilities, contactAccounts, legacyCalendarAlerts } = connection.session
     const account = contactAccounts.find(({ id }) => id === accountId)
     if (!account || !capabilities.includes(CONTACTS))
       throw new Failure(403, 'CONTACTS_UNAVAILABLE', 'Contacts are unavailable for this account.')
     this.connection = connection
     this.accountId = account.id
-    this.call = tellingPhoneGroups(withOptionalVcard(connection, readCall(connection, account.id, AREA)))
+    this.isMainPeer = legacyCalendarAlerts
+    const call = tellingOwnSubscriptions(connection, account.id, readCall(connection, account.id, AREA))
+    this.call = tellingPhoneGroups(withOptionalVcard(connection, call))
   }
 
   /** Refuses an account whose contacts may not be changed. */
