@@ -105,10 +105,10 @@ export class AddressBookActions {
   }
 
   async #move(id: string, places: JsonObject): Promise<void> {
-    const { connection, accountId } = this.#contacts
+    const { connection, accountId, isMainPeer } = this.#contacts
     const { state, list } = await contactSnapshot(this.#contacts, [id])
     const cards = { type: 'ContactCard', using: [CONTACTS], accountId, state }
-    for (const card of list) await updateObject(connection, cards, id, cardPatch(card, places), words)
+    for (const card of list) await updateObject(connection, cards, id, cardPatch(card, places, isMainPeer), words)
   }
 
   async #makeDefault({ id, myRights }: Book, view: AddressBookManagerView) {

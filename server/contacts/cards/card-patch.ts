@@ -2,9 +2,12 @@ import { type JsonObject, object, objectOf } from '../../../shared/lib/json.ts'
 import { pointer, unescapePointer } from '../../../shared/lib/json-pointer.ts'
 import { memberPatch } from '../../jmap/patches.ts'
 import { ALL_COLLECTIONS } from './card-members.ts'
+import { entriesOf } from './card-rows.ts'
 import { entriesByGroup, originGroup, withOriginGroup } from './entry-groups.ts'
-import { canonicalJson } from './fingerprint.ts'
+import { isSame } from './fingerprint.ts'
 import { asPhoneGroup } from './phone-groups.ts'
+import { linesAfter } from './repeated-lines.ts'
+import { isVersion, vcardRows } from './vcard-rows.ts'
 
 /** The maps whose entries phones label, and the member that stands in the line beside the label's. */
 const LABELLED = { phones: 'number', emails: 'address', links: 'uri', addresses: 'components' }
@@ -16,10 +19,10 @@ const LABELLED = { phones: 'number', emails: 'address', links: 'uri', addresses:
  * whole, with the labels as lines. Nothing goes by itself either: an entry that is taken out singly leaves an empty one
  * behind.
  */
-export function cardPatch(card: JsonObject, { vCard: given, ...wanted }: JsonObject): JsonObject {
+export function cardPatch(card: JsonObject, { vCard: given, ...wanted }: JsonObject, isMainPeer: boolean): JsonObject {
   const after = { ...card, ...wanted }
   const changed = Object.keys(wanted).filter((name) => !isSame(card[name], wanted[name]))
-  const extras = extrasAfter(card, after, given)
+  const extras = forOtherPrograms({ ...after, vCard: extrasAfter(card, after, given) }, isMainPeer)
   if (changed.length === 0 && isSame(objectOf(card.vCard), extras)) return {}
   const paths = Object.keys(objectOf(extras.convertedProperties))
   const told = ALL_COLLECTIONS.filter((name) => paths.some((path) => path.startsWith(`${name}/`)))
@@ -30,18 +33,42 @@ export function cardPatch(card: JsonObject, { vCard: given, ...wanted }: JsonObj
 
 /** What the vCard of a card holds beside JSContact after a change, with what the change itself brings along. */
 function extrasAfter(card: JsonObject, after: JsonObject, given: unknown): JsonObject {
-  const { convertedProperties, ...others } = objectOf(card.vCard)
-  const { convertedProperties: added, ...rest } = given === undefined ? others : objectOf(given)
+  const { convertedProperties, properties: _, ...others } = objectOf(card.vCard)
+  const lines = linesAfter(card, after)
+  const kept: JsonObject = lines.length > 0 ? { ...others, properties: lines } : others
+  const { convertedProperties: added, ...rest } = given === undefined ? kept : objectOf(given)
   const origins = { ...objectOf(convertedProperties) }
   // A name that was made of its parts is not any more.
   if (!isSame(objectOf(card.name).full, objectOf(after.name).full)) delete origins['name/full']
-  const left = withNewLabels(after, originsIn(after, { ...origins, ...objectOf(added) }))
+  // Nor is another picture of the same kind.
+  for (const [id, { uri }] of entriesOf(card.media))
+    if (uri !== objectOf(objectOf(after.media)[id]).uri) delete origins[`media/${pointer(id)}/uri`]
+  const left = originsIn(after, { ...origins, ...objectOf(added) })
   return Object.keys(left).length > 0 ? { ...rest, convertedProperties: left } : rest
 }
 
-/** Where a phone has labelled anything, all labels are written as phones read them. */
+/** What the vCard of a card has to hold so that phones and other programs read the card. */
+export function forOtherPrograms(card: JsonObject, isMainPeer: boolean): JsonObject {
+  const { convertedProperties, ...vCard } = objectOf(card.vCard)
+  const origins = objectOf(convertedProperties)
+  // Where a phone has labelled anything, all labels are written as phones read them.
+  const isLabelled = isMainPeer || Object.keys(origins).some((path) => path.endsWith('/label'))
+  const told = isLabelled ? withNewLabels(card, origins) : origins
+  return {
+    ...(isMainPeer ? withReadablePictures(vCard, card.media) : vCard),
+    ...(Object.keys(told).length > 0 && { convertedProperties: told }),
+  }
+}
+
+/** In the newest kind of vCard the main peer writes pictures so that nobody can read them. */
+function withReadablePictures(vCard: JsonObject, media: unknown): JsonObject {
+  const lines = vcardRows({ vCard })
+  const isOld = lines.some((row) => isVersion(row) && Number.parseFloat(String(row[3])) < 4)
+  if (isOld || !entriesOf(media).some(([, { uri }]) => String(uri).startsWith('data:'))) return vCard
+  return { ...vCard, properties: [...lines.filter((row) => !isVersion(row)), ['version', {}, 'text', '3.0']] }
+}
+
 function withNewLabels(card: JsonObject, origins: JsonObject): JsonObject {
-  if (!Object.keys(origins).some((path) => path.endsWith('/label'))) return origins
   const groups = new Set(Object.values(origins).map(originGroup))
   const entries = entriesByGroup(origins)
   const after = { ...origins }
@@ -102,8 +129,4 @@ export function originsIn(card: JsonObject, converted: unknown): JsonObject {
     return valueAt(steps) !== undefined && !(isBeside && valueAt([map, id, 'components']) !== undefined)
   })
   return Object.fromEntries(kept)
-}
-
-function isSame(before: unknown, after: unknown): boolean {
-  return canonicalJson(before ?? null) === canonicalJson(after ?? null)
 }

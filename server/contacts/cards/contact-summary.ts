@@ -53,7 +53,7 @@ export function contactSummary(card: JsonObject): ContactSummary {
   }
 }
 
-function displayName(name: unknown): string {
+export function displayName(name: unknown): string {
   const { full } = object(name) ? name : {}
   const parts = componentsOf(name).map(({ value }) => shortText(value))
   return shortText(full) || parts.join(' ')

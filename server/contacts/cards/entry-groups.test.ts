@@ -33,7 +33,7 @@ test('thousands of labels that no phone has written yet get groups of their own 
   const began = performance.now()
   const { emails, vCard } = cardOf(1, { label: 'Boat' })
   const phones = Object.fromEntries(Array.from({ length: 7000 }, (_, index) => [index, { number: '1', label: 'New' }]))
-  const patch = cardPatch({ emails, phones, vCard }, { notes: { n: { note: 'x' } } })
+  const patch = cardPatch({ emails, phones, vCard }, { notes: { n: { note: 'x' } } }, false)
   expect(performance.now() - began).toBeLessThan(2000)
   const rows = objectOf(patch.vCard).properties as [string, { group: string }][]
   expect(new Set(rows.map(([, { group }]) => group)).size).toBe(7001)

@@ -1,4 +1,4 @@
-import { type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { type JsonObject, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import { shortText } from '../../jmap/answers.ts'
 
 const CONTEXTS = new Map([
@@ -28,4 +28,42 @@ export function usageOf({ contexts, features }: JsonObject): string {
 
 export function entryLabel(entry: JsonObject): string {
   return plainLabel(shortText(entry.label, 100)) || usageOf(entry)
+}
+
+/** By what programs know each usage that is told in words, so that "home fax" is a fax at home. */
+const MARKS = new Map(
+  [undefined, ...CONTEXTS.keys()].flatMap((context) =>
+    [undefined, ...FEATURES.keys()].map((feature) => {
+      const words = [context && CONTEXTS.get(context), feature && FEATURES.get(feature)].filter(Boolean).join(' ')
+      return [words.toLowerCase(), { context, feature }] as const
+    }),
+  ),
+).set('other', { context: undefined, feature: undefined })
+
+/**
+ * An entry that is for something else from now on. Few programs know labels: what all have a mark for is marked, and only
+ * other words are a label, beside which the marks stay.
+ */
+export function labelledEntry({ label: _, ...entry }: JsonObject, label: string, isPhone: boolean): JsonObject {
+  const words = label.toLowerCase()
+  const marks = label && MARKS.get(words)
+  if (!marks || (marks.feature && !isPhone)) return label ? { ...entry, label } : entry
+  const { contexts, features, ...others } = entry
+  return {
+    ...others,
+    ...markedAs('contexts', contexts, CONTEXTS, marks.context),
+    ...markedAs('features', features, FEATURES, marks.feature),
+    ...(words === 'other' && { label }),
+  }
+}
+
+function markedAs(
+  member: string,
+  given: unknown,
+  known: ReadonlyMap<string, string>,
+  mark: string | undefined,
+): JsonObject {
+  const kept = Object.entries(objectOf(given)).filter(([name]) => !known.has(name))
+  const marks = Object.fromEntries(mark ? [...kept, [mark, true]] : kept)
+  return Object.keys(marks).length > 0 ? { [member]: marks } : {}
 }

@@ -18,3 +18,8 @@ export function canonicalJson(value: unknown): string {
     .sort()
   return `{${members.map((name) => `${JSON.stringify(name)}:${canonicalJson(value[name])}`).join()}}`
 }
+
+/** Whether two values hold the same; one that is missing is null. */
+export function isSame(one: unknown, other: unknown): boolean {
+  return canonicalJson(one ?? null) === canonicalJson(other ?? null)
+}

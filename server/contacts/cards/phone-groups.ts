@@ -2,6 +2,7 @@ import { longUid } from '../../../shared/contacts/uid-forms.ts'
 import { type JsonObject, object, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import { underWay } from '../../jmap/joint-reads.ts'
 import type { ReadCall } from '../../jmap/read-call.ts'
+import { isNamed, vcardRows } from './vcard-rows.ts'
 
 /**
  * Apple's phones and computers write groups in lines of their own. Mail servers keep them beside the card, which looks
@@ -12,7 +13,7 @@ const MEMBER = 'x-addressbookserver-member'
 
 /** The card as the group that it is for a phone. */
 export function withPhoneGroup<Card extends JsonObject>(card: Card): Card {
-  const rows = rowsOf(card)
+  const rows = vcardRows(card)
   if (!isPhoneGroup(rows)) return card
   const members = rows.filter(isNamed(MEMBER)).map(([, , , uid]) => [String(uid), true])
   return { ...card, kind: 'group', members: Object.fromEntries(members) }
@@ -20,7 +21,7 @@ export function withPhoneGroup<Card extends JsonObject>(card: Card): Card {
 
 /** The same as it is written: phones look for its members where they have put them. */
 export function asPhoneGroup(card: JsonObject): JsonObject {
-  const rows = rowsOf(card)
+  const rows = vcardRows(card)
   if (!isPhoneGroup(rows)) return card
   const { kind: _, members, vCard, ...others } = card
   if (members === undefined) return { ...others, vCard }
@@ -52,13 +53,4 @@ function told(answer: JsonObject): JsonObject {
 
 function isPhoneGroup(rows: unknown[][]): boolean {
   return rows.some((row) => isNamed(KIND)(row) && String(row[3]).toLowerCase() === 'group')
-}
-
-function isNamed(name: string): (row: unknown[]) => boolean {
-  return ([given]) => String(given).toLowerCase() === name
-}
-
-function rowsOf({ vCard }: JsonObject): unknown[][] {
-  const { properties } = objectOf(vCard)
-  return Array.isArray(properties) ? properties.filter(Array.isArray) : []
 }

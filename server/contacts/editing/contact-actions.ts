@@ -78,7 +78,7 @@ export class ContactActions {
     if (isThere(card, { ...card, ...patch })) return { id: card.id, unchanged: true }
     if (!isCurrent) throw changed()
     checkBooks(await books, card, patch)
-    const change = { ...cardPatch(card, patch), updated: timeNow() }
+    const change = { ...cardPatch(card, patch, this.#contacts.isMainPeer), updated: timeNow() }
     return this.#written(updateObject(this.#contacts.connection, this.#at(state), card.id, change, updateWords))
   }
 
@@ -86,7 +86,8 @@ export class ContactActions {
     const fields = Object.entries(desiredFields(action, undefined)).filter(([, value]) => value !== null)
     const now = timeNow()
     const times = { created: now, updated: now }
-    const card = { '@type': 'Card', version: '1.0', uid: action.uid, ...times, ...Object.fromEntries(fields) }
+    const fixed = { '@type': 'Card', version: '1.0', uid: action.uid, ...times }
+    const card = cardPatch({}, { ...fixed, ...Object.fromEntries(fields) }, this.#contacts.isMainPeer)
     checkBooks(books, {}, card)
     return this.#written(createObject(this.#contacts.connection, this.#at(), card, creationWords))
   }

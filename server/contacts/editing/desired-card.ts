@@ -4,7 +4,7 @@ import { usableAddress } from '../../../shared/mail/mail-address.ts'
 import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
 import { type CardRow, entryOf, isRowList, mapOf, singleLine, textOf } from '../cards/card-rows.ts'
-import { plainLabel } from '../cards/entry-label.ts'
+import { labelledEntry, plainLabel, usageOf } from '../cards/entry-label.ts'
 import { desiredMedia } from '../people/contact-photos.ts'
 import { desiredContactDetails } from './desired-details.ts'
 import { desiredContactStructures } from './desired-structures.ts'
@@ -75,9 +75,8 @@ function desiredEntries(rows: unknown, stored: unknown, { value: key, longest, h
   if (!isRowList(rows) || !rows.every(isSound)) throw invalidContact('Check contact fields and remove empty entries.')
   return mapOf(
     rows.map((row) => {
-      const { label: before, ...entry } = entryOf(stored, row.id)
-      const label = hasLabel ? storedLabel(before, String(row.label).trim()) : before
-      const labelled = { ...entry, ...(label ? { label } : {}) }
+      const entry = entryOf(stored, row.id)
+      const labelled = hasLabel ? relabelled(entry, String(row.label).trim(), key === 'number') : entry
       // Of what is stored, something may be broken, too long or empty, as a company of which a phone knows only the department.
       if (isStored(row)) return [row.id, labelled]
       const value = String(row[key]).trim()
@@ -87,9 +86,11 @@ function desiredEntries(rows: unknown, stored: unknown, { value: key, longest, h
   )
 }
 
-/** A label that was only shown in plainer words stays as it is. */
-function storedLabel(before: unknown, typed: string): unknown {
-  return typeof before === 'string' && plainLabel(before) === typed ? before : typed
+/** A label that was only shown in plainer words, or stands beside marks, stays as it is. */
+function relabelled(entry: JsonObject, typed: string, isPhone: boolean): JsonObject {
+  const before = textOf(entry.label)
+  const isAsShown = plainLabel(before) === typed && (before !== typed || usageOf(entry) !== '')
+  return isAsShown ? entry : labelledEntry(entry, typed, isPhone)
 }
 
 function isBookList(value: unknown): value is string[] {

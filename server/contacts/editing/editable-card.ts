@@ -50,7 +50,7 @@ export function usesOf({ emails, phones }: JsonObject): ContactEditorView['uses'
 
 /** Whether two cards say the same in everything that the editor shows. */
 export function isSameCard(one: JsonObject, other: JsonObject): boolean {
-  return canonicalJson(editable(one)) === canonicalJson(editable(other))
+  return canonicalJson([editable(one), usesOf(one)]) === canonicalJson([editable(other), usesOf(other)])
 }
 
 /**
@@ -74,7 +74,7 @@ export function isKeptAs(stored: JsonObject, wanted: JsonObject): boolean {
     })),
     anniversaries: fields.anniversaries.map((date) => ({ ...date, utc: date.utc.replace(/\.\d+Z$/, 'Z') })),
   })
-  return canonicalJson(kept(one)) === canonicalJson(kept(other))
+  return canonicalJson([kept(one), usesOf(stored)]) === canonicalJson([kept(other), usesOf(wanted)])
 }
 
 function partsOf({ components }: ContactStructure) {

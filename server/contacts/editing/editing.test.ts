@@ -163,6 +163,69 @@ describe('an edit', () => {
     await expect(save(now, { organizations: [{ id: 'new', name: '' }] })).rejects.toMatchObject({ status: 400 })
   })
 
+  test.each([
+    ['new', {}, 'Mobile', { features: { mobile: true } }],
+    ['new', {}, 'home fax', { contexts: { private: true }, features: { fax: true } }],
+    [
+      'a mobile',
+      { features: { mobile: true, voice: true } },
+      'Work',
+      { contexts: { work: true }, features: { voice: true } },
+    ],
+    ['a mobile', { features: { mobile: true } }, '', { features: { mobile: true } }],
+    ['a mobile', { features: { mobile: true } }, 'Boat', { features: { mobile: true }, label: 'Boat' }],
+    ['a mobile', { features: { mobile: true } }, 'Other', { label: 'Other' }],
+    ['what was labelled before', { label: 'Boat' }, 'Pager', { features: { pager: true } }],
+    ['what an earlier version labelled', { label: 'Mobile' }, 'Mobile', { features: { mobile: true } }],
+  ])('marks a number (%s) as every program knows it: %j is now for %j', async (was, before, label, after) => {
+    const view = await opened(person(`Una ${was} ${label}`, { phones: { k1: { number: '1', ...before } } }))
+    const change = { phones: [{ id: 'k1', number: '1', label }] }
+    await save(view, change)
+    expect(content(view.id).phones).toEqual({ k1: { number: '1', ...after } })
+    expect(await save(view, change)).toMatchObject({ unchanged: true })
+  })
+
+  test('writes words of its own as phones label a number, and a picture so that the main peer keeps it readable', async () => {
+    const phones = [{ id: 'p', number: '1', label: 'Boat' }]
+    const { id } = await actions.save(newContact({ phones }))
+    const parameters = { group: expect.any(String) }
+    expect(content(id)).toMatchObject({
+      emails: { e1: { contexts: { private: true } } },
+      phones: { p: { number: '1', label: 'Boat' } },
+      vCard: {
+        properties: [['version', {}, 'unknown', '3.0']],
+        convertedProperties: { 'phones/p/label': { name: 'x-ablabel', parameters } },
+      },
+    })
+    const jpeg = `data:image/jpeg;base64,${Buffer.from('ffd8ffe000', 'hex').toString('base64')}`
+    const scanned = { media: { k1: { kind: 'photo', uri: png } } }
+    const convertedProperties = { 'media/k1/uri': { parameters: { type: 'PNG' } } }
+    const view = await opened(person('Una Seen', { ...scanned, vCard: { convertedProperties } }))
+    await save(view, { photoChange: { id: 'k1', uri: jpeg } })
+    expect(content(view.id).vCard).toEqual({ properties: [['version', {}, 'unknown', '3.0']] })
+  })
+
+  test('takes out what a program has written a second time, but not of another address', async () => {
+    const address = (value: string, context: string) => ({
+      components: [{ kind: 'name', value }],
+      contexts: { [context]: true },
+    })
+    const lines = [
+      ['x-evolution-file-as', {}, 'unknown', 'Old, Una'],
+      ['label', { type: 'HOME' }, 'unknown', 'Lake 5'],
+      ['label', { type: 'WORK' }, 'unknown', 'Hill 7'],
+    ]
+    const addresses = { k1: address('Lake 5', 'private'), k2: address('Hill 7', 'work') }
+    const view = await opened(person('Una Old', { addresses, vCard: { properties: lines } }))
+    await save(view, { notes: [{ id: 'n', note: 'x' }] })
+    const next = await actions.editor(view.id)
+    expect(new Set((content(view.id).vCard as JsonObject).properties as unknown[])).toEqual(new Set(lines))
+    const [home, work] = next.addresses
+    const moved = { ...home!, components: [{ ...home!.components[0]!, value: 'Lake 6' }] }
+    await save(next, { name: 'Una New', addresses: [moved, work] })
+    expect(content(view.id).vCard).toEqual({ properties: [lines[2]] })
+  })
+
   test('shows the label of a phone in plain words, and leaves it as it is', async () => {
     const phones = { k1: { number: '1', label: '_$!<Mobile>!$_' }, k2: { number: '2', features: { fax: true } } }
     const view = await opened(person('Una Apple', { phones }))

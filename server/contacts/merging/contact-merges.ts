@@ -250,7 +250,9 @@ export class ContactMerges {
     const { connection, accountId } = this.#contacts
     const card = await portableCard(this.#contacts, cards.find(({ id }) => id === step.id)!)
     const change =
-      step.kind === 'update' ? { update: { [step.id]: cardPatch(card, step.patch) } } : { destroy: [step.id] }
+      step.kind === 'update'
+        ? { update: { [step.id]: cardPatch(card, step.patch, this.#contacts.isMainPeer) } }
+        : { destroy: [step.id] }
     const args = { ifInState: state, ...change }
     const call = { method: 'ContactCard/set', accountId, args, using: [CONTACTS], callId: 'contact-merge' }
     const depends = { ids: idsOf(cards), uids: goneUids(plan.originals) }

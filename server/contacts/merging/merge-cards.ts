@@ -8,8 +8,9 @@ import { COLLECTIONS, LINKS, SETS } from '../cards/card-members.ts'
 import { type ContactsJmap, DELETION_FORBIDDEN } from '../cards/contacts-jmap.ts'
 import { canonicalJson } from '../cards/fingerprint.ts'
 import { contactSnapshot } from '../cards/snapshot.ts'
+import { isVersion, vcardRows } from '../cards/vcard-rows.ts'
 import { withMedia } from '../transfer/contact-export.ts'
-import { preservedRows, rowContent } from '../transfer/preserved-rows.ts'
+import { rowContent } from '../transfer/preserved-rows.ts'
 import type { Card } from './merge-plan.ts'
 
 const MOST_CONTACTS = 100_000
@@ -135,7 +136,9 @@ export async function hasBecome(contacts: ContactsJmap, card: Card | undefined, 
 
 function holdsVcard(held: unknown, sent: unknown): boolean {
   const rows = (vCard: unknown) =>
-    preservedRows({ vCard }).map((row) => canonicalJson(Array.isArray(row) ? rowContent(row) : row))
+    vcardRows({ vCard })
+      .filter((row) => !isVersion(row))
+      .map((row) => canonicalJson(rowContent(row)))
   return new Set(rows(sent)).isSubsetOf(new Set(rows(held)))
 }
 

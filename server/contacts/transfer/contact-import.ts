@@ -15,7 +15,7 @@ import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
 import { ownRound } from '../../lib/turns.ts'
 import { COLLECTIONS, FURTHER_COLLECTIONS, LINKS, SETS } from '../cards/card-members.ts'
-import { originsIn, withLabelLines } from '../cards/card-patch.ts'
+import { forOtherPrograms, originsIn, withLabelLines } from '../cards/card-patch.ts'
 import { contactSummary, SUMMARY_PROPERTIES } from '../cards/contact-summary.ts'
 import { ContactsJmap, type StoredCard } from '../cards/contacts-jmap.ts'
 import { canonicalJson, contactFingerprint } from '../cards/fingerprint.ts'
@@ -192,9 +192,10 @@ export class ContactImport {
   }
 
   async #written(state: string | undefined, card: StoredCard | undefined, wanted: JsonObject): Promise<string> {
-    const { connection, accountId } = this.#contacts
+    const { connection, accountId, isMainPeer } = this.#contacts
     const at = { type: 'ContactCard', using: [CONTACTS], accountId }
-    const { uid, ...members } = asPhoneGroup(withLabelLines(wanted))
+    const readable = { ...wanted, vCard: forOtherPrograms(wanted, isMainPeer) }
+    const { uid, ...members } = asPhoneGroup(withLabelLines(readable))
     // The mail server itself refuses a second one with its uid.
     if (!card) return (await createObject(connection, at, { ...members, uid }, creationWords)).id
     const { id: _id, uid: _uid, addressBookIds: _books, ...before } = asPhoneGroup(card)

@@ -1,0 +1,13 @@
+import { type JsonObject, objectOf } from '../../../shared/lib/json.ts'
+
+/** The lines of a card's vCard for which JSContact has no place. */
+export function vcardRows({ vCard }: JsonObject): unknown[][] {
+  const { properties } = objectOf(vCard)
+  return Array.isArray(properties) ? properties.filter(Array.isArray) : []
+}
+
+export function isNamed(name: string): (row: unknown[]) => boolean {
+  return ([given]) => String(given).toLowerCase() === name
+}
+
+export const isVersion = isNamed('version')
