@@ -4,6 +4,7 @@ import { memberPatch } from '../../jmap/patches.ts'
 import { ALL_COLLECTIONS } from './card-members.ts'
 import { entriesOf } from './card-rows.ts'
 import { entriesByGroup, originGroup, withOriginGroup } from './entry-groups.ts'
+import { isOther } from './entry-label.ts'
 import { isSame } from './fingerprint.ts'
 import { asPhoneGroup } from './phone-groups.ts'
 import { linesAfter } from './repeated-lines.ts'
@@ -77,7 +78,9 @@ function withNewLabels(card: JsonObject, origins: JsonObject): JsonObject {
     for (const [id, entry] of Object.entries(objectOf(card[map]))) {
       const path = `${map}/${pointer(id)}`
       const { label, [member]: value } = objectOf(entry)
-      if (label === undefined || value === undefined || Object.hasOwn(after, `${path}/label`)) continue
+      // KDE shows nothing that has a label of this kind, and would miss a number for a word that says nothing.
+      if (label === undefined || value === undefined || isOther(label) || Object.hasOwn(after, `${path}/label`))
+        continue
       const origin = after[`${path}/${member}`]
       // Of several in one group each would get the label.
       let group = entries.get(originGroup(origin))?.size === 1 ? originGroup(origin) : ''

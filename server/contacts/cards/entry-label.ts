@@ -31,29 +31,34 @@ export function entryLabel(entry: JsonObject): string {
 }
 
 /** By what programs know each usage that is told in words, so that "home fax" is a fax at home. */
-const MARKS = new Map(
+const MARKS = new Map<string, { context?: string; feature?: string }>(
   [undefined, ...CONTEXTS.keys()].flatMap((context) =>
     [undefined, ...FEATURES.keys()].map((feature) => {
       const words = [context && CONTEXTS.get(context), feature && FEATURES.get(feature)].filter(Boolean).join(' ')
-      return [words.toLowerCase(), { context, feature }] as const
+      return [words.toLowerCase(), { ...(context && { context }), ...(feature && { feature }) }]
     }),
   ),
-).set('other', { context: undefined, feature: undefined })
+)
+
+/** Whether a label says no more than that an entry is for none of these. */
+export function isOther(label: unknown): boolean {
+  return typeof label === 'string' && label.toLowerCase() === 'other'
+}
 
 /**
  * An entry that is for something else from now on. Few programs know labels: what all have a mark for is marked, and only
  * other words are a label, beside which the marks stay.
  */
 export function labelledEntry({ label: _, ...entry }: JsonObject, label: string, isPhone: boolean): JsonObject {
-  const words = label.toLowerCase()
-  const marks = label && MARKS.get(words)
-  if (!marks || (marks.feature && !isPhone)) return label ? { ...entry, label } : entry
+  if (!label) return entry
+  const marks = isOther(label) ? {} : MARKS.get(label.toLowerCase())
+  if (!marks || (marks.feature && !isPhone)) return { ...entry, label }
   const { contexts, features, ...others } = entry
   return {
     ...others,
     ...markedAs('contexts', contexts, CONTEXTS, marks.context),
     ...markedAs('features', features, FEATURES, marks.feature),
-    ...(words === 'other' && { label }),
+    ...(isOther(label) && { label }),
   }
 }
 
