@@ -24,3 +24,8 @@ test.each([
 ])('%s are no parts in each other', (_, lines) => {
   expect(isTooNested(`BEGIN:VCALENDAR\r\n${`${lines.join('\r\n')}\r\n`.repeat(5000)}END:VCALENDAR`)).toBe(false)
 })
+
+test('nor may a line lead endlessly deep into an entry', () => {
+  const line = (steps: number) => `BEGIN:VEVENT\r\nJSPROP;JSPTR="a${'/a'.repeat(steps)}":{}\r\nEND:VEVENT`
+  expect([20, 2000].map((steps) => isTooNested(line(steps)))).toEqual([false, true])
+})

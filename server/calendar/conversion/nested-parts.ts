@@ -1,5 +1,6 @@
 /** No program writes so many parts of a calendar file in each other. */
 const DEEPEST = 20
+const LONGEST_PATH = 1000
 const ENCODED = /[=,]Q(?:UOTED-PRINTABLE)?[:;,]/i
 
 /**
@@ -13,8 +14,13 @@ export function isTooNested(text: string): boolean {
     const plain = line.replace(/["\\\s\p{Cc}]/gu, '')
     if (/^\uFEFF?BEGIN[:;,=]/i.test(plain)) depth++
     else if (!goesOn && /^[ \t\r]*END:/i.test(line)) depth = Math.max(0, depth - 1)
-    if (depth > DEEPEST) return true
+    if (depth > DEEPEST || leadsTooDeep(plain)) return true
     goesOn = line.trimEnd().endsWith('\\') || (plain.endsWith('=') && (goesOn || ENCODED.test(plain)))
   }
   return false
+}
+
+/** What has no place in a calendar file is told with its path in the entry, and one such line can build on another. */
+function leadsTooDeep(line: string): boolean {
+  return /^JSPROP/i.test(line) && line.split('/', LONGEST_PATH).length === LONGEST_PATH
 }

@@ -14,6 +14,7 @@ import { othersTurn } from '../../lib/others-turn.ts'
 import { canonicalJson, isRevision } from '../../lib/revision.ts'
 import { type CalendarPart, calendarParts } from '../../mail/reading/calendar-parts.ts'
 import type { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
+import { PART_FILE_PROPERTIES } from '../../mail/reading/stored-files.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
 import { hasDoubtfulTimes, hasSeveralRules, withFileTimes } from '../conversion/file-times.ts'
 import { isTooNested } from '../conversion/nested-parts.ts'
@@ -45,7 +46,7 @@ export async function mailedEntries(
 ): Promise<MailedEntries> {
   if (!isCalendarId(messageId) || (partId && !isCalendarId(partId)))
     throw new Failure(400, 'INVALID_ID', 'Choose a calendar attachment.')
-  const letter = mail.call('Email/get', { ids: [messageId], properties: ['id', 'attachments', 'bodyStructure'] })
+  const letter = mail.emailAnswer(messageId, { properties: PART_FILE_PROPERTIES })
   const short = shortFiles(mail, letter)
   const parts = calendarParts(foundObject(await letter, messageId) ?? {}).filter(
     (part) => !partId || part.partId === partId,

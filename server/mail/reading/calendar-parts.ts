@@ -10,8 +10,11 @@ export interface CalendarPart extends MailFilePart {
   blobId: string
 }
 
-/** The calendar files of a message, also those deep in its structure that no list of attachments names. */
-export function calendarParts(email: { bodyStructure?: unknown; attachments?: unknown }): CalendarPart[] {
+/** Where the parts of a message are listed. */
+type Listed = { [List in 'bodyStructure' | 'textBody' | 'htmlBody' | 'attachments']?: unknown }
+
+/** The calendar files of a message, also those in its text or deep in its structure that no list of attachments names. */
+export function calendarParts(email: Listed): CalendarPart[] {
   const found = new Map<string, CalendarPart>()
   let visited = 0
   const walk = (part: unknown, depth: number): void => {
@@ -20,7 +23,8 @@ export function calendarParts(email: { bodyStructure?: unknown; attachments?: un
     if (Array.isArray(part.subParts)) for (const inner of part.subParts) walk(inner, depth + 1)
   }
   walk(email.bodyStructure, 0)
-  if (Array.isArray(email.attachments)) for (const part of email.attachments) walk(part, 0)
+  for (const list of [email.textBody, email.htmlBody, email.attachments])
+    if (Array.isArray(list)) for (const part of list) walk(part, 0)
   return [...found.values()]
 }
 

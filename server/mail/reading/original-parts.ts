@@ -10,8 +10,9 @@ const MODULE = new URL(import.meta.url)
 const LIMITS = { line: 'original messages', memory: 256 }
 /** As much is read faster than a thread starts. */
 const SMALL = 100_000
+const MOST_HYPHENS = 5000
 
-interface OriginalPart {
+export interface OriginalPart {
   bytes: Uint8Array
   charset: string | null
 }
@@ -47,20 +48,26 @@ export function partsWithin(source: Uint8Array, structure: unknown, partIds: str
   )
 }
 
+/** Whether so many parts may stand in each other that no mail server should be asked for the structure. */
+export function hasEndlessParts(source: Buffer): boolean {
+  let at = 0
+  // Each begins with two hyphens.
+  for (let count = 0; count < MOST_HYPHENS && at >= 0; count++) at = source.indexOf('--', at + 2)
+  return at >= 0
+}
+
 /** The message with the texts that the mail server could not decode. */
 export async function withLostText(
   message: StoredMessage,
   longest: number,
-  readOriginal: () => Promise<{ bytes: Uint8Array }>,
+  readParts: (partIds: string[]) => Promise<Map<string, OriginalPart>>,
 ): Promise<StoredMessage> {
   const values = message.bodyValues ?? {}
   const listed = [...(message.textBody ?? []), ...(message.htmlBody ?? [])]
   const lost = listed.flatMap(({ partId, size }) => (partId && size && values[partId]?.value === '' ? partId : []))
   if (lost.length === 0) return message
 
-  const { bytes: source } = await readOriginal()
-  const parts = await originalParts(source, message.bodyStructure, lost)
-  const found = Array.from(parts, ([partId, { bytes, charset }]): [string, BodyValue] => {
+  const found = Array.from(await readParts(lost), ([partId, { bytes, charset }]): [string, BodyValue] => {
     const { text, problem } = decodeText(bytes, charset)
     return [partId, { ...boundedValue(text, longest), isEncodingProblem: problem }]
   })

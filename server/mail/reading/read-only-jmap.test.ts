@@ -106,6 +106,32 @@ test('a logo in the text is no file that a letter brings, and a photo between tw
   expect((await mail.messages()).items.map(({ hasAttachment }) => hasAttachment)).toEqual([false, true, true, true])
 })
 
+test.each([
+  ['an ordinary letter', 'Hello', 'Hello', 0],
+  ['one whose text it has lost', '', 'Hello', 1],
+  ['one with a lost text between endless parts', '', '--x\n'.repeat(10_000), 0],
+])(
+  'the main peer, which can break down over it, tells the structure only where it matters: of %s',
+  async (...given) => {
+    const [, value, source, times] = given
+    const email = { id: 'm', blobId: 'b', size: source.length, keywords: {}, bodyValues: { 1: { value } } }
+    const asked: unknown[] = []
+    const { mail } = serving({
+      'Email/get': ({ properties }) => {
+        asked.push(...(properties as string[]))
+        return { list: [{ ...email, textBody: [{ partId: '1', type: 'text/plain', size: 5 }] }] }
+      },
+    })
+    const { server, authorization, fetcher } = mail.connection
+    const mainPeer = { ...session, legacyCalendarAlerts: true, downloadUrl: 'https://mail.test/{blobId}' }
+    const connection = new JmapConnection(server, mainPeer, authorization, async (url, init) =>
+      init?.method === 'POST' ? fetcher(url, init) : new Response(source),
+    )
+    await new ReadOnlyJmap(connection, 'a').message('m')
+    expect(asked.filter((name) => name === 'bodyStructure')).toHaveLength(times)
+  },
+)
+
 test('a folder leaves out what lies in the trash as well, and asks for that only where there is something', async () => {
   const options = { mailboxId: 'inbox', excludeMailboxId: 'trash' }
   const queries: JsonObject[] = []

@@ -49,7 +49,7 @@ import {
   SUMMARY_PROPERTIES,
   SUMMARY_REQUEST,
 } from './message-record.ts'
-import { originalParts, withLostText } from './original-parts.ts'
+import { hasEndlessParts, type OriginalPart, originalParts, withLostText } from './original-parts.ts'
 import { quotaItems } from './quota-items.ts'
 import { readWords } from './read-words.ts'
 import {
@@ -85,6 +85,10 @@ interface FileFacts {
   size: number
   /** In hexadecimal. */
   sha256: string
+}
+
+interface EmailArguments extends JsonObject {
+  properties: string[]
 }
 
 /** Code and message for what can be wrong with a file. */
@@ -302,8 +306,15 @@ export class ReadOnlyJmap {
   }
 
   /** Reads one message; nothing when it is gone. */
-  async email(id: string, args: JsonObject): Promise<JsonObject | undefined> {
-    return foundObject(await this.call('Email/get', { ...args, ids: [id] }), id)
+  async email(id: string, args: EmailArguments): Promise<JsonObject | undefined> {
+    return foundObject(await this.emailAnswer(id, args), id)
+  }
+
+  /** The whole answer, for calls that take ids from it. */
+  emailAnswer(id: string, { properties, ...args }: EmailArguments): Promise<JsonObject> {
+    // The main peer breaks down, for everybody on it, over ten thousand parts in each other. It lists all parts elsewhere.
+    const isSafe = (name: string) => name !== 'bodyStructure' || !this.connection.session.legacyCalendarAlerts
+    return this.call('Email/get', { ...args, ids: [id], properties: properties.filter(isSafe) })
   }
 
   /** The whole message for the reader. */
@@ -321,7 +332,8 @@ export class ReadOnlyJmap {
     if (!email) throw new Failure(404, 'MESSAGE_GONE', 'This message is no longer available.')
     const stored = withPlainKeywords(this.connection, email as unknown as StoredMessage)
     // A message that is too large for that is shown as it came.
-    const message = await withLostText(stored, maxBodyValueBytes, () => this.originalMessage(id)).catch(() => stored)
+    const readParts = (partIds: string[]) => this.#originalParts(id, stored.bodyStructure, partIds)
+    const message = await withLostText(stored, maxBodyValueBytes, readParts).catch(() => stored)
     return withUnlistedText(message, maxBodyValueBytes, (blobId, limit) =>
       this.#download({ blobId, name: 'text', type: 'text/plain' }, { limit }),
     )
@@ -367,11 +379,17 @@ export class ReadOnlyJmap {
       })
     } catch (error) {
       if (!file || !(error instanceof Failure && error.upstreamStatus === 404)) throw error
-      const { bytes: source } = await this.originalMessage(id)
-      const part = (await originalParts(source, email.bodyStructure, [partId])).get(partId)
+      const part = (await this.#originalParts(id, email.bodyStructure, [partId])).get(partId)
       if (!part) throw error
       return { name: file.name, bytes: Buffer.from(part.bytes) }
     }
+  }
+
+  async #originalParts(id: string, structure: unknown, partIds: string[]): Promise<Map<string, OriginalPart>> {
+    const { bytes: source } = await this.originalMessage(id)
+    if (structure || hasEndlessParts(source)) return originalParts(source, structure, partIds)
+    const email = foundObject(await this.call('Email/get', { ids: [id], properties: ['id', 'bodyStructure'] }), id)
+    return originalParts(source, email?.bodyStructure, partIds)
   }
 
   async #wholeFile(file: StoredFile | undefined, words: FileWords): Promise<WholeFile> {
