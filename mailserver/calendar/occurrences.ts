@@ -2,6 +2,7 @@ import { applyOverride, overridesOf } from '../../shared/calendar/calendar-overr
 import { ruleStarts } from '../../shared/calendar/recurrence.ts'
 import { type JsonObject, object } from '../../shared/lib/json.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
+import { isForFollowing } from './stored-event.ts'
 
 /** A series has no more dates than these, however long it goes on. */
 const MOST_DATES = 3000
@@ -99,12 +100,19 @@ function seriesDates(content: JsonObject, series: Occurrence, standard: boolean)
   const dates = startsOf(rule, series.start, standard)
   const added = Object.keys(overrides).filter((date) => Object.keys(overrides[date]!).length === 0)
   // What has no rule begins at its start all the same, and an added date that the series has anyway comes twice.
-  const isRegular = (date: string) => !Object.hasOwn(overrides, date) || (!standard && (!rule || added.includes(date)))
+  const change = standard ? undefined : changeForFollowing(content)
+  const isFollowing = (date: string) => change !== undefined && date > change.from
+  const isRegular = (date: string) =>
+    !Object.hasOwn(overrides, date) || (!standard && (!rule || added.includes(date))) || isFollowing(date)
   const isNamed = standard || rule || added.length > 0
   const regular = dates
     .filter(isRegular)
     .filter((date) => standard || !isSkipped(date, series.zone))
-    .map((date) => regularDate(standard || !rule ? series : withReadersClock(series), date))
+    .map((date) =>
+      isFollowing(date)
+        ? thinDate(series, date, { ...change!.patch, start: later(date, change!.shift) })
+        : regularDate(standard || !rule ? series : withReadersClock(series), date),
+    )
     .map((date) => (isNamed ? date : { ...date, recurrenceId: undefined }))
   const changed = Object.entries(overrides).flatMap(([date, patch]) => {
     if (patch.excluded === true) return []
@@ -117,6 +125,17 @@ function seriesDates(content: JsonObject, series: Occurrence, standard: boolean)
     return (patch.sequence ?? 0) === (content.sequence ?? 0) ? [exception] : [exception, regularDate(series, date)]
   })
   return [...regular, ...changed]
+}
+
+const later = (date: string, shift: Temporal.Duration) =>
+  Temporal.PlainDateTime.from(date).add(shift).toString({ smallestUnit: 'second' })
+
+/** An exception that is for all dates that follow, which are then looked for at their new times, too. */
+function changeForFollowing(content: JsonObject) {
+  const isMeant = (patch: JsonObject) => isForFollowing(patch) && (patch.sequence ?? 0) === (content.sequence ?? 0)
+  const [from, patch] = Object.entries(overridesOf(content)).find(([, each]) => isMeant(each)) ?? []
+  if (!from || !patch) return undefined
+  return { from, patch, shift: Temporal.PlainDateTime.from(from).until(String(patch.start ?? from)) }
 }
 
 /** The dates that a rule gives in UTC stand at that time on the clock of whoever reads them; changed and added ones do not. */

@@ -292,6 +292,26 @@ function withoutLosses(content: JsonObject): JsonObject {
   return { ...content, recurrenceOverrides: Object.fromEntries(shown) }
 }
 
+function rangeOf({ iCalendar }: JsonObject): unknown {
+  const converted = object(iCalendar) ? iCalendar.convertedProperties : undefined
+  const id = object(converted) ? converted.recurrenceId : undefined
+  return object(id) && object(id.parameters) ? id.parameters.range : undefined
+}
+
+/** Whether an exception is for all dates that follow. */
+export const isForFollowing = (patch: JsonObject) => rangeOf(patch) !== undefined
+
+/** That an exception is for all dates that follow is told in another way than it has to be written: any change loses it. */
+export function withWrittenRanges(event: JsonObject): JsonObject {
+  if (!Object.values(overridesOf(event)).some(isForFollowing)) return event
+  const range = { name: 'vevent', convertedProperties: { recurrenceId: { parameters: { range: 'TRUE' } } } }
+  const dates = Object.entries(overridesOf(event)).map(([date, { iCalendar, ...patch }]) => [
+    date,
+    rangeOf({ iCalendar }) === 'THISANDFUTURE' ? { ...patch, iCalendar: range } : patch,
+  ])
+  return { ...event, recurrenceOverrides: Object.fromEntries(dates) }
+}
+
 /** How an answer names the day that it is for, until the next write. */
 export const namedByTime = (date: string) => ({
   name: 'vevent',

@@ -4,7 +4,7 @@ import { overrideAt, overridesOf } from '../../shared/calendar/calendar-override
 import { type JsonObject, object, trueKeys } from '../../shared/lib/json.ts'
 import { isOccurrenceId } from '../calendar/occurrence-id.ts'
 import { isOrganizedBy, Scheduling } from '../calendar/scheduling.ts'
-import { hidingDate, shownEvent, storedEvent, withoutDays } from '../calendar/stored-event.ts'
+import { hidingDate, shownEvent, storedEvent, withoutDays, withWrittenRanges } from '../calendar/stored-event.ts'
 import { accountOf, type Context } from '../protocol/context.ts'
 import { setObjects } from '../protocol/set.ts'
 import type { Account } from '../store/account.ts'
@@ -68,7 +68,7 @@ class EventWriter {
     this.#permit(place)
     if (content.uid !== event.content.uid) throw invalidProperties('A uid cannot change.', 'uid')
     const series = asSeries(event.content, content, standard)
-    const changed = this.#stored(standard ? series : withoutDays(series))
+    const changed = this.#stored(standard ? series : withWrittenRanges(withoutDays(series)))
     if (switches.dropsAlertOnlyExceptions) changed.content = withoutAlertOnlyExceptions(changed.content)
     // The real server finds the uid of a reminder first then, and takes it for that of the event.
     if (!standard && event.isFile && hasReminderUid(changed.content))

@@ -11,6 +11,7 @@ import { Failure } from '../../lib/failure.ts'
 import { calendarContentFingerprint, same } from '../events/event-changes.ts'
 import { address, participantAddress } from '../guests/guest-address.ts'
 import { hasGuests, withoutAnswers } from '../guests/series-guests.ts'
+import { keptForFollowing } from '../recurrence/following-dates.ts'
 import { movedExceptions } from '../recurrence/moved-exceptions.ts'
 import { exceptionsAfter, onClockOf } from '../recurrence/series-exceptions.ts'
 import { chosenAlerts, noReminders } from '../reminders/calendar-alerts.ts'
@@ -70,6 +71,8 @@ export function memberIds(event: JsonObject | undefined): string[] {
 /** What all services share that change the events, tasks and calendars of an account. */
 export class CalendarActions {
   readonly calendars: CalendarsJmap
+  /** Entries with their file forms, which were read along with something else. */
+  readonly #forms = new Map<string, Promise<JsonObject>>()
   #listed: ReturnType<CalendarsJmap['calendars']> | undefined
 
   /** Refuses an account whose calendars may not be changed, unless it is (at first) only looked at. */
@@ -149,9 +152,10 @@ export class CalendarActions {
    * be changed there: then the reminders lose theirs, which nobody sees.
    */
   async update(written: WrittenEntry, id: string, change: JsonObject, words: WriteWords): Promise<Confirmed> {
-    const { connection, call, isMainPeer } = this.calendars
-    const read = async () =>
-      foundObject(await call('CalendarEvent/get', { ids: [id], properties: FILE_FORMS }), id) ?? {}
+    const { connection, isMainPeer } = this.calendars
+    const told = this.#forms.get(id)
+    this.#forms.delete(id)
+    const read = () => told ?? this.#readForms(id)
     const entry = written.entries.find((each) => each.id === id)
     const isTelling = written.options?.sendSchedulingMessages === true
     const patch = isMainPeer ? await withFileForms(entry, change, isTelling, read) : change
@@ -168,6 +172,11 @@ export class CalendarActions {
       const change = applyOverride(patch, withoutReminderUids(patch))
       return updateObject(connection, written, id, mergeOverride(uids, change), words)
     }
+  }
+
+  async #readForms(id: string): Promise<JsonObject> {
+    const read = await this.calendars.call('CalendarEvent/get', { ids: [id], properties: FILE_FORMS })
+    return foundObject(read, id) ?? {}
   }
 
   /**
@@ -274,7 +283,8 @@ export class CalendarActions {
 
   /**
    * A series whose exceptions all have their start on its own clock. The main peer shows the zone of an exception only
-   * in its list of dates, and forgets it with the next write, whatever that changes.
+   * in its list of dates, and forgets it with the next write, whatever that changes. They also tell whether they are for all
+   * dates that follow, as does their file alone.
    */
   async onOneClock(series: JsonObject, state: string, changed = eventChanged): Promise<JsonObject> {
     if (!this.calendars.isMainPeer || !series.timeZone) return series
@@ -284,6 +294,9 @@ export class CalendarActions {
       .filter(([, patch]) => !patch.excluded && Object.keys(patch).length > 0)
       .map(([date, { start }]) => String(start ?? date).slice(0, 10))
     if (days.length === 0) return series
+    const id = String(series.id)
+    const forms = underWay(this.#readForms(id))
+    this.#forms.set(id, forms)
     const placed = { ...overrides }
     for (const span of yearsOf(days)) {
       for await (const date of this.dates(series, span, zone, state, changed)) {
@@ -293,7 +306,7 @@ export class CalendarActions {
         placed[String(date.recurrenceId)] = { ...patch, start, ...(patch.due !== undefined && { due }) }
       }
     }
-    return { ...series, recurrenceOverrides: placed }
+    return { ...series, recurrenceOverrides: keptForFollowing(placed, await forms) }
   }
 
   /** Finds one date of a series as the server lists it after a write. */

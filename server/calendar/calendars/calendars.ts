@@ -12,6 +12,7 @@ import { Failure } from '../../lib/failure.ts'
 import { withoutReplacedDays } from '../events/changed-days.ts'
 import { repairedDates } from '../events/listed-events.ts'
 import { isLocalTime, localTime, stamp } from '../local-time.ts'
+import { withFollowingDates } from '../recurrence/following-dates.ts'
 import { asSingle } from '../recurrence/single-dates.ts'
 import { isUnlistedId, seriesOfId, unlistedDate } from '../recurrence/unlisted-date.ts'
 import { needsTaskSource, restoreTaskSource } from '../tasks/task-source.ts'
@@ -238,7 +239,7 @@ export class CalendarsJmap {
     const isTorn = !(await this.areSame([...sourceIds].map(String), state, found.state))
     const dates = this.isMainPeer ? await withoutReplacedDays(this, known, sources, state) : known
     const options = { rows: dates, sources, properties, timeZone, standsAlone: this.isMainPeer }
-    return { state, isTorn, list: await repairedDates(options) }
+    return { state, isTorn, list: withFollowingDates(await repairedDates(options), sources) }
   }
 
   /** Gives tasks that are only due the rule that some servers tell in another place. */

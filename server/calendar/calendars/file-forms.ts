@@ -3,6 +3,7 @@ import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { pointer } from '../../../shared/lib/json-pointer.ts'
 import { same, takesWholeDays } from '../events/event-changes.ts'
 import { hasDeclined, tellingDeclined } from '../guests/declined-guests.ts'
+import { keepingFollowing, keptForFollowing } from '../recurrence/following-dates.ts'
 import { listedRule } from '../recurrence/listed-end.ts'
 import { dateOnOwnClock } from '../recurrence/single-dates.ts'
 import { isDone } from '../tasks/task-fields.ts'
@@ -28,16 +29,26 @@ export async function withFileForms(
   const isRetimed = !isOnSameClock(entry, after)
   const isReopened = isDone(entry) && !isDone(after)
   const hours = hoursOfDays(after)
-  const isPlain = !isPassingOver && !isRetimed && !isReopened && hours.length === 0
+  const isPlain = !isPassingOver && !isRetimed && !isReopened && hours.length === 0 && !hasChangedDates(entry)
   if (isPlain && !hasPointOnMap(entry)) return withNamedDays(entry, patch)
   const stored = await read()
   const forms = {
     ...withPlaceNames(stored),
+    ...keepingFollowing(stored),
     ...(isRetimed && withOwnTimes(stored)),
     ...withRows('', stored, { without: isReopened ? 'completed' : '', more: hours }),
     ...(hours.length > 0 && { estimatedDuration: null }),
   }
-  return mergeOverride(forms, withNamedDays(entry, isPassingOver ? tellingDeclined(entry, patch, stored) : patch))
+  const wished = isPassingOver ? tellingDeclined(entry, patch, stored) : patch
+  return mergeOverride(forms, withNamedDays(entry, withFollowing(wished, stored)))
+}
+
+/** A change of exceptions which keeps those for all dates that follow. */
+function withFollowing(patch: JsonObject, stored: JsonObject): JsonObject {
+  const { recurrenceOverrides } = patch
+  return object(recurrenceOverrides)
+    ? { ...patch, recurrenceOverrides: keptForFollowing(recurrenceOverrides, stored) }
+    : patch
 }
 
 /**
@@ -65,7 +76,6 @@ const PLAIN = 'text/plain'
 function withNamedDays(entry: JsonObject, patch: JsonObject): JsonObject {
   const after = { ...entry, ...patch }
   const overrides = Object.entries(overridesOf(after))
-  const isChanged = (exception: JsonObject) => exception.excluded !== true && Object.keys(exception).length > 0
   if (!takesWholeDays(after) || !overrides.some(([, exception]) => isChanged(exception))) return patch
   const named = overrides.map(([date, exception]) => {
     const { convertedProperties, ...form } = fileForm(exception)
@@ -78,6 +88,9 @@ function withNamedDays(entry: JsonObject, patch: JsonObject): JsonObject {
   })
   return { ...patch, recurrenceOverrides: Object.fromEntries(named) }
 }
+
+const isChanged = (exception: JsonObject) => exception.excluded !== true && Object.keys(exception).length > 0
+const hasChangedDates = (entry: JsonObject) => Object.values(overridesOf(entry)).some(isChanged)
 
 function isOnSameClock(before: JsonObject, after: JsonObject): boolean {
   const isSameKind = (before.showWithoutTime === true) === (after.showWithoutTime === true)

@@ -108,7 +108,7 @@ function seconds(duration: unknown, start: unknown): unknown {
 }
 
 const NOT_OF_DATES = ['id', 'baseEventId', 'recurrenceId', 'recurrenceIdTimeZone', 'recurrenceRule', 'recurrenceRules']
-const VERSION = ['recurrenceOverrides', 'updated', 'sequence']
+const VERSION = ['recurrenceOverrides', 'updated', 'sequence', 'iCalendar']
 
 /** What the dates say that really differ from their series; an exception that restates the series is none. */
 function exceptions(event: JsonObject, standsAlone: boolean): JsonObject | null {

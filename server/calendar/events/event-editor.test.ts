@@ -126,6 +126,38 @@ describe.each(servers)('$name', (family) => {
     },
   )
 
+  test.runIf(isMainPeer).each([
+    ['of another version', 1],
+    ['of the same version', 0],
+  ])('what another program has changed for all dates that follow, %s, stays so', async (_, sequence) => {
+    const uid = `following-${sequence}`
+    const dateOf = (start: string, ...lines: string[]) => [
+      'BEGIN:VEVENT',
+      `UID:${uid}`,
+      `DTSTART;TZID=${zone}:${start}`,
+      'DURATION:PT1H',
+      ...lines,
+      'END:VEVENT',
+    ]
+    const from = `RECURRENCE-ID;RANGE=THISANDFUTURE;TZID=${zone}:20380315T170000`
+    await putFile([
+      ...dateOf('20380301T170000', 'SUMMARY:Yoga', 'RRULE:FREQ=WEEKLY;COUNT=5'),
+      ...dateOf('20380315T180000', 'SUMMARY:Yoga', from, `SEQUENCE:${sequence}`),
+    ])
+    const listed = async () => (await dates('2038-03-01', 35)).filter((date) => date.uid === uid)
+    const shown = async () => (await listed()).map(({ start, title }) => `${start.slice(8, 13)} ${title}`)
+    const late = ['15T18', '22T18', '29T18']
+    expect(await shown()).toEqual(['01T17', '08T17', ...late].map((time) => `${time} Yoga`))
+    const [first, second, , fourth] = await listed()
+    await save(edited(await open(first!, 'series'), { title: 'Yin' }))
+    expect(await shown()).toEqual(['01T17', '08T17', ...late].map((time) => `${time} Yin`))
+    await save(edited(await open({ ...second!, title: 'Yin' }), { title: 'Yang' }))
+    expect(await shown()).toEqual(['01T17 Yin', '08T17 Yang', ...late.map((time) => `${time} Yin`)])
+    const again = (await listed()).find(({ start }) => start === fourth!.start)!
+    const refused = save(edited(await open(again), { title: 'Yang' }))
+    await expect(refused).rejects.toMatchObject({ code: 'EVENT_OCCURRENCE_UNAVAILABLE' })
+  })
+
   test('an event is created, changed and deleted; each request finds its result when it comes again', async () => {
     const create = draft(family, { reminder: { mode: 'before', minutes: 15 }, description: 'Far' })
     const { id } = await save(create)

@@ -22,6 +22,7 @@ import { participantAddress } from '../guests/guest-address.ts'
 import { reachingAll, withAnswersOf, withNewVersion } from '../guests/series-guests.ts'
 import { isLocalTime } from '../local-time.ts'
 import { isUnscheduled, removalLetter } from '../mail/scheduling-mail.ts'
+import { isAmongFollowing } from '../recurrence/following-dates.ts'
 import { exceptionWith } from '../recurrence/series-exceptions.ts'
 import { noDefaults } from '../reminders/calendar-alerts.ts'
 import { removeChangedDay } from './changed-days.ts'
@@ -312,6 +313,7 @@ export class EventEditor {
     if (removal) return { id }
 
     const series = await this.#actions.onOneClock(base, state)
+    if (isAmongFollowing(series, recurrenceId)) throw together()
     // Some servers drop an exception that changes reminders alone; with its start it stays, and does not move.
     const stated = 'alerts' in fields && !('start' in fields) ? { start: date.start, ...fields } : fields
     const exception =
@@ -422,6 +424,13 @@ export class EventEditor {
 const isTask = () => new Failure(400, 'EVENT_IS_TASK', 'Open this item as a task.')
 const reviewRequired = () =>
   new Failure(409, 'EVENT_REVIEW_REQUIRED', 'Review this event in the editor before changing its time.')
+
+const together = () =>
+  new Failure(
+    422,
+    'EVENT_OCCURRENCE_UNAVAILABLE',
+    'Another program has changed this date together with all that follow. Change it there, or change the entire series here.',
+  )
 
 const notPreserved = () =>
   new Failure(
