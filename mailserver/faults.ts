@@ -50,6 +50,8 @@ export interface Switches {
   keepsEventFiles: boolean
   /** Speaks the newer form of the file standard, where a share of a folder holds for all below it. */
   newerFiles: boolean
+  /** Finds files over WebDAV under the names that addresses mean, as a later version of the real server may. */
+  readsAddresses: boolean
 }
 
 export const usual: Switches = {
@@ -66,6 +68,7 @@ export const usual: Switches = {
   indexLag: 40,
   keepsEventFiles: false,
   newerFiles: false,
+  readsAddresses: false,
 }
 
 /** What goes wrong, as a test wants it. */

@@ -5,6 +5,7 @@ import { type JsonObject, object } from '../shared/lib/json.ts'
 import { CalDav } from './calendar/caldav.ts'
 import { Offer } from './capabilities.ts'
 import type { Fault, Faults, Place, Switches } from './faults.ts'
+import { FileDav } from './file-dav.ts'
 import { json, type Reply, readBody, redirect, reply } from './http.ts'
 import { OAuth } from './oauth.ts'
 import { isOpenTo, METADATA_EXTENSION } from './protocol/context.ts'
@@ -37,6 +38,7 @@ export class Service {
   readonly #offer: Offer
   readonly #oauth: OAuth
   readonly #calDav: CalDav
+  readonly #fileDav: FileDav
   readonly #perUser: RateLimit | undefined
   readonly #perAddress: RateLimit | undefined
   readonly #busy = new Map<Account, number>()
@@ -48,6 +50,7 @@ export class Service {
     this.#offer = new Offer(options.metadata === true, faults.switches)
     this.#oauth = new OAuth(store, faults)
     this.#calDav = new CalDav(store, () => faults.switches.keepsEventFiles)
+    this.#fileDav = new FileDav(store, () => faults.switches.readsAddresses)
     if (options.rateLimits === false) return
     this.#perUser = new RateLimit(store.clock, 1000)
     this.#perAddress = new RateLimit(store.clock, 100)
@@ -156,7 +159,8 @@ export class Service {
     const { method = '', headers } = request
     const body = await readBody(request, LIMITS.maxSizeUpload, 'maxSizeUpload')
     return await this.#at(user, 'dav', () => {
-      const answered = this.#calDav.answer(user, { method, url, headers, body })
+      const asked = { method, url, headers, body }
+      const answered = this.#calDav.answer(user, asked) ?? this.#fileDav.answer(user, asked)
       if (!answered) throw notFound()
       return answered
     })

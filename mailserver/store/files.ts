@@ -104,11 +104,16 @@ export class Files {
     return this.nodes.all().reduce((sum, { size }) => sum + (size ?? 0), 0)
   }
 
-  /** The node at a path of names joined by "/". */
+  /** The node at a path of names joined by "/", as people know them: some are stored as addresses have them. */
   find(path: string): FileNode | undefined {
+    return this.findStored(path.split('/'), (name, stored) => name === stored || name === readAddress(stored))
+  }
+
+  findStored(names: string[], isSame = (name: string, stored: string) => name === stored): FileNode | undefined {
     let found: FileNode | undefined
-    for (const name of path.split('/')) {
-      found = [...this.childrenOf(found?.id ?? null)].find((node) => node.name === name)
+    for (const name of names) {
+      const children = [...this.childrenOf(found?.id ?? null)]
+      found = children.find((node) => isSame(name, node.name))
       if (!found) return undefined
     }
     return found
@@ -142,6 +147,14 @@ export class Files {
     const name = names.at(-1)!
     const known = [...this.childrenOf(parentId)].find((node) => node.name === name)
     return known ?? this.add({ ...blankNode(time), parentId, name, kind: isFile ? 'file' : 'directory' })
+  }
+}
+
+function readAddress(name: string): string | undefined {
+  try {
+    return decodeURIComponent(name)
+  } catch {
+    return undefined
   }
 }
 

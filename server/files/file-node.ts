@@ -1,6 +1,5 @@
 import type { FileKind } from '../../shared/files/files.ts'
 import { type JsonObject, object, text } from '../../shared/lib/json.ts'
-import { hasControls } from '../../shared/lib/plain-text.ts'
 import { revisionOf } from '../lib/revision.ts'
 
 /** A file or folder as the mail server tells it, in either form of the standard. */
@@ -50,33 +49,6 @@ export function fileRevision(node: FileNode): string {
  */
 export function contentRevision({ id, blobId, size }: FileNode): string {
   return revisionOf([id, blobId ?? null, size ?? null])
-}
-
-const IN_ADDRESS = /^[!-~]*%[\dA-F]{2}[!-~]*$/i
-
-/** A name as people know it. What comes by WebDAV some mail servers name as it stands in its address: "My%20house.jpg". */
-export function knownName(stored: unknown): string {
-  const name = typeof stored === 'string' ? stored : ''
-  if (!IN_ADDRESS.test(name)) return name
-  try {
-    const known = decodeURIComponent(name)
-    return /^\.\.?$|[/\\]/.test(known) || hasControls(known) ? name : known
-  } catch {
-    // A percent sign that means one.
-    return name
-  }
-}
-
-/** Mac computers send accents apart from their letters: the same name in other bytes. */
-export function sameName(stored: unknown, known: string): boolean {
-  return typeof stored === 'string' && knownName(stored).normalize() === known.normalize()
-}
-
-/** All in which a name, or a part of one, can be stored. */
-export function formsOfName(name: string): string[] {
-  const forms = [name.normalize(), name.normalize('NFD')]
-  const plain = forms.filter((form) => knownName(form) === form)
-  return [...new Set([...plain, ...forms.map((form) => encodeURIComponent(form.toWellFormed()))])]
 }
 
 /** Principal to rights; nothing where the user may not know them. */

@@ -2,9 +2,10 @@ import type { FileAccount } from '../../shared/accounts/session.ts'
 import { FILE_RIGHTS, type FileItem, type FileRight, type FolderName } from '../../shared/files/files.ts'
 import { object, whole } from '../../shared/lib/json.ts'
 import { shortText } from '../jmap/answers.ts'
+import { knownName } from '../jmap/file-names.ts'
 import { isId } from '../jmap/ids.ts'
 import { Failure } from '../lib/failure.ts'
-import { type FileNode, fileKind, fileRevision, isOlderForm, knownName, mediaTypeOf } from './file-node.ts'
+import { type FileNode, fileKind, fileRevision, isOlderForm, mediaTypeOf } from './file-node.ts'
 
 const DEEPEST = 256
 

@@ -225,6 +225,6 @@ function invalidResponse(): Failure {
   return new Failure(502, 'INVALID_RESPONSE', 'The server returned an invalid response.')
 }
 
-function discard(response: Response): void {
+export function discard(response: Response): void {
   response.body?.cancel().catch(() => {})
 }

@@ -4,11 +4,11 @@ import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { transferTimeout } from '../../../shared/lib/transfer-time.ts'
 import { attachmentName } from '../../jmap/attachment-name.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { fetchBytes, REQUEST_TIMEOUT, trustedUrl } from '../../jmap/protocol.ts'
+import { discard, fetchBytes, REQUEST_TIMEOUT, trustedUrl } from '../../jmap/protocol.ts'
 import { perSignIn } from '../../jmap/sign-in-memory.ts'
 import { Failure } from '../../lib/failure.ts'
 import { CalendarActions } from '../calendars/calendar-actions.ts'
-import { CalendarDav, discard } from './calendar-dav.ts'
+import { CalendarDav } from './calendar-dav.ts'
 
 /** What a server adds to a file on its way. */
 const MARGIN = 1_048_576

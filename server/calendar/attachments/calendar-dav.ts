@@ -1,7 +1,7 @@
 import type { PublicAccount } from '../../../shared/accounts/session.ts'
-import { transferTimeout } from '../../../shared/lib/transfer-time.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { REQUEST_TIMEOUT, readBody, trustedUrl, USER_AGENT } from '../../jmap/protocol.ts'
+import { type DavRequest, davRequest } from '../../jmap/dav-request.ts'
+import { discard, readBody } from '../../jmap/protocol.ts'
 import { Failure } from '../../lib/failure.ts'
 import { type ICalendar, parseIcalendar, stringifyIcalendar, unescaped, valueIn } from '../conversion/icalendar-text.ts'
 import { type DavEntry, davEntries, escapeXml } from './dav-answers.ts'
@@ -29,13 +29,6 @@ function midnight(day: Temporal.PlainDate, later: number): string {
   return `${day.add({ days: later }).toString().replaceAll('-', '')}T000000Z`
 }
 
-interface DavRequest {
-  headers?: Record<string, string>
-  body?: string | Buffer<ArrayBuffer>
-  /** In milliseconds. */
-  timeout?: number
-}
-
 /** An event as it lies in calendar storage. */
 export interface DavFile {
   path: string
@@ -55,14 +48,11 @@ export class CalendarDav {
     this.#home = `/dav/cal/${encodeURIComponent(owner)}/`
   }
 
-  async request(method: string, path: string, { headers, body, timeout }: DavRequest = {}): Promise<Response> {
-    const { server, authorization, fetcher } = this.#connection
-    const url = trustedUrl(server, path, new URL(server.sessionUrl).origin)
-    const sent = { authorization: await authorization(), 'user-agent': USER_AGENT, ...headers }
-    const signal = AbortSignal.timeout(timeout ?? transferTimeout(body?.length ?? 0, REQUEST_TIMEOUT))
+  async request(method: string, path: string, options?: DavRequest): Promise<Response> {
     try {
-      return await fetcher(url, { method, headers: sent, body, redirect: 'manual', signal })
-    } catch {
+      return await davRequest(this.#connection, method, path, options)
+    } catch (error) {
+      if (error instanceof Failure) throw error
       throw new Failure(502, 'ATTACHMENT_UNREACHABLE', 'The calendar server could not be reached.')
     }
   }
@@ -135,8 +125,4 @@ function hasUid(calendar: string, uid: string): boolean {
   } catch {
     return false
   }
-}
-
-export function discard({ body }: Response): void {
-  body?.cancel().catch(() => {})
 }

@@ -8,9 +8,9 @@ import { endOfPage, nextPosition, type Place, readOnFrom } from '../../jmap/page
 import { Failure } from '../../lib/failure.ts'
 import { type FileNode, fileKind, isOlderForm } from '../file-node.ts'
 import type { FileTree } from '../file-tree.ts'
-import { type FilesJmap, filesChanged, invalidFiles } from '../files-jmap.ts'
-import { type FoundPage, nameFilter, type PageQuery, sortOf, sortOptions } from './file-query.ts'
-import { sharedTop } from './shared-top.ts'
+import { type FilesJmap, filesChanged, invalidFiles, type ReadFiles } from '../files-jmap.ts'
+import { type FoundPage, type PageQuery, placeFilter, sortOf, sortOptions } from './file-query.ts'
+import { folderPage, isMisordered, sharedTop } from './whole-list.ts'
 
 const MOST_ITEMS = 50
 const FARTHEST = 10_000_000
@@ -71,25 +71,45 @@ function isClosed({ account }: FilesJmap, folder: FileNode): boolean {
 }
 
 async function readPage(files: FilesJmap, query: PageQuery): Promise<ReadPage> {
-  const { parentId, position = 0, queryState } = query
+  const { parentId, position = 0, queryState, query: words } = query
   if (!parentId && !files.account.personal) {
     const found = await sharedTop(files, query)
     return { ...found, tree: (await files.get(found.ids)).tree }
   }
-  if (position === 0) return readPlace(files, query, { position })
-  return readOnFrom(position, queryState ?? '', (place) => readPlace(files, query, place), filesChanged)
+  if (words?.trim()) return readWhole(files, query)
+  if (position > 0) {
+    if (await isMisordered(files, query)) return readWhole(files, query)
+    return readOnFrom(position, queryState ?? '', (place) => readPlace(files, query, place), filesChanged)
+  }
+  const [page, isWhole] = await Promise.all([readPlace(files, query, { position }), isMisordered(files, query)])
+  return isWhole ? readWhole(files, query) : page
 }
 
 async function readPlace(files: FilesJmap, query: PageQuery, place: Place): Promise<ReadPage> {
-  const { parentId, query: words, sort, limit, position = 0 } = query
-  const filter = nameFilter(words, parentId ? { parentId } : { isTopLevel: true })
-  const found = files.call('FileNode/query', { filter, sort, limit, calculateTotal: true, ...place })
-  const [answer, { tree }, above] = await Promise.all([
-    found,
-    files.get(fromAnswer(found, '/ids')),
-    parentId ? files.get([parentId]) : undefined,
-  ])
-  const page = foundPage(answer, position, limit)
+  const { parentId, sort, limit, position = 0 } = query
+  const found = files.call('FileNode/query', {
+    filter: placeFilter(parentId),
+    sort,
+    limit,
+    calculateTotal: true,
+    ...place,
+  })
+  const page = found.then((answer) => foundPage(answer, position, limit))
+  return inFolder(files, parentId, page, files.get(fromAnswer(found, '/ids')))
+}
+
+async function readWhole(files: FilesJmap, query: PageQuery): Promise<ReadPage> {
+  const page = await folderPage(files, query)
+  return inFolder(files, query.parentId, page, files.get(page.ids))
+}
+
+/** A page with the folder that it is of. */
+async function inFolder(
+  files: FilesJmap,
+  parentId: string | undefined,
+  ...reading: [FoundPage | Promise<FoundPage>, Promise<ReadFiles>]
+): Promise<ReadPage> {
+  const [page, { tree }, above] = await Promise.all([...reading, parentId ? files.get([parentId]) : undefined])
   if (!above) return { ...page, tree }
   const folder = above.tree.find(parentId)
   if (!folder) throw new Failure(404, 'FILE_NOT_FOUND', 'This folder was removed or is no longer shared with you.')

@@ -1,5 +1,6 @@
 import { FILE_SORTS, type FileListOptions, type FileSort } from '../../../shared/files/files.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
+import { knownName } from '../../jmap/file-names.ts'
 import { Failure } from '../../lib/failure.ts'
 import type { FilesJmap } from '../files-jmap.ts'
 
@@ -15,27 +16,34 @@ export interface PageQuery extends Omit<FileListOptions, 'sort' | 'descending'> 
   limit: number
 }
 
-/** What is in a place and has the words in its name. */
-export function nameFilter(query = '', place: JsonObject = {}): JsonObject {
-  // A pattern with one of these fails on some servers; "?" stands for any character.
-  const words = query.trim().replace(/["\\]/g, '?')
-  if (words === '') return place
-  // Mac computers store accents apart from their letters.
-  const forms = [words.normalize(), words.normalize('NFD')]
-  const patterns = new Set([...forms, ...forms.map((form) => Array.from(form, inAddress).join(''))])
-  const [first, ...others] = Array.from(patterns, (pattern) => ({ ...place, nameMatch: `*${pattern}*` }))
-  return others.length === 0 ? first! : { operator: 'OR', conditions: [first, ...others] }
+/** What is in a folder, or at the top. */
+export function placeFilter(parentId?: string): JsonObject {
+  return parentId ? { parentId } : { isTopLevel: true }
 }
 
-/** A character as it stands in an address, as `knownName` reads it. Mail servers do not see there that "Ü" is an "ü". */
-function inAddress(character: string): string {
-  if (character === '?') return character
-  const written = encodeURIComponent(character.toWellFormed())
-  if (written.length === 1) return written
-  const [lower, upper] = [character.toLowerCase(), character.toUpperCase()].map((each) => encodeURIComponent(each))
-  return lower!.length === upper!.length
-    ? lower!.replace(/./g, (sign, at) => (sign === upper![at] ? sign : '?'))
-    : written
+/** Finds what can have the words in its name, and more: any character but these few is stored in one form or another. */
+export function namePattern(words: string): string {
+  return `*${words
+    .trim()
+    .normalize()
+    .replace(/[^\w.~-]+/g, '*')}*`
+}
+
+/** Whether the name that people know has the words in it; "?" stands for any character, and "*" for any number of them. */
+export function hasWords(words = ''): (node: JsonObject) => boolean {
+  // One after the other: as a single expression, many of them could take forever.
+  const parts = words.trim().normalize().split('*')
+  const expressions = parts.map((part) => new RegExp(RegExp.escape(part).replaceAll('\\?', '.'), 'gisu'))
+  return ({ name }) => {
+    const known = knownName(name).normalize()
+    let end = 0
+    return expressions.every((expression) => {
+      expression.lastIndex = end
+      const isFound = expression.test(known)
+      end = expression.lastIndex
+      return isFound
+    })
+  }
 }
 
 /** The orders that the mail server can list in. */

@@ -7,10 +7,11 @@ import type {
   FolderUploadView,
 } from '../../../shared/files/folder-uploads.ts'
 import { folderOf } from '../../../shared/files/folder-uploads.ts'
+import { sameName } from '../../jmap/file-names.ts'
 import { Failure } from '../../lib/failure.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import { isFreshFolder } from '../created-since.ts'
-import { fileKind, sameName } from '../file-node.ts'
+import { fileKind } from '../file-node.ts'
 import type { FilesJmap } from '../files-jmap.ts'
 import type { FileStaging } from '../staging/file-staging.ts'
 import { FileStagingService, type PublishOptions } from '../staging/file-staging-service.ts'

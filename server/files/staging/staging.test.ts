@@ -111,9 +111,9 @@ test('a taken name is told before the first byte, and one that was taken meanwhi
   await expect(service.publish(id)).rejects.toMatchObject({ code: 'FILE_EXISTS' })
   const open = async () => (await uploads()).list().find((upload) => upload.id === id)
   expect(await open()).toMatchObject({ complete: true, error: { code: 'FILE_EXISTS' } })
-  await service.rename(id, 'film 2.mp4')
+  await service.rename(id, 'film-2.mp4')
   await service.publish(id)
-  expect(named('film 2.mp4')).toHaveLength(1)
+  expect(named('film-2.mp4')).toHaveLength(1)
 })
 
 test('a file gets new contents unless somebody else has changed it', async () => {

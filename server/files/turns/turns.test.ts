@@ -49,7 +49,7 @@ async function renamed(user: typeof ANN, path: string): Promise<unknown> {
   const files = await as(user)
   const { tree } = await files.get([at(path).id])
   const node = tree.find(at(path).id)!
-  const place = { name: `${node.name} 2`, parentId: tree.placeOf(node) }
+  const place = { name: `${node.name}-2`, parentId: tree.placeOf(node) }
   return new FileWriter(files).save({ kind: 'update', id: node.id, revision: fileRevision(node), ...place })
 }
 
@@ -65,7 +65,7 @@ test('what an editor has open is not renamed, nor any folder above it', async ()
 })
 
 test('while a large file is read for a copy, and the copy to prove it, others reorganize the account', async () => {
-  const paths = ['Private', 'Private 2']
+  const paths = ['Private', 'Private-2']
   const fetcher: Fetcher = async (url, init) => {
     if (String(url).includes('/download/')) await renamed(ANN, paths.shift()!)
     return fetch(url, init)
@@ -76,7 +76,7 @@ test('while a large file is read for a copy, and the copy to prove it, others re
   const plan = tree.find(at('Shared/Plans/plan.odt').id)!
   const place = { name: 'copy.odt', parentId: at('Shared').id }
   await new FileWriter(files).save({ kind: 'copy', id: plan.id, revision: fileRevision(plan), ...place })
-  expect(at('Private 2 2/Deep/diary.odt')).toBeDefined()
+  expect(at('Private-2-2/Deep/diary.odt')).toBeDefined()
   expect(server.account(ANN.login).files.contentOf(at('Shared/copy.odt'))?.toString()).toBe('plan')
 })
 

@@ -1,21 +1,15 @@
 import { type JsonObject, text } from '../../../shared/lib/json.ts'
 import { hasControls } from '../../../shared/lib/plain-text.ts'
 import { foundIds } from '../../jmap/answers.ts'
+import { formsOfName, knownName, nameInAddress, sameName } from '../../jmap/file-names.ts'
 import { isId } from '../../jmap/ids.ts'
 import { underWay } from '../../jmap/joint-reads.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
-import {
-  contentRevision,
-  type FileNode,
-  fileKind,
-  fileRevision,
-  formsOfName,
-  knownName,
-  sameName,
-} from '../file-node.ts'
+import { contentRevision, type FileNode, fileKind, fileRevision } from '../file-node.ts'
 import type { FileTree } from '../file-tree.ts'
 import type { FilesJmap, ReadFiles } from '../files-jmap.ts'
+import { keepsAddresses } from './address-names.ts'
 import { nameTaken, type Place, type Reviewed, reviewOutdated } from './file-change.ts'
 
 const LONGEST_NAME = 1024
@@ -34,27 +28,37 @@ export function plainName(value: unknown): string {
 /** The same when the mail server can store it. */
 export function checkedName({ capability }: FilesJmap, value: unknown): string {
   const name = plainName(value)
-  const { forbiddenNameChars, forbiddenNames, forbiddenNodeNames } = capability
-  const characters = typeof forbiddenNameChars === 'string' ? [...forbiddenNameChars] : texts(forbiddenNameChars)
-  const names = [...texts(forbiddenNames), ...texts(forbiddenNodeNames)]
-  if (
-    !isShortEnough(capability, name) ||
-    characters.some((character) => character !== '' && name.includes(character)) ||
-    names.some((forbidden) => forbidden.toLowerCase() === name.toLowerCase())
-  )
-    throw forbiddenName()
-  return name
+  if (isAllowed(capability, name)) return name
+  throw forbiddenName()
 }
 
 /**
- * How a name is to be stored. An item from WebDAV is found there only under a name as addresses have it, and one that looks
- * like such a name would be read as another. Where that is too long, the name counts more than finding it there.
+ * How a name is to be stored. Where WebDAV finds only names as addresses have them, all are written as most programs do; and one
+ * that looks like such a name would be read as another. Where that is too long, the name counts more than finding it there.
  */
-export function storedName(files: FilesJmap, name: string, item?: FileNode): string {
-  const isFromWebDav = item !== undefined && knownName(item.name) !== item.name
-  if (!isFromWebDav && knownName(name) === name) return checkedName(files, name)
-  const inAddress = isFromWebDav && sameName(item.name, name) ? String(item.name) : encodeURIComponent(name)
-  return checkedName(files, isShortEnough(files.capability, inAddress) ? inAddress : name)
+export async function storedName(files: FilesJmap, name: string, item?: FileNode): Promise<string> {
+  const { capability } = files
+  const stored = item && String(item.name)
+  const known = knownName(stored ?? name)
+  // An item can have a name that the mail server takes from WebDAV alone.
+  if (!item || isAllowed(capability, known)) checkedName(files, name)
+  const isWritten = item !== undefined && known !== stored
+  if (isWritten && sameName(stored, name) && isAllowed(capability, stored!)) return stored!
+  const inAddress = nameInAddress(name)
+  if (inAddress === name || !isShortEnough(capability, inAddress)) return checkedName(files, name)
+  const isPlain = !isWritten && knownName(name) === name && isAllowed(capability, name)
+  return isPlain && !(await keepsAddresses(files)) ? name : inAddress
+}
+
+function isAllowed(capability: JsonObject, name: string): boolean {
+  const { forbiddenNameChars, forbiddenNames, forbiddenNodeNames } = capability
+  const characters = typeof forbiddenNameChars === 'string' ? [...forbiddenNameChars] : texts(forbiddenNameChars)
+  const names = [...texts(forbiddenNames), ...texts(forbiddenNodeNames)]
+  return (
+    isShortEnough(capability, name) &&
+    !characters.some((character) => character !== '' && name.includes(character)) &&
+    !names.some((forbidden) => forbidden.toLowerCase() === name.toLowerCase())
+  )
 }
 
 function isShortEnough(capability: JsonObject, name: string): boolean {
@@ -96,17 +100,24 @@ export function checkReplaced(tree: FileTree, { id, revision, name, parentId }: 
   return node
 }
 
-/** The item of this name in a folder, in whichever form its name is stored. */
+/** One question for all forms of a name, or of several. */
+export function hasName(forms: string[], parentId?: string | null): JsonObject {
+  const place = parentId === null ? { isTopLevel: true } : parentId === undefined ? undefined : { parentId }
+  const [name, ...others] = forms
+  if (others.length === 0) return { ...place, name }
+  const names = { operator: 'OR', conditions: forms.map((form) => ({ name: form })) }
+  return place ? { operator: 'AND', conditions: [place, names] } : names
+}
+
+/** The item of this name in a folder, or in any, in whichever form its name is stored. */
 export async function findByName(
   files: FilesJmap,
-  { name, parentId }: Place,
+  { name, parentId }: Pick<Place, 'name'> & Partial<Place>,
 ): Promise<ReadFiles & { node?: FileNode }> {
-  const place = parentId === null ? { isTopLevel: true } : { parentId }
   const before = underWay(files.get([]))
-  const found = await Promise.all(
-    formsOfName(name).map((form) => files.call('FileNode/query', { filter: { ...place, name: form }, limit: 2 })),
-  )
-  const ids = found.flatMap((answer) => foundIds(answer, 'The server returned an invalid file list.'))
+  const forms = formsOfName(name)
+  const answer = await files.call('FileNode/query', { filter: hasName(forms, parentId), limit: 2 * forms.length })
+  const ids = foundIds(answer, 'The server returned an invalid file list.')
   const { state } = await before
   if (ids.length === 0) return { ...(await before), state }
   const read = await files.get(ids)

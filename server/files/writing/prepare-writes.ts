@@ -1,20 +1,12 @@
 import type { FileKind } from '../../../shared/files/files.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { foundIds } from '../../jmap/answers.ts'
+import { formsOfName, knownName } from '../../jmap/file-names.ts'
 import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
 import { managesAll } from '../access-below.ts'
 import { accessShift, accessWithin, takenBy } from '../access-shift.ts'
-import {
-  accessOf,
-  type FileNode,
-  fileKind,
-  fileRevision,
-  formsOfName,
-  isOlderForm,
-  knownName,
-  mediaTypeOf,
-} from '../file-node.ts'
+import { accessOf, type FileNode, fileKind, fileRevision, isOlderForm, mediaTypeOf } from '../file-node.ts'
 import type { FilesJmap, ReadFiles } from '../files-jmap.ts'
 import { contentHash } from './content-hash.ts'
 import {
@@ -28,7 +20,7 @@ import {
   type Shape,
   type UploadedFile,
 } from './file-change.ts'
-import { checkDestination, checkReplaced, storedName } from './places.ts'
+import { checkDestination, checkReplaced, hasName, storedName } from './places.ts'
 
 /** Those of reviewed files, by revision: a large one that is copied is read once, however often that is looked at again. */
 export type SourceHashes = Map<string, Promise<string>>
@@ -70,7 +62,7 @@ async function prepared(
     case 'folder':
     case 'upload': {
       const folder = checkDestination(files, tree, change.parentId)
-      const node = newNode(files, change, change.kind === 'upload' ? change.content : undefined)
+      const node = await newNode(files, change, change.kind === 'upload' ? change.content : undefined)
       const sha256 = change.kind === 'upload' ? change.content.sha256 : undefined
       return { create: node, desired: shapeOf(node), sha256, ...unseen(folder) }
     }
@@ -88,7 +80,7 @@ async function prepared(
     case 'copy': {
       const source = reviewed(tree, change, 'mayRead')
       const folder = destination(files, tree, change)
-      const node = copyOf(source, { ...change, name: storedName(files, change.name, source) })
+      const node = copyOf(source, { ...change, name: await storedName(files, change.name, source) })
       if (fileKind(source) === 'file' && !hashes.has(change.revision))
         hashes.set(change.revision, contentHash(files, source))
       const checked = { desired: shapeOf(node), sha256: await hashes.get(change.revision), ...unseen(folder) }
@@ -117,7 +109,7 @@ async function moved(files: FilesJmap, tree: ReadFiles['tree'], change: Reviewed
   const node = reviewed(tree, change, 'mayRename')
   const { parentId } = change
   // One that came by WebDAV can have a name that the mail server takes from nobody else.
-  const name = knownName(node.name) === change.name ? String(node.name) : storedName(files, change.name, node)
+  const name = knownName(node.name) === change.name ? String(node.name) : await storedName(files, change.name, node)
   // Renaming is no change of the contents, whose date stays.
   const renamed = { ...(name !== node.name && { name }), modified: node.modified }
   if (tree.placeOf(node) === parentId) return { update: renamed, desired: { ...shapeOf(node), name } }
@@ -182,8 +174,12 @@ function destination(files: FilesJmap, tree: ReadFiles['tree'], { id, parentId }
   return folder
 }
 
-function newNode(files: FilesJmap, { name: known, parentId }: Place, content?: UploadedFile): JsonObject {
-  const name = storedName(files, known)
+async function newNode(
+  files: FilesJmap,
+  { name: known, parentId }: Place,
+  content?: UploadedFile,
+): Promise<JsonObject> {
+  const name = await storedName(files, known)
   const isNewer = Array.isArray(files.capability.supportedNodeTypes)
   const type = content ? 'File' : 'Directory'
   const node = { name, parentId, ...(isNewer ? { '@type': type } : { nodeType: type.toLowerCase() }) }
@@ -227,10 +223,14 @@ async function twinsOf(files: FilesJmap, changes: FileChange[]): Promise<string[
     return forms.length < 2 ? [] : forms.map((name) => ({ name, parentId: place!.parentId }))
   })
   if (wanted.length === 0) return []
-  const conditions = [...Map.groupBy(wanted, ({ parentId }) => parentId)].map(([parentId, group]) => {
-    const names = { operator: 'OR', conditions: group.map(({ name }) => ({ name })) }
-    return { operator: 'AND', conditions: [parentId === null ? { isTopLevel: true } : { parentId }, names] }
-  })
+  const conditions = Array.from(
+    Map.groupBy(wanted, ({ parentId }) => parentId),
+    ([parentId, group]) =>
+      hasName(
+        group.map(({ name }) => name),
+        parentId,
+      ),
+  )
   const answer = await files.call('FileNode/query', { filter: { operator: 'OR', conditions }, limit: 2 })
   return foundIds(answer, 'The server returned an invalid file list.')
 }

@@ -1,11 +1,13 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { FILES } from '../../jmap/capabilities.ts'
+import { knownName, sameName } from '../../jmap/file-names.ts'
 import { updateObject } from '../../jmap/object-write.ts'
 import { REVEALING } from '../access-below.ts'
 import { nodesOf } from '../created-since.ts'
-import { type FileNode, knownName, sameName } from '../file-node.ts'
+import type { FileNode } from '../file-node.ts'
 import type { FilesJmap } from '../files-jmap.ts'
 import { uncertain } from './file-change.ts'
+import { storedName } from './places.ts'
 
 /** Milliseconds in which whoever has made the other item can rename that. */
 const PAUSE = 300
@@ -37,8 +39,13 @@ function isTwin(one?: FileNode, other?: FileNode): boolean {
   return one !== undefined && one.parentId === other?.parentId && sameName(one.name, knownName(other?.name))
 }
 
-async function rename({ connection, account }: FilesJmap, { id, name, modified }: FileNode): Promise<void> {
+async function rename(files: FilesJmap, { id, name, modified }: FileNode): Promise<void> {
+  const { connection, account } = files
   const written = { type: 'FileNode', using: [FILES], accountId: account.id, options: REVEALING }
   const words = { changed: uncertain, lost: uncertain, rejected: uncertain }
-  await updateObject(connection, written, id, { name, modified }, words)
+  const { own } = await updateObject(connection, written, id, { name, modified }, words)
+  if (typeof own?.name !== 'string') return
+  // The mail server writes its number as it is, also in a name that stands as addresses have it.
+  const numbered = await storedName(files, knownName(own.name))
+  if (numbered !== own.name) await updateObject(connection, written, id, { name: numbered, modified }, words)
 }

@@ -3,7 +3,7 @@ import { afterEach, describe, expect, test } from 'vitest'
 import type { SeedFile } from '../../../mailserver/seed.ts'
 import type { MailServer } from '../../../mailserver/server.ts'
 import type { FileAction } from '../../../shared/files/files.ts'
-import type { Fetcher } from '../../jmap/protocol.ts'
+import { basicAuthorization, type Fetcher } from '../../jmap/protocol.ts'
 import { changedConnection } from '../../jmap/testing.ts'
 import { inspectFile } from '../browsing/chosen-files.ts'
 import { filePage } from '../browsing/file-page.ts'
@@ -405,6 +405,81 @@ test('a file that got its name at one moment with that of another program is sho
   await new FileActions(files).save({ kind: 'upload', operationId: operationId(), ...place, uploadId })
   const { items } = await filePage(files, { parentId: place.parentId })
   expect(items.map(({ name }) => name)).toEqual(['notes (2).txt', 'notes.txt'])
+})
+
+describe('beside a program that uses the same files over WebDAV', () => {
+  const NAMES = [
+    'My plan.txt',
+    'Scan (1).pdf',
+    "Q&A = it's, 100% + more!.odt",
+    'Größe [neu].txt',
+    'Отчёт;#2@home.txt',
+    '5%20.txt',
+  ]
+  const dav = (method: string, address: string, body?: string) => {
+    const authorization = basicAuthorization(ANN.login, ANN.password)
+    return fetch(`${server.url}/dav/file/${ANN.login}/${address}`, { method, body, headers: { authorization } })
+  }
+  const make = async (name: string) => {
+    const place = { name, parentId: null }
+    const uploadId = await upload('from Tavro', place)
+    await new FileActions(files).save({ kind: 'upload', operationId: operationId(), ...place, uploadId })
+  }
+  const escaped = (name: string, left: string) =>
+    Array.from(name, (sign) =>
+      left.includes(sign)
+        ? sign
+        : `%${Buffer.from(sign)
+            .toString('hex')
+            .replace(/..(?=.)/g, '$&%')}`,
+    ).join('')
+  const WORD = 'abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-._~'
+
+  test('it opens and replaces what was made here', async () => {
+    await start([{ path: 'a.txt', content: 'a' }])
+    for (const name of NAMES) {
+      await make(name)
+      const address = escaped(name, WORD).replace(/%../g, (code) => code.toUpperCase())
+      expect(await (await dav('GET', address)).text()).toBe('from Tavro')
+      expect((await dav('PUT', address, 'newer')).status).toBe(204)
+    }
+    const { items } = await filePage(files, {})
+    expect(items.map(({ name }) => name)).toEqual([...NAMES, 'a.txt'].sort())
+    expect(items.map(({ size }) => size).sort()).toEqual([1, ...NAMES.map(() => 5)])
+  })
+
+  test.each(['', "!'()*", '$&+,:;=@', "!$&'()*+,:;=@"])(
+    'a name that it writes with %j as it stands is taken here',
+    async (left) => {
+      await start([{ path: 'a.txt', content: 'a' }])
+      for (const name of NAMES) {
+        expect((await dav('PUT', escaped(name, WORD + left), 'x')).status).toBe(201)
+        await expect(make(name)).rejects.toMatchObject({ code: 'FILE_EXISTS' })
+        const [word = ''] = /\p{L}{3,}/u.exec(name) ?? ['.txt']
+        expect((await filePage(files, { query: word })).items).toContainEqual(expect.objectContaining({ name }))
+      }
+    },
+  )
+
+  test('names are stored plainly where addresses are read, and both kinds go on', async () => {
+    await start([{ path: 'My%20plan.txt', content: 'a' }])
+    server.faults.switches.readsAddresses = true
+    await expect(make('My plan.txt')).rejects.toMatchObject({ code: 'FILE_EXISTS' })
+    await make('Our plan.txt')
+    expect(held('Our plan.txt').name).toBe('Our plan.txt')
+  })
+})
+
+test('a search knows only the names that people see, and a folder lists in their order', async () => {
+  await start(['b.txt', '%C3%84rger.txt', 'a%20b.txt', '2020.txt', 'Zoo.txt'].map((path) => ({ path, content: path })))
+  const list = async (query = '') => (await filePage(files, { query })).items.map(({ name }) => name)
+  expect(await list()).toEqual(['2020.txt', 'Zoo.txt', 'a b.txt', 'b.txt', 'Ärger.txt'])
+  expect([await list('20'), await list('c3'), await list('A B'), await list('ärg*t')]).toEqual([
+    ['2020.txt'],
+    [],
+    ['a b.txt'],
+    ['Ärger.txt'],
+  ])
 })
 
 test('a colleague moves nothing between shares, whose people he can neither see nor change', async () => {

@@ -7,6 +7,7 @@ import { object, text } from '../../../shared/lib/json.ts'
 import { CALENDARS, CONTACTS, FILES, MAIL } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
+import { knownName } from '../../jmap/file-names.ts'
 import { fromAnswer } from '../../jmap/joint-reads.ts'
 import { callMethod } from '../../jmap/method-call.ts'
 import type { ReadCall } from '../../jmap/read-call.ts'
@@ -55,10 +56,10 @@ export async function withNames(
   return notices.map((notice) => {
     const key = keyOf(notice)
     const accountName = accountNameOf(connection.session, notice) ?? owners.get(notice.objectAccountId)
-    const named = (displayName: string, nameSource: NamedShareNotice['nameSource']) => ({
+    const named = (name: string, nameSource: NamedShareNotice['nameSource']) => ({
       ...notice,
       accountName,
-      displayName,
+      displayName: notice.objectType === 'FileNode' ? knownName(name) : name,
       nameSource,
     })
     if (notice.name.trim()) return named(notice.name, 'notification')
