@@ -248,10 +248,18 @@ function replaceNode(path: string, text: string): void {
   files.setContent(files.add({ ...node, blobId: null }), { source: Buffer.from(text) })
 }
 
+/** As a colleague moves it who may not share it. */
+function remake(path: string, text: string): void {
+  const { files } = mail.account(ann.login)
+  replaceNode(path, text)
+  files.change(files.find(path)!, { parentId: files.find('Shared')!.id })
+}
+
 test.each([
   ['arrives later', undefined, 'Letter.odt'],
   ['is saved beside what somebody has changed since', rewrite, 'Letter (2).odt'],
   ['is saved beside a new file that took the place of the old one', replaceNode, 'Letter (2).odt'],
+  ['follows its document to another folder', remake, 'Shared/Letter (2).odt'],
 ])('what the mail server refuses for now %s, also after a restart', async (_, change, path) => {
   const editor = await open('Letter.odt')
   await editor.lock('LOCK', 'L')
@@ -262,7 +270,7 @@ test.each([
   change?.('Letter.odt', 'of another program')
   await restart()
   await expect.poll(() => held(path), { timeout: 5000 }).toBe('over the quota')
-  if (change) expect(held('Letter.odt')).toBe('of another program')
+  if (change) expect(held(path.replace(' (2)', ''))).toBe('of another program')
 })
 
 test('a text that was kept for later stays when its editor sends it again just as another program saves', async () => {

@@ -101,6 +101,7 @@ class NodeWriter {
     const node = this.#find(id)
     this.#permit(node, 'mayDelete')
     const below = files.below(node)
+    for (const one of below) this.#permit(one, 'mayDelete')
     if (below.length > 0 && !this.#removesChildren) throw new SetError('nodeHasChildren', 'The folder is not empty.')
     for (const one of [...below, node]) {
       files.remove(one)

@@ -24,12 +24,13 @@ export const REVEALING = { onExists: 'rename' }
 /**
  * Changes who may use all that lies below some folders whose own access changes. Older servers open nothing of a shared folder
  * but its direct items, and leave everything open that was made there when the share ends. Once the folders themselves are
- * changed (`last`), nobody keeps what another program was just saving there. Tells whether there was anything to change.
+ * changed (`last`), nobody keeps what another program was just saving there. Tells whether there was anything to change, and
+ * notes in `changes` what that was.
  */
 export async function changeAccessBelow(
   files: FilesJmap,
   shifts: Map<string, AccessShift>,
-  { last = false } = {},
+  { last = false, changes = [] as Opening[] } = {},
 ): Promise<boolean> {
   const changing = [...shifts].filter(([, shift]) => Object.keys(shift).length > 0)
   if (changing.length === 0) return false
@@ -39,6 +40,7 @@ export async function changeAccessBelow(
     const { state, tree } = await files.get(changing.map(([id]) => id))
     const below = await Promise.all(changing.map(([id, shift]) => openings(files, tree.find(id) ?? { id }, shift)))
     const wanted = below.flat()
+    changes.push(...wanted)
     const written = []
     for (const batch of batches(wanted, mostObjects(files.connection))) written.push(await wrote(files, batch, state))
     hasChanged ||= wanted.length > 0
@@ -50,6 +52,20 @@ export async function changeAccessBelow(
   throw uncertain()
 }
 
+/** Takes changes of access back, but for what has changed again since. */
+export async function giveBackAccess(files: FilesJmap, changes: Opening[]): Promise<void> {
+  for (const batch of batches(changes, mostObjects(files.connection)))
+    for (let round = 1, isDone = false; !isDone && round <= MOST_ROUNDS; round++) {
+      const { state, tree } = await files.get(batch.map(({ node }) => node.id))
+      const wanted = batch.flatMap(({ node, shareWith, folderId }) => {
+        const now = tree.find(String(node.id))
+        const isOurs = now && canonicalJson(accessOf(now)) === canonicalJson(shareWith)
+        return isOurs ? { node: now, shareWith: accessOf(node) ?? {}, folderId } : []
+      })
+      isDone = wanted.length === 0 || (await wrote(files, wanted, state))
+    }
+}
+
 /** Whether the user can change who may use all that lies in a folder. Of others' files, some can be closed to him. */
 export async function managesAll(files: FilesJmap, folderId: string): Promise<boolean> {
   if (files.account.personal) return true
@@ -57,10 +73,21 @@ export async function managesAll(files: FilesJmap, folderId: string): Promise<bo
   return nodes.every((node) => changeableAccess(files, node))
 }
 
+/** Whether the user sees all that lies in a folder of others, and may delete it. */
+export async function mayEmpty(files: FilesJmap, folderId: string): Promise<boolean> {
+  const nodes = await contentsOf(files, folderId)
+  return nodes.every((node) => {
+    const rights = trueKeys(node.myRights)
+    return rights.includes('mayDelete') && (fileKind(node) !== 'folder' || rights.includes('mayRead'))
+  })
+}
+
 /** A new access list for something that was read so. */
-interface Opening {
+export interface Opening {
   node: JsonObject
   shareWith: Access
+  /** The folder whose own access changes. */
+  folderId: string
 }
 
 async function openings(files: FilesJmap, folder: FileNode, shift: AccessShift): Promise<Opening[]> {
@@ -71,7 +98,7 @@ async function openings(files: FilesJmap, folder: FileNode, shift: AccessShift):
     if (node.id === folder.id || !access) return []
     const around = fileKind(node) === 'folder' ? undefined : (lists.get(node.parentId) ?? {})
     const shareWith = accessWithin(access, shift, around)
-    return canonicalJson(shareWith) === canonicalJson(access) ? [] : { node, shareWith }
+    return canonicalJson(shareWith) === canonicalJson(access) ? [] : { node, shareWith, folderId: folder.id }
   })
 }
 

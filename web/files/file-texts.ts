@@ -18,6 +18,12 @@ export function pathText(breadcrumbs: FolderName[]): string {
   return breadcrumbs.map(shownName).join(' / ') || 'All files'
 }
 
+/** Who may not share a folder gives it the people of its new place, and cannot see who that is. */
+export function moveNotice(items: FileItem[]): string {
+  const isOpened = items.some(({ kind, shareable }) => kind === 'folder' && !shareable)
+  return isOpened ? 'Whoever may use the new place can then open all that lies in what you move.' : ''
+}
+
 export function fileSizeText(size: number | null): string {
   if (size === null) return ''
   if (size < 1024) return `${size} B`

@@ -3,11 +3,12 @@ import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { outcomeOf } from '../../jmap/answers.ts'
 import { FILES } from '../../jmap/capabilities.ts'
 import { type GuardWords, guardedWrite } from '../../jmap/guarded-write.ts'
-import { isId } from '../../jmap/ids.ts'
+import { batches, isId } from '../../jmap/ids.ts'
 import { underWay } from '../../jmap/joint-reads.ts'
+import { mostObjects } from '../../jmap/limits.ts'
 import { Failure } from '../../lib/failure.ts'
 import { canonicalJson } from '../../lib/revision.ts'
-import { changeAccessBelow, REVEALING } from '../access-below.ts'
+import { changeAccessBelow, giveBackAccess, type Opening, REVEALING } from '../access-below.ts'
 import { takenBy } from '../access-shift.ts'
 import { createdSince, idsCreatedSince, isFreshFolder } from '../created-since.ts'
 import { contentRevision, type FileNode, fileKind, fileRevision } from '../file-node.ts'
@@ -20,9 +21,11 @@ import {
   Overtaken,
   type Place,
   type PreparedFileWrite,
+  type Reviewed,
   reviewOutdated,
   uncertain,
 } from './file-change.ts'
+import { leaveOldPlaces } from './leave-old-places.ts'
 import { findByName } from './places.ts'
 import { prepareWrites, type SourceHashes, shapeOf } from './prepare-writes.ts'
 import { revealTwins } from './reveal-twins.ts'
@@ -81,14 +84,37 @@ export class FileWriter {
   }
 
   async #saveAll(changes: FileChange[], hashes: SourceHashes, refusal: Refusal): Promise<(Outcome | Proof)[]> {
+    const taken: Opening[] = []
+    let refused = new Set(changes.map(idOf))
+    try {
+      const outcomes = await this.#tryAll(changes, hashes, refusal, taken)
+      refused = new Set(changes.filter((_, index) => isRefusal(outcomes[index])).map(idOf))
+      return outcomes
+    } catch (error) {
+      if (!isRefusal(error)) refused.clear()
+      throw error
+    } finally {
+      // Who uses a folder that stays where it is goes on to do so; it is refused whatever becomes of this.
+      const kept = taken.filter(({ folderId }) => refused.has(folderId))
+      await giveBackAccess(this.files, kept).catch(() => {})
+    }
+  }
+
+  async #tryAll(
+    changes: FileChange[],
+    hashes: SourceHashes,
+    refusal: Refusal,
+    taken: Opening[],
+  ): Promise<(Outcome | Proof)[]> {
     for (let round = 1; ; round++) {
       const prepared = await prepareWrites(this.files, changes, hashes)
       const writes = prepared.map((write, index) => refusal(changes[index]!) ?? write)
       const ready = writes.filter((write): write is PreparedFileWrite => !(write instanceof Failure))
-      await this.#clearBelow(ready)
+      await this.#clearBelow(ready, taken)
       for (const write of ready) await this.#hooks.prepared?.(write)
       try {
         const outcomes = new Map(await this.#writeAll(ready))
+        await this.#leaveOldPlaces(outcomes)
         return writes.map((write) => (write instanceof Failure ? write : outcomes.get(write)!))
       } catch (error) {
         // Another look tells which of the items has changed, and whether in what was reviewed.
@@ -111,10 +137,12 @@ export class FileWriter {
     const { node, tree } = read
     if (!desired && !node) return { id: knownId!, unchanged: true, unavailable: true }
     // What was copied into a folder must never land in one that somebody else made.
-    const isOwn = !node || change.kind !== 'copy' || knownId !== undefined || fileKind(node) === 'file'
+    const isOwn = !node || !('revision' in change) || knownId !== undefined || fileKind(node) === 'file'
     if (!isOwn && !(await isFreshFolder(this.files, node, state))) throw uncertain()
-    if (node && tree.item(node).rights.mayRead && hasShape(write, node) && (await this.#hasBytes(write, node))) {
+    const proof = write.anew && !knownId ? await this.#withOldBytes(write) : write
+    if (node && tree.item(node).rights.mayRead && hasShape(write, node) && (await this.#hasBytes(proof, node))) {
       await this.#settleBelow([write])
+      if (write.anew) await this.#leave({ ...write, createdId: node.id })
       this.#hooks.confirmed?.(node)
       return { id: node.id, unchanged: true }
     }
@@ -123,6 +151,21 @@ export class FileWriter {
     if (isUntouched || read.state === state) return undefined
     if (isNew && !node && !knownId && (await this.#isNowhere(write))) return undefined
     throw reviewOutdated()
+  }
+
+  /** Ends a move that has made its item anew, and then broke off. */
+  async #leave(write: PreparedFileWrite): Promise<void> {
+    const outcomes = new Map<PreparedFileWrite, Outcome | Proof>([[write, { id: write.createdId! }]])
+    await inFileTurn(this.files, [write.change], () => this.#leaveOldPlaces(outcomes))
+    const outcome = outcomes.get(write)
+    if (outcome instanceof Failure) throw outcome
+  }
+
+  /** Only a file with the very bytes of the old one can be what a move has made. */
+  async #withOldBytes(write: PreparedFileWrite): Promise<PreparedFileWrite> {
+    const old = (await this.files.get([itemId(write)])).tree.find(itemId(write))
+    if (!old) throw reviewOutdated()
+    return fileKind(old) === 'file' ? { ...write, sha256: await contentHash(this.files, old) } : write
   }
 
   /** Whether nothing was made since that could be the new item, renamed or moved by somebody. */
@@ -160,6 +203,36 @@ export class FileWriter {
       return results
     } catch (error) {
       // The mail server has made the changes, so nothing that fails now refuses them.
+      if (error instanceof Failure && error.status === 401) throw error
+      throw uncertain()
+    }
+  }
+
+  /** What a move has made anew leaves its old place. Nobody need refuse what fails now: it can go on from there. */
+  async #leaveOldPlaces(outcomes: Map<PreparedFileWrite, Outcome | Proof>): Promise<void> {
+    const remade = [...outcomes].flatMap(([write, outcome]) =>
+      write.anew && !(outcome instanceof Failure) ? write : [],
+    )
+    if (remade.length === 0) return
+    const writer = new FileWriter(this.files)
+    const save = async (changes: FileChange[]) => {
+      const saved: (Outcome | Proof)[] = []
+      for (const batch of batches(changes, mostObjects(this.files.connection)))
+        saved.push(...(await writer.#saveAll(batch, new Map(), () => undefined)))
+      return Promise.all(saved.map((outcome) => (typeof outcome === 'function' ? outcome() : outcome)))
+    }
+    try {
+      const moves = remade.map((write) => ({
+        old: write.change as Reviewed,
+        newId: write.createdId!,
+        isFolder: write.desired?.kind === 'folder',
+      }))
+      const staying = await leaveOldPlaces(this.files, moves, save)
+      for (const write of remade) {
+        const failure = staying.get(itemId(write))
+        if (failure) outcomes.set(write, failure)
+      }
+    } catch (error) {
       if (error instanceof Failure && error.status === 401) throw error
       throw uncertain()
     }
@@ -219,14 +292,14 @@ export class FileWriter {
    * Takes what lies in folders from those whom they leave: nobody must keep it, should this end half-way. Where the name
    * is taken, the folder stays with its people.
    */
-  async #clearBelow(writes: PreparedFileWrite[]): Promise<void> {
+  async #clearBelow(writes: PreparedFileWrite[], changes: Opening[]): Promise<void> {
     const leaving = movedFolders(writes).flatMap(({ place, shift }) => {
       const taken = takenBy(shift)
       return Object.keys(taken).length > 0 ? { place, taken } : []
     })
     const twins = await Promise.all(leaving.map(({ place }) => findByName(this.files, place)))
     const clearing = leaving.filter((_, index) => !twins[index]!.node)
-    await changeAccessBelow(this.files, new Map(clearing.map(({ place, taken }) => [place.id, taken])))
+    await changeAccessBelow(this.files, new Map(clearing.map(({ place, taken }) => [place.id, taken])), { changes })
   }
 
   /** What lies in a moved folder follows it; also what somebody has put there meanwhile. */
@@ -241,6 +314,15 @@ function movedFolders(writes: PreparedFileWrite[]) {
   return writes.flatMap(({ change, desired, shift }) =>
     shift && desired?.kind === 'folder' && change.kind === 'update' ? { place: change, shift } : [],
   )
+}
+
+/** Whether an outcome proves that nothing was written. */
+function isRefusal(outcome: unknown): boolean {
+  return outcome instanceof Failure && outcome.code !== uncertain().code
+}
+
+function idOf(change: FileChange): string | undefined {
+  return 'id' in change ? change.id : undefined
 }
 
 const newKey = (index: number) => `item${index}`

@@ -391,6 +391,29 @@ test('many folders move together between shared ones, and one that cannot leaves
   expect([await opens(cleo, 'Bob/7/in/a.txt'), await opens(cleo, 'Cleo/39/in/a.txt')]).toEqual([404, 200])
 })
 
+test('who uses a folder goes on to do so when its move is refused', async () => {
+  const shareWith = { [BOB.login]: READ }
+  await start([
+    ...['Bob', 'Bob/Plans'].map((path) => ({ path, shareWith })),
+    { path: 'Bob/Plans/In/a.txt', content: 'a', shareWith },
+    { path: 'Mine' },
+  ])
+  held('Bob/Plans/In').shareWith = new Map(held('Bob/Plans').shareWith)
+  const action = {
+    kind: 'update',
+    operationId: operationId(),
+    ...(await reviewed('Bob/Plans')),
+    parentId: held('Mine').id,
+  }
+  // Another program deletes the new folder as soon as the old one is closed.
+  server.faults.meanwhile = () => {
+    if (held('Bob/Plans/In').shareWith.size === 0 && stored().find('Mine')) stored().remove(held('Mine'))
+  }
+  await expect(new FileActions(files).save(action)).rejects.toBeInstanceOf(Error)
+  expect(stored().find('Mine')).toBeUndefined()
+  expect(await blobStatus(server, BOB, held('Bob/Plans/In/a.txt').blobId)).toBe(200)
+})
+
 test('a file that got its name at one moment with that of another program is shown beside it', async () => {
   await start([{ path: 'A' }])
   const place = { name: 'notes.txt', parentId: held('A').id }
@@ -482,31 +505,89 @@ test('a search knows only the names that people see, and a folder lists in their
   ])
 })
 
-test('a colleague moves nothing between shares, whose people he can neither see nor change', async () => {
-  const rights = { ...READ, mayAddChildren: true, mayRename: true }
-  const shareWith = { [BOB.login]: rights }
-  await start([
-    { path: 'Club', shareWith: { ...shareWith, 'cleo@example.org': READ } },
-    { path: 'Club/salary.txt', content: 's', shareWith },
-    { path: 'Club/Old', shareWith },
-    { path: 'Bob', shareWith },
-    { path: 'Bob/Plans', shareWith },
-    ...['Guests', 'Guests/Mine', 'Guests/Mine/a.txt'].map((path) => ({
-      path,
-      shareWith: { [BOB.login]: { ...rights, mayShare: true } },
+describe('what a colleague moves whose people he does not see', () => {
+  const CLEO = { login: 'cleo@example.org', password: 'secret' }
+  const rights = { ...READ, mayAddChildren: true, mayRename: true, mayDelete: true }
+  const both = { [BOB.login]: rights, [CLEO.login]: READ }
+  const modified = new Date('2020-01-01T00:00:00Z')
+  const seeds = [
+    { path: 'Team', shareWith: both },
+    { path: 'Team/salary.txt', content: 's', shareWith: both, modified },
+    ...['Team/Plans', 'Team/Plans/Deep'].map((path) => ({ path, shareWith: both })),
+    ...['a', 'Deep/b', 'Deep/c'].map((name) => ({
+      path: `Team/Plans/${name}.txt`,
+      content: name,
+      shareWith: both,
+      modified,
     })),
-  ])
-  const actions = new FileActions(await filesOf(server, BOB))
-  const move = async (path: string, to: string) => {
+    { path: 'Team/HR', shareWith: { [BOB.login]: rights } },
+  ]
+  const move = async (path: string, to = 'Team/HR') => {
+    const actions = new FileActions(await filesOf(server, BOB))
     const place = { ...(await reviewed(path)), parentId: held(to).id }
-    return actions.save({ kind: 'update', operationId: operationId(), ...place })
+    const action = { kind: 'update', operationId: operationId(), ...place }
+    return { action, send: () => actions.save(action) }
   }
-  await expect(move('Club/salary.txt', 'Bob')).rejects.toThrow('only somebody who may share both folders')
-  // Those of the other folder are out of his sight, and nobody could open what lies in this one.
-  await expect(move('Guests/Mine', 'Bob')).rejects.toMatchObject({ code: 'FILE_PERMISSION' })
-  await expect(move('Bob/Plans', 'Club')).rejects.toMatchObject({ code: 'FILE_PERMISSION' })
-  await move('Club/salary.txt', 'Club/Old')
-  expect(content('Club/Old/salary.txt')).toBe('s')
+  const cleoOpens = async (path: string) => (await blobStatus(server, CLEO, held(path).blobId)) === 200
+
+  test('is open to those of its new folder alone, with all that lies in it', async () => {
+    await start(seeds)
+    await (await move('Team/salary.txt')).send()
+    await (await move('Team/Plans')).send()
+    const paths = ['salary.txt', 'Plans/a.txt', 'Plans/Deep/b.txt', 'Plans/Deep/c.txt'].map((path) => `Team/HR/${path}`)
+    expect(await Promise.all(paths.map(cleoOpens))).toEqual([false, false, false, false])
+    expect(paths.map((path) => held(path).modified)).toEqual(paths.map(() => modified.getTime()))
+    expect([stored().find('Team/salary.txt'), stored().find('Team/Plans')]).toEqual([undefined, undefined])
+    await (await move('Team/HR/Plans', 'Team')).send()
+    expect([content('Team/Plans/Deep/c.txt'), await cleoOpens('Team/Plans/Deep/c.txt')]).toEqual(['Deep/c', true])
+  })
+
+  test('stays where he may not delete it, or something in it', async () => {
+    await start(seeds)
+    held('Team/Plans/Deep/c.txt').shareWith.clear()
+    await expect((await move('Team/Plans')).send()).rejects.toThrow('takes the permission "Delete items"')
+    expect(stored().find('Team/HR/Plans')).toBeUndefined()
+  })
+
+  test.each(['drop', 'apply-then-drop'] as const)(
+    'is never lost where %s ends it, and the same request goes on',
+    async (effect) => {
+      await start(seeds)
+      const writes = () => server.seen.filter(({ at }) => at === 'FileNode/set').length
+      let [from, to] = ['Team', 'Team/HR']
+      for (let step = 0; ; step++) {
+        const { send } = await move(`${from}/Plans`, to)
+        const before = writes()
+        server.faults.add({ at: 'FileNode/set', skip: step, effect })
+        const isDone = await send().then(
+          () => true,
+          () => false,
+        )
+        const kept = stored()
+          .nodes.all()
+          .map((node) => stored().contentOf(node)?.toString())
+        expect(kept).toEqual(expect.arrayContaining(['a', 'Deep/b', 'Deep/c']))
+        if (isDone) return expect([step, writes() - before]).toEqual([6, 6])
+        await send()
+        expect(stored().find(`${from}/Plans`)).toBeUndefined()
+        expect(stored().nodes.all()).toHaveLength(seeds.length)
+        ;[from, to] = [to, from]
+      }
+    },
+  )
+
+  test('keeps what somebody writes into it at that moment', async () => {
+    await start(seeds)
+    const { send } = await move('Team/salary.txt')
+    server.faults.meanwhile = () => {
+      if (!stored().find('Team/HR/salary.txt')) return
+      server.faults.meanwhile = undefined
+      stored().setContent(held('Team/salary.txt'), { source: Buffer.from('raise') })
+      stored().change(held('Team/salary.txt'), { modified: Date.now() })
+    }
+    await expect(send()).rejects.toMatchObject({ code: 'FILES_CHANGED' })
+    expect([content('Team/salary.txt'), stored().find('Team/HR/salary.txt')]).toEqual(['raise', undefined])
+  })
 })
 
 test.each([false, true])(

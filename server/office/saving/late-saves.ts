@@ -278,7 +278,11 @@ async function placeBeside(files: FilesJmap, file: StagedFile): Promise<Place | 
   if (replacement && !document) {
     const isSeen = files.account.personal || (parentId !== null && (await files.get([parentId])).tree.find(parentId))
     if (!isSeen) throw new Failure(404, 'OFFICE_FILE_UNAVAILABLE', 'This document is no longer shared with you.')
-    if (!(await findByName(files, { name, parentId })).node) return undefined
+    if ((await findByName(files, { name, parentId })).node)
+      return planOfficeRelative(files, parentId, asSuggested(name))
+    // What a colleague moves can be another file afterwards.
+    const { node, tree } = await findByName(files, { name })
+    return node && planOfficeRelative(files, tree.placeOf(node), asSuggested(name))
   }
   return planOfficeRelative(files, parentId, asSuggested(name))
 }

@@ -7,7 +7,7 @@ import { Form } from '../../ui/Form.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import type { FilePlace, ItemChange } from '../file-dialog.ts'
 import { splitEnding } from '../file-names.ts'
-import { fileKindLabel, pathText, shownName } from '../file-texts.ts'
+import { fileKindLabel, moveNotice, pathText, shownName } from '../file-texts.ts'
 import { DestinationPicker } from '../folders/DestinationPicker.tsx'
 import { useItemChange } from './use-item-change.ts'
 
@@ -74,13 +74,16 @@ export function FileItemDialog(props: ItemChange & FilePlace & { onClose(): void
         )}
         {kind === 'new-folder' && <p className="note">Folder: {pathText(page.breadcrumbs)}</p>}
         {kind === 'move' && item && (
-          <DestinationPicker
-            accountId={accountId}
-            initialParent={item.parentId}
-            excluded={[item.id]}
-            disabled={locked}
-            onChange={change.setDestination}
-          />
+          <>
+            <DestinationPicker
+              accountId={accountId}
+              initialParent={item.parentId}
+              excluded={[item.id]}
+              disabled={locked}
+              onChange={change.setDestination}
+            />
+            {moveNotice([item]) && <p className="note">{moveNotice([item])}</p>}
+          </>
         )}
         {kind === 'delete' && item && (
           <>

@@ -5,7 +5,7 @@ import { Alert } from '../../ui/Alert.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { useReviewedRun } from '../../ui/use-reviewed-run.ts'
 import type { FilePlace } from '../file-dialog.ts'
-import { pathText, shownName } from '../file-texts.ts'
+import { moveNotice, pathText, shownName } from '../file-texts.ts'
 import { DestinationPicker } from '../folders/DestinationPicker.tsx'
 import { useFiles, useFilesSource } from '../use-files.ts'
 import { applyMoveOrDelete, type MoveDeleteRow, reviewMoveOrDelete } from './move-or-delete.ts'
@@ -85,7 +85,9 @@ export function SelectedFilesDialog({ items, accountId, page }: FilePlace & { it
           </Field>
           {isMove ? (
             <>
-              <p className="note">Choose the destination. Existing items will not be overwritten.</p>
+              <p className="note">
+                Choose the destination. Existing items will not be overwritten. {moveNotice(items)}
+              </p>
               <DestinationPicker
                 accountId={accountId}
                 initialParent={page.folder?.id ?? null}
