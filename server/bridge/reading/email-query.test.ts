@@ -262,6 +262,7 @@ test.each([
   ['subject', '"für Ö"', 'für Ö'],
   ['from', 'für', ''],
   ['text', 'привет', 'Привет'],
+  ['text', 'Hüte Müller', 'Müllers Hüte'],
 ])('where a server looks for ASCII alone, %s %s finds %s', async (field, value, expected) => {
   const letters = ['Aller', 'Müllers Hüte', 'für Ö', 'fur O', 'Привет']
   const { mailbox, found } = mailboxWith(letters.map((subject): Letter => ({ subject })))
@@ -270,7 +271,9 @@ test.each([
     if (/[^ -~]/.test(JSON.stringify(node))) throw new BridgeError('rejected')
     return sort.call(mailbox, path, node)
   }
-  expect((await found({ filter: { [field]: value } })).join()).toBe(expected)
+  const words = value.startsWith('"') ? [value] : value.split(' ')
+  const filter = { operator: 'AND', conditions: words.map((word) => ({ [field]: word })) }
+  expect((await found({ filter })).join()).toBe(expected)
 })
 
 test('a search that a server refuses is no empty list', async () => {
