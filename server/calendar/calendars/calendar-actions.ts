@@ -17,7 +17,7 @@ import { exceptionsAfter, onClockOf } from '../recurrence/series-exceptions.ts'
 import { chosenAlerts, noReminders } from '../reminders/calendar-alerts.ts'
 import { participantsOf } from './calendar-records.ts'
 import { CalendarsJmap, type Listed } from './calendars.ts'
-import { FILE_FORMS, withFileForms, withHoursOfDays, withoutReminderUids, withPlainNotes } from './file-forms.ts'
+import { FILE_FORMS, withDayForms, withFileForms, withoutReminderUids, withPlainNotes } from './file-forms.ts'
 
 /** Of readings that meet somebody else's change of the very same. */
 const MOST_TRIES = 5
@@ -142,7 +142,7 @@ export class CalendarActions {
   /** Stores a new event or task. The mail server itself refuses a second one with its uid. */
   create(entry: JsonObject, options: JsonObject, words: WriteWords): Promise<Confirmed> {
     const { connection, isMainPeer } = this.calendars
-    const kept = withPlainNotes(isMainPeer ? withHoursOfDays(entry) : entry)
+    const kept = withPlainNotes(isMainPeer ? withDayForms(entry) : entry)
     return createObject(connection, this.#about(options), kept, words)
   }
 

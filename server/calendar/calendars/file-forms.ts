@@ -6,6 +6,7 @@ import { hasDeclined, tellingDeclined } from '../guests/declined-guests.ts'
 import { keepingFollowing, keptForFollowing } from '../recurrence/following-dates.ts'
 import { listedRule } from '../recurrence/listed-end.ts'
 import { dateOnOwnClock } from '../recurrence/single-dates.ts'
+import { isNone } from '../reminders/calendar-alerts.ts'
 import { isDone } from '../tasks/task-fields.ts'
 
 /**
@@ -22,7 +23,8 @@ export async function withFileForms(
   read: () => Promise<JsonObject>,
 ): Promise<JsonObject> {
   if (!entry) return mergeOverride(withPlaceNames(await read()), wanted)
-  const change = entry.isOrigin === false ? wanted : withPlainNotes(wanted, entry)
+  const heard = withSounds(wanted)
+  const change = entry.isOrigin === false ? heard : withPlainNotes(heard, entry)
   const patch = { ...change, ...misunderstood(entry, change) }
   const after = { ...entry, ...patch }
   const isPassingOver = isTelling && entry.isOrigin === true && hasDeclined(after)
@@ -35,12 +37,31 @@ export async function withFileForms(
   const forms = {
     ...withPlaceNames(stored),
     ...keepingFollowing(stored),
-    ...(isRetimed && withOwnTimes(stored)),
+    ...(isRetimed && withOwnTimes(stored, after)),
     ...withRows('', stored, { without: isReopened ? 'completed' : '', more: hours }),
     ...(hours.length > 0 && { estimatedDuration: null }),
   }
   const wished = isPassingOver ? tellingDeclined(entry, patch, stored) : patch
   return mergeOverride(forms, withNamedDays(entry, withFollowing(wished, stored)))
+}
+
+/**
+ * A change that says of reminders with a sound that they are. The main peer tells no kind of them, and would write none: then
+ * GNOME passes them over.
+ */
+function withSounds(change: JsonObject): JsonObject {
+  const { alerts } = change
+  const dates = Object.entries(overridesOf(change)).map(([date, exception]) => [date, withSounds(exception)])
+  const heard = Object.entries(object(alerts) ? alerts : {}).map(([id, alert]) => {
+    if (!object(alert) || alert.action !== undefined || alert.iCalendar !== undefined) return [id, alert]
+    const properties = [['action', {}, 'unknown', isNone(alert) ? 'NONE' : 'AUDIO']]
+    return [id, { ...alert, iCalendar: { name: 'valarm', properties } }]
+  })
+  return {
+    ...change,
+    ...(heard.length > 0 && { alerts: Object.fromEntries(heard) }),
+    ...(dates.length > 0 && { recurrenceOverrides: Object.fromEntries(dates) }),
+  }
 }
 
 /** A change of exceptions which keeps those for all dates that follow. */
@@ -119,12 +140,19 @@ export function withoutReminderUids(entry: JsonObject): JsonObject {
   return Object.assign({}, ...reminders.map(([path, alert]) => withRows(`${path}/`, alert, { without: 'uid' })))
 }
 
-/** A new task as `hoursOfDays` needs it. */
-export function withHoursOfDays(entry: JsonObject): JsonObject {
+/** An event of whole days tells in its file when it ends: where it tells how long it is, KDE adds a day to it. */
+const END_OF_DAYS = { name: 'dtend', parameters: { value: 'DATE' } }
+
+/** A new event or task of whole days as `END_OF_DAYS` and `hoursOfDays` have it. */
+export function withDayForms(entry: JsonObject): JsonObject {
+  const form = fileForm(entry)
+  if (takesWholeDays(entry) && entry.duration) {
+    return { ...entry, iCalendar: { name: 'vevent', ...form, convertedProperties: { duration: END_OF_DAYS } } }
+  }
   const hours = hoursOfDays(entry)
   if (hours.length === 0) return entry
   const { estimatedDuration: _, ...task } = entry
-  return { ...task, iCalendar: { name: 'vtodo', ...fileForm(entry), properties: [...rowsOf(entry), ...hours] } }
+  return { ...task, iCalendar: { name: 'vtodo', ...form, properties: [...rowsOf(entry), ...hours] } }
 }
 
 /**
@@ -158,11 +186,15 @@ function withPlaceNames(entry: JsonObject): JsonObject {
 }
 
 /** The times of an entry whose zone changes, or that takes whole days no longer: its file would go on to tell them as before. */
-function withOwnTimes(entry: JsonObject): JsonObject {
+function withOwnTimes(entry: JsonObject, after: JsonObject): JsonObject {
   const { convertedProperties } = fileForm(entry)
-  const known = TIMES.filter((name) => object(convertedProperties) && name in convertedProperties)
-  return Object.fromEntries(known.map((name) => [`iCalendar/convertedProperties/${name}`, null]))
+  const duration = takesWholeDays(after) ? END_OF_DAYS : null
+  if (!object(convertedProperties))
+    return duration ? { iCalendar: { name: 'vevent', ...fileForm(entry), convertedProperties: { duration } } } : {}
+  const known = TIMES.filter((name) => name in convertedProperties).map((name) => [pathOf(name), null])
+  return { ...Object.fromEntries(known), ...(duration && { [pathOf('duration')]: duration }) }
 }
+const pathOf = (name: string) => `iCalendar/convertedProperties/${name}`
 const TIMES = ['start', 'due', 'duration']
 
 function hasPointOnMap(entry: JsonObject): boolean {

@@ -3,6 +3,7 @@ import { CALENDAR_RIGHTS } from '../../../mailserver/store/calendars.ts'
 import { allRights } from '../../../mailserver/store/sharing.ts'
 import { anna, ben } from '../../../mailserver/test-people.ts'
 import type { EventEditorView, EventSummary } from '../../../shared/calendar/calendar.ts'
+import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
 import { changedConnection, serviceFor } from '../../jmap/testing.ts'
@@ -157,6 +158,26 @@ describe.each(servers)('$name', (family) => {
     const refused = save(edited(await open(again), { title: 'Yang' }))
     await expect(refused).rejects.toMatchObject({ code: 'EVENT_OCCURRENCE_UNAVAILABLE' })
   })
+
+  test.runIf(isMainPeer)(
+    'other programs read when a new event of whole days ends, and that a reminder is a sound',
+    async () => {
+      const days = { allDay: true, timeZone: null, start: '2037-02-02T00:00:00', end: '2037-02-04T00:00:00' }
+      const { id } = await save(draft(family, { title: 'Camp', ...days }))
+      expect(stored(id)).toMatchObject({ iCalendar: { convertedProperties: { duration: { name: 'dtend' } } } })
+
+      const sound = ['BEGIN:VALARM', 'ACTION:AUDIO', 'TRIGGER:-PT15M', 'END:VALARM']
+      const times = [`DTSTART;TZID=${zone}:20370209T100000`, 'DURATION:PT1H', 'RRULE:FREQ=DAILY;COUNT=2']
+      await putFile(['BEGIN:VEVENT', 'UID:gong', 'SUMMARY:Gong', ...times, ...sound, 'END:VEVENT'])
+      const [, second] = await dates('2037-02-09', 2)
+      const view = await open(second!)
+      await save(edited(view, { title: 'Last gong' }))
+      const [patch] = Object.values(overridesOf(stored(view.id)!))
+      expect(patch).toMatchObject({
+        alerts: { k1: { iCalendar: { properties: [['action', {}, 'unknown', 'AUDIO']] } } },
+      })
+    },
+  )
 
   test('an event is created, changed and deleted; each request finds its result when it comes again', async () => {
     const create = draft(family, { reminder: { mode: 'before', minutes: 15 }, description: 'Far' })

@@ -107,7 +107,7 @@ export function chosenAlerts(alerts: unknown): JsonObject {
 }
 
 /** Whether a reminder is only there to keep others away. */
-function isNone({ iCalendar, trigger }: JsonObject): boolean {
+export function isNone({ iCalendar, trigger }: JsonObject): boolean {
   if (object(trigger) && trigger.when === NEVER) return true
   const { properties } = object(iCalendar) ? iCalendar : {}
   const saysSo = (row: unknown) =>
