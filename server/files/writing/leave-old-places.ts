@@ -6,6 +6,7 @@ import { type FileNode, fileKind, fileRevision } from '../file-node.ts'
 import type { FilesJmap } from '../files-jmap.ts'
 import { contentHash } from './content-hash.ts'
 import { type FileChange, type Reviewed, uncertain } from './file-change.ts'
+import { noteRemade } from './remade-items.ts'
 
 const MOST_ROUNDS = 3
 
@@ -29,6 +30,7 @@ export async function leaveOldPlaces(
   save: Save,
   rounds = MOST_ROUNDS,
 ): Promise<Map<string, Failure>> {
+  const { tree } = await files.get(remade.flatMap(({ old, newId }) => [old.id, newId]))
   const staying = await contentsFollow(files, remade, save)
   const leaving = remade.filter(({ old }) => !staying.has(old.id))
   const outcomes = await save(leaving.map(({ old }) => ({ kind: 'delete', id: old.id, revision: old.revision })))
@@ -39,6 +41,10 @@ export async function leaveOldPlaces(
     if (outcome.code === 'FILE_NOT_EMPTY' && rounds > 1)
       for (const [id, why] of await leaveOldPlaces(files, [one], save, rounds - 1)) staying.set(id, why)
     else if (await hasStayed(files, one, outcome, save)) staying.set(one.old.id, outcome)
+  }
+  for (const { old, newId } of leaving) {
+    const [before, now] = [tree.find(old.id), tree.find(newId)]
+    if (before && now && !staying.has(old.id)) noteRemade(files, before, now)
   }
   return staying
 }

@@ -11,6 +11,7 @@ import type { FileTree } from '../file-tree.ts'
 import type { FilesJmap, ReadFiles } from '../files-jmap.ts'
 import { keepsAddresses } from './address-names.ts'
 import { nameTaken, type Place, type Reviewed, reviewOutdated } from './file-change.ts'
+import { folderNow, reviewedNow } from './remade-items.ts'
 
 const LONGEST_NAME = 1024
 const USUAL_NAME = 255
@@ -138,18 +139,21 @@ export async function checkPlace(
     const { id, revision } = replaced
     if (!isId(id) || !isRevision(revision))
       throw new Failure(400, 'INVALID_FILE_ACTION', 'Choose a current file to replace.')
-    checkReplaced((await files.get([id])).tree, { ...place, id, revision })
+    const reviewed = reviewedNow(files, { id, revision })
+    const { tree } = await files.get([reviewed.id])
+    checkReplaced(tree, { ...place, parentId: folderNow(files, place.parentId), ...reviewed })
     return
   }
+  const parentId = folderNow(files, place.parentId)
   const [{ tree }, { node }] = await Promise.all([
-    files.get(place.parentId === null ? [] : [place.parentId]),
-    findByName(files, place).catch((error: unknown) => {
+    files.get(parentId === null ? [] : [parentId]),
+    findByName(files, { ...place, parentId }).catch((error: unknown) => {
       // Whoever may only add to a folder cannot look into it.
       if (error instanceof Failure && error.code === 'FILE_PERMISSION') return { node: undefined }
       throw error
     }),
   ])
-  checkDestination(files, tree, place.parentId)
+  checkDestination(files, tree, parentId)
   if (node) throw nameTaken()
 }
 

@@ -576,6 +576,18 @@ describe('what a colleague moves whose people he does not see', () => {
     },
   )
 
+  test('still takes the uploads that were on their way to it', async () => {
+    await start(seeds)
+    const old = await reviewed('Team/Plans/a.txt')
+    const place = { name: 'new.txt', parentId: held('Team/Plans').id }
+    const uploads = [await upload('newer', old, old), await upload('new', place)]
+    await (await move('Team/Plans')).send()
+    const actions = new FileActions(files)
+    await actions.save({ kind: 'replace', operationId: operationId(), ...old, uploadId: uploads[0] })
+    await actions.save({ kind: 'upload', operationId: operationId(), ...place, uploadId: uploads[1] })
+    expect([content('Team/HR/Plans/a.txt'), content('Team/HR/Plans/new.txt')]).toEqual(['newer', 'new'])
+  })
+
   test('keeps what somebody writes into it at that moment', async () => {
     await start(seeds)
     const { send } = await move('Team/salary.txt')
