@@ -68,29 +68,33 @@ describe.each([false, true])('in the newer form: %s', (isNewer) => {
   })
 })
 
-test('1,200 files page without repeats or gaps while somebody else saves, adds and removes', async () => {
-  const seeds = Array.from({ length: 1200 }, (_, index) => ({
-    path: `f/${String(index).padStart(4, '0')}`,
-    content: 'x',
-  }))
-  server = await fileServer(seeds)
-  const files = await filesOf(server)
-  const parentId = held('f').id
-  const stored = server.account(ANN.login).files
-  const seen: string[] = []
-  let place: FileListOptions = {}
-  for (let turn = 0; ; turn++) {
-    const { items, nextPosition, queryState } = await filePage(files, { parentId, ...place })
-    seen.push(...names(items))
-    if (nextPosition === null) break
-    place = { position: nextPosition, queryState }
-    stored.add({ ...held('f/1199'), name: `!${turn}` })
-    stored.change(held('f/0500'), { modified: Date.now() })
-    // Also the very item at which a page ended.
-    if (turn === 3) stored.remove(stored.nodes.get(queryState.split(' ')[1]!)!)
-  }
-  expect(seen).toEqual(seeds.map(({ path }) => path.slice(2)))
-})
+// Names as addresses have them are put in order here, all others by the mail server.
+test.each(['', ' ü'])(
+  '1,200 files%s page without repeats or gaps while somebody else saves, adds and removes',
+  async (ending) => {
+    const seeds = Array.from({ length: 1200 }, (_, index) => ({
+      path: `f/${String(index).padStart(4, '0')}${encodeURIComponent(ending)}`,
+      content: 'x',
+    }))
+    server = await fileServer(seeds)
+    const files = await filesOf(server)
+    const parentId = held('f').id
+    const stored = server.account(ANN.login).files
+    const seen: string[] = []
+    let place: FileListOptions = {}
+    for (let turn = 0; ; turn++) {
+      const { items, nextPosition, queryState } = await filePage(files, { parentId, ...place })
+      seen.push(...names(items))
+      if (nextPosition === null) break
+      place = { position: nextPosition, queryState }
+      stored.add({ ...held(`f/1199${ending}`), name: `!${turn}` })
+      stored.change(held(`f/0500${ending}`), { modified: Date.now() })
+      // Also the very item at which a page ended.
+      if (turn === 3) stored.remove(stored.nodes.get(queryState.split(' ')[1]!)!)
+    }
+    expect(seen).toEqual(seeds.map(({ path }) => decodeURIComponent(path.slice(2))))
+  },
+)
 
 test('saved items tell what is gone, and where the others lie', async () => {
   server = await fileServer([{ path: 'A/B/c.txt', content: 'c' }])

@@ -2,6 +2,7 @@ import type { JsonObject } from '../../../shared/lib/json.ts'
 import { foundIds } from '../../jmap/answers.ts'
 import { knownName } from '../../jmap/file-names.ts'
 import { readOnFrom } from '../../jmap/paged-read.ts'
+import { perPerson, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { allNodes } from '../all-nodes.ts'
 import { type FilesJmap, filesChanged } from '../files-jmap.ts'
 import { type FoundPage, hasWords, namePattern, type PageQuery, placeFilter } from './file-query.ts'
@@ -9,23 +10,35 @@ import { type FoundPage, hasWords, namePattern, type PageQuery, placeFilter } fr
 /** By which numbers a character begins that has another place in the order than a percent sign. */
 const ELSEWHERE = [...'34567cdef']
 
+const KEPT = 10 * 60_000
+const MOST_KEPT = 50_000
+
+/** Lists of which somebody is still reading. What came in between shows at the next refresh. */
+const listsOf = perPerson(
+  () => new ShortMemory<string[]>({ lifetime: KEPT, most: MOST_KEPT, weigh: ({ length }) => length + 1 }),
+)
+
 /**
  * Whether the mail server's order of a folder is none for people, as it goes by the names that it stores: there "Über" can stand
  * before "1", and a name from a Mac at the very end.
  */
-export async function isMisordered(files: FilesJmap, { parentId }: PageQuery): Promise<boolean> {
+export async function isMisordered(files: FilesJmap, query: PageQuery): Promise<boolean> {
+  const { parentId, position = 0 } = query
   if (!files.connection.session.legacyCalendarAlerts) return false
+  if (position > 0 && keptList(files, query)) return true
   const written = ELSEWHERE.map((digit) => ({ nameMatch: `*%${digit}*` }))
   const conditions = [placeFilter(parentId), { operator: 'OR', conditions: written }]
   const answer = await files.call('FileNode/query', { filter: { operator: 'AND', conditions }, limit: 1 })
-  return foundIds(answer, 'The server returned an invalid file list.').length > 0
+  const isFound = foundIds(answer, 'The server returned an invalid file list.').length > 0
+  if (!isFound) listsOf(files.connection.session).delete(keyOf(files.account.id, query))
+  return isFound
 }
 
 /** One page of a folder, or of what is found in it, by the names that people know. */
 export async function folderPage(files: FilesJmap, query: PageQuery): Promise<FoundPage> {
   const { parentId, query: words = '' } = query
   const filter = { ...placeFilter(parentId), ...(words.trim() && { nameMatch: namePattern(words) }) }
-  return pageOf(await knownNodes(files, query, filter), query)
+  return pageOf(files, query, () => knownNodes(files, query, filter))
 }
 
 /**
@@ -33,23 +46,32 @@ export async function folderPage(files: FilesJmap, query: PageQuery): Promise<Fo
  * whole account, where a shared inner folder does not lie.
  */
 export async function sharedTop(files: FilesJmap, query: PageQuery): Promise<FoundPage> {
-  const all = await knownNodes(files, query)
-  const known = new Set(all.map(({ id }) => id))
-  const top = all.filter(({ parentId }) => !known.has(parentId))
-  return pageOf(top, query)
+  return pageOf(files, query, async () => {
+    const all = await knownNodes(files, query)
+    const known = new Set(all.map(({ id }) => id))
+    return all.filter(({ parentId }) => !known.has(parentId))
+  })
 }
 
-function knownNodes(files: FilesJmap, { sort }: PageQuery, filter?: JsonObject): Promise<JsonObject[]> {
+async function knownNodes(files: FilesJmap, { sort }: PageQuery, filter?: JsonObject): Promise<JsonObject[]> {
   const properties = ['parentId', 'name', ...sort.map(({ property }) => String(property))]
-  return allNodes(files, { filter, properties: [...new Set(properties)], sort })
+  const nodes = await allNodes(files, { filter, properties: [...new Set(properties)], sort })
+  return files.connection.session.legacyCalendarAlerts ? nodes.sort(bySort(sort)) : nodes
 }
 
-async function pageOf(nodes: JsonObject[], query: PageQuery): Promise<FoundPage> {
-  const { query: words, position = 0, queryState = '', limit, sort } = query
-  const ids = nodes
-    .filter(hasWords(words))
-    .sort(bySort(sort))
-    .map(({ id }) => String(id))
+function keptList({ connection, account }: FilesJmap, query: PageQuery): string[] | undefined {
+  return listsOf(connection.session).get(keyOf(account.id, query))
+}
+
+function keyOf(accountId: string, { parentId, query, sort }: PageQuery): string {
+  return JSON.stringify([accountId, parentId ?? '', query ?? '', sort])
+}
+
+async function pageOf(files: FilesJmap, query: PageQuery, readNodes: () => Promise<JsonObject[]>): Promise<FoundPage> {
+  const { query: words, position = 0, queryState = '', limit } = query
+  const kept = position > 0 ? keptList(files, query) : undefined
+  const ids = kept ?? (await readNodes()).filter(hasWords(words)).map(({ id }) => String(id))
+  if (ids.length > limit) listsOf(files.connection.session).set(keyOf(files.account.id, query), ids)
   const page = (start: number) => ({ ids: ids.slice(start, start + limit), position: start, total: ids.length })
   if (position === 0) return page(0)
   return readOnFrom(
