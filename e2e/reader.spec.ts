@@ -59,3 +59,60 @@ test('a wide newsletter fits a narrow pane, or scrolls the pane in its own size'
   await page.getByRole('button', { name: 'Fit to pane' }).click()
   await expect.poll(overflow).toBe(0)
 })
+
+/** Drawing a letter goes wrong in the page: it fails, or never ends. */
+function breakDrawing({ words, forever }: { words: string; forever: boolean }): void {
+  const { setAttribute } = Element.prototype
+  Element.prototype.setAttribute = function (name, value) {
+    const isMeant = name === 'srcDoc' && value.includes(words)
+    if (isMeant) console.info('Drawing')
+    while (isMeant && forever);
+    if (isMeant) throw new Error('It cannot be drawn.')
+    setAttribute.call(this, name, value)
+  }
+}
+
+test('a letter that cannot be drawn stays in its place, and can be thrown away', async ({ page, tavro, samples }) => {
+  await samples.deliver('mira@tavro.test', letter('The newest letter', '<p>Broken</p>'))
+  await page.addInitScript(breakDrawing, { words: 'Broken', forever: false })
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  const reader = page.getByLabel('Reading pane')
+  await expect(reader.getByRole('alert')).toContainText("This message can't be shown")
+  await reader.getByRole('button', { name: 'Next message' }).click()
+  await expect(reader.getByRole('heading').first()).toBeVisible()
+  await reader.getByRole('button', { name: 'Previous message' }).click()
+  await reader.getByRole('button', { name: 'Move to Trash' }).first().click()
+  await expect(page.getByText('The newest letter')).toHaveCount(0)
+  await expect
+    .poll(async () => String(await samples.messagesIn('mira@tavro.test', 'Deleted Items')))
+    .toContain('Broken')
+})
+
+test('a letter that brought the page down waits for a click', async ({ context, page, tavro, samples }) => {
+  await samples.deliver('mira@tavro.test', letter('The newest letter', '<p>Endless</p>'))
+  await page.addInitScript(breakDrawing, { words: 'Endless', forever: true })
+  await page.goto(tavro.url)
+  const browser = await context.newCDPSession(page)
+  const standsStill = page.waitForEvent('console', (message) => message.text() === 'Drawing')
+  await signIn(page, 'mira@tavro.test')
+  await standsStill
+  const crashed = page.waitForEvent('crash')
+  browser.send('Page.crash').catch(() => {})
+  await crashed
+
+  const next = await context.newPage()
+  await next.goto(tavro.url)
+  const reader = next.getByLabel('Reading pane')
+  const words = reader.getByText("This message can't be shown")
+  await expect(words).toBeVisible()
+  await next.keyboard.press('j')
+  await expect(reader.getByRole('heading').first()).toBeVisible()
+  await next.keyboard.press('k')
+  await expect(words).toBeVisible()
+  await expect(reader.getByRole('button', { name: 'Archive' }).first()).toBeEnabled()
+  await reader.getByRole('button', { name: 'Try to open it' }).click()
+  await expect(next.frameLocator('iframe[title="Email content"]').getByText('Endless')).toBeVisible()
+  await next.reload()
+  await expect(next.frameLocator('iframe[title="Email content"]').getByText('Endless')).toBeVisible()
+})

@@ -6,6 +6,7 @@ import { transferTimeout } from '../../shared/lib/transfer-time.ts'
 import type { DraftUpload } from '../../shared/mail/drafts.ts'
 import type { PreparedDownload, TnefFile } from '../../shared/mail/mail.ts'
 import type { ExportScope } from '../../shared/mail/mail-transfer.ts'
+import { hasCrashed, markForCrash } from '../lib/crash-marks.ts'
 import { accountCalls } from './account-calls.ts'
 import { calendarSource } from './calendar-source.ts'
 import { contactsSource } from './contacts-source.ts'
@@ -29,6 +30,7 @@ import type {
   MailSource,
   PreparedExport,
 } from './source.ts'
+import { messageMark, UnshownMessage } from './unshown-message.ts'
 import { uploadWithProgress } from './upload.ts'
 
 /** Rows of each page after the first. */
@@ -40,6 +42,7 @@ const LETTER_TIMEOUT = transferTimeout(2 * ATTACHMENT_LIMIT, 60_000)
 /** The mail of one account of a signed-in connection. Every member is one route of the local API. */
 export function createLiveSource(session: PublicSession, accountId: string): LiveSource {
   const account = session.accounts.find(({ id }) => id === accountId)
+  const scope = draftScope(session.serverId, session.username, accountId)
   const offers = (capability: string) => account?.capabilities.includes(`urn:ietf:params:jmap:${capability}`) ?? false
   const writable = session.mailActionsAvailable && account?.readOnly !== true
   const { connection, path, get, post, action, read } = accountCalls(session, accountId)
@@ -85,7 +88,7 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
 
   return {
     mode: 'live',
-    draftScope: draftScope(session.serverId, session.username, accountId),
+    draftScope: scope,
     accountId,
     accountName: account?.name ?? accountId,
     username: session.username,
@@ -132,8 +135,11 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
       return { ...page, items: page.items.map((item) => normalizeMessage(item, folders)) }
     },
     async message(id, signal, preview): Promise<MailMessage> {
+      const mark = messageMark(scope, id)
+      if (await hasCrashed(mark)) throw new UnshownMessage('Tavro stopped when it was opened last.')
       const [message, wholeMessage] = await Promise.all([get('message', { id, preview }, signal), loadWholeMessage()])
-      return { ...wholeMessage(message, folders), expandedPreview: preview === 'expanded' }
+      const whole = await readMarked(mark, () => wholeMessage(message, folders))
+      return { ...whole, expandedPreview: preview === 'expanded' }
     },
     async conversation(id, position = 0, state, signal) {
       const page = await get('conversation', { id, position, state }, signal)
@@ -205,6 +211,21 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
         automaticReplies: automaticReplies(session, accountId),
       }),
     }),
+  }
+}
+
+/** What strangers wrote can be more than a browser bears. */
+async function readMarked(mark: string, read: () => MailMessage): Promise<MailMessage> {
+  const done = markForCrash(mark)
+  try {
+    // Firefox writes nothing down before that.
+    await new Promise((next) => setTimeout(next))
+    return read()
+  } catch (error) {
+    throw new UnshownMessage('Something in it could not be read.', { cause: error })
+  } finally {
+    // It stays marked if it is drawn at once.
+    setTimeout(done)
   }
 }
 

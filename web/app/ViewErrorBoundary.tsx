@@ -1,23 +1,19 @@
-import { Component, type ReactNode } from 'react'
+import type { ReactNode } from 'react'
+import { ErrorBoundary } from '../ui/ErrorBoundary.tsx'
 
 /** Says so when a screen fails to draw, instead of leaving an empty page. */
-export class ViewErrorBoundary extends Component<{ children: ReactNode }, { failed: boolean }> {
-  override state = { failed: false }
+export function ViewErrorBoundary({ children }: { children: ReactNode }) {
+  return <ErrorBoundary instead={() => <FailedView />}>{children}</ErrorBoundary>
+}
 
-  static getDerivedStateFromError() {
-    return { failed: true }
-  }
-
-  override render() {
-    if (!this.state.failed) return this.props.children
-    return (
-      <div className="startup-error">
-        <h1>Tavro couldn’t open this view.</h1>
-        <p>Your saved sample drafts are still on this device.</p>
-        <button type="button" onClick={() => location.reload()}>
-          Reload
-        </button>
-      </div>
-    )
-  }
+function FailedView() {
+  return (
+    <div className="startup-error">
+      <h1>Tavro couldn’t open this view.</h1>
+      <p>Your saved sample drafts are still on this device.</p>
+      <button type="button" onClick={() => location.reload()}>
+        Reload
+      </button>
+    </div>
+  )
 }

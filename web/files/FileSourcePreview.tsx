@@ -18,5 +18,6 @@ export function FileSourcePreview({ item, accountId, onClose }: FileSourcePrevie
     const { limit = 0 } = previewFormatOf(file) ?? {}
     return readPreviewResponse(await source.content(accountId, item, signal), file.size, limit, signal)
   }
-  return <FilePreviewDialog file={file} load={load} onClose={onClose} />
+  const mark = JSON.stringify([accountId, item.id])
+  return <FilePreviewDialog file={file} mark={mark} load={load} onClose={onClose} />
 }

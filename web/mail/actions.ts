@@ -110,7 +110,7 @@ const ONE_FOLDER = 'This provider keeps each message in one folder.'
 
 /** What can be done to one message: the open one, unless a row is given. */
 export function messageActions(mail: MailController, organize: Organize, row?: MailMessage): Actions<ChangeId> {
-  const message = row ?? mail.message
+  const message = row ?? mail.known
   const draft = message?.isDraft || message?.editableDraft
   return changes(
     ({ one, menu = [one] }) => (row ? menu[0] : one),
@@ -169,14 +169,14 @@ export function tickedActions(
 
 /** What the reader offers: for the ticked messages when there are any, else for the open one. */
 export function readerActions(mail: MailController, organize: Organize) {
-  const { message, checkedRows, bulkReadKind, bulkStarKind } = mail
+  const { known, checkedRows, bulkReadKind, bulkStarKind } = mail
   const ticked = checkedRows.length > 0
   const actions = ticked ? tickedActions(mail, organize, 'reader') : messageActions(mail, organize)
   return {
     ...answerActions(mail),
     ...actions,
-    read: actions[ticked ? bulkReadKind : message?.unread ? 'read' : 'unread'],
-    star: actions[ticked ? bulkStarKind : message?.star ? 'unstar' : 'star'],
+    read: actions[ticked ? bulkReadKind : known?.unread ? 'read' : 'unread'],
+    star: actions[ticked ? bulkStarKind : known?.star ? 'unstar' : 'star'],
   }
 }
 
@@ -189,7 +189,7 @@ export function nameOf({ id, label }: Action<AnswerId | ChangeId>): string {
 
 /** The context menu anywhere in the reader. */
 export function readerMenu(mail: MailController, organize: Organize): ContextMenuAction[] {
-  if (!mail.message) return []
+  if (!mail.known) return []
   const { archive, junk, inbox, drafts, trash, forward, move, label, reply, tag } = readerActions(mail, organize)
   const actions = [archive, junk, inbox, drafts, trash, forward, move, label, reply, tag]
   return menuOf(

@@ -52,6 +52,7 @@ export function withMail(record: Partial<MailController>, children: ReactNode, w
     mailboxes: [],
     checkedRows: [],
     readerScroll: { current: null },
+    known: record.message,
     ...record,
   } as unknown as MailController
   const store = { read: () => complete, subscribe: () => () => {} }

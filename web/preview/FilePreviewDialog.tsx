@@ -1,9 +1,13 @@
 import { type ReactNode, useEffect, useEffectEvent, useState } from 'react'
+import { forgetCrash } from '../lib/crash-marks.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { Dialog } from '../ui/Dialog.tsx'
+import { ErrorBoundary } from '../ui/ErrorBoundary.tsx'
 import { lazyPart } from '../ui/LazyPart.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
+import { useCrashMark } from '../ui/use-crash-mark.ts'
 import { useLatestRequest } from '../ui/use-latest-request.ts'
+import { refuseCrashed } from './crashed-preview.ts'
 import { FileText } from './FileText.tsx'
 import { ImagePreview } from './ImagePreview.tsx'
 import { MediaPreview } from './MediaPreview.tsx'
@@ -18,6 +22,8 @@ interface FilePreviewDialogProps {
   /** One that `previewFormatOf` knows. */
   file: PreviewFile
   load(signal: AbortSignal): Promise<Blob>
+  /** Names it in case it brings the page down. */
+  mark?: string
   label?: string
   onClose(): void
 }
@@ -43,13 +49,17 @@ const HtmlPreview = lazyPart(
 )
 
 /** Shows one file, read-only and closed off from the page. Where its bytes come from is the caller's matter. */
-export function FilePreviewDialog({ file, load, label = 'FILE PREVIEW', onClose }: FilePreviewDialogProps) {
+export function FilePreviewDialog({ file, load, mark, label = 'FILE PREVIEW', onClose }: FilePreviewDialogProps) {
   const format = previewFormatOf(file)
   const { answer, busy, error, run, retry } = useLatestRequest<Decoded>('The preview could not load.')
   const [formatted, setFormatted] = useState(false)
 
   const start = useEffectEvent(() => {
-    if (format) run(async (signal) => checkedPreview(await load(signal), file.size, format))
+    if (!format) return
+    run(async (signal) => {
+      await refuseCrashed(mark)
+      return checkedPreview(await load(signal), file.size, format)
+    })
   })
   useEffect(() => start(), [])
 
@@ -69,8 +79,12 @@ export function FilePreviewDialog({ file, load, label = 'FILE PREVIEW', onClose 
       </button>
     </>
   )
+  const tryAgain = () => {
+    if (mark) forgetCrash(mark)
+    retry()
+  }
   const retryButton = (
-    <button type="button" onClick={retry}>
+    <button type="button" onClick={tryAgain}>
       Retry preview
     </button>
   )
@@ -85,7 +99,16 @@ export function FilePreviewDialog({ file, load, label = 'FILE PREVIEW', onClose 
       {busy && <StatusLine busy>Loading preview...</StatusLine>}
       {error && <Alert action={retryButton}>{error}</Alert>}
       {!busy && !error && answer && format && (
-        <Content file={file} format={format} decoded={answer} formatted={formatted} onFormatted={setFormatted} />
+        <ErrorBoundary instead={(again) => <Alert onRetry={again}>This file could not be drawn.</Alert>}>
+          <Content
+            file={file}
+            mark={mark}
+            format={format}
+            decoded={answer}
+            formatted={formatted}
+            onFormatted={setFormatted}
+          />
+        </ErrorBoundary>
       )}
     </Dialog>
   )
@@ -104,26 +127,28 @@ async function checkedPreview(blob: Blob, size: number, { type, kind, limit }: P
 
 interface ContentProps {
   file: PreviewFile
+  mark?: string
   format: PreviewFormat
   decoded: Decoded
   formatted: boolean
   onFormatted(formatted: boolean): void
 }
 
-function Content({ file, format, decoded, formatted, onFormatted }: ContentProps) {
+function Content({ file, mark, format, decoded, formatted, onFormatted }: ContentProps) {
   const { kind } = format
-  if (kind === 'email') return <EmailFile blob={decoded.blob} />
-  if (kind === 'pdf') return <PdfPreviewLazy name={file.name} blob={decoded.blob} />
+  useCrashMark(mark, formatted)
+  if (kind === 'email') return <EmailFile blob={decoded.blob} mark={mark} />
+  if (kind === 'pdf') return <PdfPreviewLazy name={file.name} blob={decoded.blob} mark={mark} />
   if (kind !== 'text') return <MediaFile kind={kind} name={file.name} blob={decoded.blob} />
   return <TextFile text={decoded.text ?? ''} format={format} formatted={formatted} onFormatted={onFormatted} />
 }
 
 /** A saved email, and over it the attachment that is looked at. */
-function EmailFile({ blob }: { blob: Blob }) {
+function EmailFile({ blob, mark }: { blob: Blob; mark?: string }) {
   const [part, setPart] = useState<{ file: PreviewFile; content: Blob }>()
   return (
     <>
-      <SavedEmailPreview blob={blob} onPreview={(file, content) => setPart({ file, content })} />
+      <SavedEmailPreview blob={blob} mark={mark} onPreview={(file, content) => setPart({ file, content })} />
       {part && (
         <FilePreviewDialog file={part.file} load={async () => part.content} onClose={() => setPart(undefined)} />
       )}

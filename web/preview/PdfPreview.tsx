@@ -1,9 +1,11 @@
 import type { PDFDocumentProxy } from 'pdfjs-dist/legacy/build/pdf.mjs'
 import { type FormEvent, useCallback, useEffect, useRef, useState } from 'react'
+import { markForCrash } from '../lib/crash-marks.ts'
 import { downloadBlob } from '../lib/start-download.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
+import { useCrashMark } from '../ui/use-crash-mark.ts'
 import { FileText } from './FileText.tsx'
 import { openPdf } from './pdf-document.ts'
 import { drawPage } from './pdf-page.ts'
@@ -27,13 +29,15 @@ interface Password {
 interface PdfPreviewProps {
   name: string
   blob: Blob
+  mark?: string
 }
 
 /** One page at a time, read-only. */
-export default function PdfPreview({ name, blob }: PdfPreviewProps) {
+export default function PdfPreview({ name, blob, mark }: PdfPreviewProps) {
   const [password, setPassword] = useState<Password>({ text: '', attempts: 0 })
   const { pdf, message, locked, incomplete, giveUp } = usePdf(blob, password)
   const root = useRef<HTMLDivElement>(null)
+  useCrashMark(pdf || message ? undefined : mark, blob, markForCrash)
 
   // After a password the keyboard goes on at the next one, or at the document.
   useEffect(() => {
@@ -52,12 +56,12 @@ export default function PdfPreview({ name, blob }: PdfPreviewProps) {
           This PDF has images that are too large to show here. They are left out.
         </Alert>
       )}
-      {pdf && <Pages pdf={pdf} onStuck={giveUp} />}
+      {pdf && <Pages pdf={pdf} mark={mark} onStuck={giveUp} />}
     </div>
   )
 }
 
-function DownloadButton({ name, blob }: PdfPreviewProps) {
+function DownloadButton({ name, blob }: Pick<PdfPreviewProps, 'name' | 'blob'>) {
   return (
     <button type="button" onClick={() => downloadBlob(name, blob)}>
       Download file
@@ -125,13 +129,14 @@ function PasswordForm({ onUnlock }: { onUnlock(password: string): void }) {
   )
 }
 
-function Pages({ pdf, onStuck }: { pdf: PDFDocumentProxy; onStuck(): void }) {
+function Pages({ pdf, mark, onStuck }: { pdf: PDFDocumentProxy; mark?: string; onStuck(): void }) {
   const [number, setNumber] = useState(1)
   const [zoom, setZoom] = useState(0)
   const area = useRef<HTMLDivElement>(null)
   const width = useContentWidth(area)
   const { canvas, rendering, message, text } = useRenderedPage(pdf, number, width, zoom)
   useTimeLimit(rendering, onStuck)
+  useCrashMark(rendering ? mark : undefined, number, markForCrash)
 
   return (
     <>

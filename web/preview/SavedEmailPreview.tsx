@@ -3,6 +3,7 @@ import { momentText } from '../lib/local-date-time.ts'
 import { EMBEDDED_IMAGE_LIMIT, type InlineImages } from '../safe-html/message-document.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
+import { useCrashMark } from '../ui/use-crash-mark.ts'
 import { useLatestRequest } from '../ui/use-latest-request.ts'
 import { askWorker } from './ask-worker.ts'
 import { DocumentFrame } from './DocumentFrame.tsx'
@@ -21,11 +22,12 @@ const startWorker = () => new Worker(new URL('./saved-email.worker.ts', import.m
 
 interface SavedEmailPreviewProps {
   blob: Blob
+  mark?: string
   /** Shows one of its attachments. */
   onPreview(file: PreviewFile, content: Blob): void
 }
 
-export function SavedEmailPreview({ blob, onPreview }: SavedEmailPreviewProps) {
+export function SavedEmailPreview({ blob, mark, onPreview }: SavedEmailPreviewProps) {
   const { answer, error, run } = useLatestRequest<OpenedEmail>(FAILED)
   useEffect(() => {
     run(async (signal) => {
@@ -36,6 +38,7 @@ export function SavedEmailPreview({ blob, onPreview }: SavedEmailPreviewProps) {
     })
   }, [run, blob])
 
+  useCrashMark(mark, answer)
   if (error) return <Alert>{FAILED}</Alert>
   return answer ? (
     <SavedEmail {...answer} onPreview={onPreview} />

@@ -29,7 +29,7 @@ const BULK_EXPLANATIONS = {
 export function MoveLabelDialog({ mode, bulk = false, onClose }: MoveLabelDialogProps) {
   const mail = useMail()
   const moves = mode === 'move'
-  const memberships = bulk || !mail.message ? [] : mail.messageMemberships(mail.message)
+  const memberships = bulk || !mail.known ? [] : mail.messageMemberships(mail.known)
   const { busy, error, run: save } = useTask()
   const now = {
     count: mail.checkedRows.length,
@@ -65,7 +65,7 @@ export function MoveLabelDialog({ mode, bulk = false, onClose }: MoveLabelDialog
     run(async () => {
       // A second attempt adds the label that the first one made.
       if (created.current.name !== name) {
-        const [first] = bulk ? mail.checkedRows : [mail.message]
+        const [first] = bulk ? mail.checkedRows : [mail.known]
         created.current = { name, id: await mail.createLabel(name, first?.origin?.key) }
       }
       await apply('add', created.current.id)

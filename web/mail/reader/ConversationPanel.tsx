@@ -14,7 +14,7 @@ import './conversation-panel.css'
 
 /** The other messages of the open message's conversation, wherever they lie. */
 export function ConversationPanel() {
-  const open = useMail((mail) => mail.message?.threadId)
+  const open = useMail((mail) => mail.known?.threadId)
   const available = useSource().conversation !== undefined
   // Another conversation starts anew; another message of the same one keeps its list, also while it loads.
   const [id, setId] = useState(open)
@@ -30,7 +30,7 @@ function Conversation({ id }: { id: string }) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each size, as a server may count otherwise here
   useEffect(() => void readAgain(), [size, page?.total])
   const select = useMail((mail) => mail.select)
-  const reading = useMail((mail) => mail.message?.id)
+  const reading = useMail((mail) => mail.known?.id)
   // The list is as it was read: its dots tell what was new, and go where somebody has been.
   const [visited, setVisited] = useState<string[]>([])
   if (reading && !visited.includes(reading)) setVisited([...visited, reading])

@@ -1,6 +1,7 @@
 import { type CSSProperties, Fragment, type ReactNode, useMemo, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { MailMessage } from '../../api/message.ts'
+import { shownMessageMark } from '../../api/unshown-message.ts'
 import type { FailedImages } from '../../safe-html/frame-layout.ts'
 import { linkifyText } from '../../safe-html/linkify-text.tsx'
 import { MessageFrame } from '../../safe-html/MessageFrame.tsx'
@@ -133,6 +134,7 @@ export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
         <MessageFrame
           key={attempt}
           document={frameDocument}
+          mark={shownMessageMark(source, message.id)}
           originalColors={originalColors}
           fit={fit}
           onWide={setWide}

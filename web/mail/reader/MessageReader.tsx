@@ -4,6 +4,7 @@ import { Alert } from '../../ui/Alert.tsx'
 import { CLASS } from '../../ui/class-names.ts'
 import { offerActions } from '../../ui/context-menu.ts'
 import { EmptyState } from '../../ui/EmptyState.tsx'
+import { ErrorBoundary } from '../../ui/ErrorBoundary.tsx'
 import { lazyPart } from '../../ui/LazyPart.tsx'
 import { useScopedState } from '../../ui/use-scoped-state.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
@@ -18,6 +19,7 @@ import type { HeaderState } from './MessageHeader.tsx'
 import { ReaderFooter } from './ReaderFooter.tsx'
 import { ReaderToolbar } from './ReaderToolbar.tsx'
 import { ReaderEmptyState } from './sky/ReaderSkyPanel.tsx'
+import { UnshownMessage } from './UnshownMessage.tsx'
 import './message-reader.css'
 
 const ReaderMenu = lazyPart(() => import('./ReaderMenu.tsx').then((part) => part.ReaderMenu), 'Opening...', {
@@ -38,17 +40,20 @@ interface PaneState {
   organizing: OrganizeMode | null
 }
 
+const UNDRAWN = 'Something in it could not be drawn.'
+
 const CLOSED: PaneState = { header: { addresses: false, checks: false }, menu: null, organizing: null }
 
 /** The right-hand pane of the mail workspace. */
 export function MessageReader() {
   const message = useMail((mail) => mail.message)
+  const known = useMail((mail) => mail.known)
   const gone = useMail((mail) => mail.messageGone)
   const loading = useMail((mail) => mail.detailLoading)
   const account = useMail((mail) => `${mail.mailAccountId}:${mail.imageScope}`)
   const scroller = useMail((mail) => mail.readerScroll)
   const ticked = useMail((mail) => mail.checkedRows.length > 0)
-  const [{ header, menu, organizing }, setPane] = useScopedState(account, message?.id, CLOSED)
+  const [{ header, menu, organizing }, setPane] = useScopedState(account, known?.id, CLOSED)
   const [organizingTicked, organizeTicked] = useOrganizeTicked()
   const [tools, setTools] = useState<HTMLElement | null>(null)
   const read = useMailReader()
@@ -68,13 +73,13 @@ export function MessageReader() {
 
   const offered = () => {
     const mail = read()
-    const { message } = mail
-    if (!message) return []
+    const { known } = mail
+    if (!known) return []
     const { addContact, addEvent } = handOvers.state
     return [
       ...readerMenu(mail, organize),
-      ...(addEvent ? [eventFrom(message, addEvent)] : []),
-      ...(addContact ? [addSender(message, addContact)] : []),
+      ...(addEvent ? [eventFrom(known, addEvent)] : []),
+      ...(addContact ? [addSender(known, addContact)] : []),
     ]
   }
   return (
@@ -89,20 +94,24 @@ export function MessageReader() {
         <ConversationPanel />
         {gone && <Alert>This message was moved or deleted on another device.</Alert>}
         {message ? (
-          <OpenMessage
+          <ErrorBoundary
             key={message.id}
-            message={message}
-            header={header}
-            onHeader={showHeader}
-            detailsToggle={detailsToggle}
-            toolsSlot={tools}
-          />
+            instead={(tryAgain) => <UnshownMessage id={message.id} reason={UNDRAWN} onOpen={tryAgain} />}
+          >
+            <OpenMessage
+              message={message}
+              header={header}
+              onHeader={showHeader}
+              detailsToggle={detailsToggle}
+              toolsSlot={tools}
+            />
+          </ErrorBoundary>
         ) : (
           <NoMessage />
         )}
       </div>
       {/* It waits for the next message, as does who goes on with the same button. */}
-      {(message || loading) && <ReaderFooter onOrganize={organize} />}
+      {(known || loading) && <ReaderFooter onOrganize={organize} />}
       {message && menu && (
         <ReaderMenu
           message={message}
@@ -112,7 +121,7 @@ export function MessageReader() {
           onSenderDetails={showSenderDetails}
         />
       )}
-      {message && organizing && <MoveLabelDialog mode={organizing} onClose={() => organizeOpened(null)} />}
+      {known && organizing && <MoveLabelDialog mode={organizing} onClose={() => organizeOpened(null)} />}
       {organizingTicked}
     </section>
   )
@@ -130,7 +139,10 @@ function useReaderScrollMemory(scroller: RefObject<HTMLElement | null>): void {
 function NoMessage() {
   const loading = useMail((mail) => mail.detailLoading)
   const error = useMail((mail) => mail.detailError)
+  const unshowable = useMail((mail) => mail.detailUnshowable)
+  const selected = useMail((mail) => mail.selected)
   const retry = useMail((mail) => mail.retryDetail)
+  if (unshowable && selected) return <UnshownMessage id={selected} reason={error} onOpen={retry} />
   if (error) {
     return (
       <EmptyState icon="mail" title={error} role="alert">

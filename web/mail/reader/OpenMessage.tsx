@@ -1,5 +1,7 @@
-import type { Ref } from 'react'
+import { type Ref, useLayoutEffect, useState } from 'react'
 import type { MailMessage } from '../../api/message.ts'
+import { shownMessageMark } from '../../api/unshown-message.ts'
+import { markWhilePainted } from '../../lib/crash-marks.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { lazyPart } from '../../ui/LazyPart.tsx'
 import { shownScope } from '../../workspace/account.ts'
@@ -27,6 +29,10 @@ interface OpenMessageProps {
 }
 
 export function OpenMessage({ message, header, onHeader, detailsToggle, toolsSlot }: OpenMessageProps) {
+  const source = useSource()
+  // Already what is done before anything shows can go wrong.
+  const [painted] = useState(() => markWhilePainted(shownMessageMark(source, message.id), () => true))
+  useLayoutEffect(() => painted, [painted])
   return (
     <article className={`${CLASS.reading} animate`}>
       <MessageHeader message={message} shown={header} onShow={onHeader} detailsToggle={detailsToggle} />

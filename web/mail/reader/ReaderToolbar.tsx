@@ -17,7 +17,7 @@ interface ReaderToolbarProps {
 
 export function ReaderToolbar({ tools, menuOpen, onMenu, onOrganize }: ReaderToolbarProps) {
   const mail = useMail()
-  const { message, readerExpanded, checkedRows, rows } = mail
+  const { message, known, readerExpanded, checkedRows, rows } = mail
   const { trash, archive, read, star } = readerActions(mail, onOrganize)
   const starred = star.id === 'unstar'
   const position = rows.findIndex((row) => row.id === mail.selected)
@@ -34,7 +34,7 @@ export function ReaderToolbar({ tools, menuOpen, onMenu, onOrganize }: ReaderToo
         <span className="toolbar-separator" />
         <ActionButton action={read} mark="unread" />
         <ActionButton action={star} className={starred ? 'reader-star starred' : 'reader-star'} pressed={starred} />
-        {message && <DownloadOriginalButton key={`toolbar:${message.id}`} id={message.id} compact />}
+        {known && <DownloadOriginalButton key={`toolbar:${known.id}`} id={known.id} compact />}
         <div ref={tools} className="hero-tools" />
         <IconButton
           name="ellipsis"

@@ -99,7 +99,7 @@ export async function organize(
   targetId: string,
   sourceId?: string,
 ): Promise<void> {
-  const message = core.opened
+  const message = core.known
   if (!message || !organizationEnabled(core)) throw new Error('Select an available message.')
   const from = sourceId ?? sourceFolderOf(core.state, message)
   const words = { done: ORGANIZED[kind], unchanged: SAME_FOLDERS }

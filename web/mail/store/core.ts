@@ -20,6 +20,8 @@ export interface StorePage extends Surroundings {
   /** Tells when a reading or layout preference changed, here or in another tab. */
   onPreferences(run: () => void): () => void
   focusRow(id: string): void
+  /** A message may be opened although that has brought the page down. */
+  forgetCrash(thing: string): void
   /** Makes a change that may take away what the keyboard is on; it goes on beside that then. */
   keepPlace(change: () => void): void
 }
@@ -45,6 +47,7 @@ type RecordFields =
   | 'messageGone'
   | 'detailLoading'
   | 'detailError'
+  | 'detailUnshowable'
   | 'bodyLoading'
   | 'bodyError'
   | 'readerExpanded'
@@ -160,6 +163,12 @@ export class StoreCore extends Store<MailState> {
   get opened(): MailMessage | undefined {
     const { opened, selected, pending, mailboxes } = this.state
     return this.#opened(opened?.id === selected ? opened : undefined, pending, mailboxes)
+  }
+
+  /** The same or, when it could not be opened, what the list knows of it. */
+  get known(): MailMessage | undefined {
+    const { selected, detailError } = this.state
+    return this.opened ?? (detailError ? this.rows.find(({ id }) => id === selected) : undefined)
   }
 }
 

@@ -3,6 +3,7 @@ import type { MessageFilter } from '../../../shared/mail/mail.ts'
 import type { MailMessage } from '../../api/message.ts'
 import { ApiError } from '../../api/request.ts'
 import { TestServer } from '../../api/test-server.ts'
+import { UnshownMessage } from '../../api/unshown-message.ts'
 import { settled, TestClock } from '../../lib/test-clock.ts'
 import type { MailController } from './record.ts'
 import { openMailStore } from './test-mail-store.ts'
@@ -165,6 +166,31 @@ test('a message that could not be read is read when the network comes back', asy
   server.before = {}
   await clock.comeBack()
   expect(mail()).toMatchObject({ detailError: '', message: { id: 'm2' } })
+})
+
+test('a message that cannot be shown can be moved away, and is read again only for who asks', async () => {
+  const server = new TestServer(3)
+  const { clock, mail, ids } = await openMailbox(server)
+  server.before.message = () => {
+    throw new ApiError(502, 'RESPONSE_TOO_LARGE', 'Too large.')
+  }
+  mail().select('m2')
+  await settled()
+  server.before = {}
+  await clock.comeBack()
+  expect(mail()).toMatchObject({ detailUnshowable: true, message: undefined, known: { id: 'm2' } })
+  mail().retryDetail()
+  await settled()
+  expect(mail()).toMatchObject({ detailUnshowable: false, message: { id: 'm2' } })
+
+  server.before.message = () => {
+    throw new UnshownMessage()
+  }
+  mail().select('m3')
+  await settled()
+  expect(mail().canRoleMove('trash')).toBe(true)
+  await mail().moveToRole('trash')
+  expect(ids()).not.toContain('m3')
 })
 
 test('mail that the server lists only a moment after it told of a change is not missed', async () => {

@@ -114,6 +114,7 @@ function initialState(source: MailSource, saved: SavedView | undefined): MailSta
     messageGone: false,
     detailLoading: false,
     detailError: '',
+    detailUnshowable: false,
     bodyLoading: false,
     bodyError: '',
     readerExpanded: false,
@@ -174,7 +175,7 @@ function commandsOf(core: StoreCore) {
     deselect: () => reading.deselect(core),
     closeReader: () => reading.closeReader(core),
     navigate: (step: 1 | -1, focused?: string) => reading.navigate(core, step, focused),
-    retryDetail: () => reading.readAgain(core),
+    retryDetail: () => reading.openAnyway(core),
     expandMessage: () => reading.expandMessage(core),
     cancelBodyLoad: () => reading.cancelBodyLoad(core),
     setReaderExpanded: (expanded: boolean) => reading.setReaderExpanded(core, expanded),
@@ -185,7 +186,7 @@ function commandsOf(core: StoreCore) {
     setFlag: (keyword, value, id) => changes.setFlag(core, keyword, value, id),
     permittedFlag: (message, keyword) => permittedFlag(core, message, keyword),
     moveToRole: (role, id) => changes.moveToRole(core, role, id),
-    canRoleMove: (role, message = core.opened) => canRoleMove(core, role, message),
+    canRoleMove: (role, message = core.known) => canRoleMove(core, role, message),
     organize: (kind, targetId, sourceId) => changes.organize(core, kind, targetId, sourceId),
     setTag: (keyword, value, id) => changes.setTag(core, keyword, value, id),
     canTag: (message) => canTag(core, message),
@@ -243,7 +244,8 @@ function derivedFields(core: StoreCore) {
   return () => {
     const { source, state } = core
     const message = core.opened
-    const owner = ownerSource(core, message)
+    const { known } = core
+    const owner = ownerSource(core, known)
     const mailboxes = organized(state.mailboxes)
     const checked = checkedRows(core.rows, state.checked)
     const canOrganize = organizationEnabled(core)
@@ -264,9 +266,10 @@ function derivedFields(core: StoreCore) {
       rows: core.rows,
       ...listFields(core),
       message,
+      known,
       organizationEnabled: canOrganize,
       organizationMailboxes: mailboxes,
-      messageMailboxes: ofOrigin(mailboxes, message?.origin?.key),
+      messageMailboxes: ofOrigin(mailboxes, known?.origin?.key),
       checkedRows: checked,
       selectionEnabled: canOrganize || accountSources(source).some(({ exportMessages }) => exportMessages),
       bulkReadKind: checked.some((row) => threadHasUnread(row) && permittedFlag(core, row, '$seen'))

@@ -1,5 +1,6 @@
 import type { MailMessage } from '../../api/message.ts'
 import { ApiError } from '../../api/request.ts'
+import { isUnshowable, shownMessageMark } from '../../api/unshown-message.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { openNavigationMemory } from '../../ui/navigation-memory.ts'
 import type { MailState, StoreCore } from './core.ts'
@@ -13,8 +14,8 @@ export function keepOpened(core: StoreCore): void {
     () => {
       const { selected } = core.state
       const isSelected = selected !== null
-      const nothing = { opened: undefined, messageGone: false, detailError: '', bodyLoading: false, bodyError: '' }
-      core.set({ ...nothing, detailLoading: isSelected })
+      const nothing = { opened: undefined, messageGone: false, detailError: '', detailUnshowable: false }
+      core.set({ ...nothing, bodyLoading: false, bodyError: '', detailLoading: isSelected })
       if (!isSelected) return undefined
       const end = loadMessage(core, selected)
       return () => {
@@ -24,8 +25,9 @@ export function keepOpened(core: StoreCore): void {
     },
   )
   core.effect(
-    () => [core.state.detailError !== ''],
-    () => (core.state.detailError ? core.page.onReturn(() => readAgain(core)) : undefined),
+    () => [core.state.detailError !== '' && !core.state.detailUnshowable],
+    () =>
+      core.state.detailError && !core.state.detailUnshowable ? core.page.onReturn(() => readAgain(core)) : undefined,
   )
   followRow(core)
   core.effect(
@@ -50,6 +52,13 @@ export function keepOpened(core: StoreCore): void {
 
 export function readAgain(core: StoreCore): void {
   core.set({ detailReloads: core.state.detailReloads + 1 })
+}
+
+/** Also one that has brought the page down. */
+export function openAnyway(core: StoreCore): void {
+  const { selected } = core.state
+  if (selected !== null) core.page.forgetCrash(shownMessageMark(core.source, selected))
+  readAgain(core)
 }
 
 /** Shows a message that another workspace names, whether the list has it or not. */
@@ -176,7 +185,10 @@ function loadMessage(core: StoreCore, id: string): () => void {
   const end = core.ask(
     (signal) => early?.answer ?? core.source.message(id, signal),
     (message) => core.set({ opened: correct(message), detailLoading: false }),
-    (error) => core.set({ detailError: messageOf(error, 'This message could not load.'), detailLoading: false }),
+    (error) => {
+      const detailError = messageOf(error, 'This message could not load.')
+      core.set({ detailError, detailUnshowable: isUnshowable(error), detailLoading: false })
+    },
   )
   return () => {
     end()

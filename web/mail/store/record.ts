@@ -86,10 +86,14 @@ interface ReadingFields {
   /** Whether the user opened the selected message: a new list selects its first row without opening it. */
   mailOpen: boolean
   message?: MailMessage
+  /** The same or, when it could not be opened, what the list knows of it: enough to move it away. */
+  known?: MailMessage
   /** The open message has been deleted elsewhere. */
   messageGone: boolean
   detailLoading: boolean
   detailError: string
+  /** It came, but cannot be shown. */
+  detailUnshowable: boolean
   /** The longer body of a shortened message is loading. */
   bodyLoading: boolean
   bodyError: string

@@ -1,3 +1,4 @@
+import { forgetCrash } from '../../lib/crash-marks.ts'
 import { pageSurroundings } from '../../lib/surroundings.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { conversationGrouping, listDensity, messageListTags, messageTags, readingLayout } from '../preferences.ts'
@@ -30,4 +31,5 @@ export const storePage: StorePage = {
     const row = document.querySelector<HTMLElement>(`.${CLASS.messageRow}[data-scroll-id="${CSS.escape(id)}"]`)
     row?.focus()
   },
+  forgetCrash,
 }

@@ -8,7 +8,8 @@ import { createMailStore } from './mail-store.ts'
 export function openMailStore(source: MailSource, clock: TestClock) {
   const workspace = new Workspace(source, testSurroundings(clock))
   const keepPlace = (change: () => void) => change()
-  const page = { ...workspace.surroundings, onPreferences: () => () => {}, focusRow: () => {}, keepPlace }
+  const acts = { focusRow: () => {}, forgetCrash: () => {} }
+  const page = { ...workspace.surroundings, ...acts, onPreferences: () => () => {}, keepPlace }
   const store = createMailStore(workspace, page)
   onTestFinished(workspace.start())
   onTestFinished(store.start())
