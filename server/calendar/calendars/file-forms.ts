@@ -1,4 +1,4 @@
-import { mergeOverride, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { mergeOverride, overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { pointer } from '../../../shared/lib/json-pointer.ts'
 import { same, takesWholeDays } from '../events/event-changes.ts'
@@ -7,6 +7,7 @@ import { keepingFollowing, keptForFollowing } from '../recurrence/following-date
 import { listedRule } from '../recurrence/listed-end.ts'
 import { dateOnOwnClock } from '../recurrence/single-dates.ts'
 import { isNone } from '../reminders/calendar-alerts.ts'
+import { utcNow } from '../tasks/task-exceptions.ts'
 import { isDone } from '../tasks/task-fields.ts'
 
 /**
@@ -29,20 +30,32 @@ export async function withFileForms(
   const after = { ...entry, ...patch }
   const isPassingOver = isTelling && entry.isOrigin === true && hasDeclined(after)
   const isRetimed = !isOnSameClock(entry, after)
-  const isReopened = isDone(entry) && !isDone(after)
-  const hours = hoursOfDays(after)
-  const isPlain = !isPassingOver && !isRetimed && !isReopened && hours.length === 0 && !hasChangedDates(entry)
+  const isTicked = isDone(entry) !== isDone(after)
+  const rows = [...hoursOfDays(after), ...(isTicked && isDone(after) ? [completedRow()] : [])]
+  const isPlain = !isPassingOver && !isRetimed && !isTicked && rows.length === 0 && !hasChangedDates(entry)
   if (isPlain && !hasPointOnMap(entry)) return withNamedDays(entry, patch)
   const stored = await read()
   const forms = {
     ...withPlaceNames(stored),
     ...keepingFollowing(stored),
     ...(isRetimed && withOwnTimes(stored, after)),
-    ...withRows('', stored, { without: isReopened ? 'completed' : '', more: hours }),
-    ...(hours.length > 0 && { estimatedDuration: null }),
+    ...withRows('', stored, { without: isTicked ? 'completed' : '', more: rows }),
+    ...(hoursOfDays(after).length > 0 && { estimatedDuration: null }),
   }
   const wished = isPassingOver ? tellingDeclined(entry, patch, stored) : patch
-  return mergeOverride(forms, withNamedDays(entry, withFollowing(wished, stored)))
+  return mergeOverride(forms, withNamedDays(entry, withFollowing(withFinishedDates(wished, stored), stored)))
+}
+
+/** When a task was done, by which alone some programs tell that it is. The main peer keeps it as a line of the file. */
+export const completedRow = () => ['completed', {}, 'unknown', utcNow().replace(/[-:]/g, '')]
+
+function withFinishedDates(patch: JsonObject, stored: JsonObject): JsonObject {
+  const dates = Object.entries(overridesOf(patch)).map(([date, exception]) => {
+    if (!isDone(exception)) return [date, exception]
+    const known = rowsOf(overrideAt(stored, date)).find((row) => isNamed(row, 'completed'))
+    return [date, { ...exception, iCalendar: { name: 'vtodo', properties: [known ?? completedRow()] } }]
+  })
+  return dates.length > 0 ? { ...patch, recurrenceOverrides: Object.fromEntries(dates) } : patch
 }
 
 /**
@@ -167,9 +180,12 @@ function hoursOfDays({ showWithoutTime, estimatedDuration }: JsonObject): unknow
 /** Changes the lines of the file that the mail server only keeps, such as the one that tells when a task was done. */
 function withRows(path: string, part: unknown, { without = '', more = [] as unknown[] }): JsonObject {
   const rows = rowsOf(part)
-  const kept = rows.filter((row) => !(Array.isArray(row) && String(row[0]).toLowerCase() === without))
-  const isSame = kept.length === rows.length && more.length === 0
-  return isSame ? {} : { [`${path}iCalendar/properties`]: [...kept, ...more] }
+  const kept = rows.filter((row) => !isNamed(row, without))
+  if (kept.length === rows.length && more.length === 0) return {}
+  const properties = [...kept, ...more]
+  // A pointer into a form that is not there would be refused.
+  const hasForm = object(part) && object(part.iCalendar)
+  return hasForm ? { [`${path}iCalendar/properties`]: properties } : { iCalendar: { name: 'vtodo', properties } }
 }
 
 /** Keeps the names of places that also stand on the map: they would be written over the point there. */
@@ -210,6 +226,8 @@ function partsOf(entry: JsonObject): [path: string, part: JsonObject][] {
     ...dates.map(([date, patch]) => [`recurrenceOverrides/${pointer(date)}/`, patch] as [string, JsonObject]),
   ]
 }
+
+const isNamed = (row: unknown, name: string) => Array.isArray(row) && String(row[0]).toLowerCase() === name
 
 function rowsOf(part: unknown): unknown[] {
   const { properties } = fileForm(part)

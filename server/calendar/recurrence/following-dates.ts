@@ -21,7 +21,9 @@ export function keptForFollowing(overrides: JsonObject, told: JsonObject): JsonO
   const kept = Object.entries(overridesOf({ recurrenceOverrides: overrides })).map(([date, patch]) => {
     const before = overrideAt(told, date)
     const isLost = patch.excluded !== true && !isForFollowing(patch) && before !== undefined && isForFollowing(before)
-    return [date, isLost ? { ...patch, iCalendar: { name: 'vevent', convertedProperties: FOLLOWING } } : patch]
+    const { iCalendar } = patch
+    const form = { name: 'vevent', ...(object(iCalendar) && iCalendar), convertedProperties: FOLLOWING }
+    return [date, isLost ? { ...patch, iCalendar: form } : patch]
   })
   return Object.fromEntries(kept)
 }

@@ -2,6 +2,7 @@ import { overrideAt, overridesOf } from '../../../shared/calendar/calendar-overr
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import type { WriteWords } from '../../jmap/object-write.ts'
 import type { CalendarActions, Snapshot } from '../calendars/calendar-actions.ts'
+import { completedRow } from '../calendars/file-forms.ts'
 import { asKept } from '../conversion/file-times.ts'
 import { storedCopies } from '../events/stored-copies.ts'
 import { TAKES_NO_TIME } from './task-fields.ts'
@@ -45,7 +46,8 @@ export async function setAsideFinishedDay(
   const members = Object.entries(date).filter(
     ([name, value]) => !NOT_OF_DAY.includes(name) && value !== null && value !== undefined,
   )
-  const day = asKept({ ...Object.fromEntries(members), uid, progress: 'completed', ...TAKES_NO_TIME })
+  const iCalendar = { name: 'vtodo', properties: [completedRow()] }
+  const day = asKept({ ...Object.fromEntries(members), uid, progress: 'completed', ...TAKES_NO_TIME, iCalendar })
   const options = { sendSchedulingMessages: false }
   const [kept] = copies.list
   if (kept) await actions.update(actions.written(copies, options), String(kept.id), { progress: 'completed' }, words)

@@ -115,6 +115,8 @@ describe.each(servers)('$name', (family) => {
     const { id } = items.find(({ uid }) => uid === 'windows')!
     expect(await editor.saveTask(edited(await open(id), { done: true }))).toEqual({ id })
     expect(stored(id)).toMatchObject({ showWithoutTime: true, estimatedDuration: 'PT2H' })
+    // Some programs read from that alone that a task is done.
+    if (connection.session.legacyCalendarAlerts) expect(JSON.stringify(stored(id)?.iCalendar)).toContain('"completed"')
   })
 
   test('a task is due at the same time when it follows the clock wherever one is', async () => {
