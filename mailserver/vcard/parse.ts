@@ -337,9 +337,11 @@ class CardReader {
   }
 
   #newId({ parameters }: VcardLine, taken: JsonObject): string {
-    const [id = `k${Object.keys(taken).length + 1}`] = parameters.get('prop-id') ?? []
+    const place = Object.keys(taken).length + 1
+    const [id = `k${place}`] = parameters.get('prop-id') ?? []
     parameters.delete('prop-id')
-    return id
+    // It never looks whether this one is taken, too: then the entry takes the place of the other.
+    return Object.hasOwn(taken, id) ? `${id}-${place}` : id
   }
 }
 

@@ -4,7 +4,8 @@ import { memberPatch } from '../../jmap/patches.ts'
 import { ALL_COLLECTIONS } from './card-members.ts'
 import { entriesOf } from './card-rows.ts'
 import { entriesByGroup, originGroup, withOriginGroup } from './entry-groups.ts'
-import { isOther } from './entry-label.ts'
+import { withLastingIds } from './entry-ids.ts'
+import { isOther, withMarkedUses } from './entry-label.ts'
 import { isSame } from './fingerprint.ts'
 import { asPhoneGroup } from './phone-groups.ts'
 import { linesAfter } from './repeated-lines.ts'
@@ -21,9 +22,10 @@ const LABELLED = { phones: 'number', emails: 'address', links: 'uri', addresses:
  * behind.
  */
 export function cardPatch(card: JsonObject, { vCard: given, ...wanted }: JsonObject, isMainPeer: boolean): JsonObject {
-  const after = { ...card, ...wanted }
-  const changed = Object.keys(wanted).filter((name) => !isSame(card[name], wanted[name]))
-  const extras = forOtherPrograms({ ...after, vCard: extrasAfter(card, after, given) }, isMainPeer)
+  const next = { ...card, ...wanted }
+  const after = forOtherPrograms({ ...next, vCard: extrasAfter(card, next, given) }, isMainPeer)
+  const changed = [...Object.keys(wanted), 'phones', 'emails'].filter((name) => !isSame(card[name], after[name]))
+  const extras = objectOf(after.vCard)
   if (changed.length === 0 && isSame(objectOf(card.vCard), extras)) return {}
   const paths = Object.keys(objectOf(extras.convertedProperties))
   const told = ALL_COLLECTIONS.filter((name) => paths.some((path) => path.startsWith(`${name}/`)))
@@ -44,20 +46,28 @@ function extrasAfter(card: JsonObject, after: JsonObject, given: unknown): JsonO
   // Nor is another picture of the same kind.
   for (const [id, { uri }] of entriesOf(card.media))
     if (uri !== objectOf(objectOf(after.media)[id]).uri) delete origins[`media/${pointer(id)}/uri`]
-  const left = originsIn(after, { ...origins, ...objectOf(added) })
-  return Object.keys(left).length > 0 ? { ...rest, convertedProperties: left } : rest
+  return { ...rest, convertedProperties: { ...origins, ...objectOf(added) } }
 }
 
-/** What the vCard of a card has to hold so that phones and other programs read the card. */
-export function forOtherPrograms(card: JsonObject, isMainPeer: boolean): JsonObject {
+/** A card whose numbers and addresses are called and marked so that no program loses them or their use. */
+export function withPlainEntries<Card extends JsonObject>(card: Card): Card {
+  return withLastingIds(withMarkedUses(card))
+}
+
+/** A card as it has to be written so that phones and other programs read it. */
+export function forOtherPrograms(given: JsonObject, isMainPeer: boolean): JsonObject {
+  const card = isMainPeer ? withPlainEntries(given) : given
   const { convertedProperties, ...vCard } = objectOf(card.vCard)
-  const origins = objectOf(convertedProperties)
+  const origins = originsIn(card, convertedProperties)
   // Where a phone has labelled anything, all labels are written as phones read them.
   const isLabelled = isMainPeer || Object.keys(origins).some((path) => path.endsWith('/label'))
   const told = isLabelled ? withNewLabels(card, origins) : origins
   return {
-    ...(isMainPeer ? withReadablePictures(vCard, card.media) : vCard),
-    ...(Object.keys(told).length > 0 && { convertedProperties: told }),
+    ...card,
+    vCard: {
+      ...(isMainPeer ? withReadablePictures(vCard, card.media) : vCard),
+      ...(Object.keys(told).length > 0 && { convertedProperties: told }),
+    },
   }
 }
 

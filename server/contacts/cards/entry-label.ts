@@ -1,4 +1,4 @@
-import { type JsonObject, objectOf, trueKeys } from '../../../shared/lib/json.ts'
+import { type JsonObject, object, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import { shortText } from '../../jmap/answers.ts'
 
 const CONTEXTS = new Map([
@@ -60,6 +60,20 @@ export function labelledEntry({ label: _, ...entry }: JsonObject, label: string,
     ...markedAs('features', features, FEATURES, marks.feature),
     ...(isOther(label) && { label }),
   }
+}
+
+/** A card in which numbers and addresses that were only labelled are marked as what every program knows. */
+export function withMarkedUses<Card extends JsonObject>(card: Card): Card {
+  const marked = (member: 'phones' | 'emails') => {
+    if (!object(card[member])) return {}
+    const entries = Object.entries(card[member]).map(([id, given]) => {
+      const entry = objectOf(given)
+      const isOnlyLabelled = typeof entry.label === 'string' && usageOf(entry) === ''
+      return [id, isOnlyLabelled ? labelledEntry(entry, entry.label as string, member === 'phones') : given]
+    })
+    return { [member]: Object.fromEntries(entries) }
+  }
+  return { ...card, ...marked('phones'), ...marked('emails') }
 }
 
 function markedAs(

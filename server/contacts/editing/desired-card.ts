@@ -4,7 +4,7 @@ import { usableAddress } from '../../../shared/mail/mail-address.ts'
 import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
 import { type CardRow, entryOf, isRowList, mapOf, singleLine, textOf } from '../cards/card-rows.ts'
-import { labelledEntry, plainLabel, usageOf } from '../cards/entry-label.ts'
+import { labelledEntry, plainLabel } from '../cards/entry-label.ts'
 import { desiredMedia } from '../people/contact-photos.ts'
 import { desiredContactDetails } from './desired-details.ts'
 import { desiredContactStructures } from './desired-structures.ts'
@@ -86,11 +86,9 @@ function desiredEntries(rows: unknown, stored: unknown, { value: key, longest, h
   )
 }
 
-/** A label that was only shown in plainer words, or stands beside marks, stays as it is. */
+/** A label that was only shown in plainer words stays as it is. */
 function relabelled(entry: JsonObject, typed: string, isPhone: boolean): JsonObject {
-  const before = textOf(entry.label)
-  const isAsShown = plainLabel(before) === typed && (before !== typed || usageOf(entry) !== '')
-  return isAsShown ? entry : labelledEntry(entry, typed, isPhone)
+  return plainLabel(textOf(entry.label)) === typed ? entry : labelledEntry(entry, typed, isPhone)
 }
 
 function isBookList(value: unknown): value is string[] {

@@ -176,7 +176,6 @@ describe('an edit', () => {
     ['a mobile', { features: { mobile: true } }, 'Boat', { features: { mobile: true }, label: 'Boat' }],
     ['a mobile', { features: { mobile: true } }, 'Other', { label: 'Other' }],
     ['what was labelled before', { label: 'Boat' }, 'Pager', { features: { pager: true } }],
-    ['what an earlier version labelled', { label: 'Mobile' }, 'Mobile', { features: { mobile: true } }],
   ])('marks a number (%s) as every program knows it: %j is now for %j', async (was, before, label, after) => {
     const view = await opened(person(`Una ${was} ${label}`, { phones: { k1: { number: '1', ...before } } }))
     const change = { phones: [{ id: 'k1', number: '1', label }] }
@@ -203,6 +202,14 @@ describe('an edit', () => {
     const view = await opened(person('Una Seen', { ...scanned, vCard: { convertedProperties } }))
     await save(view, { photoChange: { id: 'k1', uri: jpeg } })
     expect(content(view.id).vCard).toEqual({ properties: [['version', {}, 'unknown', '3.0']] })
+  })
+
+  test('lets other programs know the numbers that an earlier version has only labelled', async () => {
+    const phones = { k1: { number: '1', label: 'Mobile' }, k2: { number: '2', label: 'Boat' } }
+    const { id, revision, ...shown } = await opened(person('Una Earlier', { phones }))
+    expect(shown).toMatchObject({ phones: [{ label: 'Mobile' }, { label: 'Boat' }] })
+    await actions.save({ kind: 'categories', id, revision, categories: ['Pond'] })
+    expect(content(id).phones).toEqual({ k1: { number: '1', features: { mobile: true } }, k2: phones.k2 })
   })
 
   test('takes out what a program has written a second time, but not of another address', async () => {
@@ -313,6 +320,17 @@ describe('an edit', () => {
     await save(after, { name: 'Third Name' })
     expect((await actions.editor(view.id)).name).toBe('Third Name')
     expect(content(view.id).vCard).toMatchObject({ properties: [['x-fn', {}, 'unknown', expect.any(String)]] })
+  })
+
+  test('loses no number to one that another program adds without an id', async () => {
+    const read = (...lines: string[]) =>
+      parseVcard(Buffer.from(['BEGIN:VCARD', 'UID:ids', 'FN:Una', ...lines, 'END:VCARD', ''].join('\r\n')))!
+    const view = await opened(read('TEL;PROP-ID=k1:1', 'TEL;PROP-ID=k3:3', 'TEL:4'))
+    await save(view, { notes: [{ id: 'n', note: 'x' }] })
+    const kept = Object.entries(content(view.id).phones as Record<string, { number: string }>)
+    const lines = kept.map(([id, { number }]) => `TEL;PROP-ID=${id}:${number}`).filter((line) => !line.endsWith(':1'))
+    const phones = Object.values(read(...lines, 'TEL:5').phones as object)
+    expect(phones.map(({ number }) => number)).toEqual(['3', '4', '5'])
   })
 
   test('moves translations with what they translate, and drops them with it', async () => {

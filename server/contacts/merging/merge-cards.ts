@@ -5,6 +5,7 @@ import { mostObjects } from '../../jmap/limits.ts'
 import { endOfPage, type Place, readOnFrom } from '../../jmap/paged-read.ts'
 import { Failure } from '../../lib/failure.ts'
 import { COLLECTIONS, LINKS, SETS } from '../cards/card-members.ts'
+import { withPlainEntries } from '../cards/card-patch.ts'
 import { type ContactsJmap, DELETION_FORBIDDEN } from '../cards/contacts-jmap.ts'
 import { canonicalJson } from '../cards/fingerprint.ts'
 import { contactSnapshot } from '../cards/snapshot.ts'
@@ -125,8 +126,8 @@ export async function portableCard(contacts: ContactsJmap, card: Card): Promise<
  */
 export async function hasBecome(contacts: ContactsJmap, card: Card | undefined, patch: JsonObject): Promise<boolean> {
   if (!card) return false
-  const now = await portableCard(contacts, card)
-  return Object.entries(patch).every(([name, sent]) => {
+  const now = withPlainEntries(await portableCard(contacts, card))
+  return Object.entries(withPlainEntries(patch)).every(([name, sent]) => {
     const held = now[name]
     if (MAPS.has(name) && object(sent) && Object.keys(sent).length !== Object.keys(object(held) ? held : {}).length)
       return false

@@ -194,8 +194,7 @@ export class ContactImport {
   async #written(state: string | undefined, card: StoredCard | undefined, wanted: JsonObject): Promise<string> {
     const { connection, accountId, isMainPeer } = this.#contacts
     const at = { type: 'ContactCard', using: [CONTACTS], accountId }
-    const readable = { ...wanted, vCard: forOtherPrograms(wanted, isMainPeer) }
-    const { uid, ...members } = asPhoneGroup(withLabelLines(readable))
+    const { uid, ...members } = asPhoneGroup(withLabelLines(forOtherPrograms(wanted, isMainPeer)))
     // The mail server itself refuses a second one with its uid.
     if (!card) return (await createObject(connection, at, { ...members, uid }, creationWords)).id
     const { id: _id, uid: _uid, addressBookIds: _books, ...before } = asPhoneGroup(card)
