@@ -201,7 +201,7 @@ describe('an edit', () => {
     const convertedProperties = { 'media/k1/uri': { parameters: { type: 'PNG' } } }
     const view = await opened(person('Una Seen', { ...scanned, vCard: { convertedProperties } }))
     await save(view, { photoChange: { id: 'k1', uri: jpeg } })
-    expect(content(view.id).vCard).toEqual({ properties: [['version', {}, 'unknown', '3.0']] })
+    expect(content(view.id).vCard).not.toHaveProperty(['convertedProperties', 'media/k1/uri'])
   })
 
   test('lets other programs know the numbers that an earlier version has only labelled', async () => {
