@@ -1,8 +1,7 @@
 import { hash } from 'node:crypto'
 import ICAL from 'ical.js'
-import { findIana } from 'windows-iana'
 import { type JsonObject, object } from '../../shared/lib/json.ts'
-import { isZone } from './stored-event.ts'
+import { isZone, zoneNamed } from './stored-event.ts'
 
 /** A property as jCal has it (RFC 7265): name, parameters, type and values. */
 type Row = [name: string, parameters: Record<string, string>, type: string, ...values: unknown[]]
@@ -163,10 +162,7 @@ function put(entry: JsonObject, name: string, value: unknown): true {
 
 function zoneOf([, { tzid }, , value]: Row): string | undefined {
   if (String(value).endsWith('Z')) return 'Etc/UTC'
-  // Some programs put the name of their own zone collection in front; known are those of two steps.
-  const steps = (tzid || undefined)?.split('/') ?? []
-  const name = [0, 1, 3].map((index) => steps.slice(index).join('/')).find(isZone)
-  return name ?? (tzid ? findIana(tzid)[0] : undefined)
+  return tzid ? zoneNamed(tzid) : undefined
 }
 
 /** A date counts from its first minute, also where the file calls it a time. */

@@ -109,7 +109,7 @@ function inFileZone(event: JsonObject): JsonObject {
   const converted = object(event.iCalendar) ? event.iCalendar.convertedProperties : undefined
   const { parameters } = object(converted) && object(converted.start) ? converted.start : {}
   const name = object(parameters) ? parameters.tzid : undefined
-  const isKnown = name === undefined || isZone(name) || findIana(String(name)).length > 0
+  const isKnown = name === undefined || zoneNamed(String(name)) !== undefined
   return timeZone === undefined || isKnown ? event : rest
 }
 
@@ -132,11 +132,14 @@ function asFormed(event: JsonObject): JsonObject {
 
 /** With the forms that its times have in the file. */
 function withTimeForms(event: JsonObject): JsonObject {
-  const { start: _, due: __, ...others } = formsOf(event)
+  const { start: named, due: _, ...others } = formsOf(event)
   const { start, due, timeZone, showWithoutTime } = event
   const isDay = showWithoutTime === true && !timeZone
+  const { tzid } = object(named) && object(named.parameters) ? named.parameters : {}
   const forms = {
     ...others,
+    // Under a name of its own, its zone stays in the file.
+    ...(tzid !== undefined && tzid !== timeZone && zoneNamed(String(tzid)) === timeZone && { start: named }),
     ...(isDay && start !== undefined && { start: { parameters: { value: 'DATE' } } }),
     ...(timeZone !== undefined &&
       start !== undefined &&
@@ -256,6 +259,17 @@ export function isZone(value: unknown): value is string {
   } catch {
     return false
   }
+}
+
+/** The zone that a name of a file means to the server, whatever the file itself says of it. */
+export function zoneNamed(name: string): string | undefined {
+  // Some programs put the name of their own zone collection in front; known are those of two steps.
+  const steps = name.split('/')
+  const [known] = [...[0, 1, 3].map((index) => steps.slice(index).join('/')).filter(isZone), ...findIana(name)]
+  if (known) return known
+  // Of what Windows shows, such as "(UTC+05:30) Chennai, Kolkata", often the whole hours alone are understood.
+  const [, sign, hours] = /^\((?:UTC|GMT)([+-])(\d\d)/.exec(name) ?? []
+  return sign && `Etc/GMT${sign === '+' ? '-' : '+'}${Number(hours)}`
 }
 
 function withoutTypes(value: unknown): unknown {

@@ -15,9 +15,10 @@ export function icalendarOf(content: JsonObject, method: string, now: number, da
     'PRODID:-//Tavro//Mail server//EN',
     `METHOD:${method}`,
     ...component(content, now, recurrenceId ? [timeLine('RECURRENCE-ID', recurrenceId, content)] : []),
-    ...dates.flatMap(([date, patch]) =>
-      component({ start: date, ...inSeries, ...patch }, now, [timeLine('RECURRENCE-ID', date, content)]),
-    ),
+    ...dates.flatMap(([date, patch]) => {
+      const named = timeLine('RECURRENCE-ID', date, content, tzidOf(patch, 'recurrenceId'))
+      return component({ start: date, ...inSeries, ...patch }, now, [named])
+    }),
     ...days.flatMap((day) => component(day, now, [timeLine('RECURRENCE-ID', dayNamed(day), day)])),
     'END:VCALENDAR',
     '',
@@ -28,13 +29,15 @@ export function icalendarOf(content: JsonObject, method: string, now: number, da
 function component(event: JsonObject, now: number, more: string[]): string[] {
   const name = event['@type'] === 'Task' ? 'VTODO' : 'VEVENT'
   const overrides = Object.entries(overridesOf(event))
-  const excluded = overrides.filter(([, patch]) => patch.excluded).map(([date]) => timeLine('EXDATE', date, event))
+  const excluded = overrides
+    .filter(([, patch]) => patch.excluded)
+    .map(([date]) => timeLine('EXDATE', date, event, tzidOf(event, `recurrenceOverrides/${date}`)))
   const added = overrides.filter(([, patch]) => Object.keys(patch).length === 0)
   return [
     `BEGIN:${name}`,
     `UID:${event.uid}`,
     `DTSTAMP:${compact(new Date(now).toISOString().slice(0, 19))}Z`,
-    ...(event.start ? [timeLine('DTSTART', event.start, event)] : []),
+    ...(event.start ? [timeLine('DTSTART', event.start, event, tzidOf(event, 'start'))] : []),
     ...(event.due ? [timeLine('DUE', event.due, event)] : []),
     ...(event.duration ? [`DURATION:${event.duration}`] : []),
     ...(object(event.recurrenceRule) ? [`RRULE:${ruleText(event.recurrenceRule)}`] : []),
@@ -75,9 +78,22 @@ const escaped = (text: unknown) =>
     .replace(/[\\,;]/g, '\\$&')
     .replaceAll('\n', '\\n')
 
-function timeLine(name: string, time: unknown, { timeZone, showWithoutTime }: JsonObject): string {
+function timeLine(
+  name: string,
+  time: unknown,
+  { timeZone, showWithoutTime }: JsonObject,
+  tzid: unknown = timeZone,
+): string {
   if (showWithoutTime) return `${name};VALUE=DATE:${compact(String(time)).slice(0, 8)}`
-  return `${name}${timeZone ? `;TZID=${timeZone}` : ''}:${compact(String(time))}`
+  const quoted = /[:;,]/.test(String(tzid)) ? `"${tzid}"` : tzid
+  return `${name}${tzid ? `;TZID=${quoted}` : ''}:${compact(String(time))}`
+}
+
+/** How the file that an event came from names the zone of one of its times. */
+function tzidOf({ iCalendar }: JsonObject, name: string): unknown {
+  const forms = object(iCalendar) && object(iCalendar.convertedProperties) ? iCalendar.convertedProperties : {}
+  const { parameters } = object(forms[name]) ? forms[name] : {}
+  return object(parameters) ? parameters.tzid : undefined
 }
 
 const RULE_PARTS: Record<string, string> = {

@@ -61,6 +61,14 @@ export function inZone(time: unknown, from: string, to: string, rule?: 'compatib
   return stamp(placed(time, from, rule).withTimeZone(to))
 }
 
+const WEEKS = 53
+
+/** Whether the clocks of two zones agree all through the year after a time. */
+export function agree(one: string, other: string, near: string): boolean {
+  const weeks = Array.from({ length: WEEKS }, (_, index) => localTime(near).add({ weeks: index }))
+  return weeks.every((time) => time.toZonedDateTime(one).offset === time.toZonedDateTime(other).offset)
+}
+
 /** Which times the clock skips in a zone, from one time to another. */
 export function skippedTimes(zone: string, from: string, to: string): { from: string; to: string }[] {
   const skipped: { from: string; to: string }[] = []

@@ -127,7 +127,7 @@ export class CalendarActions {
       if (entry?.uid !== event.uid) throw eventChanged()
       return { ...event, ...entry }
     })
-    return this.calendars.restoreTasks({ state, list: snapshot })
+    return this.calendars.restoreEntries({ state, list: snapshot })
   }
 
   /** What a write of events is about; `options` are further arguments of the call. */
@@ -353,7 +353,8 @@ export class CalendarActions {
 
 /** Whether a date lies in a zone that its exception does not tell. Dates of tasks are listed in the zone asked for. */
 function hasOwnClock(date: JsonObject, { start }: JsonObject, zone: string): boolean {
-  if (date['@type'] !== 'Task') return Boolean(date.timeZone) && date.timeZone !== zone
+  const isElsewhere = date.timeZone !== zone || (start !== undefined && start !== date.start)
+  if (date['@type'] !== 'Task') return Boolean(date.timeZone) && isElsewhere
   return date.taskRecurrenceUnverified === false && Boolean(start) && start !== date.start
 }
 

@@ -17,6 +17,7 @@ import { asSingle } from '../recurrence/single-dates.ts'
 import { isUnlistedId, seriesOfId, unlistedDate } from '../recurrence/unlisted-date.ts'
 import { needsTaskSource, restoreTaskSource } from '../tasks/task-source.ts'
 import { calendarItem, eventDetail } from './calendar-records.ts'
+import { inZoneOfSeries, mayLackZone, withFileZone } from './lost-zones.ts'
 
 const MOST_CALENDARS = 2500
 /** Of readings that meet somebody else's change of the very same. */
@@ -227,26 +228,31 @@ export class CalendarsJmap {
     const sourceIds = new Set(
       rows.flatMap(({ id, baseEventId }) => (baseEventId && baseEventId !== id ? [baseEventId] : [])),
     )
-    if (sourceIds.size === 0) return this.restoreTasks({ state, list: rows.map(asSingle) })
+    if (sourceIds.size === 0) return this.restoreEntries({ state, list: rows.map(asSingle) })
 
     const found = await this.call('CalendarEvent/get', { ids: [...sourceIds], properties, timeZone: 'Etc/UTC' })
     const list = foundObjects(found, 'Event details could not load.')
-    const restored = await this.restoreTasks({ state: String(found.state), list })
+    const restored = await this.restoreEntries({ state: String(found.state), list })
     const sources = new Map(restored.list.map((source) => [String(source.id), source]))
-    const known = rows.filter(
-      ({ id, baseEventId, uid }) => !baseEventId || baseEventId === id || sources.get(String(baseEventId))?.uid === uid,
-    )
+    const told = new Map(list.map((source) => [source.id, source]))
+    const known = rows.flatMap((row) => {
+      const { id, baseEventId, uid } = row
+      const source = sources.get(String(baseEventId))
+      if (!baseEventId || baseEventId === id) return [row]
+      return source?.uid === uid ? [inZoneOfSeries(row, told.get(baseEventId)!, source!)] : []
+    })
     const isTorn = !(await this.areSame([...sourceIds].map(String), state, found.state))
     const dates = this.isMainPeer ? await withoutReplacedDays(this, known, sources, state) : known
     const options = { rows: dates, sources, properties, timeZone, standsAlone: this.isMainPeer }
     return { state, isTorn, list: withFollowingDates(await repairedDates(options), sources) }
   }
 
-  /** Gives tasks that are only due the rule that some servers tell in another place. */
-  async restoreTasks<Read extends { state: string; list: JsonObject[] }>(read: Read): Promise<Read> {
-    const tasks = this.isMainPeer ? [] : read.list.filter(needsTaskSource)
-    if (tasks.length === 0) return read
-    const ids = tasks.map(({ id }) => id)
+  /** Gives entries what some servers tell only of their files: the rule of a task that is only due, or a zone. */
+  async restoreEntries<Read extends { state: string; list: JsonObject[] }>(read: Read): Promise<Read> {
+    const [isLacking, restored] = this.isMainPeer ? [mayLackZone, withFileZone] : [needsTaskSource, restoreTaskSource]
+    const lacking = new Set(read.list.filter(isLacking))
+    if (lacking.size === 0) return read
+    const ids = [...lacking].map(({ id }) => id)
     const kept = await this.call('CalendarEvent/get', { ids, properties: ['id', 'uid', 'iCalendar'], timeZone: 'UTC' })
     const entryOf = ({ id, uid }: JsonObject) => {
       const entry = foundObject(kept, String(id))
@@ -254,9 +260,7 @@ export class CalendarsJmap {
       return entry
     }
     if (!(await this.areSame(ids.map(String), read.state, kept.state))) throw eventsChanged()
-    const list = read.list.map((item) =>
-      tasks.includes(item) ? restoreTaskSource(item, entryOf(item)?.iCalendar) : item,
-    )
+    const list = read.list.map((item) => (lacking.has(item) ? restored(item, entryOf(item)?.iCalendar) : item))
     return { ...read, list }
   }
 

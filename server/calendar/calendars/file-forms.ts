@@ -5,16 +5,19 @@ import { same, takesWholeDays } from '../events/event-changes.ts'
 import { hasDeclined, tellingDeclined } from '../guests/declined-guests.ts'
 import { keepingFollowing, keptForFollowing } from '../recurrence/following-dates.ts'
 import { listedRule } from '../recurrence/listed-end.ts'
+import { dateOfSeries, isComplete } from '../recurrence/series-dates.ts'
+import { wholeException } from '../recurrence/series-exceptions.ts'
 import { dateOnOwnClock } from '../recurrence/single-dates.ts'
 import { isNone } from '../reminders/calendar-alerts.ts'
 import { utcNow } from '../tasks/task-exceptions.ts'
 import { isDone } from '../tasks/task-fields.ts'
+import { inZoneOfFile, zoneInFile } from './lost-zones.ts'
 
 /**
  * The main peer keeps entries as files and tells in `iCalendar`, to those who ask for members by name, how they stand there.
  * These patches keep it from mistakes when it writes the file anew.
  */
-export const FILE_FORMS = ['alerts', 'recurrenceOverrides', 'iCalendar']
+export const FILE_FORMS = ['alerts', 'recurrenceOverrides', 'iCalendar', 'timeZone']
 
 /** A change with what it takes for the file, which the main peer writes anew, to say the same. */
 export async function withFileForms(
@@ -26,13 +29,15 @@ export async function withFileForms(
   if (!entry) return mergeOverride(withPlaceNames(await read()), wanted)
   const heard = withSounds(wanted)
   const change = entry.isOrigin === false ? heard : withPlainNotes(heard, entry)
-  const patch = { ...change, ...misunderstood(entry, change) }
+  const patch = withWholeAnswers(entry, { ...change, ...misunderstood(entry, change) })
   const after = { ...entry, ...patch }
   const isPassingOver = isTelling && entry.isOrigin === true && hasDeclined(after)
   const isRetimed = !isOnSameClock(entry, after)
   const isTicked = isDone(entry) !== isDone(after)
   const rows = [...hoursOfDays(after), ...(isTicked && isDone(after) ? [completedRow()] : [])]
-  const isPlain = !isPassingOver && !isRetimed && !isTicked && rows.length === 0 && !hasChangedDates(entry)
+  const hasLostZone = zoneInFile(entry) !== undefined
+  const isSimple = !isPassingOver && !isRetimed && !isTicked && !hasLostZone && rows.length === 0
+  const isPlain = isSimple && !hasChangedDates(entry)
   if (isPlain && !hasPointOnMap(entry)) return withNamedDays(entry, patch)
   const stored = await read()
   const forms = {
@@ -43,7 +48,8 @@ export async function withFileForms(
     ...(hoursOfDays(after).length > 0 && { estimatedDuration: null }),
   }
   const wished = isPassingOver ? tellingDeclined(entry, patch, stored) : patch
-  return mergeOverride(forms, withNamedDays(entry, withFollowing(withFinishedDates(wished, stored), stored)))
+  const whole = withNamedDays(entry, withFollowing(withFinishedDates(wished, stored), stored))
+  return mergeOverride(forms, hasLostZone ? inZoneOfFile(entry, whole, stored) : whole)
 }
 
 /** When a task was done, by which alone some programs tell that it is. The main peer keeps it as a line of the file. */
@@ -102,28 +108,48 @@ export function withPlainNotes(entry: JsonObject, before: JsonObject = {}): Json
 }
 const PLAIN = 'text/plain'
 
+const isChanged = (exception: JsonObject) => exception.excluded !== true && Object.keys(exception).length > 0
+
 /**
- * A change of an all-day series in which somebody has answered for single days. The main peer names these by their date and
- * cannot read that again: it would show one of them in place of the series, and change nothing else from then on. By its
- * time it finds them.
+ * A change of a meeting whose guests have answered for single dates. The main peer notes such an answer without the time and the
+ * name of the date, which Thunderbird then leaves out, also in the calendars of the guests.
+ */
+function withWholeAnswers(entry: JsonObject, patch: JsonObject): JsonObject {
+  const after = { ...entry, ...patch }
+  const overrides = Object.entries(overridesOf(after))
+  const isBare = (exception: JsonObject) => isChanged(exception) && !(exception.start && isComplete(exception))
+  if (entry.isOrigin !== true || !overrides.some(([, exception]) => isBare(exception) && exception.participants))
+    return patch
+  const whole = overrides.map(([date, exception]) => [
+    date,
+    isBare(exception) ? wholeException(after, dateOfSeries(after, date, exception, true)) : exception,
+  ])
+  return { ...patch, recurrenceOverrides: Object.fromEntries(whole) }
+}
+
+/**
+ * A change of a series in which single days were changed, or somebody has answered for them, or a date takes the whole day. The
+ * main peer names these by their date and cannot read that again: it would show one of them in place of the series, and
+ * change nothing else from then on. By its time it finds them.
  */
 function withNamedDays(entry: JsonObject, patch: JsonObject): JsonObject {
   const after = { ...entry, ...patch }
+  const isDay = (exception: JsonObject) => isChanged(exception) && takesWholeDays({ ...after, ...exception })
   const overrides = Object.entries(overridesOf(after))
-  if (!takesWholeDays(after) || !overrides.some(([, exception]) => isChanged(exception))) return patch
+  if (!overrides.some(([, exception]) => isDay(exception))) return patch
+  const zone = takesWholeDays(after) ? undefined : (zoneInFile(after) ?? after.timeZone)
   const named = overrides.map(([date, exception]) => {
     const { convertedProperties, ...form } = fileForm(exception)
     const iCalendar = {
       ...{ name: 'vevent', ...form },
       convertedProperties: { ...(object(convertedProperties) && convertedProperties), recurrenceId: { name: 'x-day' } },
-      properties: [['recurrence-id', {}, 'date-time', date.replace(/[-:]/g, '')]],
+      properties: [['recurrence-id', zone ? { tzid: zone } : {}, 'date-time', date.replace(/[-:]/g, '')]],
     }
-    return [date, isChanged(exception) ? { ...exception, iCalendar } : exception]
+    return [date, isDay(exception) ? { ...exception, iCalendar } : exception]
   })
   return { ...patch, recurrenceOverrides: Object.fromEntries(named) }
 }
 
-const isChanged = (exception: JsonObject) => exception.excluded !== true && Object.keys(exception).length > 0
 const hasChangedDates = (entry: JsonObject) => Object.values(overridesOf(entry)).some(isChanged)
 
 function isOnSameClock(before: JsonObject, after: JsonObject): boolean {

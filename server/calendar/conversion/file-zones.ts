@@ -42,16 +42,42 @@ export function knownZone(name: string): string | undefined {
   return steps.map((_, index) => steps.slice(index).join('/')).find(isZone) ?? findIana(name)[0]
 }
 
-const CITIES = new Map(
-  Intl.supportedValuesOf('timeZone').map((zone) => [zone.split('/').at(-1)!.replaceAll('_', ' '), zone]),
-)
+const PLACES = new Map([
+  ...Intl.supportedValuesOf('timeZone').map((zone) => [zone.split('/').at(-1)!.replaceAll('_', ' '), zone] as const),
+  // Windows and Notes also name zones by what is no city, or by one that has another name here.
+  ['Alaska', 'America/Anchorage'],
+  ['Aleutian Islands', 'America/Adak'],
+  ['Baja California', 'America/Tijuana'],
+  ['Coordinated Universal Time', 'Etc/UTC'],
+  ['Indiana', 'America/Indiana/Indianapolis'],
+  ['Kathmandu', 'Asia/Kathmandu'],
+  ['Kolkata', 'Asia/Kolkata'],
+  ['Lord Howe Island', 'Australia/Lord_Howe'],
+  ['Marquesas Islands', 'Pacific/Marquesas'],
+  ['Western/Central Europe', 'Europe/Berlin'],
+  ['Yangon', 'Asia/Yangon'],
+])
+
+/** The zone that a name means in whatever file it stands. */
+export function zoneOfName(name: string): string | undefined {
+  return knownZone(name) ?? zoneAt(name)
+}
 
 /** Windows shows its zones as "(UTC+01:00) Sarajevo, Skopje, Warsaw" or "Eastern Time (US & Canada)". */
 function zoneAt(name: string): string | undefined {
-  const places = name.replace(/^\([^()]*\)|\([^()]*\)$/g, '').trim()
-  const [region] = findIana(`${places.replace(/ Time$/, '')} Standard Time`)
-  return region ?? places.split(/, */).flatMap((city) => CITIES.get(city) ?? [])[0]
+  const [, offset, shown = ''] = /^(?:\((?:UTC|GMT)([+-]\d\d:\d\d)?\))?(.*)$/.exec(name) ?? []
+  const places = shown.replace(/\([^()]*\)$/, '').trim()
+  const named = places.split(/, */).flatMap((place) => PLACES.get(place) ?? [])
+  const found = [...findIana(`${places.replace(/ Time$/, '')} Standard Time`).slice(0, 1), ...named]
+  // There is a La Paz in Mexico as well.
+  const fits = (zone: string) => offset === undefined || clockOf(zone).includes(offset)
+  const isSteady = (zone: string) => clockOf(zone).every((each) => each === offset)
+  return found.find(fits) ?? found[0] ?? (offset && [...ZONES].find(isSteady))
 }
+
+/** How far the clock of a zone is from UTC, in winter and in summer. */
+const clockOf = (zone: string) =>
+  ['2027-01-01', '2027-07-01'].map((day) => Temporal.PlainDate.from(day).toZonedDateTime(zone).offset)
 
 /** The best known zones first: several may fit. */
 const ZONES = new Set([

@@ -6,8 +6,9 @@ import { lengthOf, participantsOf, repeats } from '../calendars/calendar-records
 import type { CalendarsJmap } from '../calendars/calendars.ts'
 import { type Component, property, unescaped, valueIn } from '../conversion/icalendar-text.ts'
 import { localTime } from '../local-time.ts'
+import { datesAmong } from '../recurrence/series-dates.ts'
 import { differences, takesWholeDays } from './event-changes.ts'
-import { datesAmong, versionOf } from './listed-events.ts'
+import { versionOf } from './listed-events.ts'
 
 /** Of days that the main peer lists beside those that they replace, by when they take place: the day of the series. */
 type ChangedDays = ReadonlyMap<string, string>

@@ -1,10 +1,9 @@
 import { type OverridePatch, overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { ruleStarts } from '../../../shared/calendar/recurrence.ts'
 import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { othersTurn } from '../../lib/others-turn.ts'
 import { repeats } from '../calendars/calendar-records.ts'
-import { inZone, placed } from '../local-time.ts'
-import { dateOfSeries, isAddedDate } from '../recurrence/series-dates.ts'
+import { inZone, isLocalTime, placed } from '../local-time.ts'
+import { dateOfSeries, datesAmong, isAddedDate } from '../recurrence/series-dates.ts'
 import { onClockOf } from '../recurrence/series-exceptions.ts'
 import { asSingle } from '../recurrence/single-dates.ts'
 import { taskOccurrence, unverifiedOccurrence } from '../tasks/task-occurrences.ts'
@@ -46,7 +45,8 @@ export async function repairedDates(listed: ListedDates): Promise<JsonObject[]> 
     }
     const moved = known.get(source)
     const named = moved
-      ? underItsKey(onClockOfSeries(row, source, moved.starts), source, moved, listed.properties)
+      ? (toldInUtc(row, source, moved.at) ??
+        underItsKey(onClockOfSeries(row, source, moved.starts), source, moved, listed.properties))
       : row
     const date = repaired(named, source, listed)
     // An added date that the series has anyway is listed twice.
@@ -83,6 +83,7 @@ function repaired(row: JsonObject, source: JsonObject, listed: ListedDates): Jso
   const isTask = source['@type'] === 'Task'
   // The first date of a series without a rule is listed all the same.
   if (patch?.excluded === true || isOnDayLeftOut(row, source)) return undefined
+  if (standsAlone && !patch && isBehindEnd(row, source)) return undefined
   if (standsAlone && !isTask && patch && Object.keys(patch).length > 0) {
     const isListedBeside = !isAddedDate(patch) && isSuperseded(row, source, patch, properties)
     return isListedBeside ? undefined : wholeException(row, source, patch)
@@ -110,6 +111,14 @@ function repaired(row: JsonObject, source: JsonObject, listed: ListedDates): Jso
 function isOnDayLeftOut({ recurrenceId }: JsonObject, source: JsonObject): boolean {
   const midnight = `${String(recurrenceId).slice(0, 10)}T00:00:00`
   return overrideAt(source, midnight)?.excluded === true && !datesAmong(source, [midnight]).has(midnight)
+}
+
+/**
+ * Whether a date is over the end of its series. The main peer compares the end in UTC with the time on the clock: in America it
+ * goes on for some hours.
+ */
+function isBehindEnd({ recurrenceId }: JsonObject, { recurrenceRule: rule }: JsonObject): boolean {
+  return object(rule) && isLocalTime(rule.until) && isLocalTime(recurrenceId) && recurrenceId > rule.until
 }
 
 /** Only the row knows of a zone that one date of a task has for itself. What is only due is always listed in UTC. */
@@ -181,6 +190,24 @@ function underItsKey(
   return { ...named, recurrenceId }
 }
 
+/**
+ * A changed date whose file has its start in UTC, or as a day, which counts as one there: the series tells that start, and the
+ * list another. Gives nothing for all others.
+ */
+function toldInUtc({ utcStart, ...row }: JsonObject, source: JsonObject, at: MovedDates['at']): JsonObject | undefined {
+  const { '@type': type, timeZone, showWithoutTime } = source
+  const [start, shown] = [String(utcStart).slice(0, 19), String(row.recurrenceId)]
+  const dates = at.get(start) ?? []
+  if (type === 'Task' || !timeZone || showWithoutTime === true || dates.length === 0 || at.has(shown)) return undefined
+  // Else it is a date like others, at whose time in UTC some changed date takes place here.
+  const isOther = !overrideAt(source, shown) && datesAmong(source, [shown]).has(shown)
+  const own = dates.findIndex((date) => date === shown || !isOther)
+  if (own < 0) return undefined
+  const [recurrenceId] = dates.splice(own, 1)
+  const isDay = overrideAt(source, recurrenceId)?.showWithoutTime === true
+  return { ...row, start: isDay ? start : inZone(start, 'UTC', String(timeZone)), timeZone, recurrenceId }
+}
+
 /** The name of a listed date on the clock of its series: of a task that is only due, it is told in UTC. */
 function timeInSeries({ recurrenceId, recurrenceIdTimeZone }: JsonObject, source: JsonObject): string {
   const isInUtc = source['@type'] === 'Task' && !source.start && recurrenceId && recurrenceIdTimeZone && source.timeZone
@@ -200,18 +227,6 @@ export function dateMeant(series: JsonObject, time: string): string {
 function shows(row: JsonObject, source: JsonObject, properties: readonly string[]): boolean {
   const names = ['title', 'duration', 'description', 'locations', 'alerts']
   return names.every((name) => !properties.includes(name) || same(row[name], source[name]))
-}
-
-/** Those of some times at which a series has a date of its own; none where its rule takes too long to follow. */
-export function datesAmong({ recurrenceRule, start, due }: JsonObject, times: string[]): Set<string> {
-  const [from, to] = [times.toSorted()[0], times.toSorted().at(-1)]
-  if (!object(recurrenceRule) || from === undefined) return new Set(times.filter((time) => time === (start ?? due)))
-  try {
-    const dates = ruleStarts(recurrenceRule, String(start ?? due), { from, to, limit: Number.POSITIVE_INFINITY })
-    return new Set(dates).intersection(new Set(times))
-  } catch {
-    return new Set()
-  }
 }
 
 /** What tells a changed date from the date that it replaces. */
@@ -261,7 +276,7 @@ function wholeException(row: JsonObject, source: JsonObject, patch: OverridePatc
   const isZoned = date.showWithoutTime !== true && Boolean(source.timeZone && row.timeZone)
   return {
     ...date,
-    ...(isZoned && row.timeZone !== source.timeZone && { start: row.start, timeZone: row.timeZone }),
+    ...(isZoned && { start: row.start, timeZone: row.timeZone }),
     id: row.id,
     baseEventId: source.id,
     recurrenceId: row.recurrenceId,

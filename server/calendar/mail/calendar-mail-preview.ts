@@ -14,8 +14,9 @@ import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { CalendarActions } from '../calendars/calendar-actions.ts'
 import { eventSummary, participantsOf } from '../calendars/calendar-records.ts'
 import { CalendarsJmap } from '../calendars/calendars.ts'
+import { zoneInFile } from '../calendars/lost-zones.ts'
 import { eventFingerprint } from '../events/event-changes.ts'
-import { localTime } from '../local-time.ts'
+import { agree, isLocalTime, isZone, localTime } from '../local-time.ts'
 import { asSingle } from '../recurrence/single-dates.ts'
 import { calendarAddress, organizerOf } from './calendar-address.ts'
 import { ownAddresses, ownParticipants } from './calendar-invitations.ts'
@@ -120,8 +121,10 @@ async function storedEntry(calendars: CalendarsJmap, entry: JsonObject): Promise
   if (isUnclear)
     return { exists: true, reason: 'More than one calendar entry has this identity. Review it in Calendar.' }
   if (ids.length === 0) return { exists: Number(total) > 0 }
-  const event = foundObject(read, String(ids[0]))
-  if (!event || event.uid !== uid) return { exists: true }
+  const found = foundObject(read, String(ids[0]))
+  if (!found || found.uid !== uid) return { exists: true }
+  const { list } = await calendars.restoreEntries({ state: String(read.state), list: [found] })
+  const event = list[0]!
   if (isStoredDate(entry, event, calendars.isMainPeer)) return { exists: true, event: asSingle(event) }
   if (!entry.recurrenceId) return { exists: true, event }
   const stored = { exists: true, ...(await storedDate(calendars, event, entry.recurrenceId)) }
@@ -198,9 +201,17 @@ function describesTheSame(one: JsonObject, other: JsonObject): boolean {
 }
 
 function saysTheSame(one: JsonObject, other: JsonObject): boolean {
-  const texts = ['start', 'duration', 'timeZone', 'title']
+  const texts = ['start', 'duration', 'title']
   return (
     texts.every((name) => String(one[name] ?? '') === String(other[name] ?? '')) &&
-    (one.showWithoutTime === true) === (other.showWithoutTime === true)
+    (one.showWithoutTime === true) === (other.showWithoutTime === true) &&
+    (one.showWithoutTime === true || isSameZone(one, other))
   )
+}
+
+/** A zone that only its file explains is one to the message, but none to the mail server. */
+function isSameZone({ timeZone: mailed, start }: JsonObject, stored: JsonObject): boolean {
+  const { timeZone } = stored
+  if ((mailed ?? null) === (timeZone ?? null) || (!timeZone && zoneInFile(stored) !== undefined)) return true
+  return isZone(mailed) && isZone(timeZone) && isLocalTime(start) && agree(mailed, timeZone, start)
 }

@@ -1,10 +1,12 @@
 import { applyOverride, type OverridePatch } from '../../../shared/calendar/calendar-overrides.ts'
+import { ruleStarts } from '../../../shared/calendar/recurrence.ts'
 import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { answeredGuests } from '../guests/series-guests.ts'
 
 /** What a date of a series never has for itself. */
 const OF_SERIES = [
   '@type',
+  'iCalendar',
   'id',
   'uid',
   'baseEventId',
@@ -70,4 +72,16 @@ function changesAnything(patch: OverridePatch): boolean {
 /** Whether a date was added to a series with a length of its own: all other exceptions have a time stamp there. */
 export function isAddedDate(patch: OverridePatch): boolean {
   return Object.keys(patch).join() === 'duration'
+}
+
+/** Those of some times at which a series has a date of its own; none where its rule takes too long to follow. */
+export function datesAmong({ recurrenceRule, start, due }: JsonObject, times: string[]): Set<string> {
+  const [from, to] = [times.toSorted()[0], times.toSorted().at(-1)]
+  if (!object(recurrenceRule) || from === undefined) return new Set(times.filter((time) => time === (start ?? due)))
+  try {
+    const dates = ruleStarts(recurrenceRule, String(start ?? due), { from, to, limit: Number.POSITIVE_INFINITY })
+    return new Set(dates).intersection(new Set(times))
+  } catch {
+    return new Set()
+  }
 }

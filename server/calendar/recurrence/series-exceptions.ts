@@ -55,7 +55,8 @@ export function wholeException(series: JsonObject, date: JsonObject): OverridePa
     sequence,
   }
   const members = Object.entries(ownMembers(whole)).filter(([, value]) => value !== null && value !== undefined)
-  return Object.fromEntries(members)
+  const isDay = date.showWithoutTime === true && series.showWithoutTime !== true
+  return { ...Object.fromEntries(members), ...(isDay && { showWithoutTime: true }) }
 }
 
 /** This server forgets the zone of an exception, but not its times: they have to be told on the clock of the series. */

@@ -136,7 +136,7 @@ async function read(calendars: CalendarsJmap, ids: string[]): Promise<TaskSummar
   for (let start = 0; start < ids.length; start += size) {
     const answer = await calendars.call('CalendarEvent/get', { ids: ids.slice(start, start + size) })
     const list = foundObjects(answer, COMPLAINT).filter((each) => each['@type'] === 'Task')
-    const restored = await calendars.restoreTasks({ state: String(answer.state), list })
+    const restored = await calendars.restoreEntries({ state: String(answer.state), list })
     for (const task of restored.list) tasks.push(taskSummary(await asListed(task, calendars.isMainPeer)))
   }
   return tasks

@@ -1,0 +1,121 @@
+import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import { pointer } from '../../../shared/lib/json-pointer.ts'
+import { knownZone, zoneOfName } from '../conversion/file-zones.ts'
+import { inZone, isLocalTime } from '../local-time.ts'
+import { keepingFollowing } from '../recurrence/following-dates.ts'
+import { datesAmong } from '../recurrence/series-dates.ts'
+import { repeats } from './calendar-records.ts'
+
+/**
+ * The main peer does not know each zone that Outlook writes out, such as "(UTC+01:00) Sarajevo, Skopje, Warsaw, Zagreb". It
+ * takes the hours that stand in front for the zone, all through the year, or none where there are none. The name in the
+ * file says more.
+ */
+export function mayLackZone({ start, due, timeZone, showWithoutTime }: JsonObject): boolean {
+  return Boolean(start ?? due) && showWithoutTime !== true && (!timeZone || /^Etc\/GMT[+-]/.test(String(timeZone)))
+}
+
+/** An entry in the zone that its file names. Where only the file itself explains that name, it keeps none. */
+export function withFileZone(entry: JsonObject, iCalendar: unknown): JsonObject {
+  const name = zoneInFile({ iCalendar })
+  if (!name || (entry.timeZone && knownZone(name) === entry.timeZone)) return entry
+  const timeZone = zoneOfName(name)
+  if (!timeZone) return { ...entry, iCalendar }
+  const { start, due, recurrenceRule: rule } = entry
+  const hasEnd = object(rule) && isLocalTime(rule.until)
+  const found = {
+    ...{ ...entry, timeZone, iCalendar },
+    ...(hasEnd && { recurrenceRule: { ...rule, until: inZone(rule.until, toldZone(entry), timeZone) } }),
+  }
+  if (!entry.recurrenceOverrides) return found
+  // A phone may name a date in UTC: then it stands at that moment, and not at that time.
+  const moved = (date: string) => inZone(date, toldZone(entry), timeZone)
+  const names = Object.keys(overridesOf(entry)).filter(isLocalTime)
+  const dates = datesAmong({ ...found, start: start ?? due }, [...names, ...names.map(moved)])
+  const overrides = Object.entries(overridesOf(entry)).map(([date, patch]) => {
+    const isMoment = isLocalTime(date) && !dates.has(date) && dates.has(moved(date))
+    return [isMoment ? moved(date) : date, patch]
+  })
+  return { ...found, recurrenceOverrides: Object.fromEntries(overrides) }
+}
+
+/** A date as it is listed, in the zone of its series; `told` is the series as the mail server tells it. */
+export function inZoneOfSeries(date: JsonObject, told: JsonObject, series: JsonObject): JsonObject {
+  if (told.timeZone === series.timeZone || date.timeZone !== (told.timeZone ?? 'Etc/UTC')) return date
+  const { timeZone } = series
+  return { ...date, timeZone, ...(date.recurrenceId !== undefined && { recurrenceIdTimeZone: timeZone }) }
+}
+
+/**
+ * A change of an entry in such a zone. What happens once is told in the zone that was found: then its reminders come in
+ * time. A series stays in the zone of its file, where its organizer and phones find its dates, and all that is written goes
+ * there as well. `stored` is the entry as the mail server has it, with its file form.
+ */
+export function inZoneOfFile(entry: JsonObject, patch: JsonObject, stored: JsonObject): JsonObject {
+  const after = { ...entry, ...patch }
+  if (after.timeZone !== entry.timeZone || after.showWithoutTime === true) {
+    const { timeZone = null, recurrenceOverrides } = after
+    const dates = withoutZones(stored).filter(([name]) => name.startsWith('recurrenceOverrides/'))
+    return { ...patch, ...atForms(dates), timeZone, ...(recurrenceOverrides !== undefined && { recurrenceOverrides }) }
+  }
+  if (repeats(after)) return withNamedZone(entry, patch, stored)
+  return entry.timeZone ? { ...patch, ...atForms(withoutZones(stored)), timeZone: entry.timeZone } : patch
+}
+
+function withNamedZone(entry: JsonObject, patch: JsonObject, stored: JsonObject): JsonObject {
+  const zone = { tzid: zoneInFile(entry) }
+  const inZoneNamed = (form: unknown) => ({
+    parameters: { ...(object(form) && object(form.parameters) && form.parameters), ...zone },
+  })
+  const named = (exception: JsonObject) => {
+    const forms = formsOf(exception)
+    const times = { start: { parameters: zone }, recurrenceId: inZoneNamed(forms.recurrenceId) }
+    return { ...exception, iCalendar: { name: 'vevent', convertedProperties: { ...forms, ...times } } }
+  }
+  const { timeZone: _, recurrenceRule: rule, recurrenceOverrides, ...change } = patch
+  const dates = Object.entries(overridesOf({ ...entry, ...patch }))
+  const isPlain = ({ excluded, ...own }: JsonObject) => excluded === true || Object.keys(own).length === 0
+  const plain = dates.filter(([, exception]) => isPlain(exception))
+  const written = dates.map(([date, exception]) => {
+    const isNamed = isPlain(exception) || exception.showWithoutTime === true
+    return [date, isNamed ? exception : named(exception)]
+  })
+  const hasEnd = object(rule) && isLocalTime(rule.until)
+  const until = hasEnd && { until: inZone(rule.until, toldZone(entry), toldZone(stored)) }
+  const following = Object.entries(keepingFollowing(stored)).map(([path, form]) => [path, inZoneNamed(form)])
+  return {
+    ...change,
+    ...(rule !== undefined && { recurrenceRule: object(rule) ? { ...rule, ...until } : rule }),
+    ...(recurrenceOverrides === undefined
+      ? Object.fromEntries(following)
+      : { recurrenceOverrides: Object.fromEntries(written) }),
+    ...atForms(plain.map(([date]) => [`recurrenceOverrides/${date}`, { parameters: zone }])),
+  }
+}
+
+/** The forms that tell a zone, without it. An end stays one: guests may not make a length of it. */
+function withoutZones(stored: JsonObject): [name: string, form: unknown][] {
+  return Object.entries(formsOf(stored)).flatMap(([name, form]) => {
+    if (!object(form) || !object(form.parameters) || !('tzid' in form.parameters)) return []
+    const { parameters: _, ...rest } = form
+    return [[name, rest.name ? rest : null]]
+  })
+}
+
+const atForms = (forms: [name: string, form: unknown][]) =>
+  Object.fromEntries(forms.map(([name, form]) => [`iCalendar/convertedProperties/${pointer(name)}`, form]))
+
+function formsOf({ iCalendar }: JsonObject): JsonObject {
+  return object(iCalendar) && object(iCalendar.convertedProperties) ? iCalendar.convertedProperties : {}
+}
+
+/** How the file of an entry names the zone of its times, where that is not the name that everybody knows. */
+export function zoneInFile(entry: JsonObject): string | undefined {
+  const { start, due } = formsOf(entry)
+  const form = start ?? due
+  const { tzid } = object(form) && object(form.parameters) ? form.parameters : {}
+  return typeof tzid === 'string' ? tzid : undefined
+}
+
+const toldZone = ({ timeZone }: JsonObject) => String(timeZone ?? 'UTC')
