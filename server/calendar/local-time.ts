@@ -61,12 +61,12 @@ export function inZone(time: unknown, from: string, to: string, rule?: 'compatib
   return stamp(placed(time, from, rule).withTimeZone(to))
 }
 
-const WEEKS = 53
+const MONTHS = 12
 
-/** Whether the clocks of two zones agree all through the year after a time. */
+/** Whether the clocks of two zones agree from month to month in the year after a time. */
 export function agree(one: string, other: string, near: string): boolean {
-  const weeks = Array.from({ length: WEEKS }, (_, index) => localTime(near).add({ weeks: index }))
-  return weeks.every((time) => time.toZonedDateTime(one).offset === time.toZonedDateTime(other).offset)
+  const times = Array.from({ length: MONTHS }, (_, index) => localTime(near).add({ months: index }))
+  return times.every((time) => time.toZonedDateTime(one).offset === time.toZonedDateTime(other).offset)
 }
 
 /** Which times the clock skips in a zone, from one time to another. */

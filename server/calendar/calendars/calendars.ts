@@ -254,13 +254,15 @@ export class CalendarsJmap {
     if (lacking.size === 0) return read
     const ids = [...lacking].map(({ id }) => id)
     const kept = await this.call('CalendarEvent/get', { ids, properties: ['id', 'uid', 'iCalendar'], timeZone: 'UTC' })
-    const entryOf = ({ id, uid }: JsonObject) => {
+    const formOf = ({ id, uid }: JsonObject) => {
       const entry = foundObject(kept, String(id))
-      if (entry?.uid !== uid) throw eventsChanged()
-      return entry
+      // What changes meanwhile keeps its zone, but a rule may be another one.
+      if (entry?.uid !== uid && !this.isMainPeer) throw eventsChanged()
+      return entry?.iCalendar
     }
-    if (!(await this.areSame(ids.map(String), read.state, kept.state))) throw eventsChanged()
-    const list = read.list.map((item) => (lacking.has(item) ? restored(item, entryOf(item)?.iCalendar) : item))
+    const isSame = this.isMainPeer || (await this.areSame(ids.map(String), read.state, kept.state))
+    if (!isSame) throw eventsChanged()
+    const list = read.list.map((item) => (lacking.has(item) ? restored(item, formOf(item)) : item))
     return { ...read, list }
   }
 

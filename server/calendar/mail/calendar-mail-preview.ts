@@ -12,11 +12,11 @@ import { Failure } from '../../lib/failure.ts'
 import { othersTurn } from '../../lib/others-turn.ts'
 import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { CalendarActions } from '../calendars/calendar-actions.ts'
-import { eventSummary, participantsOf } from '../calendars/calendar-records.ts'
+import { eventSummary, participantsOf, repeats } from '../calendars/calendar-records.ts'
 import { CalendarsJmap } from '../calendars/calendars.ts'
 import { zoneInFile } from '../calendars/lost-zones.ts'
 import { eventFingerprint } from '../events/event-changes.ts'
-import { agree, isLocalTime, isZone, localTime } from '../local-time.ts'
+import { agree, inZone, isLocalTime, isZone, localTime } from '../local-time.ts'
 import { asSingle } from '../recurrence/single-dates.ts'
 import { calendarAddress, organizerOf } from './calendar-address.ts'
 import { ownAddresses, ownParticipants } from './calendar-invitations.ts'
@@ -213,5 +213,6 @@ function saysTheSame(one: JsonObject, other: JsonObject): boolean {
 function isSameZone({ timeZone: mailed, start }: JsonObject, stored: JsonObject): boolean {
   const { timeZone } = stored
   if ((mailed ?? null) === (timeZone ?? null) || (!timeZone && zoneInFile(stored) !== undefined)) return true
-  return isZone(mailed) && isZone(timeZone) && isLocalTime(start) && agree(mailed, timeZone, start)
+  if (!isZone(mailed) || !isZone(timeZone) || !isLocalTime(start)) return false
+  return repeats(stored) ? agree(mailed, timeZone, start) : inZone(start, mailed, timeZone) === start
 }
