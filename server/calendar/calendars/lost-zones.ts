@@ -71,7 +71,8 @@ function withNamedZone(entry: JsonObject, patch: JsonObject, stored: JsonObject)
   const named = (exception: JsonObject) => {
     const forms = formsOf(exception)
     const times = { start: { parameters: zone }, recurrenceId: inZoneNamed(forms.recurrenceId) }
-    return { ...exception, iCalendar: { name: 'vevent', convertedProperties: { ...forms, ...times } } }
+    const known = object(exception.iCalendar) ? exception.iCalendar : { name: 'vevent' }
+    return { ...exception, iCalendar: { ...known, convertedProperties: { ...forms, ...times } } }
   }
   const { timeZone: _, recurrenceRule: rule, recurrenceOverrides, ...change } = patch
   const dates = Object.entries(overridesOf({ ...entry, ...patch }))
