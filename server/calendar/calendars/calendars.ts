@@ -9,7 +9,7 @@ import { mostObjects } from '../../jmap/limits.ts'
 import { tellingOwnSubscriptions } from '../../jmap/own-subscriptions.ts'
 import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
 import { Failure } from '../../lib/failure.ts'
-import { withoutReplacedDays } from '../events/changed-days.ts'
+import { withNamedDates, withoutReplacedDays } from '../events/changed-days.ts'
 import { repairedDates } from '../events/listed-events.ts'
 import { isLocalTime, localTime, stamp } from '../local-time.ts'
 import { withFollowingDates } from '../recurrence/following-dates.ts'
@@ -248,7 +248,8 @@ export class CalendarsJmap {
   }
 
   /** Gives entries what some servers tell only of their files: the rule of a task that is only due, or a zone. */
-  async restoreEntries<Read extends { state: string; list: JsonObject[] }>(read: Read): Promise<Read> {
+  async restoreEntries<Read extends { state: string; list: JsonObject[] }>(told: Read): Promise<Read> {
+    const read = this.isMainPeer ? { ...told, list: told.list.map(withNamedDates) } : told
     const [isLacking, restored] = this.isMainPeer ? [mayLackZone, withFileZone] : [needsTaskSource, restoreTaskSource]
     const lacking = new Set(read.list.filter(isLacking))
     if (lacking.size === 0) return read

@@ -5,7 +5,7 @@ import { same, takesWholeDays } from '../events/event-changes.ts'
 import { hasDeclined, tellingDeclined } from '../guests/declined-guests.ts'
 import { keepingFollowing, keptForFollowing } from '../recurrence/following-dates.ts'
 import { listedRule } from '../recurrence/listed-end.ts'
-import { dateOfSeries, isComplete } from '../recurrence/series-dates.ts'
+import { dateOfSeries, datesAmong, isComplete } from '../recurrence/series-dates.ts'
 import { wholeException } from '../recurrence/series-exceptions.ts'
 import { dateOnOwnClock } from '../recurrence/single-dates.ts'
 import { isNone } from '../reminders/calendar-alerts.ts'
@@ -37,12 +37,13 @@ export async function withFileForms(
   const rows = [...hoursOfDays(after), ...(isTicked && isDone(after) ? [completedRow()] : [])]
   const hasLostZone = zoneInFile(entry) !== undefined
   const isSimple = !isPassingOver && !isRetimed && !isTicked && !hasLostZone && rows.length === 0
-  const isPlain = isSimple && !hasChangedDates(entry)
+  const isPlain = isSimple && !hasChangedDates(entry) && !leavesOutListed(entry)
   if (isPlain && !hasPointOnMap(entry)) return withNamedDays(entry, patch)
   const stored = await read()
   const forms = {
     ...withPlaceNames(stored),
     ...keepingFollowing(stored),
+    ...withOneZone(stored),
     ...(isRetimed && withOwnTimes(stored, after)),
     ...withRows('', stored, { without: isTicked ? 'completed' : '', more: rows }),
     ...(hoursOfDays(after).length > 0 && { estimatedDuration: null }),
@@ -225,6 +226,25 @@ function withPlaceNames(entry: JsonObject): JsonObject {
       return points.map((name) => [`${path}iCalendar/convertedProperties/${pointer(name)}`, null])
     }),
   )
+}
+
+/** Whether a series leaves out a date that its rule does not have, but the file lists. */
+function leavesOutListed(series: JsonObject): boolean {
+  const left = Object.entries(overridesOf(series)).flatMap(([date, { excluded }]) => (excluded === true ? [date] : []))
+  return left.length > 0 && datesAmong(series, left).size < new Set(left).size
+}
+
+/** Such a date would come with the zones of both lines in one, which no other program can read. */
+function withOneZone(entry: JsonObject): JsonObject {
+  const { convertedProperties } = fileForm(entry)
+  const forms = Object.entries(object(convertedProperties) ? convertedProperties : {})
+  const doubled = forms.flatMap(([name, form]) => {
+    const parameters = object(form) && object(form.parameters) ? form.parameters : {}
+    if (!name.startsWith('recurrenceOverrides/') || !Object.values(parameters).some(Array.isArray)) return []
+    const single = Object.entries(parameters).map(([key, value]) => [key, Array.isArray(value) ? value[0] : value])
+    return [[pathOf(pointer(name)), { ...(form as JsonObject), parameters: Object.fromEntries(single) }]]
+  })
+  return Object.fromEntries(doubled)
 }
 
 /** The times of an entry whose zone changes, or that takes whole days no longer: its file would go on to tell them as before. */

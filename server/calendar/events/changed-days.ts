@@ -1,3 +1,4 @@
+import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, text } from '../../../shared/lib/json.ts'
 import { perPerson, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -5,7 +6,7 @@ import { CalendarDav, type DavFile } from '../attachments/calendar-dav.ts'
 import { lengthOf, participantsOf, repeats } from '../calendars/calendar-records.ts'
 import type { CalendarsJmap } from '../calendars/calendars.ts'
 import { type Component, property, unescaped, valueIn } from '../conversion/icalendar-text.ts'
-import { localTime } from '../local-time.ts'
+import { isLocalTime, localTime } from '../local-time.ts'
 import { datesAmong } from '../recurrence/series-dates.ts'
 import { differences, takesWholeDays } from './event-changes.ts'
 import { versionOf } from './listed-events.ts'
@@ -19,8 +20,8 @@ const MOST_FILES = 5
 const known = perPerson(() => new ShortMemory<{ state: string; days: ChangedDays }>({ most: MOST_SERIES }))
 
 /**
- * The listed dates without days of a series that another program has changed. Where that counts the versions of such a day, the
- * main peer lists both, and only the file tells which it was.
+ * The listed dates without days of a series that another program has changed. Where that counts the versions of such a day, or
+ * the series names its days one by one, the main peer lists both, and only the file tells which it was.
  */
 export async function withoutReplacedDays(
   calendars: CalendarsJmap,
@@ -29,7 +30,11 @@ export async function withoutReplacedDays(
   state: string,
 ): Promise<JsonObject[]> {
   const seriesOf = ({ baseEventId }: JsonObject) => sources.get(String(baseEventId)) ?? {}
-  const isOther = (row: JsonObject) => isDaily(seriesOf(row)) && versionOf(row) !== versionOf(seriesOf(row))
+  const isOther = (row: JsonObject) => {
+    const series = seriesOf(row)
+    const hasOwnVersion = versionOf(row) !== versionOf(series)
+    return isDaily(series) && (hasOwnVersion || (listedDays(series).length > 0 && !isAsInSeries(series, row)))
+  }
   const rows = listed.map((row) => (isDaily(seriesOf(row)) ? onItsDay(row) : row))
   const doubtful = new Set(rows.filter(isOther).map(({ baseEventId }) => String(baseEventId)))
   if (doubtful.size === 0) return rows
@@ -52,6 +57,22 @@ function onItsDay(row: JsonObject): JsonObject {
   return { ...row, start, recurrenceId: start }
 }
 
+/** The same for the names of days that a series has changed or left out. */
+export function withNamedDates(series: JsonObject): JsonObject {
+  const overrides = Object.entries(overridesOf(series))
+  if (!isDaily(series) || overrides.every(([date]) => !isLocalTime(date) || date.endsWith(MIDNIGHT))) return series
+  const named = overrides.map(([date, patch]) => {
+    if (!isLocalTime(date) || date.endsWith(MIDNIGHT)) return [date, patch]
+    const day = localTime(date).toPlainDate()
+    const days = [day, day.add({ days: 1 })].map((each) => `${each}${MIDNIGHT}`)
+    const nearest = date.slice(10) > 'T12' ? days[1]! : days[0]!
+    const [only, other] = datesAmong(series, days)
+    return [only && !other ? only : nearest, patch]
+  })
+  return { ...series, recurrenceOverrides: Object.fromEntries(named) }
+}
+
+const MIDNIGHT = 'T00:00:00'
 const isDaily = (series: JsonObject) => takesWholeDays(series) && repeats(series)
 
 async function changedDays(calendars: CalendarsJmap, series: JsonObject, state: string): Promise<ChangedDays> {
@@ -66,7 +87,9 @@ async function changedDays(calendars: CalendarsJmap, series: JsonObject, state: 
 
 async function daysOf(calendars: CalendarsJmap, series: JsonObject): Promise<ChangedDays> {
   const { calendar } = await fileOf(calendars, series)
-  const isOther = (entry: Component) => Number(valueIn(entry, 'SEQUENCE') ?? 0) !== versionOf(series)
+  const listed = listedDays(series)
+  const isOther = (entry: Component) =>
+    Number(valueIn(entry, 'SEQUENCE') ?? 0) !== versionOf(series) || listed.includes(dayIn(entry, 'RECURRENCE-ID'))
   const entries = calendar.entries.filter((entry) => isDayOf(entry, series) && isOther(entry))
   return new Map(entries.map((entry) => [dayIn(entry, 'DTSTART'), dayIn(entry, 'RECURRENCE-ID')]))
 }
@@ -99,10 +122,17 @@ export async function removeChangedDay(
   return isReplaced ? 'removed' : 'changed'
 }
 
+/** Those that a series names one by one, beside its rule. */
+function listedDays(series: JsonObject): string[] {
+  return Object.entries(overridesOf(series)).flatMap(([date, patch]) => (Object.keys(patch).length === 0 ? [date] : []))
+}
+
 function isAsInSeries(series: JsonObject, day: JsonObject): boolean {
   const { title, description, locations, alerts } = series
   const inherited = { title, description, locations, alerts, duration: lengthOf(series) }
-  const isRegular = versionOf(day) === versionOf(series) && datesAmong(series, [String(day.start)]).size > 0
+  const date = String(day.start)
+  const isDate = datesAmong(series, [date]).size > 0 || listedDays(series).includes(date)
+  const isRegular = isDate && versionOf(day) === versionOf(series)
   return isRegular && Object.keys(differences(day, inherited, true)).length === 0
 }
 
