@@ -1,6 +1,7 @@
 import { TestClient } from '../mailserver/client.ts'
 import type { SeedAccount } from '../mailserver/seed.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { type Courier, startCourier, testsCourier } from './courier.ts'
 import { type Cyrus, startCyrus, testsCyrus } from './cyrus.ts'
 import { type Dovecot, startDovecot, testsDovecot } from './dovecot.ts'
 import { ImapClient } from './imap.ts'
@@ -47,11 +48,12 @@ export const realServers = [
 /** The same, and one that does without all that came after the first version of IMAP. */
 export const imapServers = [
   ...realServers,
+  { name: 'Courier', start: startCourier, isThere: testsCourier },
   { name: 'a plain IMAP server', start: () => startDovecot({ isPlain: true }), isThere: testsDovecot },
 ]
 
 /** How Tavro reaches a real server: the one speaks JMAP, the other only IMAP. */
-export function entryOf(server: Cyrus | Dovecot): object {
+export function entryOf(server: Courier | Cyrus | Dovecot): object {
   if ('jmapUrl' in server) return testServer(server.jmapUrl)
   return testProvider(server.imapPort)
 }

@@ -16,6 +16,7 @@ const sha256 = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest(
 const WITH_FILM = [
   'From: Ben <ben@shop.example>',
   'Subject: The film',
+  'MIME-Version: 1.0',
   'Content-Type: multipart/mixed; boundary=b',
   '',
   '--b',

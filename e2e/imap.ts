@@ -24,6 +24,9 @@ export class ImapClient {
   #socket: Socket
   #unread = Buffer.alloc(0)
   #commands = 0
+  #capabilities: string[] = []
+  /** Courier has all folders in the Inbox, with dots between their names. */
+  #isInInbox = false
 
   private constructor(socket: Socket) {
     this.#socket = socket
@@ -35,6 +38,9 @@ export class ImapClient {
     const client = new ImapClient(socket)
     await client.#response()
     await client.#command(`LOGIN ${quoted(login)} ${quoted(password)}`)
+    client.#capabilities = await client.capabilities()
+    const [namespace] = await client.#command('NAMESPACE')
+    client.#isInInbox = namespace!.text.includes('"INBOX."')
     return client
   }
 
@@ -45,20 +51,23 @@ export class ImapClient {
 
   /** `role` is a special use such as "\Drafts". */
   async create(mailbox: string, role?: string): Promise<void> {
-    await this.#command(`CREATE ${quoted(mailbox)}${role ? ` (USE (${role}))` : ''}`)
+    await this.#command(`CREATE ${this.#name(mailbox)}${role ? ` (USE (${role}))` : ''}`)
   }
 
   async delete(mailbox: string): Promise<void> {
-    await this.#command(`DELETE ${quoted(mailbox)}`)
+    await this.#command(`DELETE ${this.#name(mailbox)}`)
   }
 
-  /** All in one command: a folder of a thousand messages takes a second, not ten. */
+  /** All in one command, where the server can: a folder of a thousand messages takes a second, not ten. */
   async append(mailbox: string, messages: ImapAppend[]): Promise<void> {
-    const parts = messages.flatMap(({ source, flags = [], receivedAt = new Date() }) => [
-      Buffer.from(` (${flags.join(' ')}) "${internalDate(receivedAt)}" {${source.length}+}\r\n`),
-      source,
-    ])
-    await this.#command(Buffer.concat([Buffer.from(`APPEND ${quoted(mailbox)}`), ...parts]))
+    const head = ({ source, flags = [], receivedAt = new Date() }: ImapAppend) =>
+      ` (${flags.join(' ')}) "${internalDate(receivedAt)}" {${source.length}`
+    if (this.#can('LITERAL+')) {
+      const parts = messages.flatMap((message) => [Buffer.from(`${head(message)}+}\r\n`), message.source])
+      await this.#command(Buffer.concat([Buffer.from(`APPEND ${this.#name(mailbox)}`), ...parts]))
+    } else
+      for (const message of messages)
+        await this.#command(`APPEND ${this.#name(mailbox)}${head(message)}}`, message.source)
   }
 
   /** Deletes the messages with that subject for good. */
@@ -72,7 +81,7 @@ export class ImapClient {
   }
 
   async #numbersOf(mailbox: string, subject: string): Promise<string> {
-    await this.#command(`SELECT ${quoted(mailbox)}`)
+    await this.#command(`SELECT ${this.#name(mailbox)}`)
     const responses = await this.#command(`SEARCH SUBJECT ${quoted(subject)}`)
     const numbers = responses.find(({ text }) => text.startsWith('* SEARCH'))?.text.match(/\d+/g)
     if (!numbers) throw new Error(`IMAP: ${mailbox} has no message "${subject}"`)
@@ -80,7 +89,7 @@ export class ImapClient {
   }
 
   async fetch(mailbox: string): Promise<ImapMessage[]> {
-    await this.#command(`EXAMINE ${quoted(mailbox)}`)
+    await this.#command(`EXAMINE ${this.#name(mailbox)}`)
     const responses = await this.#command('UID FETCH 1:* (UID FLAGS BODY.PEEK[])')
     return responses
       .filter(({ literals }) => literals.length > 0)
@@ -93,7 +102,12 @@ export class ImapClient {
 
   /** Moves the messages with that subject. */
   async move(mailbox: string, subject: string, target: string): Promise<void> {
-    await this.#command(`MOVE ${await this.#numbersOf(mailbox, subject)} ${quoted(target)}`)
+    const numbers = await this.#numbersOf(mailbox, subject)
+    if (this.#can('MOVE')) return void (await this.#command(`MOVE ${numbers} ${this.#name(target)}`))
+    await this.#command(`COPY ${numbers} ${this.#name(target)}`)
+    await this.#command(`STORE ${numbers} +FLAGS.SILENT (\\Deleted)`)
+    const uids = (await this.#command(`FETCH ${numbers} UID`)).flatMap(({ text }) => /UID (\d+)/.exec(text)?.[1] ?? [])
+    await this.#command(`UID EXPUNGE ${uids}`)
   }
 
   async folders(): Promise<string[]> {
@@ -101,18 +115,29 @@ export class ImapClient {
     return responses.map(({ text }) => / "?([^"]+)"?$/.exec(text)![1]!)
   }
 
+  #can(capability: string): boolean {
+    return this.#capabilities.includes(capability)
+  }
+
+  #name(mailbox: string): string {
+    const isMapped = this.#isInInbox && !/^inbox$/i.test(mailbox)
+    return quoted(isMapped ? `INBOX.${mailbox.replaceAll('/', '.')}` : mailbox)
+  }
+
   async close(): Promise<void> {
     await this.#command('LOGOUT')
     this.#socket.destroy()
   }
 
-  async #command(command: string | Buffer): Promise<Response[]> {
+  /** `literal` goes out once the server asks for it. */
+  async #command(command: string | Buffer, literal?: Buffer): Promise<Response[]> {
     const tag = `a${++this.#commands}`
     this.#socket.write(Buffer.concat([Buffer.from(`${tag} `), Buffer.from(command), Buffer.from('\r\n')]))
     const untagged: Response[] = []
     for (;;) {
       const response = await this.#response()
-      if (!response.text.startsWith(`${tag} `)) untagged.push(response)
+      if (literal && response.text.startsWith('+')) this.#socket.write(Buffer.concat([literal, Buffer.from('\r\n')]))
+      else if (!response.text.startsWith(`${tag} `)) untagged.push(response)
       else if (response.text.startsWith(`${tag} OK`)) return untagged
       else throw new Error(`IMAP: ${String(command).slice(0, 80)}: ${response.text}`)
     }

@@ -129,9 +129,8 @@ export class ImapMailbox implements MailboxConnection {
     return this.#quick((session) => session.renameFolder(path, newPath))
   }
 
-  async deleteFolder(path: string, options?: { isSubscribed: boolean }) {
-    const { ended } = await this.#quick((session) => session.deleteFolder(path, options))
-    return ended
+  deleteFolder(path: string) {
+    return this.#quick((session) => session.deleteFolder(path))
   }
 
   quota() {

@@ -1,11 +1,10 @@
 import type { FetchMessageObject, ImapAttribute, ImapFlow, ImapResponse, ListResponse } from 'imapflow'
 import fetchMessages from 'imapflow/lib/commands/fetch.js'
 import { countRange, encodePath, packMessageRange } from 'imapflow/lib/tools.js'
-import { underWay } from '../../jmap/joint-reads.ts'
 import { ownRound } from '../../lib/turns.ts'
 import { BridgeError } from '../bridge-error.ts'
 import { Allowance } from './allowance.ts'
-import { classify, isRefusal } from './classify.ts'
+import { isRefusal } from './classify.ts'
 import { expandRange, inAscendingOrder } from './expand-range.ts'
 import { Flights } from './flights.ts'
 import { isSelectable, listWithCounters } from './folder-counters.ts'
@@ -151,8 +150,10 @@ export class ImapSession {
 
   async sort(path: string, node: SearchNode): Promise<number[]> {
     const { charset, keys } = searchKeys(node)
+    // Where names are in UTF-8, Courier takes no other.
+    const named = this.#client.enabled.has('UTF8=ACCEPT') ? 'UTF-8' : charset
     // Asked for the reverse order, servers still list mail of the same second with the oldest first.
-    const sort = () => this.#numbers('SORT', [[atom('ARRIVAL')], atom(charset), ...keys])
+    const sort = () => this.#numbers('SORT', [[atom('ARRIVAL')], atom(named), ...keys])
     return (await this.#folder.askNow(path, sort)).uids.reverse()
   }
 
@@ -312,17 +313,10 @@ export class ImapSession {
     }
   }
 
-  /** One that only we know is deleted while others go on: `ended` tells of that. */
-  async deleteFolder(path: string, { isSubscribed } = { isSubscribed: true }): Promise<{ ended: Promise<void> }> {
+  async deleteFolder(path: string): Promise<void> {
     await this.#folder.leave(path)
-    if (!isSubscribed) {
-      const deleted = this.#folder.command('DELETE', [atom(encodePath(this.#client, path))])
-      const failed = (error: unknown) => Promise.reject(classify(error))
-      return { ended: underWay(deleted.then(() => {}, failed)) }
-    }
     await this.#client.mailboxDelete(path)
     await this.#client.mailboxUnsubscribe(path)
-    return { ended: Promise.resolve() }
   }
 
   async quota(): Promise<{ used: number; limit: number } | undefined> {

@@ -37,7 +37,7 @@ export interface MailboxConnection {
   /** Makes a folder that other programs do not show, and then reads how messages of another one are marked. */
   claim: (name: string, path: string, uids: readonly number[]) => Promise<FetchedMessage[]>
   renameFolder: (path: string, newPath: string) => Promise<void>
-  deleteFolder: (path: string, options?: { isSubscribed: boolean }) => Promise<void>
+  deleteFolder: (path: string) => Promise<void>
   /** In bytes; nothing where the server sets no limit. */
   quota: () => Promise<{ used: number; limit: number } | undefined>
   close: () => void

@@ -173,9 +173,7 @@ async function searchFor(
       hasThreads: collapses,
       hasSizes,
     }
-    const matches = account.mailbox.capabilities.has('SORT')
-      ? await sortedMatches(mailbox, field, isAlone)
-      : await datedMatches(mailbox, field)
+    const matches = await matchesIn(account, mailbox, field, isAlone)
     if (matches.found > status!.messages + VERY_MANY) throw new BridgeError('limit')
     // The first of each folder have to be compared anyway, and now it is open.
     found[index] = isAlone ? matches : await begun({ ...matches, isRest: mayRepeat(folder, account) }, mailbox)
@@ -185,6 +183,27 @@ async function searchFor(
   const readsTexts = !filter.terms.every((term) => 'flag' in term)
   await inFolders(mailbox, folders, searchIn, readsTexts && folders.length > 1 && messages > FEW_MESSAGES)
   return new MessageList(found, isAscending)
+}
+
+/** Some servers say that they sort, and refuse it. */
+const sorting = perSignIn<{ isRefused: boolean }, Account>(() => ({ isRefused: false }))
+
+async function matchesIn(
+  account: Account,
+  mailbox: MailboxConnection,
+  field: Field,
+  isAlone: boolean,
+): Promise<Matches> {
+  if (!account.mailbox.capabilities.has('SORT') || sorting(account).isRefused) return datedMatches(mailbox, field)
+  try {
+    return await sortedMatches(mailbox, field, isAlone)
+  } catch (error) {
+    if (!(error instanceof BridgeError && error.kind === 'rejected')) throw error
+    const matches = await datedMatches(mailbox, field)
+    // Only now: it may have refused what was looked for.
+    sorting(account).isRefused = true
+    return matches
+  }
 }
 
 async function begun(matches: Matches, mailbox: MailboxConnection): Promise<Matches> {

@@ -22,8 +22,6 @@ const MOST_TRIES = 3
 const A_SECOND = 1000
 /** Milliseconds between two looks at a provider that stays away. */
 const LONGEST_WAIT = 3_600_000
-/** Other programs show only what is subscribed. */
-const UNSEEN = { isSubscribed: false }
 
 /**
  * Marks drafts as being sent. Many servers would set the mark for everybody who asks at the same moment, and when its
@@ -40,7 +38,7 @@ export async function reserve(
   const { mailbox } = call.account
   const claim = await claimOn(call, path, uids)
   const { since, found } = await claimed(call, claim, path, uids)
-  const open = found.filter((row) => !isDone(row, { add: [SEND_PENDING] })).map(({ uid }) => uid)
+  const open = found.filter((row) => !isMarked(row)).map(({ uid }) => uid)
   let lost = uids
   try {
     const isLate = since !== undefined && performance.now() - since > TIME_TO_MARK
@@ -59,6 +57,10 @@ export async function reserve(
     await sleep(PAUSE)
   }
   return lost
+}
+
+function isMarked(row: FetchedMessage): boolean {
+  return isDone(row, { add: [SEND_PENDING] })
 }
 
 async function claimOn({ account }: Call, path: string, uids: readonly number[]): Promise<string> {
@@ -102,10 +104,12 @@ async function giveUp(mailbox: MailboxConnection, claim: string): Promise<void> 
 
 /** False when the provider is away, so that it has to be tried later. */
 async function isRemoved(mailbox: MailboxConnection, claim: string): Promise<boolean> {
+  // Some servers take seconds for that, and whatever is asked on the same line would wait.
+  const line = mailbox.aside()
   let loss: ReturnType<typeof lossOfProvider>
   for (let tries = 0; tries < MOST_TRIES; tries++) {
     try {
-      await mailbox.deleteFolder(claim, UNSEEN)
+      await line.deleteFolder(claim)
       return true
     } catch (error) {
       if (error instanceof BridgeError && error.kind === 'missing') return true
@@ -154,7 +158,7 @@ function removeLatecomers(mailbox: MailboxConnection, wait = LONGEST_CLAIM): voi
 }
 
 interface Claimed {
-  /** Absent where the server lets nobody make such a folder. */
+  /** Absent where the server lets nobody make such a folder, or somebody else has it. */
   since?: number
   found: readonly FetchedMessage[]
 }
@@ -173,9 +177,11 @@ async function claimed({ account }: Call, claim: string, path: string, uids: rea
       // When the line broke, it may be there all the same; and not every server says why it refuses.
       const isThere = kind === 'exists' || (await mailbox.list()).folders.some((folder) => folder.path === claim)
       const isPassing = kind === 'unavailable' || (kind === 'busy' && waited < LONGEST_BUSY)
-      if (!isThere && !isPassing) {
+      if (isThere || !isPassing) {
         await mailbox.select(path)
-        return { found: await mailbox.fetch(path, uids, { flags: true }) }
+        const found = await mailbox.fetch(path, uids, { flags: true })
+        // What is being sent already is worth no wait.
+        if (!isThere || found.every(isMarked)) return { found }
       }
       if (isThere && waited >= LONGEST_CLAIM) await mailbox.deleteFolder(claim).catch(() => {})
     }
