@@ -34,17 +34,17 @@ describe.each(imapServers)('organising mail at $name', ({ start, isThere }) => {
   test('is what other programs then see', async () => {
     const folders = async () => (await client.get<{ items: Mailbox[] }>('api/mailboxes', { accountId })).body.items
     const inbox = (await folders()).find(({ role }) => role === 'inbox')!
-    // At IMAP servers a folder has another id when it has another name.
-    const named = async (name: string) => (await folders()).find((folder) => folder.name === name)!.id
+    // At IMAP servers a folder has another id when it has another name, and some keep all of them in the Inbox.
+    const named = async (name: string) => (await folders()).find((folder) => folder.name === name)!
     await act('api/mailbox-action', { kind: 'create', name: 'Caf\u00e9 & Co', parentId: null })
     const rename = async (expectedName: string, name: string) => {
-      const id = await named(expectedName)
-      const action = { kind: 'update', id, name, parentId: null, expectedName, expectedParentId: null }
+      const { id, parentId } = await named(expectedName)
+      const action = { kind: 'update', id, name, parentId, expectedName, expectedParentId: parentId }
       return act('api/mailbox-action', action)
     }
     await rename('Caf\u00e9 & Co', 'visits')
     await rename('visits', 'Visits')
-    const folder = await named('Visits')
+    const { id: folder, parentId } = await named('Visits')
 
     const page = (await client.get<MessagePage>('api/messages', { accountId, mailboxId: inbox.id })).body
     const { id, keywords } = page.items[0]!
@@ -59,7 +59,7 @@ describe.each(imapServers)('organising mail at $name', ({ start, isThere }) => {
     expect(moved).toHaveLength(1)
     expect(moved[0]?.flags).toEqual(expect.arrayContaining(['\\Flagged', 'trip']))
 
-    const shown = { kind: 'delete', id: folder, expectedName: 'Visits', expectedParentId: null }
+    const shown = { kind: 'delete', id: folder, expectedName: 'Visits', expectedParentId: parentId }
     const refused = await client.post('api/mailbox-action', { accountId, action: shown })
     expect(refused).toMatchObject({ status: 409, body: { code: 'MAILBOX_NOT_EMPTY' } })
     await act('api/mail-membership', { id, kind: 'restore', targetIds: [inbox.id], expectedMailboxIds: [folder] })

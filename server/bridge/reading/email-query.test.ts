@@ -266,10 +266,12 @@ test.each([
 ])('where a server looks for ASCII alone, %s %s finds %s', async (field, value, expected) => {
   const letters = ['Aller', 'Müllers Hüte', 'für Ö', 'fur O', 'Привет']
   const { mailbox, found } = mailboxWith(letters.map((subject): Letter => ({ subject })))
-  const { sort } = mailbox
-  mailbox.sort = async (path, node) => {
-    if (/[^ -~]/.test(JSON.stringify(node))) throw new BridgeError('rejected')
-    return sort.call(mailbox, path, node)
+  for (const method of ['sort', 'search'] as const) {
+    const { [method]: ask } = mailbox
+    mailbox[method] = async (path, node) => {
+      if (/[^ -~]/.test(JSON.stringify(node))) throw new BridgeError('rejected')
+      return ask.call(mailbox, path, node)
+    }
   }
   const words = value.startsWith('"') ? [value] : value.split(' ')
   const filter = { operator: 'AND', conditions: words.map((word) => ({ [field]: word })) }
@@ -278,6 +280,14 @@ test.each([
 
 test('a search that a server refuses is no empty list', async () => {
   const { mailbox, query } = mailboxWith([{ subject: 'one' }])
-  mailbox.faults.push({ method: 'sort', kind: 'rejected' })
+  for (const method of ['sort', 'search']) mailbox.faults.push({ method, kind: 'rejected' })
   await expect(query()).rejects.toMatchObject({ kind: 'rejected' })
+})
+
+test('a server that refuses to sort is asked for that once', async () => {
+  const { mailbox, found } = mailboxWith([{ subject: 'one' }, { subject: 'two' }])
+  mailbox.faults.push({ method: 'sort', kind: 'rejected' })
+  const inOrder = (await found()).toSorted()
+  expect([inOrder, (await found({ filter: { subject: 'two' } })).join()]).toEqual([['one', 'two'], 'two'])
+  expect(mailbox.asked.filter((method) => method === 'sort')).toHaveLength(1)
 })
