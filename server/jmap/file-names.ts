@@ -6,6 +6,8 @@ const NUMBER = / \(\d+\)(?=(?:\.[^.]*)?$)/
 
 /** Signs that some programs leave in an address as they are, where most write numbers. */
 const LEFT_BY_SOME = ['', "!'()*", '$&+,:;=@', "!$&'()*+,:;=@"]
+const NUMBERS_OF_SIGNS = /%(?:2[1467-9A-C]|3[ABD]|40)/g
+const SAME_IN_ADDRESS = /^[\w.~-]*$/
 
 /** A name as people know it. What comes by WebDAV some mail servers name as it stands in its address: "My%20house.jpg". */
 export function knownName(stored: unknown): string {
@@ -26,27 +28,25 @@ export function sameName(stored: unknown, known: string): boolean {
 }
 
 /** A name as most programs write it in an address. */
-export function nameInAddress(name: string, left = ''): string {
-  const written = Array.from(name.toWellFormed(), (sign) => {
-    if (left.includes(sign)) return sign
-    return encodeURIComponent(sign).replace(/[!'()*]/, (one) => `%${one.charCodeAt(0).toString(16).toUpperCase()}`)
-  })
-  return written.join('')
+export function nameInAddress(name: string): string {
+  const written = encodeURIComponent(name.toWellFormed())
+  return written.replace(/[!'()*]/g, (sign) => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`)
 }
 
 /** All in which a name can be stored. */
 export function formsOfName(name: string): string[] {
+  if (SAME_IN_ADDRESS.test(name)) return [name]
   const forms = [name.normalize(), name.normalize('NFD')]
   const plain = forms.filter((form) => knownName(form) === form)
-  const written = forms.flatMap((form) => {
-    const [number = ''] = NUMBER.exec(form) ?? []
-    const numbered =
-      number &&
-      form
-        .split(number)
-        .map((part) => nameInAddress(part))
-        .join(number)
-    return [...LEFT_BY_SOME.map((left) => nameInAddress(form, left)), ...(numbered ? [numbered] : [])]
+  const written = [...new Set(forms)].flatMap((form) => {
+    const inAddress = nameInAddress(form)
+    const byPrograms = LEFT_BY_SOME.map((left) =>
+      inAddress.replace(NUMBERS_OF_SIGNS, (code) =>
+        left.includes(decodeURIComponent(code)) ? decodeURIComponent(code) : code,
+      ),
+    )
+    const [number] = NUMBER.exec(form) ?? []
+    return number ? [...byPrograms, form.split(number).map(nameInAddress).join(number)] : byPrograms
   })
   const inSmallLetters = written.map((form) => form.replace(/%../g, (code) => code.toLowerCase()))
   return [...new Set([...plain, ...written, ...inSmallLetters])]
