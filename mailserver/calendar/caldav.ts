@@ -5,6 +5,7 @@ import type { Calendar, CalendarEvent } from '../store/calendars.ts'
 import { timeText } from '../store/clock.ts'
 import type { Store } from '../store/store.ts'
 import { readIcalendar } from './read-icalendar.ts'
+import { isOrganizedBy } from './scheduling.ts'
 import { storedEvent } from './stored-event.ts'
 import { icalendarOf } from './write-icalendar.ts'
 
@@ -53,12 +54,14 @@ export class CalDav {
     return event && method === 'POST' ? this.#change(owner, event, request) : undefined
   }
 
-  #put({ calendars }: Account, calendar: Calendar, file: string): Reply {
+  #put(owner: Account, calendar: Calendar, file: string): Reply {
+    const { calendars } = owner
     const [entry, ...others] = readIcalendar(file) ?? []
     if (!entry) return reply(415, '')
     const now = timeText(this.#store.clock.now())
     const days = others.filter(({ uid, iCalendar }) => uid === entry.uid && iCalendar)
-    const written = { content: storedEvent(entry, now, false), days, isFile: true }
+    const isOrigin = !entry.organizerCalendarAddress || isOrganizedBy(entry, owner)
+    const written = { content: storedEvent(entry, now, false), days, isFile: true, isOrigin }
     const known = calendars.events.all().find(({ content }) => content.uid === entry.uid)
     if (!known) calendars.addEvent({ ...written, calendarIds: new Set([calendar.id]) })
     else {

@@ -2,21 +2,22 @@ import { expect, test } from 'vitest'
 import { TestClient } from '../../../mailserver/client.ts'
 import { anna } from '../../../mailserver/test-people.ts'
 import type { EventSummary } from '../../../shared/calendar/calendar.ts'
-import { EventEditor } from '../events/event-editor.ts'
 import { listEvents } from '../events/event-range.ts'
 import { inZone } from '../local-time.ts'
+import { CalendarReminders } from '../reminders/calendar-reminders.ts'
 import { families } from '../testing.ts'
 import { CalendarsJmap } from './calendars.ts'
 
 const [{ mail, connection, accountId, putFile }] = (await families()) as [Awaited<ReturnType<typeof families>>[0]]
 const reader = new CalendarsJmap(connection, accountId)
-const editor = new EventEditor(connection, accountId)
 
 async function shown(title: string): Promise<EventSummary[]> {
   const range = { after: '2032-07-01T00:00:00', before: '2032-08-01T00:00:00', timeZone: 'UTC' }
   const { items } = await listEvents(reader, range)
   return items.filter((item) => item.title.startsWith(title))
 }
+
+const momentOf = ({ start, timeZone }: EventSummary) => inZone(start, String(timeZone), 'UTC')
 
 /** The lines of an event as phones read them. */
 async function linesOf(uid: string): Promise<string[]> {
@@ -26,23 +27,32 @@ async function linesOf(uid: string): Promise<string[]> {
   return (await response.text()).replaceAll('\r\n ', '').split('\r\n')
 }
 
-test('a series in a zone that the mail server does not know keeps its times, here and on phones', async () => {
-  const name = '"(UTC+01:00) Sarajevo, Skopje, Warsaw, Zagreb"'
-  const times = [`DTSTART;TZID=${name}:20320705T100000`, 'DURATION:PT1H', 'RRULE:FREQ=WEEKLY;COUNT=4']
-  const left = `EXDATE;TZID=${name}:20320712T100000`
-  await putFile(['BEGIN:VEVENT', 'UID:zoned', 'SUMMARY:Plans', ...times, left, 'END:VEVENT'])
-  const dates = await shown('Plans')
-  expect(dates.map(({ start, timeZone }) => inZone(start, String(timeZone), 'UTC'))).toEqual([
-    '2032-07-05T08:00:00',
-    '2032-07-19T08:00:00',
-    '2032-07-26T08:00:00',
-  ])
+const name = '"(UTC+01:00) Sarajevo, Skopje, Warsaw, Zagreb"'
+const times = [`DTSTART;TZID=${name}:20320705T100000`, 'DURATION:PT1H', 'RRULE:FREQ=WEEKLY;COUNT=4']
+const people = ['ORGANIZER:mailto:otto@elsewhere.test', `ATTENDEE;PARTSTAT=ACCEPTED:mailto:${anna.login}`]
 
-  const [, { id, uid, recurrenceId }] = dates as [EventSummary, EventSummary]
-  const { fields, ...event } = await editor.editor(id, { uid, recurrenceId: recurrenceId!, scope: 'occurrence' })
-  await editor.save({ ...event, kind: 'save', ...fields, title: 'Plans outside' })
-  expect(await shown('Plans')).toMatchObject([{}, { title: 'Plans outside', start: '2032-07-19T10:00:00' }, {}])
-  expect(await linesOf('zoned')).toEqual(
-    expect.arrayContaining([times[0], left, `RECURRENCE-ID;TZID=${name}:20320719T100000`]),
+test.each([
+  ['stays in it where others go by it', people, `TZID=${name}`],
+  ['is told in the zone that is meant where it is the own', [], 'TZID=Europe/Sarajevo'],
+])('a series in a zone that the mail server does not know %s', async (_, guests, zone) => {
+  const title = `Plans ${guests.length}`
+  const left = `EXDATE;TZID=${name}:20320712T100000`
+  await putFile(['BEGIN:VEVENT', `UID:${title}`, `SUMMARY:${title}`, ...guests, ...times, left, 'END:VEVENT'])
+  const dates = await shown(title)
+  const moments = ['2032-07-05T08:00:00', '2032-07-19T08:00:00', '2032-07-26T08:00:00']
+  expect(dates.map(momentOf)).toEqual(moments)
+
+  const reminders = new CalendarReminders(connection, accountId)
+  const [, { id: listed, uid, recurrenceId }] = dates as [EventSummary, EventSummary]
+  const date = { uid, recurrenceId, scope: 'occurrence' } as const
+  const { id, selectionId, revision } = await reminders.reminders(listed, date)
+  await reminders.saveReminders({ ...date, id, selectionId, revision, reminder: { mode: 'before', minutes: 5 } })
+  expect((await shown(title)).map(momentOf)).toEqual(moments)
+  expect(await linesOf(uid)).toEqual(
+    expect.arrayContaining([
+      `DTSTART;${zone}:20320705T100000`,
+      `EXDATE;${zone}:20320712T100000`,
+      `RECURRENCE-ID;${zone}:20320719T100000`,
+    ]),
   )
 })

@@ -5,7 +5,7 @@ import { knownZone, zoneOfName } from '../conversion/file-zones.ts'
 import { inZone, isLocalTime } from '../local-time.ts'
 import { keepingFollowing } from '../recurrence/following-dates.ts'
 import { datesAmong } from '../recurrence/series-dates.ts'
-import { repeats } from './calendar-records.ts'
+import { participantsOf, repeats } from './calendar-records.ts'
 
 /**
  * The main peer does not know each zone that Outlook writes out, such as "(UTC+01:00) Sarajevo, Skopje, Warsaw, Zagreb". It
@@ -48,19 +48,23 @@ export function inZoneOfSeries(date: JsonObject, told: JsonObject, series: JsonO
 }
 
 /**
- * A change of an entry in such a zone. What happens once is told in the zone that was found: then its reminders come in
- * time. A series stays in the zone of its file, where its organizer and phones find its dates, and all that is written goes
- * there as well. `stored` is the entry as the mail server has it, with its file form.
+ * A change of an entry in such a zone. It is told in the zone that was found: then its reminders come in time. But a series with
+ * guests stays in the zone of its file, by which its organizer goes on to name single dates, and all that is written goes there
+ * as well. `stored` is the entry as the mail server has it, with its file form.
  */
 export function inZoneOfFile(entry: JsonObject, patch: JsonObject, stored: JsonObject): JsonObject {
   const after = { ...entry, ...patch }
-  if (after.timeZone !== entry.timeZone || after.showWithoutTime === true) {
-    const { timeZone = null, recurrenceOverrides } = after
-    const dates = withoutZones(stored).filter(([name]) => name.startsWith('recurrenceOverrides/'))
-    return { ...patch, ...atForms(dates), timeZone, ...(recurrenceOverrides !== undefined && { recurrenceOverrides }) }
+  const { timeZone = null, recurrenceRule, recurrenceOverrides } = after
+  const isRetimed = timeZone !== (entry.timeZone ?? null) || after.showWithoutTime === true
+  const isShared = repeats(after) && participantsOf(after).length > 0
+  if (!isRetimed && (isShared || !timeZone)) return repeats(after) ? withNamedZone(entry, patch, stored) : patch
+  // The times of the entry itself have been seen to where its zone changes.
+  const forms = withoutZones(stored).filter(([name]) => !isRetimed || name.startsWith('recurrenceOverrides/'))
+  return {
+    ...{ ...patch, ...atForms(forms), timeZone },
+    ...(recurrenceRule !== undefined && { recurrenceRule }),
+    ...(recurrenceOverrides !== undefined && { recurrenceOverrides }),
   }
-  if (repeats(after)) return withNamedZone(entry, patch, stored)
-  return entry.timeZone ? { ...patch, ...atForms(withoutZones(stored)), timeZone: entry.timeZone } : patch
 }
 
 function withNamedZone(entry: JsonObject, patch: JsonObject, stored: JsonObject): JsonObject {
