@@ -74,11 +74,13 @@ export function storedEvent(given: JsonObject, now: string, standard: boolean): 
   }
 }
 
-/** The days of a task are midnights after a change, if it is said to take some hours of them. */
+/** Days are midnights after a change if a task is said to take some hours of them, or an exception is named by another time. */
 export function withoutDays(event: JsonObject): JsonObject {
   const { showWithoutTime, estimatedDuration } = event
-  const isTimed = showWithoutTime === true && String(estimatedDuration ?? '').includes('T')
-  return isTimed ? { ...event, showWithoutTime: false } : event
+  const hasTimes =
+    String(estimatedDuration ?? '').includes('T') ||
+    Object.keys(overridesOf(event)).some((date) => !date.endsWith('T00:00:00'))
+  return showWithoutTime === true && hasTimes ? { ...event, showWithoutTime: false } : event
 }
 
 /** Its length may also stand in the form of the file, which does no harm. */

@@ -11,17 +11,25 @@ import { datesAmong } from '../recurrence/series-dates.ts'
 import { differences, takesWholeDays } from './event-changes.ts'
 import { versionOf } from './listed-events.ts'
 
-/** Of days that the main peer lists beside those that they replace, by when they take place: the day of the series. */
-type ChangedDays = ReadonlyMap<string, string>
+/** A day that another program has changed, as the file has it. */
+interface ChangedDay {
+  /** The day of the series for which it stands. */
+  from: string
+  start: string
+  title: string
+}
 
 const MOST_SERIES = 200
 /** Each costs some requests, once. The others show both days until the next look. */
 const MOST_FILES = 5
-const known = perPerson(() => new ShortMemory<{ state: string; days: ChangedDays }>({ most: MOST_SERIES }))
+/** In which dates are read. */
+const ZONE = 'Etc/UTC'
+const known = perPerson(() => new ShortMemory<{ state: string; days: ChangedDay[] }>({ most: MOST_SERIES }))
 
 /**
  * The listed dates without days of a series that another program has changed. Where that counts the versions of such a day, or
- * the series names its days one by one, the main peer lists both, and only the file tells which it was.
+ * names it by a midnight, or where the series names its days one by one, the main peer lists both, and only the file tells
+ * which it was.
  */
 export async function withoutReplacedDays(
   calendars: CalendarsJmap,
@@ -30,24 +38,40 @@ export async function withoutReplacedDays(
   state: string,
 ): Promise<JsonObject[]> {
   const seriesOf = ({ baseEventId }: JsonObject) => sources.get(String(baseEventId)) ?? {}
-  const isOther = (row: JsonObject) => {
+  const isDoubtful = (row: JsonObject) => {
     const series = seriesOf(row)
-    const hasOwnVersion = versionOf(row) !== versionOf(series)
-    return isDaily(series) && (hasOwnVersion || (listedDays(series).length > 0 && !isAsInSeries(series, row)))
+    if (!isDaily(series)) return false
+    const isOther = versionOf(row) !== versionOf(series) || row.timeZone !== ZONE
+    return isOther || (listedDays(series).length > 0 && !isAsInSeries(series, row))
   }
+  const doubtful = new Set(listed.filter(isDoubtful).map(({ baseEventId }) => String(baseEventId)))
+  if (doubtful.size === 0) return listed
   const rows = listed.map((row) => (isDaily(seriesOf(row)) ? onItsDay(row) : row))
-  const doubtful = new Set(rows.filter(isOther).map(({ baseEventId }) => String(baseEventId)))
-  if (doubtful.size === 0) return rows
   const found = [...doubtful].slice(0, MOST_FILES).map(async (id) => {
-    return [id, await changedDays(calendars, sources.get(id)!, state)] as const
+    const days = await changedDays(calendars, sources.get(id)!, state)
+    const own = rows.filter(({ baseEventId }) => baseEventId === id)
+    return withNames(own, days)
   })
-  const changed = new Map(await Promise.all(found))
+  const names = new Map((await Promise.all(found)).flatMap((ofSeries) => [...ofSeries]))
   return rows.flatMap((row) => {
-    const days = changed.get(String(row.baseEventId))
-    const day = String(row.recurrenceId)
-    if (isOther(row)) return [{ ...row, recurrenceId: days?.get(day) ?? row.recurrenceId }]
-    return days?.values().some((replaced) => replaced === day) ? [] : [row]
+    const recurrenceId = names.has(row) ? names.get(row) : row.recurrenceId
+    return recurrenceId === undefined ? [] : [{ ...row, recurrenceId }]
   })
+}
+
+/** For the rows of a series the days for which they stand; nothing for those that are replaced. */
+function withNames(rows: JsonObject[], days: ChangedDay[]): Map<JsonObject, unknown> {
+  const names = new Map<JsonObject, unknown>()
+  for (const { from, start, title } of days) {
+    const isThere = (row: JsonObject) => !names.has(row) && row.start === start
+    const changed = rows.find((row) => isThere(row) && row.title === title) ?? rows.find(isThere)
+    if (changed) names.set(changed, from)
+  }
+  for (const { from } of days) {
+    const replaced = rows.find((row) => !names.has(row) && row.recurrenceId === from)
+    if (replaced) names.set(replaced, undefined)
+  }
+  return names
 }
 
 /** Some programs name a day by its midnight in some zone, in which the main peer then tells it. */
@@ -75,23 +99,24 @@ export function withNamedDates(series: JsonObject): JsonObject {
 const MIDNIGHT = 'T00:00:00'
 const isDaily = (series: JsonObject) => takesWholeDays(series) && repeats(series)
 
-async function changedDays(calendars: CalendarsJmap, series: JsonObject, state: string): Promise<ChangedDays> {
+async function changedDays(calendars: CalendarsJmap, series: JsonObject, state: string): Promise<ChangedDay[]> {
   const memory = known(calendars.connection.session)
   const key = `${calendars.accountId} ${series.id}`
   const before = memory.get(key)
   const isSame = before && (await calendars.areSame([String(series.id)], before.state, state))
-  const days = isSame ? before.days : await daysOf(calendars, series).catch(() => new Map<string, string>())
+  const days = isSame ? before.days : await daysOf(calendars, series).catch(() => [])
   memory.set(key, { state, days })
   return days
 }
 
-async function daysOf(calendars: CalendarsJmap, series: JsonObject): Promise<ChangedDays> {
+async function daysOf(calendars: CalendarsJmap, series: JsonObject): Promise<ChangedDay[]> {
   const { calendar } = await fileOf(calendars, series)
-  const listed = listedDays(series)
-  const isOther = (entry: Component) =>
-    Number(valueIn(entry, 'SEQUENCE') ?? 0) !== versionOf(series) || listed.includes(dayIn(entry, 'RECURRENCE-ID'))
-  const entries = calendar.entries.filter((entry) => isDayOf(entry, series) && isOther(entry))
-  return new Map(entries.map((entry) => [dayIn(entry, 'DTSTART'), dayIn(entry, 'RECURRENCE-ID')]))
+  const entries = calendar.entries.filter((entry) => isDayOf(entry, series))
+  return entries.map((entry) => ({
+    from: dayIn(entry, 'RECURRENCE-ID'),
+    start: dayIn(entry, 'DTSTART'),
+    title: unescaped(valueIn(entry, 'SUMMARY') ?? ''),
+  }))
 }
 
 /**
