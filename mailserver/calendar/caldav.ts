@@ -1,3 +1,4 @@
+import { overridesOf } from '../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, object } from '../../shared/lib/json.ts'
 import { type Reply, reply } from '../http.ts'
 import type { Account } from '../store/account.ts'
@@ -6,7 +7,7 @@ import { timeText } from '../store/clock.ts'
 import type { Store } from '../store/store.ts'
 import { readIcalendar } from './read-icalendar.ts'
 import { isOrganizedBy } from './scheduling.ts'
-import { storedEvent } from './stored-event.ts'
+import { namedByTime, storedEvent } from './stored-event.ts'
 import { icalendarOf } from './write-icalendar.ts'
 
 export interface DavRequest {
@@ -61,7 +62,8 @@ export class CalDav {
     const now = timeText(this.#store.clock.now())
     const days = others.filter(({ uid, iCalendar }) => uid === entry.uid && iCalendar)
     const isOrigin = !entry.organizerCalendarAddress || isOrganizedBy(entry, owner)
-    const written = { content: storedEvent(entry, now, false), days, isFile: true, isOrigin }
+    const content = withReadDays(storedEvent(entry, now, false))
+    const written = { content, days, isFile: true, isOrigin }
     const known = calendars.events.all().find(({ content }) => content.uid === entry.uid)
     if (!known) calendars.addEvent({ ...written, calendarIds: new Set([calendar.id]) })
     else {
@@ -106,6 +108,16 @@ export class CalDav {
     if (!file) return undefined
     return file.owner === user ? reply(200, file.content, { 'content-type': file.type }) : reply(403, '')
   }
+}
+
+/** Dates of a series with times that take the whole day: their own file names them as it did, until somebody writes it anew. */
+function withReadDays(content: JsonObject): JsonObject {
+  const dates = Object.entries(overridesOf(content))
+  if (content.showWithoutTime === true || !dates.some(([, patch]) => patch.showWithoutTime === true)) return content
+  const read = dates.map(([date, patch]) => {
+    return [date, patch.showWithoutTime === true ? { ...patch, iCalendar: namedByTime(date) } : patch]
+  })
+  return { ...content, recurrenceOverrides: Object.fromEntries(read) }
 }
 
 const pathName = ({ calendars }: Account, { id }: Calendar) =>

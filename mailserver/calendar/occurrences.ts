@@ -184,9 +184,13 @@ function effectiveDate(content: JsonObject, series: Occurrence, date: string, pa
 function thinDate(series: Occurrence, date: string, patch: JsonObject): Occurrence {
   const { start = date, timeZone, duration, ...own } = patch
   const { '@type': type, uid } = series.members
+  // A day begins at midnight in UTC there, and is told on the clock of its series.
+  const isDay = own.showWithoutTime === true && series.zone !== undefined
+  const begin = isDay ? placed(String(start), 'UTC').withTimeZone(series.zone!).toPlainDateTime() : undefined
+  const shown = begin?.toString({ smallestUnit: 'second' }) ?? String(start)
   return {
-    recurrenceId: String(start),
-    start: String(start),
+    recurrenceId: shown,
+    start: shown,
     zone: (timeZone as string | undefined) ?? series.zone,
     duration: String(duration ?? ('start' in patch ? restOfDay(String(start)) : 'P1D')),
     members: { '@type': type, uid, ...own },

@@ -48,7 +48,8 @@ function withinSeries(entries: JsonObject[]): JsonObject[] {
     if (own.length === 0 || !isMaster(entry)) return entry
     const changed = own.map(({ recurrenceId, recurrenceIdTimeZone: _, uid: __, '@type': ___, ...patch }) => {
       const { timeZone: ____, ...rest } = patch
-      return [String(recurrenceId), rest]
+      const isDay = rest.showWithoutTime === true && entry.showWithoutTime !== true
+      return [isDay ? inEntryZone(entry, 'UTC', String(recurrenceId)) : String(recurrenceId), rest]
     })
     const overrides = { ...(entry.recurrenceOverrides as JsonObject | undefined), ...Object.fromEntries(changed) }
     return { ...entry, recurrenceOverrides: overrides }

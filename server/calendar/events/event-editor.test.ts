@@ -71,6 +71,33 @@ describe.each(servers)('$name', (family) => {
     ])
   })
 
+  test.runIf(isMainPeer)(
+    'a date that a phone has made a whole day stays one, whatever is changed beside it',
+    async () => {
+      const date = (...lines: string[]) => ['BEGIN:VEVENT', 'UID:class', ...lines, 'END:VEVENT']
+      const times = ['DTSTART;TZID=Europe/Berlin:20360505T100000', 'DURATION:PT1H', 'RRULE:FREQ=WEEKLY;COUNT=4']
+      const day = ['RECURRENCE-ID;TZID=Europe/Berlin:20360512T100000', 'DTSTART;VALUE=DATE:20360512', 'DURATION:P1D']
+      await putFile([...date('SUMMARY:Class', ...times), ...date('SUMMARY:Trip', ...day)])
+      for (const title of ['Class outside', 'Class inside']) {
+        const [, , third] = await dates('2036-05-05', 28)
+        await save(edited(await open(third!), { title }))
+        expect(await dates('2036-05-05', 28)).toMatchObject([
+          { title: 'Class', start: '2036-05-05T10:00:00' },
+          { title: 'Trip', start: '2036-05-12T00:00:00', showWithoutTime: true },
+          { title, start: '2036-05-19T10:00:00' },
+          { title: 'Class', start: '2036-05-26T10:00:00', showWithoutTime: false },
+        ])
+      }
+    },
+  )
+
+  test('a series in America that ends a second before a date does not have that date', async () => {
+    const recurrenceRule = { frequency: 'weekly', until: '2036-06-23T09:59:59' }
+    await put({ title: 'Call', start: '2036-06-09T10:00:00', timeZone: 'America/New_York', recurrenceRule })
+    const starts = (await dates('2036-06-09', 21)).map(({ start }) => start)
+    expect(starts).toEqual(['2036-06-09T10:00:00', '2036-06-16T10:00:00'])
+  })
+
   test('an event whose reminders have uids, as phones give them, is changed with the reminders of all its dates', async () => {
     const reminder = ['BEGIN:VALARM', 'UID:5A3C', 'ACTION:DISPLAY', 'DESCRIPTION:Soon', 'TRIGGER:-PT15M', 'END:VALARM']
     const entry = ['BEGIN:VEVENT', 'UID:phone', 'SUMMARY:Swim', 'DURATION:PT1H', ...reminder]
