@@ -199,6 +199,19 @@ test('an all-day series stays whole when a guest does not come on one of its day
   told()
 })
 
+test('a date for which a guest has answered alone gets its time and title, by which Thunderbird goes, with the next change', async () => {
+  await host.editor.save(choir({ repeat: { mode: 'weekly', interval: 1, count: 2 }, attendees: [guest(ben)] }))
+  await ben.remove((await ben.dates())[1]!, 'occurrence', true)
+  await host.change({ description: 'Bring tea' })
+  const { content } = mail.account(host.login).calendars.events.all().at(-1)!
+  expect(Object.values(content.recurrenceOverrides as JsonObject)).toMatchObject([
+    { title: 'Choir', start: '2032-05-10T10:00:00', duration: 'PT1H' },
+  ])
+  await host.change({ kind: 'delete' })
+  await ben.remove((await ben.dates())[0]!, 'series')
+  told()
+})
+
 test('the organizer sees everybody who does not come on a date, and not just who said so first', async () => {
   await host.editor.save(
     choir({ repeat: { mode: 'weekly', interval: 1, count: 2 }, attendees: [guest(ben), guest(cleo), guest(dora)] }),
