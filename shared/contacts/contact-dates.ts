@@ -18,7 +18,7 @@ export interface ContactAnniversary {
 }
 
 /** What phones store as the year of a birthday without one. */
-const NO_YEAR = 1604
+export const NO_YEAR = 1604
 const TIMESTAMP = /^(\d{4})-(\d\d)-(\d\d)T(\d\d):(\d\d):(\d\d)(?:\.\d{1,9})?Z$/
 const PART = /^\d{0,4}$/
 

@@ -1,4 +1,5 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import { newCalendar } from '../../../mailserver/store/calendars.ts'
 import { anna } from '../../../mailserver/test-people.ts'
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import type { CalendarAlertNotice } from '../../../shared/calendar/reminders.ts'
@@ -89,6 +90,16 @@ describe.each(servers)('$name', ({ mail, connection, accountId, put, putFile, ch
     expect(await received.promise).toEqual({ accountId, id, uid, recurrenceId: null, alertId: '1' })
     stop.abort()
     await streaming
+  })
+
+  test('a reminder in a calendar that a phone has made is shown where nobody is subscribed to those', async () => {
+    const calendar = mail.account(anna.login).calendars.addCalendar({ ...newCalendar, name: 'Phone' })
+    const calendarIds = { [calendar.id]: true }
+    const id = await put({ title: 'Now', start: clock(3), alerts: alerts('-PT5M'), calendarIds })
+    const { item } = await detail.resolve(noticeOf(id), 'notify', zone)
+    expect(item !== null).toBe(connection.session.legacyCalendarAlerts)
+    calendar.views.values().next().value!.isVisible = false
+    expect(await detail.resolve(noticeOf(id), 'notify', zone)).toEqual({ item: null })
   })
 
   test.each<[string, JsonObject]>([

@@ -7,9 +7,9 @@ import { entriesByGroup, originGroup, withOriginGroup } from './entry-groups.ts'
 import { withLastingIds } from './entry-ids.ts'
 import { isOther, withMarkedUses } from './entry-label.ts'
 import { isSame } from './fingerprint.ts'
+import { inReadableVersion } from './old-version.ts'
 import { asPhoneGroup } from './phone-groups.ts'
 import { linesAfter } from './repeated-lines.ts'
-import { isVersion, vcardRows } from './vcard-rows.ts'
 
 /** The maps whose entries phones label, and the member that stands in the line beside the label's. */
 const LABELLED = { phones: 'number', emails: 'address', links: 'uri', addresses: 'components' }
@@ -56,27 +56,13 @@ export function withPlainEntries<Card extends JsonObject>(card: Card): Card {
 
 /** A card as it has to be written so that phones and other programs read it. */
 export function forOtherPrograms(given: JsonObject, isMainPeer: boolean): JsonObject {
-  const card = isMainPeer ? withPlainEntries(given) : given
+  const card = isMainPeer ? inReadableVersion(withPlainEntries(given)) : given
   const { convertedProperties, ...vCard } = objectOf(card.vCard)
   const origins = originsIn(card, convertedProperties)
   // Where a phone has labelled anything, all labels are written as phones read them.
   const isLabelled = isMainPeer || Object.keys(origins).some((path) => path.endsWith('/label'))
   const told = isLabelled ? withNewLabels(card, origins) : origins
-  return {
-    ...card,
-    vCard: {
-      ...(isMainPeer ? withReadablePictures(vCard, card.media) : vCard),
-      ...(Object.keys(told).length > 0 && { convertedProperties: told }),
-    },
-  }
-}
-
-/** In the newest kind of vCard the main peer writes pictures so that nobody can read them. */
-function withReadablePictures(vCard: JsonObject, media: unknown): JsonObject {
-  const lines = vcardRows({ vCard })
-  const isOld = lines.some((row) => isVersion(row) && Number.parseFloat(String(row[3])) < 4)
-  if (isOld || !entriesOf(media).some(([, { uri }]) => String(uri).startsWith('data:'))) return vCard
-  return { ...vCard, properties: [...lines.filter((row) => !isVersion(row)), ['version', {}, 'text', '3.0']] }
+  return { ...card, vCard: { ...vCard, ...(Object.keys(told).length > 0 && { convertedProperties: told }) } }
 }
 
 function withNewLabels(card: JsonObject, origins: JsonObject): JsonObject {

@@ -186,14 +186,20 @@ describe('an edit', () => {
 
   test('writes words of its own as phones label a number, and a picture so that the main peer keeps it readable', async () => {
     const phones = [{ id: 'p', number: '1', label: 'Boat' }]
-    const { id } = await actions.save(newContact({ phones }))
+    const [wedding] = newContact().anniversaries
+    const birthday = { ...wedding!, id: 'b', kind: 'birth', dateType: 'partial', month: '4', day: '1', utc: '' }
+    const { id } = await actions.save(newContact({ phones, anniversaries: [birthday] }))
+    expect((await actions.editor(id)).anniversaries).toEqual([birthday])
     const parameters = { group: expect.any(String) }
     expect(content(id)).toMatchObject({
       emails: { e1: { contexts: { private: true } } },
       phones: { p: { number: '1', label: 'Boat' } },
       vCard: {
         properties: [['version', {}, 'unknown', '3.0']],
-        convertedProperties: { 'phones/p/label': { name: 'x-ablabel', parameters } },
+        convertedProperties: {
+          'phones/p/label': { name: 'x-ablabel', parameters },
+          'anniversaries/b/date': { parameters: { 'x-apple-omit-year': '1604' } },
+        },
       },
     })
     const jpeg = `data:image/jpeg;base64,${Buffer.from('ffd8ffe000', 'hex').toString('base64')}`

@@ -1,0 +1,36 @@
+import { NO_YEAR } from '../../../shared/contacts/contact-dates.ts'
+import { type JsonObject, objectOf } from '../../../shared/lib/json.ts'
+import { pointer } from '../../../shared/lib/json-pointer.ts'
+import { entriesOf } from './card-rows.ts'
+import { isVersion, vcardRows } from './vcard-rows.ts'
+
+/**
+ * A card as the main peer can tell it to other programs. It writes the pictures of the newest vCards so that nobody can
+ * read them, so a card with one becomes an older vCard. Of those it forgets the day of a birthday without a year as soon
+ * as another program sends it back: there it is written as phones do it.
+ */
+export function inReadableVersion(card: JsonObject): JsonObject {
+  const lines = vcardRows(card)
+  const isOld = lines.some((row) => isVersion(row) && Number.parseFloat(String(row[3])) < 4)
+  if (isOld) return withPhoneYears(card)
+  if (!entriesOf(card.media).some(([, { uri }]) => String(uri).startsWith('data:'))) return card
+  const properties = [...lines.filter((row) => !isVersion(row)), ['version', {}, 'text', '3.0']]
+  return withPhoneYears({ ...card, vCard: { ...objectOf(card.vCard), properties } })
+}
+
+function withPhoneYears(card: JsonObject): JsonObject {
+  const { convertedProperties, ...others } = objectOf(card.vCard)
+  const yearless = entriesOf(card.anniversaries).filter(([, { kind, date }]) => {
+    const { year, month, day } = objectOf(date)
+    return kind === 'birth' && year === undefined && month !== undefined && day !== undefined
+  })
+  if (yearless.length === 0) return card
+  const dates = yearless.map(([id, entry]) => [id, { ...entry, date: { ...objectOf(entry.date), year: NO_YEAR } }])
+  const parameters = { 'x-apple-omit-year': String(NO_YEAR) }
+  const origins = yearless.map(([id]) => [`anniversaries/${pointer(id)}/date`, { parameters }])
+  return {
+    ...card,
+    anniversaries: { ...objectOf(card.anniversaries), ...Object.fromEntries(dates) },
+    vCard: { ...others, convertedProperties: { ...objectOf(convertedProperties), ...Object.fromEntries(origins) } },
+  }
+}
