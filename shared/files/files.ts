@@ -78,6 +78,8 @@ export interface FileListOptions {
 export interface CollectedFile extends FileItem {
   /** From the top down. */
   ancestorIds: string[]
+  /** The id that was asked for, where a move has given it another. */
+  formerId?: string
 }
 
 export interface FileCollection {

@@ -18,7 +18,7 @@ import { FileStagingService, type PublishOptions } from '../staging/file-staging
 import type { Place, PreparedFileWrite } from '../writing/file-change.ts'
 import { FileWriter } from '../writing/file-writer.ts'
 import { checkedName, checkPlace, findByName } from '../writing/places.ts'
-import { folderNow } from '../writing/remade-items.ts'
+import { idNow } from '../writing/remade-items.ts'
 import { type EntryProgress, type FileFolderJournal, type JournalEntry, journalChanged } from './file-folder-journal.ts'
 import { folderPlan, nameOf } from './folder-plan.ts'
 
@@ -117,10 +117,10 @@ export class FileFolderService {
   /** The folder that an entry goes into, when it and all above it are still as this upload has made them. */
   async #parentOf({ plan, progress }: JournalEntry, { path }: FolderPlanEntry): Promise<string | null> {
     const made = new Map(
-      plan.entries.map((entry) => [entry.path, folderNow(this.#files, progress[entry.id]?.result?.id ?? null)]),
+      plan.entries.map((entry) => [entry.path, idNow(this.#files, progress[entry.id]?.result?.id ?? null)]),
     )
     const parent = folderOf(path)
-    const top = folderNow(this.#files, plan.parentId)
+    const top = idNow(this.#files, plan.parentId)
     if (parent === '') return top
     const parentId = made.get(parent)
     if (!parentId)
@@ -163,7 +163,7 @@ export class FileFolderService {
   async #stageOf(id: string, file: StagedFile): Promise<UploadStage> {
     const known = this.#known(id)
     if (!known) return this.#stages.create(id, file)
-    const isThere = folderNow(this.#files, known.parentId) === file.parentId
+    const isThere = idNow(this.#files, known.parentId) === file.parentId
     const isSame = isThere && known.size === file.size && !known.replacement
     if (!isSame || known.lastModified !== file.lastModified) throw planChanged()
     return known

@@ -11,7 +11,7 @@ import type { FileTree } from '../file-tree.ts'
 import type { FilesJmap, ReadFiles } from '../files-jmap.ts'
 import { keepsAddresses } from './address-names.ts'
 import { nameTaken, type Place, type Reviewed, reviewOutdated } from './file-change.ts'
-import { folderNow, reviewedNow } from './remade-items.ts'
+import { idNow, reviewedNow } from './remade-items.ts'
 
 const LONGEST_NAME = 1024
 const USUAL_NAME = 255
@@ -141,10 +141,10 @@ export async function checkPlace(
       throw new Failure(400, 'INVALID_FILE_ACTION', 'Choose a current file to replace.')
     const reviewed = reviewedNow(files, { id, revision })
     const { tree } = await files.get([reviewed.id])
-    checkReplaced(tree, { ...place, parentId: folderNow(files, place.parentId), ...reviewed })
+    checkReplaced(tree, { ...place, parentId: idNow(files, place.parentId), ...reviewed })
     return
   }
-  const parentId = folderNow(files, place.parentId)
+  const parentId = idNow(files, place.parentId)
   const [{ tree }, { node }] = await Promise.all([
     files.get(parentId === null ? [] : [parentId]),
     findByName(files, { ...place, parentId }).catch((error: unknown) => {

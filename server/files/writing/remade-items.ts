@@ -23,10 +23,10 @@ export function noteRemade(files: FilesJmap, old: FileNode, now: FileNode): void
   successors.set(keyOf(files, old.id), { id: now.id, revision: contentRevision(now), before })
 }
 
-/** A folder as it is called now. */
-export function folderNow(files: FilesJmap, id: string | null): string | null {
+/** The id that an item has now. */
+export function idNow<Id extends string | null>(files: FilesJmap, id: Id): Id | string {
   const successor = id === null ? undefined : successors.get(keyOf(files, id))
-  return successor ? folderNow(files, successor.id) : id
+  return successor ? idNow(files, successor.id) : id
 }
 
 /** A file as it is called now, with the revision of its contents where that is what was reviewed. */
@@ -39,7 +39,7 @@ export function reviewedNow<Item extends Reviewed>(files: FilesJmap, item: Item)
 
 /** An upload that was meant for an earlier place. */
 export function uploadNow(files: FilesJmap, upload: FileChange & { kind: 'upload' | 'replace' }): FileChange {
-  const placed = { ...upload, parentId: folderNow(files, upload.parentId) }
+  const placed = { ...upload, parentId: idNow(files, upload.parentId) }
   return placed.kind === 'replace' ? reviewedNow(files, placed) : placed
 }
 

@@ -5,7 +5,7 @@ import type { MailServer } from '../../../mailserver/server.ts'
 import type { FileAction } from '../../../shared/files/files.ts'
 import { basicAuthorization, type Fetcher } from '../../jmap/protocol.ts'
 import { changedConnection } from '../../jmap/testing.ts'
-import { inspectFile } from '../browsing/chosen-files.ts'
+import { chosenFiles, inspectFile } from '../browsing/chosen-files.ts'
 import { filePage } from '../browsing/file-page.ts'
 import { FilesJmap } from '../files-jmap.ts'
 import { ANN, BOB, blobStatus, busyFilesOf, fileServer, filesOf, READ } from '../testing.ts'
@@ -586,6 +586,9 @@ describe('what a colleague moves whose people he does not see', () => {
     await actions.save({ kind: 'replace', operationId: operationId(), ...old, uploadId: uploads[0] })
     await actions.save({ kind: 'upload', operationId: operationId(), ...place, uploadId: uploads[1] })
     expect([content('Team/HR/Plans/a.txt'), content('Team/HR/Plans/new.txt')]).toEqual(['newer', 'new'])
+    // It stays among the favorites of others.
+    const { items } = await chosenFiles(files, [old.id])
+    expect(items).toMatchObject([{ id: held('Team/HR/Plans/a.txt').id, formerId: old.id }])
   })
 
   test('keeps what somebody writes into it at that moment', async () => {

@@ -117,9 +117,8 @@ async function foundDone(
   const { items, unavailable } = await source.collection(accountId, changed)
   const isDone = (action: FileAction) => {
     if (action.kind === 'delete') return unavailable.includes(action.id)
-    return (
-      action.kind === 'update' && items.some(({ id, parentId }) => id === action.id && parentId === action.parentId)
-    )
+    if (action.kind !== 'update') return false
+    return items.some(({ id, formerId = id, parentId }) => formerId === action.id && parentId === action.parentId)
   }
   return answers.map((answer, index) => {
     const action = actions[index]!

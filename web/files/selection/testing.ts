@@ -59,7 +59,7 @@ export class TestFiles {
   /** All that there is, as paths, with what the files hold. */
   get all(): Record<string, string> {
     const paths = this.stored.nodes.all().map((node) => {
-      const path = [node, ...this.stored.above(node)].map(({ name }) => name).reverse()
+      const path = [node, ...this.stored.above(node)].map(({ name }) => decodeURIComponent(name)).reverse()
       return [path.join('/'), this.stored.contentOf(node)?.toString() ?? '']
     })
     return Object.fromEntries(paths)
