@@ -17,6 +17,7 @@ import { asSingle } from '../recurrence/single-dates.ts'
 import { isUnlistedId, seriesOfId, unlistedDate } from '../recurrence/unlisted-date.ts'
 import { needsTaskSource, restoreTaskSource } from '../tasks/task-source.ts'
 import { calendarItem, eventDetail } from './calendar-records.ts'
+import { withDefinedZones } from './defined-zones.ts'
 import { inZoneOfSeries, mayLackZone, withFileZone } from './lost-zones.ts'
 
 const MOST_CALENDARS = 2500
@@ -264,7 +265,7 @@ export class CalendarsJmap {
     const isSame = this.isMainPeer || (await this.areSame(ids.map(String), read.state, kept.state))
     if (!isSame) throw eventsChanged()
     const list = read.list.map((item) => (lacking.has(item) ? restored(item, formOf(item)) : item))
-    return { ...read, list }
+    return { ...read, list: this.isMainPeer ? await withDefinedZones(this, list) : list }
   }
 
   /**

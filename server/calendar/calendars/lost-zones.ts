@@ -16,11 +16,11 @@ export function mayLackZone({ start, due, timeZone, showWithoutTime }: JsonObjec
   return Boolean(start ?? due) && showWithoutTime !== true && (!timeZone || /^Etc\/GMT[+-]/.test(String(timeZone)))
 }
 
-/** An entry in the zone that its file names. Where only the file itself explains that name, it keeps none. */
-export function withFileZone(entry: JsonObject, iCalendar: unknown): JsonObject {
+/** An entry in the zone that its file names. Where only the file itself explains that name, it has none (`withDefinedZones`). */
+export function withFileZone(entry: JsonObject, iCalendar: unknown, defined?: string): JsonObject {
   const name = zoneInFile({ iCalendar })
   if (!name || (entry.timeZone && knownZone(name) === entry.timeZone)) return entry
-  const timeZone = zoneOfName(name)
+  const timeZone = defined ?? zoneOfName(name)
   if (!timeZone) return { ...entry, iCalendar }
   const { start, due, recurrenceRule: rule } = entry
   const hasEnd = object(rule) && isLocalTime(rule.until)

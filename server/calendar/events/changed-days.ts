@@ -165,7 +165,8 @@ function davOf({ connection, accountId }: CalendarsJmap): CalendarDav {
   return new CalendarDav(connection, connection.session.calendarAccounts.find(({ id }) => id === accountId)!)
 }
 
-function fileOf(calendars: CalendarsJmap, { uid, start }: JsonObject): Promise<DavFile> {
+/** The file of an entry, as other programs get it. */
+export function fileOf(calendars: CalendarsJmap, { uid, start }: JsonObject): Promise<DavFile> {
   return davOf(calendars).file(String(uid), localTime(start).toPlainDate())
 }
 
