@@ -6,7 +6,8 @@ import { ApiError } from './request.ts'
 import type { LiveSource, MailPage, MailQuery } from './source.ts'
 import { minutesAgo, twoAccounts } from './test-accounts.ts'
 import type { TestServer } from './test-server.ts'
-import { UNIFIED_INBOX_ID } from './unified-accounts.ts'
+import { UNIFIED_INBOX_ID, unifiedId } from './unified-accounts.ts'
+import { shownMessageMark } from './unshown-message.ts'
 
 const ALL: MailQuery = { mailboxId: UNIFIED_INBOX_ID, query: '', search: {}, filter: 'all', reverse: false }
 
@@ -139,4 +140,10 @@ test('what a message says of a meeting is done through its account, under its id
     [messageId, '', 'c'],
     ['c', { ...selection, messageId }, []],
   ])
+})
+
+test('what has brought the page down is known in all inboxes and in its own', () => {
+  const { source, peers } = twoAccounts()
+  const [home] = peers as [(typeof peers)[0]]
+  expect(shownMessageMark(source, unifiedId(home.key, 'm1'), '2')).toBe(shownMessageMark(home.source, 'm1', '2'))
 })

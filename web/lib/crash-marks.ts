@@ -84,7 +84,8 @@ async function isOpen(owner: string): Promise<boolean> {
 
 function followPage(): void {
   follows = true
-  navigator.locks.request(lockOf(page), () => new Promise(() => {})).catch(() => {})
+  // Over plain http, where there is only the sample mailbox, there are no locks.
+  navigator.locks?.request(lockOf(page), () => new Promise(() => {})).catch(() => {})
   const takeAway = () => {
     for (const key of marked.keys()) store(key, null)
   }
