@@ -93,22 +93,27 @@ export async function listEvents(
   }
 }
 
-/** The dates that the main peer leaves out (`unlistedDates`), of events with another date not long before or after. */
+/** The dates that the main peer leaves out (`unlistedDates`), of events with another date not long before or after,
+ * or a year later. */
 async function datesNotListed(calendars: CalendarsJmap, page: PageQuery): Promise<JsonObject[]> {
   const { filter, timeZone, withGuests } = page
-  const after = stamp(localTime(filter.after).subtract({ days: LONGEST_PAUSE }))
-  const before = stamp(localTime(filter.before).add({ days: LONGEST_PAUSE }))
-  const sort = [{ property: 'start', isAscending: true }]
+  const [after, before, nextYear] = [
+    localTime(filter.after).subtract({ days: LONGEST_PAUSE }),
+    localTime(filter.before).add({ days: LONGEST_PAUSE }),
+    localTime(filter.before).add({ years: 1, days: LONGEST_PAUSE }),
+  ].map(stamp)
+  const read = (span: Partial<Stretch>, isAscending: boolean) => {
+    const sort = [{ property: 'start', isAscending }]
+    const args = { filter: { ...filter, ...span }, timeZone, limit: PAGE, sort }
+    const search = calendars.call('CalendarEvent/query', args)
+    return calendars.call('CalendarEvent/get', { ids: fromAnswer(search, '/ids'), properties: TIMES })
+  }
   try {
-    const search = calendars.call('CalendarEvent/query', {
-      filter: { ...filter, after, before },
-      timeZone,
-      limit: PAGE,
-      sort,
-    })
-    const read = await calendars.call('CalendarEvent/get', { ids: fromAnswer(search, '/ids'), properties: TIMES })
+    // What comes once a year, and began on another day, counts from its second date on: it is among those that begin last.
+    const reads = await Promise.all([read({ after, before }, true), read({ after: before, before: nextYear }, false)])
+    const found = reads.flatMap((each) => foundObjects(each, 'The event list could not load.'))
     const dates: JsonObject[] = []
-    for (const event of foundObjects(read, 'The event list could not load.')) {
+    for (const event of new Map(found.map((each) => [each.id, each])).values()) {
       await othersTurn()
       dates.push(...unlistedDates(event, filter.after, filter.before))
     }
