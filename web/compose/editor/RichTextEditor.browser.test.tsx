@@ -206,6 +206,11 @@ test.each([
     '<p>a</p><p><br></p><p>b</p><p><br></p><p><br></p><p>c</p><p>d</p>',
   ],
   [
+    'a letter with an empty line at the end of a paragraph',
+    '<p>a<br>\n  <br>\n</p><p>b<br><br></p><p>c<span>d<br></span>\n</p>',
+    '<p>a<br><br></p><p>b<br><br></p><p>cd</p>',
+  ],
+  [
     'a dark page',
     '<p><span style="color: rgb(220, 229, 237)">light</span> <span style="color: #c00000">red</span></p>',
     '<p>light <span style="color: #c00000">red</span></p>',
