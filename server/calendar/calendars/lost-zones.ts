@@ -42,8 +42,15 @@ export function withFileZone(entry: JsonObject, iCalendar: unknown, defined?: st
 
 /** A date as it is listed, in the zone of its series; `told` is the series as the mail server tells it. */
 export function inZoneOfSeries(date: JsonObject, told: JsonObject, series: JsonObject): JsonObject {
-  if (told.timeZone === series.timeZone || date.timeZone !== (told.timeZone ?? 'Etc/UTC')) return date
   const { timeZone } = series
+  if (told.timeZone === timeZone || !timeZone) return date
+  // What is only due is listed in UTC.
+  if (series['@type'] === 'Task' && !series.start) {
+    const moved = (time: unknown) => inZone(inZone(time, 'UTC', toldZone(told)), String(timeZone), 'UTC')
+    const times = ['start', 'due', 'recurrenceId'].filter((name) => isLocalTime(date[name]))
+    return { ...date, ...Object.fromEntries(times.map((name) => [name, moved(date[name])])) }
+  }
+  if (date.timeZone !== (told.timeZone ?? 'Etc/UTC')) return date
   return { ...date, timeZone, ...(date.recurrenceId !== undefined && { recurrenceIdTimeZone: timeZone }) }
 }
 
