@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { type JsonObject, object } from '../../shared/lib/json.ts'
 import { Failure } from '../lib/failure.ts'
 import { isIdList } from './answers.ts'
@@ -7,6 +8,12 @@ import { callMethod, type MethodCall, type MethodOutcome } from './method-call.t
 
 /** Where others write all the time, the state has often gone on again before the write arrives. */
 const MOST_TRIES = 40
+/** So many at once: somebody else was only quicker. After that each waits longer, whatever the mail server means by it. */
+const FEW_TRIES = 4
+const FIRST_PAUSE = 10
+const LONGEST_PAUSE = 100
+/** How often it may refuse the very state that it names. */
+const MOST_CONTRADICTIONS = 10
 /** How much may have happened in an account between a reading and the write that follows it. */
 const MOST_CHANGES = 5000
 
@@ -14,6 +21,8 @@ const MOST_CHANGES = 5000
 export interface GuardWords {
   /** Somebody else changed in between what the write was decided from. */
   changed: () => Failure
+  /** Others write without end; the same as `changed` when left out. */
+  crowded?: () => Failure
   /** The request may have been applied, but no answer came. */
   lost: () => Failure
   /** The server refused the whole call with this type of error; gives nothing where that settles nothing. */
@@ -46,6 +55,7 @@ export async function guardedWrite(
   basis: Basis = {},
 ): Promise<JsonObject> {
   let { args } = call
+  let contradictions = 0
   for (let tries = 1; ; tries++) {
     const outcome = await callMethod(connection, { ...call, args }).catch((error: unknown) => {
       if (error instanceof Failure && (error.status === 401 || error.status === 429)) throw error
@@ -56,10 +66,18 @@ export async function guardedWrite(
       const refusal = outcome.kind === 'error' ? words.refused?.(outcome.type) : undefined
       throw refusal ?? (words.unclear ?? words.lost)()
     }
-    const state = tries < MOST_TRIES ? await stateToWriteAt(connection, { ...call, args }, basis) : undefined
+    const state = await stateToWriteAt(connection, { ...call, args }, basis)
     if (state === undefined) throw words.changed()
+    if (state === args.ifInState) contradictions++
+    if (tries === MOST_TRIES || contradictions === MOST_CONTRADICTIONS) throw (words.crowded ?? words.changed)()
+    await pauseAfter(tries)
     args = { ...args, ifInState: state }
   }
+}
+
+/** Keeps who tries again and again from asking a mail server without end. */
+export async function pauseAfter(tries: number): Promise<void> {
+  if (tries >= FEW_TRIES) await sleep(Math.min(FIRST_PAUSE * 2 ** (tries - FEW_TRIES), LONGEST_PAUSE))
 }
 
 function isOvertaken(outcome: MethodOutcome): boolean {

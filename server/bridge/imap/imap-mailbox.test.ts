@@ -15,7 +15,9 @@ async function mailboxAt(script: Script, capabilities = 'IMAP4rev1') {
     SELECT: ['* 3 EXISTS', '* OK [UIDVALIDITY 7] x', '* OK [UIDNEXT 4] x'],
     CAPABILITY: [`* CAPABILITY ${capabilities}`],
   }
+  let isFull = false
   const server = createServer(async (socket) => {
+    if (isFull) return void socket.end()
     sockets.add(socket)
     socket.on('error', () => {})
     socket.write(`* OK [CAPABILITY ${capabilities}] Hello\r\n`)
@@ -34,7 +36,10 @@ async function mailboxAt(script: Script, capabilities = 'IMAP4rev1') {
   const mailbox = await mailboxOf(server)
   await mailbox.verify()
   const cut = () => sockets.forEach((socket) => void socket.destroy())
-  return { mailbox, commands, cut }
+  const refuseOthers = () => {
+    isFull = true
+  }
+  return { mailbox, commands, cut, refuseOthers }
 }
 
 async function mailboxOf(server: Server): Promise<ImapMailbox> {
@@ -89,6 +94,20 @@ test('a search without an answer has found nothing, and one that is refused has 
   await expect(mailbox.search('INBOX', all)).rejects.toMatchObject({ kind: 'rejected' })
 })
 
+test('a server that only counts what it finds is asked in the old way', async () => {
+  const counts = ['* ESEARCH (TAG "1") UID COUNT 2']
+  const script = { 'UID SEARCH RETURN': counts, 'UID SORT RETURN': counts }
+  const old = { 'UID SEARCH': ['* SEARCH 1 3'], 'UID SORT': ['* SORT 1 3'] }
+  const { mailbox, commands } = await mailboxAt({ ...script, ...old }, 'IMAP4rev1 SORT ESEARCH ESORT')
+  const found = await Promise.all([mailbox.search('INBOX', all), mailbox.search('Drafts', all)])
+  expect([...found, await mailbox.sort('INBOX', all)]).toEqual([
+    [1, 3],
+    [1, 3],
+    [3, 1],
+  ])
+  expect(commands.filter((command) => command.includes('RETURN')).length).toBeLessThan(3)
+})
+
 test('a provider that allows a single connection is not taken for one that refuses the password', async () => {
   const script: Record<string, string[]> = { 'UID SEARCH': ['* SEARCH 2'] }
   const { mailbox, commands } = await mailboxAt(script)
@@ -96,6 +115,14 @@ test('a provider that allows a single connection is not taken for one that refus
   const search = () => mailbox.search('INBOX', { field: 'text', value: 'x' })
   expect([await search(), await search()]).toEqual([[2], [2]])
   expect(commands.filter((command) => command.startsWith('LOGIN'))).toHaveLength(2)
+})
+
+test('a provider that closes a second connection without a word is asked on the first one', async () => {
+  const { mailbox, commands, refuseOthers } = await mailboxAt({ 'UID SEARCH': ['* SEARCH 2'] })
+  refuseOthers()
+  const search = () => mailbox.search('INBOX', { field: 'text', value: 'x' })
+  expect([await search(), await search()]).toEqual([[2], [2]])
+  expect(commands.filter((command) => command.startsWith('LOGIN'))).toHaveLength(1)
 })
 
 test('a provider that was away for a moment is asked again', async () => {

@@ -13,6 +13,8 @@ import { type Credentials, signInToImap } from './sign-in.ts'
 const MOST_APART = 3
 /** Milliseconds before one more is tried, after the provider has refused it. */
 const PAUSE = 60_000
+/** Milliseconds in which a provider closes a connection that it doesn't want. One that is away mostly says nothing. */
+const SOON = 5000
 /** Milliseconds for what takes long, beside the time for its bytes. */
 const LONG_TIMEOUT = 120_000
 /** Milliseconds that a server may need to move or delete a message, without a word in between. */
@@ -155,11 +157,15 @@ export class ImapMailbox implements MailboxConnection {
     const lines = this.#lines
     const line = unit.joins ? this.#joinedLine() : this.#freeLine()
     const asked = { ...unit, asker: this.#asker }
+    const begun = Date.now()
     const isOpen = await line
       .run(async () => true, { asker: this.#asker, joins: unit.joins })
       .catch((error: unknown) => {
-        // Some call the password wrong when there are too many connections. The first one would know.
-        if (error instanceof BridgeError && (error.kind === 'busy' || error.kind === 'auth')) return false
+        const kind = error instanceof BridgeError ? error.kind : undefined
+        // Some call the password wrong when there are too many connections, or close one more without a word. The first
+        // one would know.
+        const isClosed = kind === 'unavailable' && Date.now() - begun < SOON
+        if (kind === 'busy' || kind === 'auth' || isClosed) return false
         throw error
       })
     if (!isOpen && line.waiting === 0) {

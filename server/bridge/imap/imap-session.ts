@@ -136,13 +136,11 @@ export class ImapSession {
   }
 
   async search(path: string, node: SearchNode): Promise<number[]> {
-    const found = await this.#folder
-      .askNow(path, () => this.#look(node))
-      .catch(async (error) => {
-        const all = isRefusal(error) ? withoutUids(node) : undefined
-        if (!all) throw error
-        return { uids: (await this.search(path, all.node)).filter(all.isMeant) }
-      })
+    const found = await this.#findNow(path, () => this.#look(node)).catch(async (error) => {
+      const all = isRefusal(error) ? withoutUids(node) : undefined
+      if (!all) throw error
+      return { uids: (await this.search(path, all.node)).filter(all.isMeant) }
+    })
     const among = ({ first, last }: Range) => this.#look({ and: [node, { uid: `${first}:${last}` }] })
     const older = (ranges: Range[]) => this.#folder.askNow(path, () => Promise.all(ranges.map(among)))
     return inAscendingOrder(await withOlder(found, older))
@@ -154,7 +152,7 @@ export class ImapSession {
     const named = this.#client.enabled.has('UTF8=ACCEPT') ? 'UTF-8' : charset
     // Asked for the reverse order, servers still list mail of the same second with the oldest first.
     const sort = () => this.#numbers('SORT', [[atom('ARRIVAL')], atom(named), ...keys])
-    return (await this.#folder.askNow(path, sort)).uids.reverse()
+    return (await this.#findNow(path, sort)).uids.reverse()
   }
 
   async fetch(path: string, uids: Uids, request: FetchRequest): Promise<FetchedMessage[]> {
@@ -339,7 +337,7 @@ export class ImapSession {
     const status = statusOf(folder.status)
     if (status) return status
     try {
-      const unseen = await this.#folder.askNow(folder.path, () => this.#find({ flag: '\\Seen', set: false }))
+      const unseen = await this.#findNow(folder.path, () => this.#find({ flag: '\\Seen', set: false }))
       const { exists: messages, ...counters } = await this.select(folder.path)
       return { ...counters, messages, unseen: unseen.length }
     } catch (error) {
@@ -391,7 +389,7 @@ export class ImapSession {
 
   /** The messages that are marked as deleted by now. */
   async #marked(path: string): Promise<Set<number>> {
-    return new Set(await this.#folder.askNow(path, () => this.#find(DELETED)))
+    return new Set(await this.#findNow(path, () => this.#find(DELETED)))
   }
 
   /**
@@ -478,6 +476,13 @@ export class ImapSession {
     return isFirst ? uids.filter((uid) => left.includes(uid) || !told.has(uid)) : left
   }
 
+  /** Looks for messages, and once more in the old way where the server has only counted them. */
+  async #findNow<T>(path: string, question: () => Promise<T>): Promise<T> {
+    const { namesFound } = this.#manners
+    const found = await this.#folder.askNow(path, question)
+    return this.#manners.namesFound === namesFound ? found : this.#folder.askNow(path, question)
+  }
+
   async #find(node: SearchNode): Promise<number[]> {
     return (await this.#look(node)).uids
   }
@@ -506,8 +511,12 @@ export class ImapSession {
       // Long answers to SORT come as if they were found by SEARCH.
       ...{ SEARCH: note, SORT: note },
       ESEARCH: async ({ attributes = [] }: ImapResponse) => {
-        const all = attributes.findIndex((attribute) => attribute?.value === 'ALL')
-        const range = all < 0 ? '' : String(attributes[all + 1]?.value)
+        const told = (name: string) => {
+          const place = attributes.findIndex((attribute) => attribute?.value === name)
+          return place < 0 ? '' : String(attributes[place + 1]?.value)
+        }
+        const range = told('ALL')
+        if (!range && Number(told('COUNT')) > 0) this.#manners.namesFound = false
         // Some bytes can name more messages than fit into the memory.
         const count = countRange(range)
         if (!allowance.allows(count)) return
@@ -515,7 +524,7 @@ export class ImapSession {
         found.push(expandRange(range))
       },
     }
-    const sendsRanges = this.#client.capabilities.has(`E${command}`)
+    const sendsRanges = this.#client.capabilities.has(`E${command}`) && this.#manners.namesFound
     const wanted = sendsRanges ? [atom('RETURN'), [atom('ALL')]] : []
     const response = await allowance.within({ aside: LONGEST_NUMBERS }, () =>
       this.#folder.command(`UID ${command}`, [...wanted, ...attributes], untagged),

@@ -9,6 +9,8 @@ export class Manners {
   isOrderly = true
   /** How many commands it takes at once: some drop all but the first, or end the line. */
   most = MOST_AT_ONCE
+  /** Whether it names the messages that it has found when asked for ranges; iCloud may only count them. */
+  namesFound = true
   #proven = 1
   #hasFailed = false
   /** The UIDVALIDITY of each folder as it was listed last: the UIDs that are known belong to that. */

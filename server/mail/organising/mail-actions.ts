@@ -5,6 +5,7 @@ import type { MessageActionOutcome, MessageActionResult } from '../../../shared/
 import { foundObjects } from '../../jmap/answers.ts'
 import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
+import { pauseAfter } from '../../jmap/guarded-write.ts'
 import { batches, isId } from '../../jmap/ids.ts'
 import { fromAnswer, underWay } from '../../jmap/joint-reads.ts'
 import { mostObjects } from '../../jmap/limits.ts'
@@ -120,7 +121,10 @@ export class MailActions {
       if (wanted.size === 0) return outcomes
 
       const written = await this.#write(state, patches).catch(refusal)
-      if (written instanceof Overtaken && tries < MOST_TRIES) continue
+      if (written instanceof Overtaken && tries < MOST_TRIES) {
+        await pauseAfter(tries)
+        continue
+      }
       const dropped = written instanceof Failure ? [] : await this.#dropped(messages, wanted)
       for (const [id, message] of wanted) {
         const outcome = written instanceof Failure ? written : written.get(id)
@@ -194,15 +198,18 @@ export class MailActions {
   }
 }
 
+const OVERTAKEN = [409, 'MESSAGE_CHANGED', 'Mail changed during the update. Refresh and try again.'] as const
+
 /** Some mail of the account changed between the read and the write, so that nothing was written. */
 class Overtaken extends Failure {
   constructor() {
-    super(409, 'MESSAGE_CHANGED', 'Mail changed during the update. Refresh and try again.')
+    super(...OVERTAKEN)
   }
 }
 
 const words: WriteWords = {
   changed: () => new Overtaken(),
+  crowded: () => new Failure(...OVERTAKEN),
   lost: () => uncertain('The change could not be confirmed. Refresh to check the message before retrying.'),
   unclear: () => uncertain('The change could not be confirmed. Refresh to check the message.'),
   // Of several messages, somebody else may have changed or taken away one alone.
