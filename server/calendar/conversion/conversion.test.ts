@@ -190,6 +190,10 @@ test.each([
   ['(GMT+10:00) Canberra, Melbourne, Sydney', 'Australia/Melbourne'],
   ['(UTC-05:00) Eastern Time (US & Canada)', 'America/New_York'],
   ['Amsterdam, Belgrade, Berlin, Brussels', 'Europe/Amsterdam'],
+  ['(UTC+05:30) Chennai, Kolkata, Mumbai, New Delhi', 'Asia/Kolkata'],
+  // There is another La Paz in Bolivia.
+  ['(UTC-07:00) La Paz, Mazatlan', 'America/Mazatlan'],
+  ['(UTC-12:00) International Date Line West', 'Etc/GMT+12'],
 ])('the zone that Windows shows as %s is known without a definition', (name, zone) => {
   expect(new FileZones([]).named(name, event.start)).toBe(zone)
 })
