@@ -70,6 +70,11 @@ export class SetAside {
     return kept
   }
 
+  /** False once the system, or whoever runs it, has cleared it away. */
+  get isThere(): boolean {
+    return existsSync(this.#path)
+  }
+
   async *read(): AsyncGenerator<Buffer> {
     const file = await openFile(this.#path)
     try {

@@ -68,7 +68,8 @@ export async function openBlob(call: Call, blobId: unknown): Promise<AsyncIterab
   if (!blob) return undefined
   const { account, mailbox } = call
   if (blob.kind === 'upload') {
-    return uploads(account).get(blob.token, account.now())?.read()
+    const kept = uploads(account).get(blob.token, account.now())
+    return kept?.isThere ? kept.read() : undefined
   }
   const place = locate(call, await account.folders.usable(), emailId(blob))
   if (!place) return undefined

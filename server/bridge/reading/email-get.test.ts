@@ -1,3 +1,6 @@
+import { globSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { emailId, mailboxId, parseBlobId, uploadBlobId } from '../ids.ts'
@@ -200,6 +203,13 @@ test('an upload is kept for two hours, and read as a message', async () => {
   expect(parseBlobId(letter)).toBeDefined()
   expect(await openBlob(newRequest(), letter)).toBeUndefined()
   await expect(upload('x'.repeat(27_262_977))).rejects.toMatchObject({ kind: 'limit' })
+})
+
+test('an upload that was cleared away with the temporary directory is gone, not in trouble', async () => {
+  const { account, newRequest } = await accountWith()
+  const { blobId } = await keepUpload(account, [film], 'video/mp4')
+  for (const folder of globSync(join(tmpdir(), `tavro-mail-${process.pid}-*`))) rmSync(folder, { recursive: true })
+  expect(await openBlob(newRequest(), blobId)).toBeUndefined()
 })
 
 test('the end of a base64 file tells its size, or that it is not known', () => {
