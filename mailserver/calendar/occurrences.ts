@@ -122,7 +122,8 @@ function seriesDates(content: JsonObject, series: Occurrence, standard: boolean)
     if (standard) return [effectiveDate(content, series, date, patch)]
     const exception = thinDate(series, date, patch)
     // Each has a count of its versions; where they differ, the exception does not replace its date.
-    return (patch.sequence ?? 0) === (content.sequence ?? 0) ? [exception] : [exception, regularDate(series, date)]
+    const isReplacing = (patch.sequence ?? 0) === (content.sequence ?? 0) || !dates.includes(date)
+    return isReplacing ? [exception] : [exception, regularDate(series, date)]
   })
   return [...regular, ...changed]
 }

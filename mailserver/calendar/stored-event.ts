@@ -304,14 +304,25 @@ function withoutLosses(content: JsonObject): JsonObject {
     return { '@type': type, uid, showWithoutTime, start: date, recurrenceId: date, ...overrides[date] }
   }
   if (!Object.values(overrides).some((patch) => 'timeZone' in patch || isNamedByTime(patch))) return content
-  const shown = Object.entries(overrides).map(([key, { timeZone: _, iCalendar: __, ...patch }]) => [key, patch])
+  const shown = Object.entries(overrides).map(([key, { timeZone: _, iCalendar, ...patch }]) => [
+    key,
+    isForFollowing({ iCalendar }) ? { ...patch, iCalendar } : patch,
+  ])
   return { ...content, recurrenceOverrides: Object.fromEntries(shown) }
 }
 
 function rangeOf({ iCalendar }: JsonObject): unknown {
   const converted = object(iCalendar) ? iCalendar.convertedProperties : undefined
   const id = object(converted) ? converted.recurrenceId : undefined
-  return object(id) && object(id.parameters) ? id.parameters.range : undefined
+  const [, parameters] = namesIn({ iCalendar })[0] ?? []
+  const told = object(id) && object(id.parameters) ? id.parameters : parameters
+  return object(told) ? told.range : undefined
+}
+
+/** The lines of its file by which an exception is named. */
+function namesIn({ iCalendar }: JsonObject): unknown[][] {
+  const rows = object(iCalendar) && Array.isArray(iCalendar.properties) ? iCalendar.properties : []
+  return rows.filter((row): row is unknown[] => Array.isArray(row) && row[0] === 'recurrence-id')
 }
 
 /** Whether an exception is for all dates that follow. */
@@ -320,11 +331,11 @@ export const isForFollowing = (patch: JsonObject) => rangeOf(patch) !== undefine
 /** That an exception is for all dates that follow is told in another way than it has to be written: any change loses it. */
 export function withWrittenRanges(event: JsonObject): JsonObject {
   if (!Object.values(overridesOf(event)).some(isForFollowing)) return event
-  const range = { name: 'vevent', convertedProperties: { recurrenceId: { parameters: { range: 'TRUE' } } } }
-  const dates = Object.entries(overridesOf(event)).map(([date, { iCalendar, ...patch }]) => [
-    date,
-    rangeOf({ iCalendar }) === 'THISANDFUTURE' ? { ...patch, iCalendar: range } : patch,
-  ])
+  const convertedProperties = { recurrenceId: { parameters: { range: 'TRUE' } } }
+  const dates = Object.entries(overridesOf(event)).map(([date, { iCalendar, ...patch }]) => {
+    const range = { name: 'vevent', convertedProperties, properties: namesIn({ iCalendar }) }
+    return [date, rangeOf({ iCalendar }) === 'THISANDFUTURE' ? { ...patch, iCalendar: range } : patch]
+  })
   return { ...event, recurrenceOverrides: Object.fromEntries(dates) }
 }
 
@@ -334,10 +345,7 @@ export const namedByTime = (date: string) => ({
   properties: [['recurrence-id', {}, 'date-time', date.replace(/[-:]/g, '')]],
 })
 
-function isNamedByTime({ iCalendar }: JsonObject): boolean {
-  const rows = object(iCalendar) && Array.isArray(iCalendar.properties) ? iCalendar.properties : []
-  return rows.some((row) => Array.isArray(row) && row[0] === 'recurrence-id')
-}
+const isNamedByTime = (patch: JsonObject) => namesIn(patch).length > 0
 
 /** The exception that hides its series, if there is one. */
 export function hidingDate(content: JsonObject): string | undefined {
@@ -345,5 +353,8 @@ export function hidingDate(content: JsonObject): string | undefined {
     ([, patch]) => patch.excluded !== true && Object.keys(patch).length > 0 && !isNamedByTime(patch),
   )
   const allDay = content.showWithoutTime === true
-  return changed.find(([, patch]) => allDay || patch.showWithoutTime === true)?.[0]
+  // A day that a file names by midnight in some zone is known by that moment in UTC, which can be read.
+  const isHiding = (date: string, patch: JsonObject) =>
+    allDay ? date.endsWith('T00:00:00') : patch.showWithoutTime === true
+  return changed.find(([date, patch]) => isHiding(date, patch))?.[0]
 }

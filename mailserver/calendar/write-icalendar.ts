@@ -16,7 +16,7 @@ export function icalendarOf(content: JsonObject, method: string, now: number, da
     `METHOD:${method}`,
     ...component(content, now, recurrenceId ? [timeLine('RECURRENCE-ID', recurrenceId, content)] : []),
     ...dates.flatMap(([date, patch]) => {
-      const named = timeLine('RECURRENCE-ID', date, content, tzidOf(patch, 'recurrenceId'))
+      const named = timeLine('RECURRENCE-ID', ownName(date, content), content, tzidOf(patch, 'recurrenceId'))
       return component({ start: date, ...inSeries, ...patch }, now, [named])
     }),
     ...days.flatMap((day) => component(day, now, [timeLine('RECURRENCE-ID', dayNamed(day), day)])),
@@ -24,6 +24,12 @@ export function icalendarOf(content: JsonObject, method: string, now: number, da
     '',
   ]
   return lines.map((line) => line.replace(/.{72}(?=.)/gu, '$&\r\n ')).join('\r\n')
+}
+
+/** The file goes on to name a day by its midnight in some zone; here it is known by that moment in UTC. */
+function ownName(date: string, { showWithoutTime }: JsonObject): string {
+  if (!showWithoutTime || date.endsWith('T00:00:00')) return date
+  return Temporal.PlainDateTime.from(date).round('day').toString({ smallestUnit: 'second' })
 }
 
 function component(event: JsonObject, now: number, more: string[]): string[] {

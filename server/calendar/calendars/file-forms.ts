@@ -1,9 +1,10 @@
 import { mergeOverride, overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { pointer } from '../../../shared/lib/json-pointer.ts'
+import { withNamedDates } from '../events/changed-days.ts'
 import { same, takesWholeDays } from '../events/event-changes.ts'
 import { hasDeclined, tellingDeclined } from '../guests/declined-guests.ts'
-import { keepingFollowing, keptForFollowing } from '../recurrence/following-dates.ts'
+import { keepingFollowing, keptForFollowing, rangeOf } from '../recurrence/following-dates.ts'
 import { listedRule } from '../recurrence/listed-end.ts'
 import { dateOfSeries, datesAmong, isComplete } from '../recurrence/series-dates.ts'
 import { wholeException } from '../recurrence/series-exceptions.ts'
@@ -49,7 +50,7 @@ export async function withFileForms(
     ...(hoursOfDays(after).length > 0 && { estimatedDuration: null }),
   }
   const wished = isPassingOver ? tellingDeclined(entry, patch, stored) : patch
-  const whole = withNamedDays(entry, withFollowing(withFinishedDates(wished, stored), stored))
+  const whole = withNamedDays(entry, withFollowing(entry, withFinishedDates(wished, stored), stored))
   return mergeOverride(forms, hasLostZone ? inZoneOfFile(entry, whole, stored) : whole)
 }
 
@@ -85,11 +86,14 @@ function withSounds(change: JsonObject): JsonObject {
 }
 
 /** A change of exceptions which keeps those for all dates that follow. */
-function withFollowing(patch: JsonObject, stored: JsonObject): JsonObject {
+function withFollowing(entry: JsonObject, patch: JsonObject, stored: JsonObject): JsonObject {
   const { recurrenceOverrides } = patch
-  return object(recurrenceOverrides)
-    ? { ...patch, recurrenceOverrides: keptForFollowing(recurrenceOverrides, stored) }
-    : patch
+  const told = withNamedDates({ ...entry, recurrenceOverrides: stored.recurrenceOverrides })
+  // Changed days are always written anew (`withNamedDays`).
+  const written = takesWholeDays({ ...entry, ...patch })
+    ? (recurrenceOverrides ?? entry.recurrenceOverrides)
+    : recurrenceOverrides
+  return object(written) ? { ...patch, recurrenceOverrides: keptForFollowing(written, told) } : patch
 }
 
 /**
@@ -109,6 +113,7 @@ export function withPlainNotes(entry: JsonObject, before: JsonObject = {}): Json
 }
 const PLAIN = 'text/plain'
 
+const compact = (time: string) => time.replace(/[-:]/g, '')
 const isChanged = (exception: JsonObject) => exception.excluded !== true && Object.keys(exception).length > 0
 
 /**
@@ -144,7 +149,9 @@ function withNamedDays(entry: JsonObject, patch: JsonObject): JsonObject {
     const iCalendar = {
       ...{ name: 'vevent', ...form },
       convertedProperties: { ...(object(convertedProperties) && convertedProperties), recurrenceId: { name: 'x-day' } },
-      properties: [['recurrence-id', zone ? { tzid: zone } : {}, 'date-time', date.replace(/[-:]/g, '')]],
+      properties: [
+        ['recurrence-id', { ...(zone ? { tzid: zone } : {}), ...rangeOf(exception) }, 'date-time', compact(date)],
+      ],
     }
     return [date, isDay(exception) ? { ...exception, iCalendar } : exception]
   })

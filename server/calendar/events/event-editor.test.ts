@@ -186,6 +186,25 @@ describe.each(servers)('$name', (family) => {
     await expect(refused).rejects.toMatchObject({ code: 'EVENT_OCCURRENCE_UNAVAILABLE' })
   })
 
+  test.runIf(isMainPeer)('so do whole days that KDE has moved for all that follow', async () => {
+    const dayOf = (day: string, ...lines: string[]) => [
+      'BEGIN:VEVENT',
+      'UID:walk',
+      `DTSTART;VALUE=DATE:${day}`,
+      'DURATION:P1D',
+      'SUMMARY:Walk',
+      ...lines,
+      'END:VEVENT',
+    ]
+    const from = `RECURRENCE-ID;RANGE=THISANDFUTURE;TZID=${zone}:20380510T000000`
+    await putFile([...dayOf('20380503', 'RRULE:FREQ=WEEKLY;COUNT=4'), ...dayOf('20380511', from, 'SEQUENCE:1')])
+    const days = async () => (await dates('2038-05-01', 31)).map(({ start, title }) => `${start.slice(8, 10)} ${title}`)
+    expect(await days()).toEqual(['03 Walk', '11 Walk', '18 Walk', '25 Walk'])
+    const [first] = await dates('2038-05-01', 31)
+    await save(edited(await open(first!, 'series'), { title: 'Hike' }))
+    expect(await days()).toEqual(['03 Hike', '11 Hike', '18 Hike', '25 Hike'])
+  })
+
   test.runIf(isMainPeer)(
     'other programs read when a new event of whole days ends, and that a reminder is a sound',
     async () => {

@@ -2,7 +2,7 @@ import { type OverridePatch, overrideAt, overridesOf } from '../../../shared/cal
 import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { pointer } from '../../../shared/lib/json-pointer.ts'
 import { isLocalTime, localTime, stamp } from '../local-time.ts'
-import { dateOfSeries } from './series-dates.ts'
+import { dateOfSeries, datesAmong } from './series-dates.ts'
 
 /** How a file says that an exception is for all dates that follow, too (RFC 5545, section 3.2.13). KDE writes it. */
 const FOLLOWING = { recurrenceId: { parameters: { range: 'THISANDFUTURE' } } }
@@ -12,6 +12,9 @@ function isForFollowing({ iCalendar }: OverridePatch): boolean {
   const { recurrenceId } = object(convertedProperties) ? convertedProperties : {}
   return object(recurrenceId) && object(recurrenceId.parameters) && recurrenceId.parameters.range !== undefined
 }
+
+/** The parameters by which the name of an exception says so. */
+export const rangeOf = (patch: OverridePatch) => (isForFollowing(patch) ? FOLLOWING.recurrenceId.parameters : {})
 
 /**
  * The exceptions of a series as they have to be written for the main peer to keep that they are for all dates that follow.
@@ -52,8 +55,10 @@ export function withFollowingDates(dates: JsonObject[], sources: ReadonlyMap<str
     if (ofSeries.length === 0 || !isLocalTime(recurrenceId)) return [date]
     const series = sources.get(String(baseEventId))!
     if (overrideAt(series, recurrenceId)) return [date]
+    // Days that are named by a midnight in some zone stay where they were.
+    const isLeft = series.showWithoutTime === true && datesAmong(series, [recurrenceId]).size > 0
     const nameIn = ({ shift, isMade }: Change) =>
-      isMade ? stamp(localTime(recurrenceId).subtract(shift)) : recurrenceId
+      isMade && !isLeft ? stamp(localTime(recurrenceId).subtract(shift)) : recurrenceId
     const change = ofSeries.findLast((each) => nameIn(each) > each.from)
     if (!change) return [date]
     const name = nameIn(change)
