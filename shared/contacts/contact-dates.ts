@@ -17,7 +17,7 @@ export interface ContactAnniversary {
   utc: string
 }
 
-/** What phones store as the year of a birthday without one. */
+/** What phones store as the year of a date without one. */
 export const NO_YEAR = 1604
 const TIMESTAMP = /^(\d{4})-(\d\d)-(\d\d)T(\d\d):(\d\d):(\d\d)(?:\.\d{1,9})?Z$/
 const PART = /^\d{0,4}$/
@@ -26,13 +26,12 @@ const PART = /^\d{0,4}$/
 export function anniversaryInput(id: string, stored: unknown): ContactAnniversary {
   const { kind, date } = object(stored) ? stored : {}
   const { '@type': type = 'PartialDate', year, month, day, utc } = object(date) ? date : {}
-  const isYearless = kind === 'birth' && year === NO_YEAR
   const number = (value: unknown) => (Number.isInteger(value) ? String(value) : '')
   return {
     id,
     kind: typeof kind === 'string' ? kind : '',
     dateType: type === 'Timestamp' ? 'timestamp' : type === 'PartialDate' ? 'partial' : 'unknown',
-    year: isYearless ? '' : number(year),
+    year: year === NO_YEAR ? '' : number(year),
     month: number(month),
     day: number(day),
     utc: typeof utc === 'string' ? utc : '',

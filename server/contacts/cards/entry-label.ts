@@ -62,15 +62,20 @@ export function labelledEntry({ label: _, ...entry }: JsonObject, label: string,
   }
 }
 
-/** A card in which numbers and addresses that were only labelled are marked as what every program knows. */
+/** A number or an address that was only labelled, marked as what every program knows. */
+export function markedEntry(entry: JsonObject, isPhone: boolean): JsonObject {
+  const { label } = entry
+  return typeof label === 'string' && usageOf(entry) === '' ? labelledEntry(entry, label, isPhone) : entry
+}
+
+/** A card in which all of them are. */
 export function withMarkedUses<Card extends JsonObject>(card: Card): Card {
   const marked = (member: 'phones' | 'emails') => {
     if (!object(card[member])) return {}
-    const entries = Object.entries(card[member]).map(([id, given]) => {
-      const entry = objectOf(given)
-      const isOnlyLabelled = typeof entry.label === 'string' && usageOf(entry) === ''
-      return [id, isOnlyLabelled ? labelledEntry(entry, entry.label as string, member === 'phones') : given]
-    })
+    const entries = Object.entries(card[member]).map(([id, entry]) => [
+      id,
+      object(entry) ? markedEntry(entry, member === 'phones') : entry,
+    ])
     return { [member]: Object.fromEntries(entries) }
   }
   return { ...card, ...marked('phones'), ...marked('emails') }

@@ -6,8 +6,8 @@ import { isVersion, vcardRows } from './vcard-rows.ts'
 
 /**
  * A card as the main peer can tell it to other programs. It writes the pictures of the newest vCards so that nobody can
- * read them, so a card with one becomes an older vCard. Of those it forgets the day of a birthday without a year as soon
- * as another program sends it back: there it is written as phones do it.
+ * read them, so a card with one becomes an older vCard. Of those it forgets the day of a date without a year as soon as
+ * another program sends it back: there it is written as phones do it.
  */
 export function inReadableVersion(card: JsonObject): JsonObject {
   const lines = vcardRows(card)
@@ -20,9 +20,9 @@ export function inReadableVersion(card: JsonObject): JsonObject {
 
 function withPhoneYears(card: JsonObject): JsonObject {
   const { convertedProperties, ...others } = objectOf(card.vCard)
-  const yearless = entriesOf(card.anniversaries).filter(([, { kind, date }]) => {
+  const yearless = entriesOf(card.anniversaries).filter(([, { date }]) => {
     const { year, month, day } = objectOf(date)
-    return kind === 'birth' && year === undefined && month !== undefined && day !== undefined
+    return year === undefined && month !== undefined && day !== undefined
   })
   if (yearless.length === 0) return card
   const dates = yearless.map(([id, entry]) => [id, { ...entry, date: { ...objectOf(entry.date), year: NO_YEAR } }])

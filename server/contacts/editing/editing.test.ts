@@ -188,8 +188,9 @@ describe('an edit', () => {
     const phones = [{ id: 'p', number: '1', label: 'Boat' }]
     const [wedding] = newContact().anniversaries
     const birthday = { ...wedding!, id: 'b', kind: 'birth', dateType: 'partial', month: '4', day: '1', utc: '' }
-    const { id } = await actions.save(newContact({ phones, anniversaries: [birthday] }))
-    expect((await actions.editor(id)).anniversaries).toEqual([birthday])
+    const anniversaries = [birthday, { ...birthday, id: 'w', kind: 'wedding' }]
+    const { id } = await actions.save(newContact({ phones, anniversaries }))
+    expect((await actions.editor(id)).anniversaries).toEqual(anniversaries)
     const parameters = { group: expect.any(String) }
     expect(content(id)).toMatchObject({
       emails: { e1: { contexts: { private: true } } },
@@ -199,6 +200,7 @@ describe('an edit', () => {
         convertedProperties: {
           'phones/p/label': { name: 'x-ablabel', parameters },
           'anniversaries/b/date': { parameters: { 'x-apple-omit-year': '1604' } },
+          'anniversaries/w/date': { parameters: { 'x-apple-omit-year': '1604' } },
         },
       },
     })

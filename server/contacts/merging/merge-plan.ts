@@ -1,9 +1,11 @@
+import { NO_YEAR } from '../../../shared/contacts/contact-dates.ts'
 import type { MergeChoices, MergeConflict } from '../../../shared/contacts/contact-merges.ts'
 import { type JsonObject, object, objectOf, text, trueKeys } from '../../../shared/lib/json.ts'
 import { pointer, unescapePointer } from '../../../shared/lib/json-pointer.ts'
 import { byteLength } from '../../../shared/lib/plain-text.ts'
 import { Failure } from '../../lib/failure.ts'
 import { ALL_COLLECTIONS, COLLECTIONS, SETS } from '../cards/card-members.ts'
+import { markedEntry } from '../cards/entry-label.ts'
 import { contactFingerprint } from '../cards/fingerprint.ts'
 import { importMarker, rowContent, withImportMarker, withoutImportMarker } from '../transfer/preserved-rows.ts'
 import { combinedVcard } from './combined-vcard.ts'
@@ -34,7 +36,7 @@ type Renames = Record<string, Record<string, string>>
 type Offer = { card: Card; value: unknown }
 
 /** Rises when the same contacts come out differently: a stored merge is planned by the rules that it was made with. */
-export const MERGE_RULES = 5
+export const MERGE_RULES = 6
 
 /** Plans how duplicates of a contact become one. Where they disagree it decides nothing: that is asked. */
 export function contactMergePlan(
@@ -143,8 +145,8 @@ class Merge {
       for (const id of Object.keys(entries).sort()) {
         if (entries[id] === null) continue
         if (!object(entries[id])) throw invalidMerge(`An entry in ${name} is not supported by the merge planner.`)
-        const entry = this.#relinked(entries[id], index)
-        const fingerprint = contactFingerprint(entry)
+        const entry = objectOf(this.#relinked(entries[id], index))
+        const fingerprint = contactFingerprint(this.#rules > 5 ? meaningOf(name, entry) : entry)
         let taken = known.get(fingerprint)
         if (taken === undefined) {
           taken = id
@@ -299,6 +301,13 @@ class Merge {
       throw new Failure(413, 'CONTACT_MERGE_LIMIT', 'Too many conflicting fields. Review fewer contacts at once.')
     return structuredClone((choice ?? first!).value)
   }
+}
+
+/** An entry as it is compared with others: the same number or day is written in one way or another. */
+function meaningOf(collection: string, entry: JsonObject): JsonObject {
+  if (collection === 'phones' || collection === 'emails') return markedEntry(entry, collection === 'phones')
+  const { year, ...day } = objectOf(entry.date)
+  return collection === 'anniversaries' && year === NO_YEAR ? { ...entry, date: day } : entry
 }
 
 interface NameOffer {

@@ -304,6 +304,23 @@ describe('the plan', () => {
     expect(plan).toMatchObject({ complete: true, sourceIds: ['2'] })
   })
 
+  test('keeps a number, an address and a day once that two versions have written in two ways', () => {
+    const day = { kind: 'birth', date: { month: 4, day: 1 } }
+    const one = {
+      phones: { p: { number: '1', label: 'Mobile' } },
+      emails: { e: { address: 'a', label: 'Work' } },
+      anniversaries: { b: day },
+    }
+    const other = {
+      phones: { p: { number: '1', features: { mobile: true } } },
+      emails: { e: { address: 'a', contexts: { work: true } } },
+      anniversaries: { b: { ...day, date: { year: 1604, ...day.date } } },
+    }
+    expect(desired(one, other).desired).toMatchObject(one)
+    expect(desired(other, one).desired).toMatchObject(other)
+    expect(Object.values(desired(one, other).renames[1]!)).toEqual([{ e: 'e' }, { p: 'p' }, { b: 'b' }])
+  })
+
   test('asks nobody which import has written a contact', () => {
     const shoe = ['x-shoe', {}, 'text', '39']
     const imported = (id: string, ...rows: unknown[]) => ({
