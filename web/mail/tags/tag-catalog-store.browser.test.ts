@@ -1,7 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { TagCatalogAction, TagDefinition } from '../../../shared/mail/organising.ts'
+import type { LiveSource } from '../../api/source.ts'
+import { testMessage } from '../test-mail.ts'
 import { readLocalTags, writeLocalTags } from './local-tags.ts'
 import { TagCatalogStore } from './tag-catalog-store.ts'
+import { emptyScanProgress, runTagDiscovery } from './tag-discovery.ts'
 
 const SCOPE = 'ann'
 const CHANGED = 'Tag definitions changed. Reload and review them before saving.'
@@ -77,4 +80,14 @@ test.each([
   await catalog.refresh()
   expect(catalog.read()).toMatchObject({ mode: 'unavailable', error })
   expect(catalog.locked).toBe(true)
+})
+
+test('a scan saves the tags that it finds, also where the list has marks of other programs that leave it', async () => {
+  writeLocalTags(SCOPE, [tag('nonjunk'), tag('junkrecorded')])
+  const catalog = new TagCatalogStore(SCOPE)
+  const items = [testMessage({ keywords: { garden: true, nonjunk: true } })]
+  const page = { items, queryState: '', nextPosition: null, total: 1 }
+  const source = { tagPage: async () => page } as Partial<LiveSource> as LiveSource
+  await runTagDiscovery(source, catalog, emptyScanProgress, new AbortController().signal, () => {})
+  expect(readLocalTags(SCOPE).map(({ keyword }) => keyword)).toEqual(['garden'])
 })

@@ -36,11 +36,9 @@ export async function runTagDiscovery(
       throw new Error('The server did not advance the tag scan. Start a new scan.')
 
     const known = catalog.read().value
-    const found = mergeTagKeywords(
-      known,
-      page.items.flatMap(({ keywords }) => messageTagKeywords(keywords)),
-    )
-    if (found.length > known.length) await catalog.saveTags(found)
+    const carried = new Set(page.items.flatMap(({ keywords }) => messageTagKeywords(keywords)))
+    if (!carried.isSubsetOf(new Set(known.map(({ keyword }) => keyword))))
+      await catalog.saveTags(mergeTagKeywords(known, carried))
     progress = {
       position: page.nextPosition,
       checked: page.nextPosition ?? page.total ?? position + page.items.length,

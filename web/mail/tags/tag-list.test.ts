@@ -80,6 +80,7 @@ test('a tag from another device is found by its whole name', () => {
   expect(tagNamed(seen, 'Büro')?.keyword).toBe(keyword)
   const [named] = [{ ...seen[1]!, name: 'Office' }]
   expect(tagNamed([named], 'Büro')).toBeUndefined()
+  expect(tagNamed(mergeTagKeywords([], [createTagDefinition('C', '#000000').keyword]), 'C#')).toBeUndefined()
 })
 
 test('a new tag gets a keyword that every mail server takes', () => {

@@ -141,25 +141,24 @@ export function tagNamed(tags: readonly TagDefinition[], name: string): TagDefin
   const slug = slugOf(name)
   const isFromElsewhere = (tag: TagDefinition) =>
     OWN_KEYWORD.exec(tag.keyword)?.[1] === slug && tag.name === nameIn(tag.keyword)
-  return (
-    tags.find((tag) => tag.name.toLocaleLowerCase() === name.toLocaleLowerCase()) ??
-    (slug ? tags.find(isFromElsewhere) : undefined)
-  )
+  return tags.find((tag) => tag.name.toLocaleLowerCase() === name.toLocaleLowerCase()) ?? tags.find(isFromElsewhere)
 }
 
-/** Other devices read the name out of the keyword, so letters with accents leave more than a gap. */
+/**
+ * Other devices read the name out of the keyword, so letters with accents leave more than a gap. Signs at the ends stay
+ * gaps here, so that "C#" is not taken for "C".
+ */
 function slugOf(name: string): string {
   return name
     .normalize('NFKD')
     .replace(/\p{M}/gu, '')
     .toLowerCase()
     .replace(/[^\w-]+/g, '-')
-    .replace(/^-+|-+$/g, '')
 }
 
 export function createTagDefinition(name: string, color: string): TagDefinition {
   const appearance = validateTagAppearance(name, color)
-  const slug = slugOf(appearance.name).slice(0, LONGEST_SLUG).replace(/-+$/, '')
+  const slug = slugOf(appearance.name).replace(/^-+/, '').slice(0, LONGEST_SLUG).replace(/-+$/, '')
   return { keyword: `tavro-${slug || 'tag'}-${randomUuid()}`, ...appearance }
 }
 
