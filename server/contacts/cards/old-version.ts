@@ -13,7 +13,9 @@ export function inReadableVersion(card: JsonObject): JsonObject {
   const lines = vcardRows(card)
   const isOld = lines.some((row) => isVersion(row) && Number.parseFloat(String(row[3])) < 4)
   if (isOld) return withPhoneYears(card)
-  if (!entriesOf(card.media).some(([, { uri }]) => String(uri).startsWith('data:'))) return card
+  const hasPicture = entriesOf(card.media).some(([, { uri }]) => String(uri).startsWith('data:'))
+  // KDE knows no groups in older vCards, and would leave out their members.
+  if (!hasPicture || card.kind === 'group') return card
   const properties = [...lines.filter((row) => !isVersion(row)), ['version', {}, 'text', '3.0']]
   return withPhoneYears({ ...card, vCard: { ...objectOf(card.vCard), properties } })
 }

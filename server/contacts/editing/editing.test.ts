@@ -212,6 +212,12 @@ describe('an edit', () => {
     expect(content(view.id).vCard).not.toHaveProperty(['convertedProperties', 'media/k1/uri'])
   })
 
+  test('keeps a group with a picture one that KDE knows as a group', async () => {
+    const { id } = await actions.save(newContact({ contactKind: 'group', members: ['urn:uuid:una'] }))
+    expect(content(id)).toMatchObject({ kind: 'group', media: { p1: { kind: 'photo' } } })
+    expect(content(id).vCard ?? {}).not.toHaveProperty('properties')
+  })
+
   test('lets other programs know the numbers that an earlier version has only labelled', async () => {
     const phones = { k1: { number: '1', label: 'Mobile' }, k2: { number: '2', label: 'Boat' } }
     const { id, revision, ...shown } = await opened(person('Una Earlier', { phones }))
