@@ -103,9 +103,11 @@ async function file(call: Call, { emailId: id, messageId, patch }: UnfiledLetter
     return
   }
   const update = row && (await plannedUpdate(call, listing, { place: place!, row, patch: filedIn(sent, patch) }))
-  const left = update && (await carryOut(call, [update]))
-  // Somebody has deleted the draft while it was on its way: what was sent is kept all the same.
-  if (left?.size !== 0 && sent && source && !(await sentCopy(call, sent, messageId)))
+  if (update) await carryOut(call, [update])
+  // Somebody may have deleted the draft while it was on its way: what was sent is kept all the same. Servers also say that
+  // they have moved what was there no more.
+  const isFiled = placeNow(account, id)?.path === sent?.path
+  if (!isFiled && sent && source && !(await sentCopy(call, sent, messageId)))
     await storeMessage(call, listing, source, { mailboxIds: { [sent.id]: true }, keywords: { $seen: true } })
   if (sent && account.server.smtp?.savesSent) void keepOne(call, id, sent, messageId).catch(() => {})
 }

@@ -132,6 +132,19 @@ test.each(['select', 'fetch', 'store', 'move', 'list'])(
   },
 )
 
+test('a letter is kept among the sent ones when its draft is taken away just before it is moved there', async () => {
+  const { mailbox, send, held } = sender()
+  const { move } = mailbox
+  mailbox.move = async (...args) => {
+    await mailbox.expunge('Drafts', [1])
+    await move.apply(mailbox, args)
+    // As if all had been there.
+    return { gone: [] }
+  }
+  await send()
+  expect(held('Sent').map(({ source }) => String(source))).toEqual([DRAFT])
+})
+
 test('at a slow server a letter is filed, and one that was refused is free again, when nobody waits any more', async () => {
   const outcomes = [sent, { ...sent, outcome: 'rejected' as const }]
   for (const outcome of outcomes) {

@@ -7,6 +7,9 @@ import { refused } from './refused.ts'
 
 /** Milliseconds in which somebody who has reserved a draft sends it. */
 const TIME_TO_SEND = 2000
+/** Milliseconds for which a provider that has gone away is awaited then: later, nobody could say whose the draft is. */
+const TIME_TO_RETURN = 6000
+const PAUSE = 500
 
 /** Changes flags, each kind in a step of its own, and gives the messages that were left alone. */
 export async function storeFlags(
@@ -32,12 +35,29 @@ async function storeSurely(call: Call, path: string, uids: readonly number[], ch
     if (lossOfProvider(error) !== 'unavailable') throw error
   }
   // Another computer may have reserved the draft in this very moment: then it is gone soon.
-  if (change.add?.includes(SEND_PENDING)) await sleep(TIME_TO_SEND)
-  const rows = await call.account.mailbox.fetch(path, uids, { flags: true })
+  const isReserving = change.add?.includes(SEND_PENDING)
+  if (isReserving) await sleep(TIME_TO_SEND)
+  const rows = await flagsOf(call, path, uids, isReserving ? TIME_TO_RETURN : 0)
   const open = rows.filter((row) => !isDone(row, change)).map(({ uid }) => uid)
   if (open.length < rows.length) call.changed()
   const gone = uids.filter((uid) => !rows.some((row) => row.uid === uid))
   return [...gone, ...(open.length > 0 ? await store(open) : [])]
+}
+
+async function flagsOf(
+  { account }: Call,
+  path: string,
+  uids: readonly number[],
+  patience: number,
+): Promise<FetchedMessage[]> {
+  for (let waited = 0; ; waited += PAUSE) {
+    try {
+      return await account.mailbox.fetch(path, uids, { flags: true })
+    } catch (error) {
+      if (lossOfProvider(error) !== 'unavailable' || waited >= patience) throw error
+    }
+    await sleep(PAUSE)
+  }
 }
 
 /** Whether a message has its flags as a change leaves them. */

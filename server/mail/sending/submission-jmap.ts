@@ -165,10 +165,12 @@ export class SubmissionJmap {
     )
     // Some servers accept a keyword and do not keep it; then it would stop nobody else. Others look at the state first
     // and write a moment later, so that two can reserve a draft at once: whoever did not write last gives it back.
-    const now = await this.#drafts.marks(id, draftId).catch(() => undefined)
+    const now = await this.#drafts.marks(id, draftId).catch(() => null)
     const isMine = now && (now.state === written.state || (await this.#drafts.isUntouched(id, written.state)))
     if (isMine && [SEND_PENDING, '$draft'].every((each) => now.keywords.includes(each))) return reserved
-    const released = await this.#release(reserved.draft)
+    // An IMAP provider lets only one reserve a draft, so it can be given back later, too, when the line breaks here.
+    const isCertain = now === null && this.#drafts.mail.connection.server.kind === 'imap'
+    const released = await (isCertain ? this.#givenBack(reserved.draft) : this.#release(reserved.draft))
     if (isMine && !now.keywords.includes(SEND_PENDING) && released) throw sendRejected(`Nothing was sent: ${TAG_LIMIT}`)
     throw sendUncertain()
   }
