@@ -64,6 +64,13 @@ test('what had arrived although its answer was lost is not added again', async (
   const emails = [home, work, email('e3', 'ann@club.example')]
   const typed = { emails: [home, work, email('new', 'ann@club.example')] }
   expect(await savedOn({ emails, categories: [] }, typed)).toMatchObject({ emails, categories: [] })
+  // The mail server keeps what a number is for as a mark, not as the label that was typed.
+  const shown = formOf(card)
+  const phones = [{ ...shown.phones[0]!, number: '1', label: 'Mobile' }]
+  const second = { id: 'p2', number: '2', label: 'Work' }
+  const landed = { phones: [...phones, second].map((phone) => ({ ...phone, label: '' })), categories: [] }
+  const sent = await savedOn(landed, { phones: [...phones, second] }, shown)
+  expect(sent).toHaveProperty('phones', [...phones, second])
 })
 
 test.each<[string, Partial<ContactEditorView>, Partial<ContactForm>]>([

@@ -1,5 +1,5 @@
 import type { ContactActionResult } from '../../../shared/contacts/contacts.ts'
-import { object, objectOf } from '../../../shared/lib/json.ts'
+import { object } from '../../../shared/lib/json.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { ApiError } from '../../api/request.ts'
 import { type ContactForm, type EditedCard, formOf, saveAction } from './contact-form.ts'
@@ -64,7 +64,9 @@ function merged(shown: unknown, typed: unknown, now: unknown): unknown {
 /** Does to the present rows what was done to the shown ones. Rows go by what they say: a phone numbers them anew. */
 function mergedRows(shown: unknown[], typed: unknown[], now: unknown[]): unknown[] {
   const rows = [...now]
-  for (const before of shown) {
+  // A phone stores companies without a name, which look like a row to be filled in.
+  const known = shown.filter((row) => !isBlank(row) || isIn(now, row))
+  for (const before of known) {
     const after = rowIn(typed, before)
     if (isSame(after, before)) continue
     const place = rows.findIndex((row) => saysSame(row, before))
@@ -72,11 +74,12 @@ function mergedRows(shown: unknown[], typed: unknown[], now: unknown[]): unknown
     else if (after === undefined) {
       const instead = rowIn(now, before)
       if (instead !== undefined && !isIn(shown, instead)) throw new Clash()
-    } else if (isBlank(before)) rows.push(after)
-    else if (!isIn(now, after)) throw new Clash()
+    } else if (!isIn(now, after)) throw new Clash()
   }
-  // Whose answer was lost finds what it has added.
-  return [...rows, ...typed.filter((row) => rowIn(shown, row) === undefined && !isIn(now, row))]
+  // Whose answer was lost finds what it has added, in the mail server's own words.
+  const added = typed.filter((row) => !isBlank(row) && rowIn(known, row) === undefined)
+  const isNew = (row: unknown) => rowIn(now, row) === undefined && !isIn(now, row)
+  return [...rows.map((row) => rowIn(added, row) ?? row), ...added.filter(isNew)]
 }
 
 function rowIn(rows: unknown[], wanted: unknown): unknown {
@@ -93,7 +96,7 @@ function saysSame(one: unknown, other: unknown): boolean {
 
 /** The row that the form adds to an empty list, to be filled in. */
 function isBlank(row: unknown): boolean {
-  return Object.entries(objectOf(row)).every(([name, value]) => name === 'id' || value === '')
+  return object(row) && Object.entries(row).every(([name, value]) => name === 'id' || value === '')
 }
 
 function idOf(row: unknown): unknown {
