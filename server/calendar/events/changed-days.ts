@@ -54,7 +54,8 @@ export async function withoutReplacedDays(
   })
   const names = new Map((await Promise.all(found)).flatMap((ofSeries) => [...ofSeries]))
   return rows.flatMap((row) => {
-    const recurrenceId = names.has(row) ? names.get(row) : row.recurrenceId
+    if (!names.has(row)) return [row]
+    const recurrenceId = names.get(row)
     return recurrenceId === undefined ? [] : [{ ...row, recurrenceId }]
   })
 }

@@ -133,7 +133,8 @@ describe.each(servers)('$name', (family) => {
       ])
       const shown = async () =>
         (await dates('2037-08-03', 34)).map(({ start, title }) => `${start.slice(8, 10)} ${title}`)
-      expect(await shown()).toEqual(['03 Bins', '09 Bins early', '17 Both bins', '24 Bins', '31 Bins'])
+      await put({ title: 'Alone', start: '2037-08-05T10:00:00' })
+      expect(await shown()).toEqual(['03 Bins', '05 Alone', '09 Bins early', '17 Both bins', '24 Bins', '31 Bins'])
       const remove = async (title: string, using = connection) => {
         const item = (await dates('2037-08-03', 34)).findLast((date) => date.title === title)!
         const { id, uid, revision, selectionId, recurrenceId } = await open(item)
@@ -148,7 +149,7 @@ describe.each(servers)('$name', (family) => {
       await remove('Bins', changedConnection(connection, { fetcher }))
       await remove('Bins early')
       await remove('Both bins')
-      expect(await shown()).toEqual(['03 Bins', '24 Bins'])
+      expect(await shown()).toEqual(['03 Bins', '05 Alone', '24 Bins'])
       const events = mail.account(anna.login).calendars.events.all()
       expect(events.find(({ content }) => content.uid === 'bins')).toMatchObject({ days: [] })
     },
