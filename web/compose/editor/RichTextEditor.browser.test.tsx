@@ -210,6 +210,7 @@ test.each([
     '<p>a<br>\n  <br>\n</p><p>b<br><br></p><p>c<span>d<br></span>\n</p>',
     '<p>a<br><br></p><p>b<br><br></p><p>cd</p>',
   ],
+  ['a letter without paragraphs', 'a<br>\n  <br>\n  b<br>\n', '<p>a<br><br>b</p>'],
   [
     'a dark page',
     '<p><span style="color: rgb(220, 229, 237)">light</span> <span style="color: #c00000">red</span></p>',

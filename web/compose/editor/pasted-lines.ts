@@ -50,7 +50,7 @@ export function keepLines(fragment: DocumentFragment, plain: string): void {
 /** Programs write an empty line in many ways; here it is an empty paragraph. */
 export function makeEmptyLines(fragment: DocumentFragment): void {
   for (const lineBreak of fragment.querySelectorAll('br')) {
-    const block = lineBreak.parentElement?.closest(`${LINES}, ${HOLDERS}`)
+    const block = lineBreak.parentElement?.closest(`${LINES}, ${HOLDERS}`) ?? fragment
     let line: Element = lineBreak
     while (!line.matches(LINES) && line.parentElement && !line.parentElement.matches(HOLDERS) && isAlone(line))
       line = line.parentElement
@@ -61,7 +61,7 @@ export function makeEmptyLines(fragment: DocumentFragment): void {
     // It only ended the line that the block ends anyway.
     else if (isBlock(after)) line.remove()
     // The framework knows that by itself, but only where no end of a source line follows.
-    else if (before && !after) block?.append(lineBreak)
+    else if (before && !after) block.append(lineBreak)
   }
 }
 
