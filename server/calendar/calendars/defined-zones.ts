@@ -1,13 +1,12 @@
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { perPerson, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import type { DavFile } from '../attachments/calendar-dav.ts'
 import { FileZones } from '../conversion/file-zones.ts'
-import { fileOf } from '../events/changed-days.ts'
 import type { CalendarsJmap } from './calendars.ts'
+import { readFiles } from './entry-files.ts'
 import { withFileZone, zoneInFile } from './lost-zones.ts'
 
 const MOST_ENTRIES = 1000
-/** Each costs some requests, once in that time. The others have no zone until the next look. */
-const MOST_FILES = 5
 const A_DAY = 86_400_000
 const known = perPerson(() => new ShortMemory<{ zone: string | undefined }>({ most: MOST_ENTRIES, lifetime: A_DAY }))
 
@@ -18,17 +17,17 @@ export async function withDefinedZones(calendars: CalendarsJmap, entries: JsonOb
   if (open.length === 0) return entries
   const memory = known(calendars.connection.session)
   const keyOf = (entry: JsonObject) => JSON.stringify([calendars.accountId, entry.uid, zoneInFile(entry)])
-  const unread = open.filter((entry) => !memory.get(keyOf(entry))).slice(0, MOST_FILES)
-  const read = unread.map(async (entry) => {
-    memory.set(keyOf(entry), { zone: await definedZone(calendars, entry).catch(() => undefined) })
-  })
-  await Promise.all(read)
+  const unread = open.filter((entry) => !memory.get(keyOf(entry)))
+  await readFiles(calendars, unread, (entry, file) => memory.set(keyOf(entry), { zone: definedZone(entry, file) }))
   return entries.map((entry) =>
     isOpen(entry) ? withFileZone(entry, entry.iCalendar, memory.get(keyOf(entry))?.zone) : entry,
   )
 }
 
-async function definedZone(calendars: CalendarsJmap, entry: JsonObject): Promise<string> {
-  const { calendar } = await fileOf(calendars, entry)
-  return new FileZones(calendar.timeZones).named(zoneInFile(entry)!, String(entry.start))
+function definedZone(entry: JsonObject, { calendar }: DavFile): string | undefined {
+  try {
+    return new FileZones(calendar.timeZones).named(zoneInFile(entry)!, String(entry.start))
+  } catch {
+    return undefined
+  }
 }

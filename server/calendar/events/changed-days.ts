@@ -1,10 +1,12 @@
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, text } from '../../../shared/lib/json.ts'
+import { isIdList } from '../../jmap/answers.ts'
 import { perPerson, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { Failure } from '../../lib/failure.ts'
-import { CalendarDav, type DavFile } from '../attachments/calendar-dav.ts'
+import type { DavFile } from '../attachments/calendar-dav.ts'
 import { lengthOf, participantsOf, repeats } from '../calendars/calendar-records.ts'
 import type { CalendarsJmap } from '../calendars/calendars.ts'
+import { davOf, fileOf, readFiles } from '../calendars/entry-files.ts'
 import { type Component, property, unescaped, valueIn } from '../conversion/icalendar-text.ts'
 import { isLocalTime, localTime } from '../local-time.ts'
 import { datesAmong } from '../recurrence/series-dates.ts'
@@ -20,8 +22,6 @@ interface ChangedDay {
 }
 
 const MOST_SERIES = 200
-/** Each costs some requests, once. The others show both days until the next look. */
-const MOST_FILES = 5
 /** In which dates are read. */
 const ZONE = 'Etc/UTC'
 const known = perPerson(() => new ShortMemory<{ state: string; days: ChangedDay[] }>({ most: MOST_SERIES }))
@@ -47,12 +47,9 @@ export async function withoutReplacedDays(
   const doubtful = new Set(listed.filter(isDoubtful).map(({ baseEventId }) => String(baseEventId)))
   if (doubtful.size === 0) return listed
   const rows = listed.map((row) => (isDaily(seriesOf(row)) ? onItsDay(row) : row))
-  const found = [...doubtful].slice(0, MOST_FILES).map(async (id) => {
-    const days = await changedDays(calendars, sources.get(id)!, state)
-    const own = rows.filter(({ baseEventId }) => baseEventId === id)
-    return withNames(own, days)
-  })
-  const names = new Map((await Promise.all(found)).flatMap((ofSeries) => [...ofSeries]))
+  const changed = await changedDays(calendars, [...doubtful], sources, state)
+  const rowsOf = Map.groupBy(rows, ({ baseEventId }) => baseEventId)
+  const names = new Map(Array.from(changed, ([id, days]) => [...withNames(rowsOf.get(id)!, days)]).flat())
   return rows.flatMap((row) => {
     if (!names.has(row)) return [row]
     const recurrenceId = names.get(row)
@@ -100,18 +97,36 @@ export function withNamedDates(series: JsonObject): JsonObject {
 const MIDNIGHT = 'T00:00:00'
 const isDaily = (series: JsonObject) => takesWholeDays(series) && repeats(series)
 
-async function changedDays(calendars: CalendarsJmap, series: JsonObject, state: string): Promise<ChangedDay[]> {
+/** What the files of some series tell. Each is read once for each of its states. */
+async function changedDays(
+  calendars: CalendarsJmap,
+  ids: string[],
+  sources: ReadonlyMap<string, JsonObject>,
+  state: string,
+): Promise<Map<string, ChangedDay[]>> {
   const memory = known(calendars.connection.session)
-  const key = `${calendars.accountId} ${series.id}`
-  const before = memory.get(key)
-  const isSame = before && (await calendars.areSame([String(series.id)], before.state, state))
-  const days = isSame ? before.days : await daysOf(calendars, series).catch(() => [])
-  memory.set(key, { state, days })
-  return days
+  const keyOf = (id: unknown) => `${calendars.accountId} ${id}`
+  const groups = Map.groupBy(ids, (id) => memory.get(keyOf(id))?.state)
+  const kept = Array.from(groups, ([since, ofState]) => (since ? unchanged(calendars, ofState, since, state) : []))
+  const same = new Set((await Promise.all(kept)).flat())
+  for (const id of same) memory.set(keyOf(id), { days: [], ...memory.get(keyOf(id)), state })
+  const unread = ids.filter((id) => !same.has(id)).map((id) => sources.get(id)!)
+  await readFiles(calendars, unread, (series, file) =>
+    memory.set(keyOf(series.id), { state, days: daysIn(file, series) }),
+  )
+  const found = ids.map((id) => [id, memory.get(keyOf(id))] as const)
+  return new Map(found.flatMap(([id, read]) => (read?.state === state ? [[id, read.days]] : [])))
 }
 
-async function daysOf(calendars: CalendarsJmap, series: JsonObject): Promise<ChangedDay[]> {
-  const { calendar } = await fileOf(calendars, series)
+/** Those of some series that nobody has changed between two states. */
+async function unchanged(calendars: CalendarsJmap, ids: string[], since: string, state: string): Promise<string[]> {
+  if (since === state) return ids
+  const changes = await calendars.call('CalendarEvent/changes', { sinceState: since }).catch(() => undefined)
+  const updated = changes?.hasMoreChanges === false ? changes.updated : undefined
+  return isIdList(updated) ? ids.filter((id) => !updated.includes(id)) : []
+}
+
+function daysIn({ calendar }: DavFile, series: JsonObject): ChangedDay[] {
   const entries = calendar.entries.filter((entry) => isDayOf(entry, series))
   return entries.map((entry) => ({
     from: dayIn(entry, 'RECURRENCE-ID'),
@@ -160,15 +175,6 @@ function isAsInSeries(series: JsonObject, day: JsonObject): boolean {
   const isDate = datesAmong(series, [date]).size > 0 || listedDays(series).includes(date)
   const isRegular = isDate && versionOf(day) === versionOf(series)
   return isRegular && Object.keys(differences(day, inherited, true)).length === 0
-}
-
-function davOf({ connection, accountId }: CalendarsJmap): CalendarDav {
-  return new CalendarDav(connection, connection.session.calendarAccounts.find(({ id }) => id === accountId)!)
-}
-
-/** The file of an entry, as other programs get it. */
-export function fileOf(calendars: CalendarsJmap, { uid, start }: JsonObject): Promise<DavFile> {
-  return davOf(calendars).file(String(uid), localTime(start).toPlainDate())
 }
 
 const isOf = (entry: Component, { uid }: JsonObject) => unescaped(valueIn(entry, 'UID') ?? '') === uid

@@ -1,0 +1,24 @@
+import { afterAll, expect, test } from 'vitest'
+import { CalendarsJmap } from '../calendars/calendars.ts'
+import { families } from '../testing.ts'
+import { listEvents } from './event-range.ts'
+
+const servers = await families()
+const [{ connection, accountId, putFile }] = servers as [(typeof servers)[0]]
+afterAll(() => Promise.all(servers.map(({ mail }) => mail.close())))
+
+test('days that phones have changed in many series are each there once, after a few looks at the calendar', async () => {
+  const names = Array.from({ length: 7 }, (_, index) => `Bins ${index}`)
+  for (const name of names) {
+    const common = ['BEGIN:VEVENT', `UID:${name}`, `SUMMARY:${name}`]
+    const dayOf = (day: string, ...lines: string[]) => [...common, `DTSTART;VALUE=DATE:${day}`, ...lines, 'END:VEVENT']
+    const moved = ['RECURRENCE-ID;VALUE=DATE:20370810', 'SEQUENCE:1']
+    await putFile([...dayOf('20370803', 'RRULE:FREQ=WEEKLY;COUNT=2'), ...dayOf('20370811', ...moved)])
+  }
+  const range = { after: '2037-08-01T00:00:00', before: '2037-09-01T00:00:00', timeZone: 'UTC' }
+  const look = async () => (await listEvents(new CalendarsJmap(connection, accountId), range)).items
+  await look()
+  expect((await look()).map(({ start, title }) => `${start.slice(8, 10)} ${title}`).sort()).toEqual(
+    ['03', '11'].flatMap((day) => names.map((name) => `${day} ${name}`)),
+  )
+})
