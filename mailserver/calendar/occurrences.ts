@@ -51,7 +51,7 @@ export function occurrencesOf(
 
 /** A changed day stands in place of the one that it names only if both have the same count of versions. */
 function withChangedDays(dates: Occurrence[], content: JsonObject, days: JsonObject[]): Occurrence[] {
-  const replaced = new Set(days.filter((day) => (day.sequence ?? 0) === (content.sequence ?? 0)).map(dayNamed))
+  const replaced = new Set(days.filter((day) => day.sequence === content.sequence).map(dayNamed))
   const changed = days.map(({ start, duration = 'P1D', ...members }): Occurrence => {
     const day = String(start)
     return { recurrenceId: day, start: day, zone: undefined, duration: String(duration), members }
@@ -122,7 +122,7 @@ function seriesDates(content: JsonObject, series: Occurrence, standard: boolean)
     if (standard) return [effectiveDate(content, series, date, patch)]
     const exception = thinDate(series, date, patch)
     // Each has a count of its versions; where they differ, the exception does not replace its date.
-    const isReplacing = (patch.sequence ?? 0) === (content.sequence ?? 0) || !dates.includes(date)
+    const isReplacing = patch.sequence === content.sequence || !dates.includes(date)
     return isReplacing ? [exception] : [exception, regularDate(series, date)]
   })
   return [...regular, ...changed]
@@ -133,7 +133,7 @@ const later = (date: string, shift: Temporal.Duration) =>
 
 /** An exception that is for all dates that follow, which are then looked for at their new times, too. */
 function changeForFollowing(content: JsonObject) {
-  const isMeant = (patch: JsonObject) => isForFollowing(patch) && (patch.sequence ?? 0) === (content.sequence ?? 0)
+  const isMeant = (patch: JsonObject) => isForFollowing(patch) && patch.sequence === content.sequence
   const [from, patch] = Object.entries(overridesOf(content)).find(([, each]) => isMeant(each)) ?? []
   if (!from || !patch) return undefined
   return { from, patch, shift: Temporal.PlainDateTime.from(from).until(String(patch.start ?? from)) }

@@ -156,10 +156,11 @@ describe.each(servers)('$name', (family) => {
   )
 
   test.runIf(isMainPeer).each([
-    ['of another version', 1],
-    ['of the same version', 0],
-  ])('what another program has changed for all dates that follow, %s, stays so', async (_, sequence) => {
-    const uid = `following-${sequence}`
+    ['of another version', ['SEQUENCE:1']],
+    ['of the first version that is counted', ['SEQUENCE:0']],
+    ['of the same version', []],
+  ])('what another program has changed for all dates that follow, %s, stays so', async (version, sequence) => {
+    const uid = `following ${version}`
     const dateOf = (start: string, ...lines: string[]) => [
       'BEGIN:VEVENT',
       `UID:${uid}`,
@@ -171,7 +172,7 @@ describe.each(servers)('$name', (family) => {
     const from = `RECURRENCE-ID;RANGE=THISANDFUTURE;TZID=${zone}:20380315T170000`
     await putFile([
       ...dateOf('20380301T170000', 'SUMMARY:Yoga', 'RRULE:FREQ=WEEKLY;COUNT=5'),
-      ...dateOf('20380315T180000', 'SUMMARY:Yoga', from, `SEQUENCE:${sequence}`),
+      ...dateOf('20380315T180000', 'SUMMARY:Yoga', from, ...sequence),
     ])
     const listed = async () => (await dates('2038-03-01', 35)).filter((date) => date.uid === uid)
     const shown = async () => (await listed()).map(({ start, title }) => `${start.slice(8, 13)} ${title}`)

@@ -153,7 +153,8 @@ function movedDates(series: JsonObject, rows: JsonObject[]): MovedDates {
   return { starts, at, regular: datesAmong(series, listed.filter(isRegular)) }
 }
 
-export const versionOf = ({ sequence }: JsonObject) => Number(sequence ?? 0)
+/** None is another one than 0. */
+export const versionOf = ({ sequence }: JsonObject) => sequence
 
 /** The exceptions of a series by when they take place, which may be where another one was before it moved or was deleted. */
 function exceptionsByTime(series: JsonObject): Map<string, string[]> {

@@ -82,7 +82,7 @@ function changesOf(series: JsonObject): Change[] {
   )
   return found
     .map(([from, { iCalendar: _, ...patch }]) => ({
-      ...{ from, patch, isMade: Number(patch.sequence ?? 0) === Number(series.sequence ?? 0) },
+      ...{ from, patch, isMade: patch.sequence === series.sequence },
       shift: localTime(from).until(localTime(patch.start ?? from)),
     }))
     .sort((one, other) => (one.from < other.from ? -1 : 1))
