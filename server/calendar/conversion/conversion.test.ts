@@ -194,6 +194,8 @@ test.each([
   // There is another La Paz in Bolivia.
   ['(UTC-07:00) La Paz, Mazatlan', 'America/Mazatlan'],
   ['(UTC-12:00) International Date Line West', 'Etc/GMT+12'],
+  // So KDE names those that it does not know.
+  ['UTC+03:30', 'Asia/Tehran'],
 ])('the zone that Windows shows as %s is known without a definition', (name, zone) => {
   expect(new FileZones([]).named(name, event.start)).toBe(zone)
 })

@@ -63,9 +63,12 @@ export function zoneOfName(name: string): string | undefined {
   return knownZone(name) ?? zoneAt(name)
 }
 
-/** Windows shows its zones as "(UTC+01:00) Sarajevo, Skopje, Warsaw" or "Eastern Time (US & Canada)". */
+/**
+ * Windows shows its zones as "(UTC+01:00) Sarajevo, Skopje, Warsaw" or "Eastern Time (US & Canada)". KDE makes "UTC+03:00" of
+ * those that it does not know.
+ */
 function zoneAt(name: string): string | undefined {
-  const [, offset, shown = ''] = /^(?:\((?:UTC|GMT)([+-]\d\d:\d\d)?\))?(.*)$/.exec(name) ?? []
+  const [, offset, shown = ''] = /^(?:\((?:UTC|GMT)([+-]\d\d:\d\d)?\))?(.*)$/.exec(withBrackets(name)) ?? []
   const places = shown.replace(/\([^()]*\)$/, '').trim()
   const named = places.split(/, */).flatMap((place) => PLACES.get(place) ?? [])
   const found = [...findIana(`${places.replace(/ Time$/, '')} Standard Time`).slice(0, 1), ...named]
@@ -74,6 +77,8 @@ function zoneAt(name: string): string | undefined {
   const isSteady = (zone: string) => clockOf(zone).every((each) => each === offset)
   return found.find(fits) ?? found[0] ?? (offset && [...ZONES].find(isSteady))
 }
+
+const withBrackets = (name: string) => name.replace(/^UTC[+-]\d\d:\d\d$/, '($&)')
 
 /** How far the clock of a zone is from UTC, in winter and in summer. */
 const clockOf = (zone: string) =>
