@@ -170,13 +170,14 @@ describe.each(servers)('$name', (family) => {
       'END:VEVENT',
     ]
     const from = `RECURRENCE-ID;RANGE=THISANDFUTURE;TZID=${zone}:20380315T170000`
+    const listedToo = `RDATE;TZID=${zone}:20380324T170000`
     await putFile([
-      ...dateOf('20380301T170000', 'SUMMARY:Yoga', 'RRULE:FREQ=WEEKLY;COUNT=5'),
+      ...dateOf('20380301T170000', 'SUMMARY:Yoga', 'RRULE:FREQ=WEEKLY;COUNT=5', listedToo),
       ...dateOf('20380315T180000', 'SUMMARY:Yoga', from, ...sequence),
     ])
     const listed = async () => (await dates('2038-03-01', 35)).filter((date) => date.uid === uid)
     const shown = async () => (await listed()).map(({ start, title }) => `${start.slice(8, 13)} ${title}`)
-    const late = ['15T18', '22T18', '29T18']
+    const late = ['15T18', '22T18', '24T18', '29T18']
     expect(await shown()).toEqual(['01T17', '08T17', ...late].map((time) => `${time} Yoga`))
     const [first, second, , fourth] = await listed()
     await save(edited(await open(first!, 'series'), { title: 'Yin' }))

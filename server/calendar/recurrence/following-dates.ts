@@ -2,7 +2,7 @@ import { type OverridePatch, overrideAt, overridesOf } from '../../../shared/cal
 import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { pointer } from '../../../shared/lib/json-pointer.ts'
 import { isLocalTime, localTime, stamp } from '../local-time.ts'
-import { dateOfSeries, datesAmong } from './series-dates.ts'
+import { changesAnything, dateOfSeries, datesAmong } from './series-dates.ts'
 
 /** How a file says that an exception is for all dates that follow, too (RFC 5545, section 3.2.13). KDE writes it. */
 const FOLLOWING = { recurrenceId: { parameters: { range: 'THISANDFUTURE' } } }
@@ -54,19 +54,23 @@ export function withFollowingDates(dates: JsonObject[], sources: ReadonlyMap<str
     const ofSeries = changes.get(String(baseEventId)) ?? []
     if (ofSeries.length === 0 || !isLocalTime(recurrenceId)) return [date]
     const series = sources.get(String(baseEventId))!
-    if (overrideAt(series, recurrenceId)) return [date]
-    // Days that are named by a midnight in some zone stay where they were.
-    const isLeft = series.showWithoutTime === true && datesAmong(series, [recurrenceId]).size > 0
+    if (hasOwn(series, recurrenceId)) return [date]
+    // Listed dates, and days that are named by a midnight in some zone, stay where they were.
+    const isListed = overrideAt(series, recurrenceId) !== undefined
+    const isLeft = isListed || (series.showWithoutTime === true && datesAmong(series, [recurrenceId]).size > 0)
     const nameIn = ({ shift, isMade }: Change) =>
       isMade && !isLeft ? stamp(localTime(recurrenceId).subtract(shift)) : recurrenceId
     const change = ofSeries.findLast((each) => nameIn(each) > each.from)
     if (!change) return [date]
     const name = nameIn(change)
-    if (overrideAt(series, name)) return []
+    if (hasOwn(series, name)) return []
     const start = stamp(localTime(name).add(change.shift))
     return [{ ...dateOfSeries(series, name, { ...change.patch, start }, true), id, baseEventId, recurrenceId: name }]
   })
 }
+
+/** Whether a date is changed by itself. What the series only lists beside its rule changes with the others. */
+const hasOwn = (series: JsonObject, date: string) => changesAnything(overrideAt(series, date) ?? {})
 
 interface Change {
   from: string

@@ -65,7 +65,7 @@ export function withAnswers(series: JsonObject, patch: OverridePatch): OverrideP
 }
 
 /** The server's own time stamp says nothing. */
-function changesAnything(patch: OverridePatch): boolean {
+export function changesAnything(patch: OverridePatch): boolean {
   return Object.keys(patch).some((name) => name !== 'updated') && !isAddedDate(patch)
 }
 
