@@ -331,8 +331,9 @@ export const isForFollowing = (patch: JsonObject) => rangeOf(patch) !== undefine
 /** That an exception is for all dates that follow is told in another way than it has to be written: any change loses it. */
 export function withWrittenRanges(event: JsonObject): JsonObject {
   if (!Object.values(overridesOf(event)).some(isForFollowing)) return event
-  const convertedProperties = { recurrenceId: { parameters: { range: 'TRUE' } } }
+  const recurrenceId = { parameters: { range: 'TRUE' } }
   const dates = Object.entries(overridesOf(event)).map(([date, { iCalendar, ...patch }]) => {
+    const convertedProperties = { ...formsOf({ iCalendar }), recurrenceId }
     const range = { name: 'vevent', convertedProperties, properties: namesIn({ iCalendar }) }
     return [date, rangeOf({ iCalendar }) === 'THISANDFUTURE' ? { ...patch, iCalendar: range } : patch]
   })

@@ -148,7 +148,11 @@ function withNamedDays(entry: JsonObject, patch: JsonObject): JsonObject {
     const { convertedProperties, ...form } = fileForm(exception)
     const iCalendar = {
       ...{ name: 'vevent', ...form },
-      convertedProperties: { ...(object(convertedProperties) && convertedProperties), recurrenceId: { name: 'x-day' } },
+      convertedProperties: {
+        ...(object(convertedProperties) && convertedProperties),
+        ...(exception.duration !== undefined && { duration: END_OF_DAYS }),
+        recurrenceId: { name: 'x-day' },
+      },
       properties: [
         ['recurrence-id', { ...(zone ? { tzid: zone } : {}), ...rangeOf(exception) }, 'date-time', compact(date)],
       ],

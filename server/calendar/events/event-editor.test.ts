@@ -206,6 +206,8 @@ describe.each(servers)('$name', (family) => {
     const [first] = await dates('2038-05-01', 31)
     await save(edited(await open(first!, 'series'), { title: 'Hike' }))
     expect(await days()).toEqual(['03 Hike', '11 Hike', '18 Hike', '25 Hike'])
+    const [changed] = Object.values(overridesOf(stored(first!.baseEventId ?? first!.id)!))
+    expect(changed).toMatchObject({ iCalendar: { convertedProperties: { duration: { name: 'dtend' } } } })
   })
 
   test.runIf(isMainPeer)(
