@@ -4,6 +4,7 @@ import { pointer } from '../../../shared/lib/json-pointer.ts'
 import { withNamedDates } from '../events/changed-days.ts'
 import { same, takesWholeDays } from '../events/event-changes.ts'
 import { hasDeclined, tellingDeclined } from '../guests/declined-guests.ts'
+import { isLocalTime } from '../local-time.ts'
 import { keepingFollowing, keptForFollowing, rangeOf } from '../recurrence/following-dates.ts'
 import { listedRule } from '../recurrence/listed-end.ts'
 import { dateOfSeries, datesAmong, isComplete } from '../recurrence/series-dates.ts'
@@ -12,6 +13,7 @@ import { dateOnOwnClock } from '../recurrence/single-dates.ts'
 import { isNone } from '../reminders/calendar-alerts.ts'
 import { utcNow } from '../tasks/task-exceptions.ts'
 import { isDone } from '../tasks/task-fields.ts'
+import { participantsOf, repeats } from './calendar-records.ts'
 import { inZoneOfFile, zoneInFile } from './lost-zones.ts'
 
 /**
@@ -35,7 +37,7 @@ export async function withFileForms(
   const isPassingOver = isTelling && entry.isOrigin === true && hasDeclined(after)
   const isRetimed = !isOnSameClock(entry, after)
   const isTicked = isDone(entry) !== isDone(after)
-  const rows = [...hoursOfDays(after), ...(isTicked && isDone(after) ? [completedRow()] : [])]
+  const rows = [...hoursOfDays(after), ...listedDates(after), ...(isTicked && isDone(after) ? [completedRow()] : [])]
   const hasLostZone = zoneInFile(entry) !== undefined
   const isSimple = !isPassingOver && !isRetimed && !isTicked && !hasLostZone && rows.length === 0
   const isPlain = isSimple && !hasChangedDates(entry) && !leavesOutListed(entry)
@@ -46,7 +48,7 @@ export async function withFileForms(
     ...keepingFollowing(stored),
     ...withOneZone(stored),
     ...(isRetimed && withOwnTimes(stored, after)),
-    ...withRows('', stored, { without: isTicked ? 'completed' : '', more: rows }),
+    ...withRows('', stored, { without: isTicked ? 'completed' : '', more: rows, name: componentOf(after) }),
     ...(hoursOfDays(after).length > 0 && { estimatedDuration: null }),
   }
   const wished = isPassingOver ? tellingDeclined(entry, patch, stored) : patch
@@ -162,6 +164,26 @@ function withNamedDays(entry: JsonObject, patch: JsonObject): JsonObject {
   return { ...patch, recurrenceOverrides: Object.fromEntries(named) }
 }
 
+/**
+ * The changed ones among the dates that a series lists beside its rule. The main peer would take them off that list, without
+ * which KDE does not show them.
+ */
+function listedDates(series: JsonObject): unknown[] {
+  const { recurrenceRule: rule, timeZone } = series
+  if (series['@type'] === 'Task' || !repeats(series) || takesWholeDays(series)) return []
+  const isBehindEnd = (date: string) => object(rule) && isLocalTime(rule.until) && date > rule.until
+  const changed = Object.entries(overridesOf(series)).flatMap(([date, exception]) =>
+    isChanged(exception) && isLocalTime(date) && !isBehindEnd(date) ? [date] : [],
+  )
+  const regular = datesAmong(series, changed)
+  const isShared = participantsOf(series).length > 0
+  const zone = (isShared && zoneInFile(series)) || timeZone
+  const isUtc = zone === 'Etc/UTC'
+  return changed
+    .filter((date) => !regular.has(date))
+    .map((date) => ['rdate', zone && !isUtc ? { tzid: zone } : {}, 'date-time', `${compact(date)}${isUtc ? 'Z' : ''}`])
+}
+
 const hasChangedDates = (entry: JsonObject) => Object.values(overridesOf(entry)).some(isChanged)
 
 function isOnSameClock(before: JsonObject, after: JsonObject): boolean {
@@ -216,14 +238,14 @@ function hoursOfDays({ showWithoutTime, estimatedDuration }: JsonObject): unknow
 }
 
 /** Changes the lines of the file that the mail server only keeps, such as the one that tells when a task was done. */
-function withRows(path: string, part: unknown, { without = '', more = [] as unknown[] }): JsonObject {
+function withRows(path: string, part: unknown, { without = '', more = [] as unknown[], name = 'vtodo' }): JsonObject {
   const rows = rowsOf(part)
   const kept = rows.filter((row) => !isNamed(row, without))
   if (kept.length === rows.length && more.length === 0) return {}
   const properties = [...kept, ...more]
   // A pointer into a form that is not there would be refused.
   const hasForm = object(part) && object(part.iCalendar)
-  return hasForm ? { [`${path}iCalendar/properties`]: properties } : { iCalendar: { name: 'vtodo', properties } }
+  return hasForm ? { [`${path}iCalendar/properties`]: properties } : { iCalendar: { name, properties } }
 }
 
 /** Keeps the names of places that also stand on the map: they would be written over the point there. */
@@ -283,6 +305,8 @@ function partsOf(entry: JsonObject): [path: string, part: JsonObject][] {
     ...dates.map(([date, patch]) => [`recurrenceOverrides/${pointer(date)}/`, patch] as [string, JsonObject]),
   ]
 }
+
+const componentOf = (entry: JsonObject) => (entry['@type'] === 'Task' ? 'vtodo' : 'vevent')
 
 const isNamed = (row: unknown, name: string) => Array.isArray(row) && String(row[0]).toLowerCase() === name
 

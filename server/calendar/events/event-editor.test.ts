@@ -230,6 +230,20 @@ describe.each(servers)('$name', (family) => {
     },
   )
 
+  test.runIf(isMainPeer)(
+    'a date that a series lists beside its rule stays on that list when it is changed',
+    async () => {
+      const times = [`DTSTART;TZID=${zone}:20390301T190000`, 'DURATION:PT1H', 'RRULE:FREQ=WEEKLY;COUNT=2']
+      const listed = `RDATE;TZID=${zone}:20390303T190000`
+      await putFile(['BEGIN:VEVENT', 'UID:choir', 'SUMMARY:Choir', ...times, listed, 'END:VEVENT'])
+      const [, between] = await dates('2039-03-01', 14)
+      const view = await open(between!)
+      await save(edited(view, { title: 'Concert' }))
+      const row = ['rdate', { tzid: zone }, 'date-time', '20390303T190000']
+      expect(stored(view.id)).toMatchObject({ iCalendar: { properties: expect.arrayContaining([row]) } })
+    },
+  )
+
   test('an event is created, changed and deleted; each request finds its result when it comes again', async () => {
     const create = draft(family, { reminder: { mode: 'before', minutes: 15 }, description: 'Far' })
     const { id } = await save(create)
