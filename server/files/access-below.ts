@@ -14,7 +14,7 @@ import { type Access, Overtaken, uncertain } from './writing/file-change.ts'
 
 const MOST_ROUNDS = 20
 /** Milliseconds in which mail servers store what was on its way to them, with the access that its folder had before. */
-const ON_ITS_WAY = 250
+export const ON_ITS_WAY = 250
 /**
  * Of two items of one name in one folder, mail servers show one, and refuse every change of that for the name's sake. With
  * this it gets a name of its own, and the other one is seen again.

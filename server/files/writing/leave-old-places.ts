@@ -1,14 +1,18 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { FileActionResult } from '../../../shared/files/files.ts'
 import { knownName, sameName } from '../../jmap/file-names.ts'
 import { Failure } from '../../lib/failure.ts'
+import { ON_ITS_WAY } from '../access-below.ts'
 import { allNodes } from '../all-nodes.ts'
 import { type FileNode, fileKind, fileRevision } from '../file-node.ts'
 import type { FilesJmap } from '../files-jmap.ts'
 import { contentHash } from './content-hash.ts'
-import { type FileChange, type Reviewed, uncertain } from './file-change.ts'
+import { type FileChange, type Reviewed, reviewOutdated, uncertain } from './file-change.ts'
 import { noteRemade } from './remade-items.ts'
 
-const MOST_ROUNDS = 3
+const MOST_ROUNDS = 5
+/** What lies in a folder was changed or added by others just as it followed. Nobody has reviewed that, so it follows as it is now. */
+const CHANGED_MEANWHILE = ['FILES_CHANGED', 'FILE_NOT_EMPTY']
 
 /** An item that a move has made anew, and that is still at its old place, too. */
 export interface Remade {
@@ -32,21 +36,45 @@ export async function leaveOldPlaces(
 ): Promise<Map<string, Failure>> {
   const { tree } = await files.get(remade.flatMap(({ old, newId }) => [old.id, newId]))
   const staying = await contentsFollow(files, remade, save)
+  const again = new Set(remade.filter(({ old }) => CHANGED_MEANWHILE.includes(staying.get(old.id)?.code ?? '')))
   const leaving = remade.filter(({ old }) => !staying.has(old.id))
   const outcomes = await save(leaving.map(({ old }) => ({ kind: 'delete', id: old.id, revision: old.revision })))
   for (const [index, one] of leaving.entries()) {
     const outcome = outcomes[index]
     if (!(outcome instanceof Failure)) continue
-    // Another program has just put something into the folder.
-    if (outcome.code === 'FILE_NOT_EMPTY' && rounds > 1)
-      for (const [id, why] of await leaveOldPlaces(files, [one], save, rounds - 1)) staying.set(id, why)
-    else if (await hasStayed(files, one, outcome, save)) staying.set(one.old.id, outcome)
+    if (outcome.code === 'FILE_NOT_EMPTY') again.add(one)
+    if (outcome.code === 'FILE_NOT_EMPTY' || (await hasStayed(files, one, tree.find(one.newId), outcome, save)))
+      staying.set(one.old.id, outcome)
+  }
+  for (const [id] of await lateContentsFollow(files, leaving, staying, save)) staying.set(id, uncertain())
+  if (again.size > 0) {
+    for (const { old } of again) staying.delete(old.id)
+    const rest = rounds > 1 ? await leaveOldPlaces(files, [...again], save, rounds - 1) : []
+    // The same move can go on from there.
+    if (rounds === 1) for (const { old } of again) staying.set(old.id, uncertain())
+    for (const [id, why] of rest) staying.set(id, why)
   }
   for (const { old, newId } of leaving) {
     const [before, now] = [tree.find(old.id), tree.find(newId)]
     if (before && now && !staying.has(old.id)) noteRemade(files, before, now)
   }
   return staying
+}
+
+/**
+ * What another program was saving into a folder as that went lies nowhere then, and nobody sees it; mail servers still find it by
+ * the folder's id.
+ */
+async function lateContentsFollow(
+  files: FilesJmap,
+  leaving: Remade[],
+  staying: Map<string, Failure>,
+  save: Save,
+): Promise<Map<string, Failure>> {
+  const left = leaving.filter(({ old, isFolder }) => isFolder && !staying.has(old.id))
+  if (left.length === 0) return new Map()
+  await sleep(ON_ITS_WAY)
+  return contentsFollow(files, left, save)
 }
 
 /** Gives the folders in which something had to stay. */
@@ -67,9 +95,16 @@ async function contentsFollow(files: FilesJmap, remade: Remade[], save: Save): P
   }
   const outcomes = await save(moves)
   const staying = await leaveOldPlaces(files, done, save)
-  for (const [index, { id }] of moves.entries()) {
-    const outcome = outcomes[index]
-    if (outcome instanceof Failure) staying.set(id, outcome)
+  const refused = moves.flatMap((move, index) => {
+    const why = outcomes[index]
+    return why instanceof Failure ? { ...move, why } : []
+  })
+  const { tree } = await files.get(refused.map(({ id }) => id))
+  for (const { id, revision, why } of refused) {
+    // Mail servers refuse replaced contents in words of many kinds.
+    const node = tree.find(id)
+    const isSame = why.code === uncertain().code || (node && fileRevision(node) === revision)
+    staying.set(id, isSame ? why : reviewOutdated())
   }
   return new Map(contents.flatMap(({ id, parentId }) => (staying.has(id) ? [[parentId!, staying.get(id)!]] : [])))
 }
@@ -86,12 +121,20 @@ async function isCopy(files: FilesJmap, node: FileNode, twin: FileNode): Promise
   return one === other
 }
 
-/** Whether an item is still at its old place. Then somebody has changed it at that moment, and its copy is outdated. */
-async function hasStayed(files: FilesJmap, { old, newId }: Remade, why: Failure, save: Save): Promise<boolean> {
+/**
+ * Whether an item is still at its old place. Then somebody has changed it at that moment, and its copy is outdated: that goes,
+ * unless it has newer contents of its own by now.
+ */
+async function hasStayed(
+  files: FilesJmap,
+  { old, newId }: Remade,
+  made: FileNode | undefined,
+  why: Failure,
+  save: Save,
+): Promise<boolean> {
   if (why.code === uncertain().code) return true
-  const { tree } = await files.get([old.id, newId])
+  const { tree } = await files.get([old.id])
   if (!tree.find(old.id)) return false
-  const copy = tree.find(newId)
-  if (copy) await save([{ kind: 'delete', id: newId, revision: fileRevision(copy) }])
+  if (made) await save([{ kind: 'delete', id: newId, revision: fileRevision(made) }])
   return true
 }

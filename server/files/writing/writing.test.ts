@@ -591,6 +591,31 @@ describe('what a colleague moves whose people he does not see', () => {
     expect(items).toMatchObject([{ id: held('Team/HR/Plans/a.txt').id, formerId: old.id }])
   })
 
+  test('takes along what others save into it at that moment, even as the old folder goes', async () => {
+    await start(seeds)
+    const { send } = await move('Team/Plans')
+    const file = { ...held('Team/Plans/a.txt'), blobId: null }
+    const add = (name: string) => stored().setContent(stored().add({ ...file, name }), { source: Buffer.from(name) })
+    const saves = [
+      () => {
+        stored().setContent(held('Team/Plans/a.txt'), { source: Buffer.from('newer') })
+        stored().change(held('Team/Plans/a.txt'), { modified: Date.now() })
+      },
+      () => add('new.txt'),
+    ]
+    server.faults.meanwhile = (method) => {
+      if (!stored().find('Team/HR/Plans')) return
+      if (method === 'FileNode/set') saves.shift()?.()
+      if (stored().find('Team/Plans')) return
+      server.faults.meanwhile = undefined
+      add('late.txt')
+    }
+    await send()
+    const paths = ['a', 'new', 'late'].map((name) => `Team/HR/Plans/${name}.txt`)
+    expect(paths.map(content)).toEqual(['newer', 'new.txt', 'late.txt'])
+    expect(stored().find('Team/Plans')).toBeUndefined()
+  })
+
   test('keeps what somebody writes into it at that moment', async () => {
     await start(seeds)
     const { send } = await move('Team/salary.txt')
