@@ -25,7 +25,7 @@ import {
   reviewOutdated,
   uncertain,
 } from './file-change.ts'
-import { leaveOldPlaces } from './leave-old-places.ts'
+import { endMoves, leaveOldPlaces } from './leave-old-places.ts'
 import { findByName } from './places.ts'
 import { prepareWrites, type SourceHashes, shapeOf } from './prepare-writes.ts'
 import { revealTwins } from './reveal-twins.ts'
@@ -61,6 +61,8 @@ interface WriteHooks {
 export class FileWriter {
   readonly files: FilesJmap
   readonly #hooks: WriteHooks
+  /** Whether it writes what follows a folder. */
+  #isFollowing = false
 
   constructor(files: FilesJmap, hooks: WriteHooks = {}) {
     this.files = files
@@ -215,6 +217,7 @@ export class FileWriter {
     )
     if (remade.length === 0) return
     const writer = new FileWriter(this.files)
+    writer.#isFollowing = true
     const save = async (changes: FileChange[]) => {
       const saved: (Outcome | Proof)[] = []
       for (const batch of batches(changes, mostObjects(this.files.connection)))
@@ -226,8 +229,10 @@ export class FileWriter {
         old: write.change as Reviewed,
         newId: write.createdId!,
         isFolder: write.desired?.kind === 'folder',
+        name: (write.change as Place).name,
+        blobId: write.create?.blobId,
       }))
-      const staying = await leaveOldPlaces(this.files, moves, save)
+      const staying = await (this.#isFollowing ? leaveOldPlaces : endMoves)(this.files, moves, save)
       for (const write of remade) {
         const failure = staying.get(itemId(write))
         if (failure) outcomes.set(write, failure)

@@ -7,7 +7,7 @@ import { allNodes } from '../all-nodes.ts'
 import { type FileNode, fileKind, fileRevision } from '../file-node.ts'
 import type { FilesJmap } from '../files-jmap.ts'
 import { contentHash } from './content-hash.ts'
-import { type FileChange, type Reviewed, reviewOutdated, uncertain } from './file-change.ts'
+import { type FileChange, nameTaken, type Reviewed, reviewOutdated, uncertain } from './file-change.ts'
 import { noteRemade } from './remade-items.ts'
 
 const MOST_ROUNDS = 5
@@ -21,8 +21,55 @@ export interface Remade {
   isFolder: boolean
 }
 
+/** What somebody moves himself. What lies in it follows. */
+export interface MovedItem extends Remade {
+  name: string
+  /** What the copy was made from. */
+  blobId: unknown
+}
+
 /** Makes changes in the turn that the move has. */
 type Save = (changes: FileChange[]) => Promise<(FileActionResult | Failure)[]>
+
+/**
+ * Ends the moves that somebody has asked for. Mail servers delete a file with what another program is just saving into it. So the
+ * old items get another name first: no program finds them under that, and what was on its way to them arrives before they go.
+ */
+export async function endMoves(files: FilesJmap, moved: MovedItem[], save: Save): Promise<Map<string, Failure>> {
+  const ids = moved.map(({ old }) => old.id)
+  const before = (await files.get([...ids, ...moved.map(({ newId }) => newId)])).tree
+  const renamed = moved.filter(({ old, name }) => {
+    const node = before.find(old.id)
+    return node && knownName(node.name) !== asideName(name)
+  })
+  const place = (id: string) => before.placeOf(before.find(id)!)
+  const outcomes = await save(
+    renamed.map(({ old, name }) => ({ kind: 'update', ...old, name: asideName(name), parentId: place(old.id) })),
+  )
+  const refused = new Map(renamed.map(({ old }, index) => [old.id, outcomes[index]]))
+  await sleep(ON_ITS_WAY)
+  const { tree } = await files.get(ids)
+  const staying = new Map<string, Failure>()
+  const leaving: Remade[] = []
+  for (const one of moved) {
+    const { id } = one.old
+    const node = tree.find(id)
+    const why = refused.get(id)
+    const isRefused = why instanceof Failure && why.code !== nameTaken().code
+    if (node && (isRefused || (!one.isFolder && node.blobId !== one.blobId))) {
+      const failure = isRefused ? why : reviewOutdated()
+      if (!isRefused)
+        await save([{ kind: 'update', id, revision: fileRevision(node), name: one.name, parentId: place(id) }])
+      if (await hasStayed(files, one, before.find(one.newId), failure, save)) staying.set(id, failure)
+    } else leaving.push(node ? { ...one, old: { id, revision: fileRevision(node) } } : one)
+  }
+  for (const [id, why] of await leaveOldPlaces(files, leaving, save)) staying.set(id, why)
+  return staying
+}
+
+function asideName(name: string): string {
+  return name.replace(/(\.[^.]*)?$/, ' (moving)$1')
+}
 
 /**
  * Ends moves whose items were made anew: what lies in a folder follows it, and then the old items go. Wherever this breaks off,

@@ -567,7 +567,7 @@ describe('what a colleague moves whose people he does not see', () => {
           .nodes.all()
           .map((node) => stored().contentOf(node)?.toString())
         expect(kept).toEqual(expect.arrayContaining(['a', 'Deep/b', 'Deep/c']))
-        if (isDone) return expect([step, writes() - before]).toEqual([6, 6])
+        if (isDone) return expect([step, writes() - before]).toEqual([7, 7])
         await send()
         expect(stored().find(`${from}/Plans`)).toBeUndefined()
         expect(stored().nodes.all()).toHaveLength(seeds.length)
@@ -614,6 +614,17 @@ describe('what a colleague moves whose people he does not see', () => {
     const paths = ['a', 'new', 'late'].map((name) => `Team/HR/Plans/${name}.txt`)
     expect(paths.map(content)).toEqual(['newer', 'new.txt', 'late.txt'])
     expect(stored().find('Team/Plans')).toBeUndefined()
+  })
+
+  test('is found by no other program as the old one goes, since that would save into it in vain', async () => {
+    await start(seeds)
+    const { send } = await move('Team/salary.txt')
+    let isFound = true
+    server.faults.meanwhile = (method) => {
+      if (method === 'FileNode/set') isFound = stored().find('Team/salary.txt') !== undefined
+    }
+    await send()
+    expect(isFound).toBe(false)
   })
 
   test('keeps what somebody writes into it at that moment', async () => {
