@@ -89,19 +89,21 @@ test('a server that promises to tell new places and does not is asked for them f
 test('where a server names the new places in any order, each id still leads to its own message', async () => {
   const { mailbox, set, get, state } = accountWith(0)
   mailbox.mixesPlaces = true
-  const ids = ['a', 'b', 'c'].map((name) => {
-    const uid = mailbox.deliver('INBOX', `Message-ID: <${name}@tavro.test>\r\n\r\n`, [name])
-    return emailId({ path: 'INBOX', uidValidity: 1000, uid })
+  // Some letters share a Message-ID, or have none.
+  const letters = { a: '<1@tavro.test>', b: '<2@tavro.test>', c: '<2@tavro.test>', d: '', e: '' }
+  const ids = Object.entries(letters).map(([name, id]) => {
+    const header = `${id && `Message-ID: ${id}\r\n`}Subject: ${name}\r\n\r\n`
+    return emailId({ path: 'INBOX', uidValidity: 1000, uid: mailbox.deliver('INBOX', header, [name]) })
   })
   await state()
   const { move } = mailbox
-  mailbox.move = async (...args) => {
-    const moved = await move.apply(mailbox, args)
-    const places = [...moved.uids!.values()].reverse()
-    return { ...moved, uids: new Map([...moved.uids!.keys()].map((uid, index) => [uid, places[index]!])) }
+  mailbox.move = async (path, uids, target) => {
+    const moved = await move.call(mailbox, path, uids.toReversed(), target)
+    const places = [...moved.uids!.values()]
+    return { ...moved, uids: new Map(uids.map((uid, index) => [uid, places[index]!])) }
   }
   await set({ update: Object.fromEntries(ids.map((id) => [id, toArchive])) })
-  expect(await get(...ids)).toEqual(['a', 'b', 'c'].map((name) => [name, archive]))
+  expect(await get(...ids)).toEqual(Object.keys(letters).map((name) => [name, archive]))
 })
 
 test.each([

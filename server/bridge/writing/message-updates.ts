@@ -3,6 +3,8 @@ import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
 import { perSignIn } from '../../jmap/sign-in-memory.ts'
 import { invalidProperties, SetError } from '../../jmap-host/errors.ts'
 import { pointerPatched } from '../../jmap-host/pointer-patch.ts'
+import { last } from '../../mime/headers.ts'
+import { messageHeaders } from '../../mime/parse.ts'
 import type { Account } from '../account.ts'
 import type { Call } from '../call.ts'
 import { rights } from '../folders/folder-roles.ts'
@@ -139,18 +141,31 @@ function isMarked({ account }: Call, place: Place, marks: ReadonlySet<string>): 
   return marks.isSubsetOf(marksOf(account, place))
 }
 
+/** Header fields by which letters are known again in their new folder: some have no Message-ID, and some share one. */
+const TELLING = ['Message-ID', 'Date', 'From', 'Subject']
+
+interface Signs {
+  messageId: string | undefined
+  all: string
+}
+
+function signsOf(header: Buffer): Signs {
+  const fields = messageHeaders(header)
+  return { messageId: messageIdOf(header), all: JSON.stringify(TELLING.map((name) => last(fields, name))) }
+}
+
 /** By UID. A letter that was just saved here need not be asked for. */
-async function messageIdsOf(account: Account, places: Place[]): Promise<Map<number, string | undefined>> {
+async function signsAt(account: Account, places: Place[]): Promise<Map<number, Signs>> {
   const kept = await Promise.all(places.map((place) => sourceOf(account, place)))
   const others = await fetchByUid(
     account.mailbox,
     places.filter((_, index) => !kept[index]),
-    { headers: ['Message-ID'] },
+    { headers: TELLING },
   )
   return new Map(
-    places.map(({ uid }, index) => {
+    places.flatMap(({ uid }, index) => {
       const header = kept[index] ?? others.get(uid)?.headers
-      return [uid, header && messageIdOf(header)]
+      return header ? [[uid, signsOf(header)]] : []
     }),
   )
 }
@@ -160,19 +175,22 @@ async function newUids(
   { mailbox }: Account,
   path: string,
   first: number,
-  messageIds: ReadonlyMap<number, string | undefined>,
+  letters: ReadonlyMap<number, Signs>,
 ): Promise<Map<number, number>> {
-  const rows = await mailbox.fetch(path, `${first}:*`, { headers: ['Message-ID'] })
-  const copies = Map.groupBy(
-    rows.sort((a, b) => a.uid - b.uid),
-    ({ headers }) => headers && messageIdOf(headers),
-  )
-  // Servers keep the order, by which two copies of one letter are told apart.
-  const newestFirst = [...messageIds].sort(([a], [b]) => b - a)
+  const rows = await mailbox.fetch(path, `${first}:*`, { headers: TELLING })
+  const copies = rows
+    .sort((a, b) => b.uid - a.uid)
+    .flatMap(({ uid, headers }) => (headers ? [{ uid, ...signsOf(headers) }] : []))
+  // Most servers keep the order, by which two copies of one letter are told apart.
+  const newestFirst = [...letters].sort(([a], [b]) => b - a)
   return new Map(
-    newestFirst.flatMap(([uid, messageId]) => {
-      const copy = messageId === undefined ? undefined : copies.get(messageId)?.pop()
-      return copy ? [[uid, copy.uid]] : []
+    newestFirst.flatMap(([uid, { messageId, all }]) => {
+      const isSame = (copy: Signs) => messageId !== undefined && copy.messageId === messageId
+      // Some servers write other fields anew when they store a letter.
+      const copy = copies.find((copy) => copy.all === all) ?? copies.find(isSame)
+      if (!copy) return []
+      copies.splice(copies.indexOf(copy), 1)
+      return [[uid, copy.uid]]
     }),
   )
 }
@@ -191,14 +209,14 @@ export async function moveMessages(
   const { mailbox } = account
   const isInOrder = places.length === 1 || !mailbox.mixesPlaces
   const isTold = isInOrder && mailbox.capabilities.has('UIDPLUS') && !silence(account).isKept
-  const messageIds = isTold ? undefined : await messageIdsOf(account, places)
+  const letters = isTold ? undefined : await signsAt(account, places)
   const first = isTold ? undefined : (target.status?.uidNext ?? (await mailbox.select(target.path)).uidNext)
   const uids = places.map(({ uid }) => uid)
   const moved = await atProvider(call, (mailbox) => mailbox.move(path, uids, target.path), refused)
   silence(account).isKept = !moved.uids && moved.gone.length === 0
-  for (const uid of moved.gone) messageIds?.delete(uid)
+  for (const uid of moved.gone) letters?.delete(uid)
   const told = isInOrder ? moved.uids : undefined
-  const now = told ?? (messageIds && (await newUids(account, target.path, first ?? 1, messageIds)))
+  const now = told ?? (letters && (await newUids(account, target.path, first ?? 1, letters)))
   const uidValidity = moved.uidValidity ?? target.status?.uidValidity ?? (await mailbox.select(target.path)).uidValidity
   const found = places.flatMap((from) => {
     const uid = now?.get(from.uid)
