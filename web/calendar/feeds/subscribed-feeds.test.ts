@@ -21,7 +21,7 @@ function start(names: string[], changes: Partial<FeedSubscription> = {}, { read 
   const clock = new TestClock()
   const feeds = names.map((name) => ({ ...newFeedRecord(), ...changes, id: name, name }))
   const asked: Asked[] = []
-  const state = { round: 0, arrivals: 0, notices: [] as FeedNotice[], isDown: false }
+  const state = { round: 0, arrivals: 0, notices: [] as FeedNotice[], isDown: false, isTorn: false }
   const list = async () => {
     if (state.isDown) throw new Error('The line is cut.')
     return { items: feeds }
@@ -30,6 +30,7 @@ function start(names: string[], changes: Partial<FeedSubscription> = {}, { read 
     new Promise<FeedEvents>((resolve, fail) => {
       const event = (title: string) => ({ id: title, title, description: '', location: '' })
       const before = { events: read.map(event), skippedTasks: 0, stale: false, lastSuccessAt: read.length }
+      if (kept && state.isTorn) return fail(new Error('Its events cannot be read.'))
       if (kept) return resolve({ ...before, isDue } as unknown as FeedEvents)
       const answer = (titles: string[], more = {}) => {
         resolve({
@@ -172,7 +173,8 @@ test('what the server has kept of a calendar shows while its host is silent, and
   const silent = start(['Tides'], {}, { read: ['Low'] })
   const listed = silent.titles()
   await silent.clock.pass(1500)
-  expect([await listed, silent.messages()]).toEqual([['Own', 'Low'], []])
+  const isOld = 'Tides: Being refreshed. Showing the last saved events.'
+  expect([await listed, silent.messages()]).toEqual([['Own', 'Low'], [isOld]])
   // Also on other days, without waiting again.
   expect(await silent.titles({ before: '2031-03-11T00:00:00' })).toEqual(['Own', 'Low'])
   await silent.asked[0]!.answer(['Low'], { stale: true })
@@ -185,6 +187,15 @@ test('what the server has kept of a calendar shows while its host is silent, and
 
   const fresh = start(['Tides'], {}, { read: ['Low'], isDue: false })
   expect([await fresh.titles(), fresh.asked]).toEqual([['Own', 'Low'], []])
+})
+
+test('where nothing can be made of what the server has kept, the host is asked all the same', async () => {
+  const { clock, asked, state, titles, messages } = start(['Tides'])
+  state.isTorn = true
+  const listed = titles()
+  await clock.pass(0)
+  await asked[0]!.answer(['Low'])
+  expect([await listed, messages()]).toEqual([['Own', 'Low'], []])
 })
 
 test('a hidden calendar is read only when it is chosen', async () => {

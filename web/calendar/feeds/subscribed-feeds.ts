@@ -196,10 +196,10 @@ class SubscribedFeeds {
   async #askKept(reading: Reading, ask: Ask): Promise<void> {
     try {
       const kept = await this.#queue.run(() => ask(true))
-      if (kept && !('isDue' in kept && kept.isDue)) this.#came(reading, { answer: kept })
-      else if (kept?.lastSuccessAt) this.#show(reading, { answer: kept })
-    } catch (error) {
-      this.#came(reading, { failure: failureOf(error) })
+      if (kept && !isOld(kept)) this.#came(reading, { answer: kept })
+      else if (kept && 'lastSuccessAt' in kept && kept.lastSuccessAt) this.#show(reading, { answer: kept })
+    } catch {
+      // It may be readable again once its host has been asked, which else says the same.
     }
   }
 
@@ -213,7 +213,10 @@ class SubscribedFeeds {
       const answer = await this.#queue.run(() => ask(false), { isSlow: () => this.#late.has(id) })
       if (answer) this.#came(reading, { answer })
     } catch (error) {
-      this.#came(reading, { answer: reading.outcome.answer, failure: failureOf(error) })
+      this.#came(reading, {
+        answer: reading.outcome.answer,
+        failure: messageOf(error, 'This subscription could not load.'),
+      })
     }
   }
 
@@ -245,8 +248,9 @@ class SubscribedFeeds {
   }
 }
 
+/** What the server had kept until its host is asked again. */
+const isOld = (answer?: FeedEvents) => answer !== undefined && 'isDue' in answer && answer.isDue
 const isStale = (answer?: FeedEvents) => answer !== undefined && 'stale' in answer && answer.stale
-const failureOf = (error: unknown) => messageOf(error, 'This subscription could not load.')
 
 /** Nothing is wrong with the address then, and trying again does not help. */
 const UNREADABLE =
@@ -257,7 +261,8 @@ function noticesOf({ feed: { id, name }, outcome: { answer, failure } }: Reading
   if (failure) return [notice(failure)]
   if (!answer) return [notice('Still loading. Its events will appear as soon as they arrive.')]
   const notices: FeedNotice[] = []
-  if ('stale' in answer && answer.stale) {
+  if (isOld(answer)) notices.push(notice('Being refreshed. Showing the last saved events.'))
+  else if ('stale' in answer && answer.stale) {
     notices.push(
       notice(
         answer.lastSuccessAt
@@ -296,7 +301,8 @@ function eventsOf(accountId: string, { feed, outcome: { answer } }: Reading, que
 
 /** What of an outcome is shown. */
 function contentOf({ answer, failure }: Outcome): string {
-  return JSON.stringify([failure, answer?.events, answer?.skippedTasks, answer?.skippedOthers, isStale(answer)])
+  const { events, skippedTasks, skippedOthers } = answer ?? {}
+  return JSON.stringify([failure, events, skippedTasks, skippedOthers, isStale(answer), isOld(answer)])
 }
 
 function subscriptionsNotice(message: string): FeedNotice {
