@@ -2,6 +2,7 @@ import type { FileActionResult } from '../../../shared/files/files.ts'
 import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { outcomeOf } from '../../jmap/answers.ts'
 import { FILES } from '../../jmap/capabilities.ts'
+import { knownName } from '../../jmap/file-names.ts'
 import { type GuardWords, guardedWrite } from '../../jmap/guarded-write.ts'
 import { batches, isId } from '../../jmap/ids.ts'
 import { underWay } from '../../jmap/joint-reads.ts'
@@ -115,7 +116,11 @@ export class FileWriter {
       await this.#clearBelow(ready, taken)
       for (const write of ready) await this.#hooks.prepared?.(write)
       try {
-        const outcomes = new Map(await this.#writeAll(ready))
+        const begun = ready.filter(({ createdId }) => createdId)
+        const outcomes = new Map<PreparedFileWrite, Outcome | Proof>([
+          ...begun.map((write) => [write, { id: write.createdId! }] as const),
+          ...(await this.#writeAll(ready.filter(({ createdId }) => !createdId))),
+        ])
         await this.#leaveOldPlaces(outcomes)
         return writes.map((write) => (write instanceof Failure ? write : outcomes.get(write)!))
       } catch (error) {
@@ -229,7 +234,7 @@ export class FileWriter {
         old: write.change as Reviewed,
         newId: write.createdId!,
         isFolder: write.desired?.kind === 'folder',
-        name: (write.change as Place).name,
+        name: knownName(write.desired?.name),
         blobId: write.create?.blobId,
       }))
       const staying = await (this.#isFollowing ? leaveOldPlaces : endMoves)(this.files, moves, save)

@@ -7,12 +7,16 @@ import { allNodes } from '../all-nodes.ts'
 import { type FileNode, fileKind, fileRevision } from '../file-node.ts'
 import type { FilesJmap } from '../files-jmap.ts'
 import { contentHash } from './content-hash.ts'
-import { type FileChange, nameTaken, type Reviewed, reviewOutdated, uncertain } from './file-change.ts'
+import { type FileChange, type Place, type Reviewed, reviewOutdated, uncertain } from './file-change.ts'
+import { findByName } from './places.ts'
 import { noteRemade } from './remade-items.ts'
 
 const MOST_ROUNDS = 5
 /** What lies in a folder was changed or added by others just as it followed. Nobody has reviewed that, so it follows as it is now. */
 const CHANGED_MEANWHILE = ['FILES_CHANGED', 'FILE_NOT_EMPTY']
+
+/** A name that is taken, or too long with more to it. */
+const UNNAMED = ['FILE_EXISTS', 'INVALID_FILE_NAME']
 
 /** An item that a move has made anew, and that is still at its old place, too. */
 export interface Remade {
@@ -55,7 +59,7 @@ export async function endMoves(files: FilesJmap, moved: MovedItem[], save: Save)
     const { id } = one.old
     const node = tree.find(id)
     const why = refused.get(id)
-    const isRefused = why instanceof Failure && why.code !== nameTaken().code
+    const isRefused = why instanceof Failure && !UNNAMED.includes(why.code)
     if (node && (isRefused || (!one.isFolder && node.blobId !== one.blobId))) {
       const failure = isRefused ? why : reviewOutdated()
       if (!isRefused)
@@ -67,8 +71,18 @@ export async function endMoves(files: FilesJmap, moved: MovedItem[], save: Save)
   return staying
 }
 
+const ASIDE = / \(moving\)(?=(?:\.[^.]*)?$)/
+
 function asideName(name: string): string {
   return name.replace(/(\.[^.]*)?$/, ' (moving)$1')
+}
+
+/** What an earlier move has made of an item, when that broke off with Tavro itself: then the next one goes on from there. */
+export async function begunMove(files: FilesJmap, node: FileNode, { parentId }: Place): Promise<FileNode | undefined> {
+  const name = knownName(node.name)
+  if (!ASIDE.test(name)) return undefined
+  const { node: made } = await findByName(files, { name: name.replace(ASIDE, ''), parentId })
+  return made && made.created === node.created && (await isCopy(files, node, made)) ? made : undefined
 }
 
 /**

@@ -20,6 +20,7 @@ import {
   type Shape,
   type UploadedFile,
 } from './file-change.ts'
+import { begunMove } from './leave-old-places.ts'
 import { checkDestination, checkReplaced, hasName, storedName } from './places.ts'
 
 /** Those of reviewed files, by revision: a large one that is copied is read once, however often that is looked at again. */
@@ -145,10 +146,11 @@ async function remade(files: FilesJmap, tree: ReadFiles['tree'], node: FileNode,
       'On this server, moving this takes the permission "Delete items", also for all that lies in it. Copy it there instead.',
     )
   const { created, modified } = node
-  const name = await storedName(files, place.name, node)
+  const begun = await begunMove(files, node, place)
+  const name = begun ? String(begun.name) : await storedName(files, place.name, node)
   const create = { ...copyOf(node, { ...place, name }), created, modified }
   const between = [node.id, node.parentId, place.parentId].filter(isId)
-  return { create, desired: shapeOf(create), between, anew: true }
+  return { create, desired: shapeOf(create), between, anew: true, ...(begun && { createdId: begun.id }) }
 }
 
 function onlySharers(): Failure {

@@ -576,6 +576,16 @@ describe('what a colleague moves whose people he does not see', () => {
     },
   )
 
+  test('goes on where it broke off with Tavro itself, once somebody moves the rest', async () => {
+    await start(seeds)
+    server.faults.add({ at: 'FileNode/set', skip: 3, times: 9, effect: 'drop' })
+    await expect((await move('Team/Plans')).send()).rejects.toMatchObject({ code: 'FILE_SAVE_UNCERTAIN' })
+    server.faults.clear()
+    await (await move('Team/Plans (moving)')).send()
+    expect(stored().nodes.all()).toHaveLength(seeds.length)
+    expect(content('Team/HR/Plans/Deep/c.txt')).toBe('Deep/c')
+  })
+
   test('still takes the uploads that were on their way to it', async () => {
     await start(seeds)
     const old = await reviewed('Team/Plans/a.txt')
