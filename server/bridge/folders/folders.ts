@@ -4,6 +4,7 @@ import { ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { ownRound } from '../../lib/turns.ts'
 import { BridgeError } from '../bridge-error.ts'
 import { isNameablePath, mailboxId, mailboxPath } from '../ids.ts'
+import { isClaim } from '../imap/claims.ts'
 import type { FolderEntry, FolderList, FolderStatus, MailboxConnection } from '../imap/mailbox-connection.ts'
 import { assignRoles, isInbox, type Role } from './folder-roles.ts'
 
@@ -14,8 +15,6 @@ const USABLE = 60_000
 const SLOW = 500
 const MOST_RENAMES = 100
 const MOST_NAMED = 100
-/** What the names of folders begin with that are there for a moment only, and that nobody is to see. */
-export const CLAIM = 'tavro-sending-'
 /** So many that others come in between before they are dealt with. */
 const MANY = 1000
 /** Folders in all the lists of before together. */
@@ -222,10 +221,6 @@ export class Folders {
       claims: entries.filter(isClaim),
     }
   }
-}
-
-export function isClaim({ name }: FolderEntry): boolean {
-  return name.startsWith(CLAIM)
 }
 
 /** A server may list a folder without those it lies in. */

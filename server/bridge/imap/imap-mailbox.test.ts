@@ -459,16 +459,18 @@ test('a server that answers XLIST as LIST has folders', async () => {
   expect((await mailbox.list()).folders.map(({ path }) => path)).toEqual(['INBOX', 'Out'])
 })
 
-test('a folder whose size is not told is looked into', async () => {
-  const { mailbox } = await mailboxAt({
-    'LIST "" "*"': ['* LIST () "/" INBOX', '* LIST () "/" Secret'],
+test('a folder whose size is not told is looked into, unless it is a claim that was just given up', async () => {
+  const { mailbox, commands } = await mailboxAt({
+    'LIST "" "*"': ['* LIST () "/" INBOX', '* LIST () "/" Secret', '* LIST () "/" tavro-sending-1'],
     'STATUS "INBOX"': ['* STATUS INBOX (MESSAGES 9 UNSEEN 1 UIDNEXT 10 UIDVALIDITY 5)'],
-    'STATUS "Secret"': ['NO Not now'],
+    STATUS: ['NO Not now'],
     'UID SEARCH': ['* SEARCH 2 3'],
   })
   const { folders } = await mailbox.list()
   expect(folders.map(({ path, status }) => [path, status?.messages, status?.unseen])).toEqual([
     ['INBOX', 9, 1],
     ['Secret', 3, 2],
+    ['tavro-sending-1', undefined, undefined],
   ])
+  expect(commands.filter((command) => command.startsWith('SELECT'))).not.toContain('SELECT tavro-sending-1')
 })

@@ -4,6 +4,7 @@ import { countRange, encodePath, packMessageRange } from 'imapflow/lib/tools.js'
 import { ownRound } from '../../lib/turns.ts'
 import { BridgeError } from '../bridge-error.ts'
 import { Allowance } from './allowance.ts'
+import { isClaim } from './claims.ts'
 import { isRefusal } from './classify.ts'
 import { expandRange, inAscendingOrder } from './expand-range.ts'
 import { Flights } from './flights.ts'
@@ -335,7 +336,8 @@ export class ImapSession {
   async #status(folder: ListResponse): Promise<FolderStatus | undefined> {
     if (!isSelectable(folder) || this.#closed.has(folder.path)) return undefined
     const status = statusOf(folder.status)
-    if (status) return status
+    // A claim is given up while the folders are listed.
+    if (status || isClaim(folder)) return status
     try {
       const unseen = await this.#findNow(folder.path, () => this.#find({ flag: '\\Seen', set: false }))
       const { exists: messages, ...counters } = await this.select(folder.path)
