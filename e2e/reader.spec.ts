@@ -116,3 +116,29 @@ test('a letter that brought the page down waits for a click', async ({ context, 
   await next.reload()
   await expect(next.frameLocator('iframe[title="Email content"]').getByText('Endless')).toBeVisible()
 })
+
+test('a page that is closed before it has its first letter holds none back', async ({ context, page, tavro }) => {
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  const next = await context.newPage()
+  await next.addInitScript(() => {
+    const { setItem } = Storage.prototype
+    Storage.prototype.setItem = function (key, value) {
+      if (key.includes('unfinished')) console.info('Marked')
+      setItem.call(this, key, value)
+    }
+  })
+  const marks: string[] = []
+  next.on('console', (message) => marks.push(message.text()))
+  // It still runs for a moment after that.
+  const closed = Promise.withResolvers<void>()
+  await next.route('**/api/message?*', async (call) => {
+    await closed.promise
+    await call.continue()
+  })
+  await next.goto(tavro.url)
+  await next.evaluate(() => window.dispatchEvent(new Event('pagehide')))
+  closed.resolve()
+  await expect(next.getByLabel('Reading pane').getByRole('article')).toBeVisible()
+  expect(marks).toEqual([])
+})

@@ -5,6 +5,7 @@ import type { MailSource } from './api/source.ts'
 import { AppRoot } from './app/AppRoot.tsx'
 import { Connections } from './app/connections.ts'
 import { ViewErrorBoundary } from './app/ViewErrorBoundary.tsx'
+import { followPageEnd } from './lib/crash-marks.ts'
 import { isDesktopShell } from './lib/desktop-shell.ts'
 import { ensureNotificationWorker } from './lib/notification-target.ts'
 import { addressParameter, isSecurePage } from './lib/page-address.ts'
@@ -30,6 +31,7 @@ if (isDesktopShell())
   import('./shell/window-frame.ts').then(({ installDesktopWindowFrame }) => installDesktopWindowFrame())
 enablePressFocus()
 followTranslation()
+followPageEnd()
 takeSectionFromUrl()
 const [Review] = Object.entries(REVIEWS).flatMap(([name, screen]) => (addressParameter(name) === null ? [] : [screen]))
 if (Review) show(<Review />)

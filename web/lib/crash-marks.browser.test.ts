@@ -1,8 +1,9 @@
-import { afterEach, expect, test } from 'vitest'
-import { forgetCrash, hasCrashed, markForCrash, markWhilePainted } from './crash-marks.ts'
+import { afterEach, beforeAll, expect, test } from 'vitest'
+import { followPageEnd, forgetCrash, hasCrashed, markForCrash, markWhilePainted } from './crash-marks.ts'
 
 const LETTER = 'a letter in the folder Divorce'
 
+beforeAll(followPageEnd)
 afterEach(() => {
   window.dispatchEvent(new Event('pageshow'))
   localStorage.clear()

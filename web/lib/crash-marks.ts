@@ -17,13 +17,11 @@ const page = randomId()
 const lockOf = (owner: string) => `tavro-page:${owner}`
 /** How often each is marked, by its place in the storage. */
 const marked = new Map<string, number>()
-let follows = false
 /** The page is being closed, and still runs for a moment. */
 let isClosing = false
 
 /** Marks what the page begins to read or draw. The result says that it has gone well. */
 export function markForCrash(thing: string): () => void {
-  if (!follows) followPage()
   const key = keyOf(thing)
   const others = marked.get(key) ?? 0
   marked.set(key, others + 1)
@@ -82,8 +80,8 @@ async function isOpen(owner: string): Promise<boolean> {
   return [...held, ...pending].some(({ name }) => name === lockOf(owner))
 }
 
-function followPage(): void {
-  follows = true
+/** From the start, since a page that is being closed may come to its first letter only then. */
+export function followPageEnd(): void {
   // Over plain http, where there is only the sample mailbox, there are no locks.
   navigator.locks?.request(lockOf(page), () => new Promise(() => {})).catch(() => {})
   const takeAway = () => {

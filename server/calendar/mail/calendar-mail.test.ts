@@ -178,6 +178,12 @@ describe.each(servers)('$name', (family) => {
     expect(parsed()).toBe(before)
   })
 
+  test('a file that the mail server cannot give is told to be unreadable', async () => {
+    const message = receive('REQUEST', vevent(crypto.randomUUID(), [`DESCRIPTION:${'Long '.repeat(10_000)}`]))
+    mail.faults.add({ at: 'download', effect: 'status', status: 404 })
+    await expect(preview(message)).rejects.toMatchObject({ code: 'CALENDAR_FILE_INVALID' })
+  })
+
   test('a lost answer of the server is told, and adding again finds the event', async () => {
     const message = receive('PUBLISH', vevent(crypto.randomUUID()))
     mail.faults.add({ at: 'CalendarEvent/set', effect: 'apply-then-drop' })

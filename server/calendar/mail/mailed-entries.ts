@@ -140,7 +140,10 @@ async function shortFiles(mail: ReadOnlyJmap, letter: Promise<JsonObject>): Prom
 
 async function textOf({ connection, account }: ReadOnlyJmap, blobId: string): Promise<string> {
   const blob = { accountId: account.id, blobId, name: 'event.ics', type: 'text/calendar' }
-  const file = await downloadBlob(connection, blob, { limit: LARGEST_FILE })
+  const file = await downloadBlob(connection, blob, { limit: LARGEST_FILE }).catch((error: unknown) => {
+    // The main peer keeps no file whose encoding is not clean.
+    throw error instanceof Failure && error.upstreamStatus === 404 ? unreadable() : error
+  })
   return file.toString()
 }
 
