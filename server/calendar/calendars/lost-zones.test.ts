@@ -7,6 +7,7 @@ import { inZone } from '../local-time.ts'
 import { CalendarReminders } from '../reminders/calendar-reminders.ts'
 import { families } from '../testing.ts'
 import { CalendarsJmap } from './calendars.ts'
+import { inZoneOfSeries, withFileZone } from './lost-zones.ts'
 
 const [{ mail, connection, accountId, putFile }] = (await families()) as [Awaited<ReturnType<typeof families>>[0]]
 const reader = new CalendarsJmap(connection, accountId)
@@ -55,4 +56,30 @@ test.each([
       `RECURRENCE-ID;${zone}:20320719T100000`,
     ]),
   )
+})
+
+test('a date that KDE has changed in a series without a zone stands for the date itself, and not beside it', () => {
+  const changed = { title: 'Late plans', start: '2032-07-12T12:00:00' }
+  const recurrenceRule = { frequency: 'weekly', count: 4 }
+  const series = {
+    start: '2032-07-05T10:00:00',
+    recurrenceRule,
+    recurrenceOverrides: { '2032-07-12T08:00:00': changed },
+  }
+  expect(withFileZone(series, {}).recurrenceOverrides).toEqual({ '2032-07-12T10:00:00': changed })
+})
+
+test('the dates of a series stay at their time where KDE has left one out and the mail server counts them in UTC', () => {
+  const timeZone = 'Europe/Berlin'
+  const recurrenceOverrides = { '2032-07-12T10:00:00': { excluded: true } }
+  const recurrenceRule = { frequency: 'weekly', count: 4 }
+  const series = { start: '2032-07-05T10:00:00', timeZone, recurrenceRule, recurrenceOverrides }
+  const dateAt = (time: string, utc: string) => ({ start: time, recurrenceId: time, timeZone, utcStart: `${utc}Z` })
+  const right = dateAt('2032-07-19T10:00:00', '2032-07-19T08:00:00')
+  expect(inZoneOfSeries(dateAt('2032-07-19T12:00:00', '2032-07-19T10:00:00'), series, series)).toEqual(right)
+  expect(inZoneOfSeries(right, series, series)).toEqual(right)
+  // Here somebody has added a date two hours later.
+  const added = { ...series, recurrenceOverrides: { '2032-07-19T12:00:00': {} } }
+  const later = dateAt('2032-07-19T12:00:00', '2032-07-19T10:00:00')
+  expect(inZoneOfSeries(later, added, added)).toEqual(later)
 })

@@ -1,9 +1,9 @@
-import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { pointer } from '../../../shared/lib/json-pointer.ts'
 import { knownZone, zoneOfName } from '../conversion/file-zones.ts'
-import { inZone, isLocalTime } from '../local-time.ts'
-import { keepingFollowing } from '../recurrence/following-dates.ts'
+import { inZone, isLocalTime, localTime } from '../local-time.ts'
+import { isAmongFollowing, keepingFollowing } from '../recurrence/following-dates.ts'
 import { datesAmong } from '../recurrence/series-dates.ts'
 import { participantsOf, repeats } from './calendar-records.ts'
 
@@ -19,6 +19,7 @@ export function mayLackZone({ start, due, timeZone, showWithoutTime }: JsonObjec
 /** An entry in the zone that its file names. Where only the file itself explains that name, it has none (`withDefinedZones`). */
 export function withFileZone(entry: JsonObject, iCalendar: unknown, defined?: string): JsonObject {
   const name = zoneInFile({ iCalendar })
+  if (!name && !entry.timeZone && entry.recurrenceOverrides) return withNamesOfDates(entry)
   if (!name || (entry.timeZone && knownZone(name) === entry.timeZone)) return entry
   const timeZone = defined ?? zoneOfName(name)
   if (!timeZone) return { ...entry, iCalendar }
@@ -40,10 +41,35 @@ export function withFileZone(entry: JsonObject, iCalendar: unknown, defined?: st
   return { ...found, recurrenceOverrides: Object.fromEntries(overrides) }
 }
 
+/**
+ * A series without a zone, whose changed dates KDE gives one all the same. The main peer names these by their time in UTC, and
+ * would list each of them beside the date that it stands for.
+ */
+function withNamesOfDates(series: JsonObject): JsonObject {
+  const time = String(series.start).slice(10)
+  const named = Object.entries(overridesOf(series)).map(([name, exception]) => {
+    const isUsual = !isLocalTime(name) || name.endsWith(time) || !exception.start || exception.start === name
+    return [isUsual ? name : (dateNear(series, name) ?? name), exception]
+  })
+  return { ...series, recurrenceOverrides: Object.fromEntries(named) }
+}
+
+/** The date of a series that some zone has at a time in UTC. */
+function dateNear(series: JsonObject, utc: string): string | undefined {
+  const days = [0, -1, 1].map((days) => localTime(utc).toPlainDate().add({ days }))
+  const times = days.map((day) => `${day}${String(series.start).slice(10)}`)
+  const near = times.filter((time) => {
+    const hours = localTime(utc).until(localTime(time)).total('hours')
+    return hours >= -12 && hours <= 14 && !overrideAt(series, time)
+  })
+  const dates = datesAmong(series, [utc, ...near])
+  return dates.has(utc) ? undefined : near.find((time) => dates.has(time))
+}
+
 /** A date as it is listed, in the zone of its series; `told` is the series as the mail server tells it. */
 export function inZoneOfSeries(date: JsonObject, told: JsonObject, series: JsonObject): JsonObject {
   const { timeZone } = series
-  if (told.timeZone === timeZone || !timeZone) return date
+  if (told.timeZone === timeZone || !timeZone) return onClockOfFile(date, series)
   // What is only due is listed in UTC.
   if (series['@type'] === 'Task' && !series.start) {
     const moved = (time: unknown) => inZone(inZone(time, 'UTC', toldZone(told)), String(timeZone), 'UTC')
@@ -52,6 +78,22 @@ export function inZoneOfSeries(date: JsonObject, told: JsonObject, series: JsonO
   }
   if (date.timeZone !== (told.timeZone ?? 'Etc/UTC')) return date
   return { ...date, timeZone, ...(date.recurrenceId !== undefined && { recurrenceIdTimeZone: timeZone }) }
+}
+
+/**
+ * KDE knows no zone with a comma in its name, and leaves the times of a series without one. The main peer counts them in UTC, but
+ * tells them in a zone that stands elsewhere in the file, such as that of a date which was left out.
+ */
+function onClockOfFile(date: JsonObject, series: JsonObject): JsonObject {
+  const { start, timeZone } = series
+  const [told, counted] = [String(date.start), String(date.utcStart).slice(0, 19)]
+  const isUsual = (time: string) => time.slice(10) === String(start).slice(10)
+  if (!timeZone || date.timeZone !== timeZone || isUsual(told) || !isUsual(counted)) return date
+  const overrides = Object.entries(overridesOf(series))
+  const isItsOwn = overrides.some(([name, exception]) => name === told || exception.start === told)
+  const dates = datesAmong(series, [told, counted])
+  if (isItsOwn || isAmongFollowing(series, told) || dates.has(told) || !dates.has(counted)) return date
+  return { ...date, start: counted, recurrenceId: counted, utcStart: `${inZone(counted, String(timeZone), 'UTC')}Z` }
 }
 
 /**
