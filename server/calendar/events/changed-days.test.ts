@@ -22,3 +22,15 @@ test('days that phones have changed in many series are each there once, after a 
     ['03', '11'].flatMap((day) => names.map((name) => `${day} ${name}`)),
   )
 })
+
+test('a changed day that keeps its place and its title is shown as it was changed', async () => {
+  const day = (...lines: string[]) => ['BEGIN:VEVENT', 'UID:notes', 'SUMMARY:Notes', ...lines, 'END:VEVENT']
+  const changed = ['RECURRENCE-ID;VALUE=DATE:20380510', 'SEQUENCE:6', 'LOCATION:Yard']
+  await putFile([
+    ...day('DTSTART;VALUE=DATE:20380503', 'RRULE:FREQ=WEEKLY;COUNT=3'),
+    ...day('DTSTART;VALUE=DATE:20380510', ...changed),
+  ])
+  const range = { after: '2038-05-01T00:00:00', before: '2038-06-01T00:00:00', timeZone: 'UTC' }
+  const { items } = await listEvents(new CalendarsJmap(connection, accountId), range)
+  expect(items.map(({ start, location }) => `${start.slice(8, 10)} ${location}`)).toEqual(['03 ', '10 Yard', '17 '])
+})

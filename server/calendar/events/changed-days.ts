@@ -19,6 +19,7 @@ interface ChangedDay {
   from: string
   start: string
   title: string
+  version: unknown
 }
 
 const MOST_SERIES = 200
@@ -60,9 +61,12 @@ export async function withoutReplacedDays(
 /** For the rows of a series the days for which they stand; nothing for those that are replaced. */
 function withNames(rows: JsonObject[], days: ChangedDay[]): Map<JsonObject, unknown> {
   const names = new Map<JsonObject, unknown>()
-  for (const { from, start, title } of days) {
-    const isThere = (row: JsonObject) => !names.has(row) && row.start === start
-    const changed = rows.find((row) => isThere(row) && row.title === title) ?? rows.find(isThere)
+  for (const { from, start, title, version } of days) {
+    const there = rows.filter((row) => !names.has(row) && row.start === start)
+    const ofVersion = there.filter((row) => versionOf(row) === version)
+    // The day that it replaces can be at the same place, with the same title.
+    const known = ofVersion.length > 0 ? ofVersion : there
+    const changed = known.find((row) => row.title === title) ?? known[0]
     if (changed) names.set(changed, from)
   }
   for (const { from } of days) {
@@ -128,11 +132,16 @@ async function unchanged(calendars: CalendarsJmap, ids: string[], since: string,
 
 function daysIn({ calendar }: DavFile, series: JsonObject): ChangedDay[] {
   const entries = calendar.entries.filter((entry) => isDayOf(entry, series))
-  return entries.map((entry) => ({
-    from: dayIn(entry, 'RECURRENCE-ID'),
-    start: dayIn(entry, 'DTSTART'),
-    title: unescaped(valueIn(entry, 'SUMMARY') ?? ''),
-  }))
+  return entries.map((entry) => {
+    const from = dayIn(entry, 'RECURRENCE-ID')
+    const version = valueIn(entry, 'SEQUENCE')
+    return {
+      from,
+      start: dayIn(entry, 'DTSTART') || from,
+      title: unescaped(valueIn(entry, 'SUMMARY') ?? ''),
+      version: version === undefined ? undefined : Number(version),
+    }
+  })
 }
 
 /**
