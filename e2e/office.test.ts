@@ -248,7 +248,7 @@ function replaceNode(path: string, text: string): void {
   files.setContent(files.add({ ...node, blobId: null }), { source: Buffer.from(text) })
 }
 
-/** As a colleague moves it who may not share it. */
+/** It goes, or was moved by somebody who may not share it; another folder has a file of its name. */
 function remake(path: string, text: string): void {
   const { files } = mail.account(ann.login)
   replaceNode(path, text)
@@ -257,10 +257,10 @@ function remake(path: string, text: string): void {
 
 test.each([
   ['arrives later', undefined, 'Letter.odt'],
-  ['is saved beside what somebody has changed since', rewrite, 'Letter (2).odt'],
-  ['is saved beside a new file that took the place of the old one', replaceNode, 'Letter (2).odt'],
-  ['follows its document to another folder', remake, 'Shared/Letter (2).odt'],
-])('what the mail server refuses for now %s, also after a restart', async (_, change, path) => {
+  ['is saved beside what somebody has changed since', rewrite, 'Letter (2).odt', 'Letter.odt'],
+  ['is saved beside a new file that took the place of the old one', replaceNode, 'Letter (2).odt', 'Letter.odt'],
+  ['is shown to nobody else who has a file of that name', remake, 'Letter.odt', 'Shared/Letter.odt'],
+])('what the mail server refuses for now %s, also after a restart', async (_, change, path, other = '') => {
   const editor = await open('Letter.odt')
   await editor.lock('LOCK', 'L')
   mail.faults.add({ at: 'upload', effect: 'status', status: 429 })
@@ -270,7 +270,8 @@ test.each([
   change?.('Letter.odt', 'of another program')
   await restart()
   await expect.poll(() => held(path), { timeout: 5000 }).toBe('over the quota')
-  if (change) expect(held(path.replace(' (2)', ''))).toBe('of another program')
+  if (change) expect(held(other)).toBe('of another program')
+  expect(held('Shared/Letter (2).odt')).toBeUndefined()
 })
 
 test('a text that was kept for later stays when its editor sends it again just as another program saves', async () => {
