@@ -162,6 +162,20 @@ test('of two that reserve one draft while the answers to both are lost, one lose
   expect(told.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
 })
 
+test('whoever hears nothing for so long that others take over does not take their mark for his own', async () => {
+  const { mailbox, set, patchAll } = accountWith()
+  const { store } = mailbox
+  mailbox.store = async (path, uids, change) => {
+    const now = performance.now() + 21_000
+    vi.spyOn(performance, 'now').mockReturnValue(now)
+    onTestFinished(() => void vi.restoreAllMocks())
+    await store.apply(mailbox, [path, uids, { add: change.add }])
+    throw new BridgeError('unavailable')
+  }
+  const { updated, notUpdated } = await set(patchAll({ [`keywords/${SEND_PENDING}`]: true }))
+  expect([updated, notUpdated]).toEqual([{}, {}])
+})
+
 test.each([
   ['that tells when a message was marked', true],
   ['that does not', false],

@@ -45,6 +45,8 @@ export async function reserve(
     const isLate = since !== undefined && performance.now() - since > TIME_TO_MARK
     if (open.length > 0 && !isLate) {
       const left = await storeFlags(call, path, open, change)
+      // Others may have taken the claim since: nobody can say whose mark it is.
+      if (since !== undefined && performance.now() - since > LONGEST_CLAIM) throw new BridgeError('unavailable')
       lost = uids.filter((uid) => left.includes(uid) || !open.includes(uid))
     }
   } finally {
