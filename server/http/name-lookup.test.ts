@@ -11,7 +11,7 @@ test('a host that was found once is reached while nobody tells its address', asy
 })
 
 test('whoever comes home from another network reaches the mail server there', async () => {
-  vi.useFakeTimers()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
   try {
     const [away, home] = ['192.0.2.1', '10.0.0.1'].map((address) => [{ address, family: 4 }])
     const answers = [away!, home!]
@@ -22,7 +22,8 @@ test('whoever comes home from another network reaches the mail server there', as
       return addresses
     }
     expect(await found()).toEqual(away)
-    vi.advanceTimersByTime(60_000)
+    // Asleep, other clocks stand still.
+    vi.setSystemTime(Date.now() + 60_000)
     expect(await found()).toEqual(home)
   } finally {
     vi.useRealTimers()

@@ -52,7 +52,7 @@ export function remembered(ask: NameLookup): NameLookup {
   const find = async (name: string) => {
     try {
       const addresses = await ask(name)
-      known.set(name, { addresses, since: performance.now() })
+      known.set(name, { addresses, since: Date.now() })
       return addresses
     } finally {
       asked.delete(name)
@@ -63,7 +63,8 @@ export function remembered(ask: NameLookup): NameLookup {
     const asking = asked.getOrInsertComputed(name, find)
     if (!last) return asking
     const { addresses, since } = last
-    const patience = performance.now() - since < FRESH ? PATIENCE : LONG_PATIENCE
+    // By this clock also the time counts that a closed computer has slept.
+    const patience = Date.now() - since < FRESH ? PATIENCE : LONG_PATIENCE
     const late = new Promise<HostAddress[]>((resolve) => setTimeout(resolve, patience, addresses))
     return Promise.race([asking.catch(() => addresses), late])
   }
