@@ -162,6 +162,13 @@ test.each([
   expect(written()).toMatch(/^<p>Anna<br>Pond Street 1<\/p>(<pre>|$)/)
 })
 
+test('a list that was copied from a page gets no items between its own', async () => {
+  const { text, written } = await open('')
+  await text.click()
+  paste(text.element(), '<ul>\n<li>eggs</li>\n<li>milk</li>\n</ul>', 'text/html', 'eggs\nmilk')
+  expect(written()).toBe('<ul><li><p>eggs</p></li><li><p>milk</p></li></ul>')
+})
+
 test('a pasted web table keeps its formatting, and nothing of it is fetched', async () => {
   const { text, onChange, written, getByRole } = await open('<p>Above</p>')
   await text.click()

@@ -1,12 +1,10 @@
 import { RICH_ATTRIBUTE_NAMES, RICH_TAGS, richColor } from '../../../shared/lib/rich-text.ts'
 import { sanitizeToFragment } from '../../safe-html/html-sanitizer.ts'
 import { keepAllowed, markupOf } from '../composer-html.ts'
-import { BLOCKS, keepLines, makeEmptyLines } from './pasted-lines.ts'
+import { BLOCKS, keepLines, makeEmptyLines, STRUCTURE } from './pasted-lines.ts'
 import { isLight } from './text-style.ts'
 import { makeWordLists } from './word-lists.ts'
 
-/** They hold nothing but their own rows and items. */
-const STRUCTURE = 'table, thead, tbody, tfoot, tr, ul, ol'
 const BLACK = /^#([0-3].){3}$/
 const HEADINGS = { h1: 'h2', 'h4, h5, h6': 'h3' }
 

@@ -11,6 +11,8 @@ export const BLOCKS =
 const LINES = ['p', ...BLOCKS].join()
 const OTHER_BLOCKS = 'ul, ol, table, blockquote, pre, hr, h2, h3'
 const HOLDERS = 'td, th, li, blockquote, pre, h2, h3'
+/** They hold nothing but their own rows and items. */
+export const STRUCTURE = 'table, thead, tbody, tfoot, tr, ul, ol'
 const INLINE = 'a, b, code, em, i, s, span, strong, u'
 
 /** Plain text as it was: what empty lines part becomes paragraphs, as in a message that gets its formatting later. */
@@ -75,10 +77,11 @@ function saysItsSpaces(text: Text): boolean {
   return holder?.style.whiteSpace.startsWith('pre') === true && !/^\s*\n\s*$/.test(text.data)
 }
 
-/** What stands between blocks only makes a source easier to read. */
+/** What stands between blocks, rows or items only makes a source easier to read. */
 function isIndent(text: Text): boolean {
+  if (text.data.trim()) return false
   const [before, after] = [neighbour(text, 'previousSibling'), neighbour(text, 'nextSibling')]
-  return !text.data.trim() && (!before || !after || isBlock(before) || isBlock(after))
+  return !before || !after || isBlock(before) || isBlock(after) || text.parentElement?.matches(STRUCTURE) === true
 }
 
 function breakLines(text: Text): void {
