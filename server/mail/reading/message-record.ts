@@ -46,7 +46,11 @@ export function messageSummary(row: MessageSummary & MailFileSource): MessageSum
  * Some mail servers count the pictures in a text, so that each letter with a logo would seem to bring a file, but not the
  * photos that phones send between two texts.
  */
-function hasFiles({ hasAttachment, attachments, htmlBody }: { hasAttachment: boolean } & MailFileSource): boolean {
+export function hasFiles({
+  hasAttachment,
+  attachments,
+  htmlBody,
+}: { hasAttachment: boolean } & MailFileSource): boolean {
   const isInText = ({ type, disposition, cid }: MailFilePart) =>
     disposition === 'inline' && Boolean(cid) && type?.startsWith('image/') === true
   return htmlBody?.some(isBodyMedia) || (hasAttachment && !(attachments?.length && attachments.every(isInText)))

@@ -29,6 +29,7 @@ const session = {
 /** A mail server that gives each method its answer and notes what was asked. */
 function serving(
   answers: Record<string, JsonObject | [string, JsonObject, string][] | ((args: JsonObject) => JsonObject)>,
+  changes: Partial<JmapDiscovery> = {},
 ) {
   const asked: string[] = []
   const fetcher: Fetcher = async (_, { body }) => {
@@ -42,7 +43,7 @@ function serving(
     })
     return Response.json({ methodResponses })
   }
-  const connection = new JmapConnection(server, session, async () => 'Basic x', fetcher)
+  const connection = new JmapConnection(server, { ...session, ...changes }, async () => 'Basic x', fetcher)
   return { mail: new ReadOnlyJmap(connection, 'a'), asked }
 }
 
@@ -68,6 +69,38 @@ test('a mail server that lists more messages than asked for makes nobody read th
   const { mail, asked } = serving({ 'Email/query': { ids, queryState: '1' }, 'Email/get': { list: [] } })
   expect(await mail.messages()).toMatchObject({ nextPosition: 50 })
   expect(asked).toEqual(['Email/query', 'Email/get'])
+})
+
+test('the main peer is never asked for the parts of a stored letter that has more than it counts', async () => {
+  const sizes = { short: 1000, photos: 400_000, endless: 400_000, film: 9_000_000 }
+  const ids = Object.keys(sizes)
+  const asked = new Set<unknown>()
+  const part = (partId: number) => ({ partId: String(partId), type: 'image/jpeg', disposition: 'attachment' })
+  const { mail } = serving(
+    {
+      'Email/query': { ids, queryState: 's', total: ids.length },
+      'Email/get': ({ ids: wanted = ids, properties }) => {
+        if ((properties as string[]).includes('attachments')) for (const id of wanted as string[]) asked.add(id)
+        const row = (id: string) => ({ id, blobId: id, size: sizes[id as 'film'], hasAttachment: id !== 'photos' })
+        return { list: (wanted as string[]).map(row) }
+      },
+      'Email/parse': ({ blobIds }) => ({
+        parsed: Object.fromEntries(
+          (blobIds as string[]).map((id) => [
+            id,
+            { attachments: [part(id === 'endless' ? 65_536 : 3)], htmlBody: [part(2)] },
+          ]),
+        ),
+      }),
+    },
+    { legacyCalendarAlerts: true },
+  )
+  const { items } = await mail.messages()
+  expect(items.map(({ hasAttachment }) => hasAttachment)).toEqual([true, true, true, true])
+  expect([...asked]).toEqual(['short'])
+  await expect(mail.message('endless')).rejects.toMatchObject({ code: 'TOO_MANY_PARTS' })
+  for (const id of ['photos', 'film']) await mail.message(id)
+  expect([...asked]).toEqual(['short', 'photos', 'film'])
 })
 
 test('letters whose headers hardly end keep no others out of the list', async () => {

@@ -41,6 +41,7 @@ import { type BlobAddress, downloadTemplate } from '../../jmap/url-template.ts'
 import { Failure } from '../../lib/failure.ts'
 import { embeddedImage } from './embedded-image.ts'
 import { spellingsOf, withPlainKeywords } from './keywords.ts'
+import { countParts, isCounted, ROW_FACTS, withFiles } from './many-parts.ts'
 import { LONGEST_LIST, LONGEST_PAGE, type MessageListOptions, messageQuery } from './message-query.ts'
 import {
   MESSAGE_PROPERTIES,
@@ -244,13 +245,18 @@ export class ReadOnlyJmap {
   }
 
   async #summaries(ids: string[], reading: Promise<JsonObject>): Promise<MessageSummary[]> {
-    const found = await readSummaries(this.call, ids, SUMMARY_PROPERTIES, reading)
+    const isMainPeer = this.connection.session.legacyCalendarAlerts
+    const properties = isMainPeer ? [...SUMMARY_PROPERTIES, ...ROW_FACTS] : SUMMARY_PROPERTIES
+    const rows = await readSummaries(this.call, ids, properties, reading)
+    const found = isMainPeer ? await withFiles(this, rows) : rows
     return (found as unknown as MessageSummary[]).map((row) => messageSummary(withPlainKeywords(this.connection, row)))
   }
 
   /** The bridge to an IMAP server tells files from pictures in the text. */
   get #rowRequest(): JsonObject {
-    return this.connection.server.kind === 'imap' ? { properties: SUMMARY_PROPERTIES } : SUMMARY_REQUEST
+    const { server, session } = this.connection
+    if (session.legacyCalendarAlerts) return { properties: [...SUMMARY_PROPERTIES, ...ROW_FACTS] }
+    return server.kind === 'imap' ? { properties: SUMMARY_PROPERTIES } : SUMMARY_REQUEST
   }
 
   /** What the conversations hold whose rows came alone: some mail servers take longer for that than for the rows. */
@@ -312,9 +318,11 @@ export class ReadOnlyJmap {
 
   /** The whole answer, for calls that take ids from it. */
   emailAnswer(id: string, { properties, ...args }: EmailArguments): Promise<JsonObject> {
+    if (!this.connection.session.legacyCalendarAlerts) return this.call('Email/get', { ...args, ids: [id], properties })
     // The main peer breaks down, for everybody on it, over ten thousand parts in each other. It lists all parts elsewhere.
-    const isSafe = (name: string) => name !== 'bodyStructure' || !this.connection.session.legacyCalendarAlerts
-    return this.call('Email/get', { ...args, ids: [id], properties: properties.filter(isSafe) })
+    const safe = { ...args, ids: [id], properties: properties.filter((name) => name !== 'bodyStructure') }
+    if (!properties.includes('attachments') || isCounted(this, id)) return this.call('Email/get', safe)
+    return underWay(countParts(this, id).then(() => this.call('Email/get', safe)))
   }
 
   /** The whole message for the reader. */
@@ -446,6 +454,7 @@ function readArea({ accountCapabilities }: JmapDiscovery, accountId: string): Re
       'Mailbox/get': folders,
       'Email/query': [MAIL],
       'Email/get': [MAIL],
+      'Email/parse': [MAIL],
       'Identity/get': [MAIL, SUBMISSION],
       'Quota/get': [MAIL, QUOTA],
       'Blob/get': [BLOB],
