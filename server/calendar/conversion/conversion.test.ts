@@ -194,6 +194,9 @@ test.each([
   // There is another La Paz in Bolivia.
   ['(UTC-07:00) La Paz, Mazatlan', 'America/Mazatlan'],
   ['(UTC-12:00) International Date Line West', 'Etc/GMT+12'],
+  // So older mail servers write them.
+  ['(GMT-05.00) Eastern Time (US & Canada)', 'America/New_York'],
+  ['(GMT+01.00) Sarajevo/Warsaw/Zagreb', 'Europe/Sarajevo'],
   // So KDE names those that it does not know.
   ['UTC+03:30', 'Asia/Tehran'],
 ])('the zone that Windows shows as %s is known without a definition', (name, zone) => {

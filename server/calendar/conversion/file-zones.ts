@@ -68,9 +68,10 @@ export function zoneOfName(name: string): string | undefined {
  * those that it does not know.
  */
 function zoneAt(name: string): string | undefined {
-  const [, offset, shown = ''] = /^(?:\((?:UTC|GMT)([+-]\d\d:\d\d)?\))?(.*)$/.exec(withBrackets(name)) ?? []
+  const [, told, shown = ''] = /^(?:\([^()]*?([+-]\d\d[:.]\d\d)?\))?(.*)$/.exec(withBrackets(name)) ?? []
+  const offset = told?.replace('.', ':')
   const places = shown.replace(/\([^()]*\)$/, '').trim()
-  const named = places.split(/, */).flatMap((place) => PLACES.get(place) ?? [])
+  const named = [places, ...places.split(/, *|\//)].flatMap((place) => PLACES.get(place) ?? [])
   const found = [...findIana(`${places.replace(/ Time$/, '')} Standard Time`).slice(0, 1), ...named]
   // There is a La Paz in Mexico as well.
   const fits = (zone: string) => offset === undefined || clockOf(zone).includes(offset)
