@@ -9,6 +9,7 @@ import { mostObjects } from '../../jmap/limits.ts'
 import { tellingOwnSubscriptions } from '../../jmap/own-subscriptions.ts'
 import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
 import { Failure } from '../../lib/failure.ts'
+import { othersTurn } from '../../lib/others-turn.ts'
 import { withNamedDates, withoutReplacedDays } from '../events/changed-days.ts'
 import { repairedDates } from '../events/listed-events.ts'
 import { isLocalTime, localTime, stamp } from '../local-time.ts'
@@ -245,12 +246,12 @@ export class CalendarsJmap {
     const isTorn = !(await this.areSame([...sourceIds].map(String), state, found.state))
     const dates = this.isMainPeer ? await withoutReplacedDays(this, known, sources, state) : known
     const options = { rows: dates, sources, properties, timeZone, standsAlone: this.isMainPeer }
-    return { state, isTorn, list: withFollowingDates(await repairedDates(options), sources) }
+    return { state, isTorn, list: await withFollowingDates(await repairedDates(options), sources) }
   }
 
   /** Gives entries what some servers tell only of their files: the rule of a task that is only due, or a zone. */
   async restoreEntries<Read extends { state: string; list: JsonObject[] }>(told: Read): Promise<Read> {
-    const read = this.isMainPeer ? { ...told, list: told.list.map(withNamedDates) } : told
+    const read = this.isMainPeer ? { ...told, list: await eachInTurn(told.list, withNamedDates) } : told
     const [isLacking, restored] = this.isMainPeer ? [mayLackZone, withFileZone] : [needsTaskSource, restoreTaskSource]
     const lacking = new Set(read.list.filter(isLacking))
     if (lacking.size === 0) return read
@@ -264,7 +265,7 @@ export class CalendarsJmap {
     }
     const isSame = this.isMainPeer || (await this.areSame(ids.map(String), read.state, kept.state))
     if (!isSame) throw eventsChanged()
-    const list = read.list.map((item) => (lacking.has(item) ? restored(item, formOf(item)) : item))
+    const list = await eachInTurn(read.list, (item) => (lacking.has(item) ? restored(item, formOf(item)) : item))
     return { ...read, list: this.isMainPeer ? await withDefinedZones(this, list) : list }
   }
 
@@ -306,6 +307,16 @@ export class CalendarsJmap {
       throw new Failure(409, 'CALENDAR_CHANGED', 'This occurrence changed. Close the details and refresh the calendar.')
     return eventDetail(event, this.connection.server)
   }
+}
+
+/** Strangers write entries too: the rule of each can take a while to follow. */
+async function eachInTurn(entries: JsonObject[], change: (entry: JsonObject) => JsonObject): Promise<JsonObject[]> {
+  const changed: JsonObject[] = []
+  for (const entry of entries) {
+    await othersTurn()
+    changed.push(change(entry))
+  }
+  return changed
 }
 
 export function stateOf({ state }: JsonObject, complaint: string): string {

@@ -1,6 +1,8 @@
 import { afterAll, expect, test } from 'vitest'
+import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { CalendarsJmap } from '../calendars/calendars.ts'
 import { families } from '../testing.ts'
+import { withNamedDates } from './changed-days.ts'
 import { listEvents } from './event-range.ts'
 
 const servers = await families()
@@ -33,4 +35,22 @@ test('a changed day that keeps its place and its title is shown as it was change
   const range = { after: '2038-05-01T00:00:00', before: '2038-06-01T00:00:00', timeZone: 'UTC' }
   const { items } = await listEvents(new CalendarsJmap(connection, accountId), range)
   expect(items.map(({ start, location }) => `${start.slice(8, 10)} ${location}`)).toEqual(['03 ', '10 Yard', '17 '])
+})
+
+test('days that a series names by a midnight elsewhere are known, and its rule is not followed for each of them', () => {
+  const days = Array.from({ length: 100 }, (_, index) => Temporal.PlainDate.from('2031-01-02').add({ days: index }))
+  let looks = 0
+  const recurrenceRule = {
+    get frequency() {
+      looks++
+      return 'daily'
+    },
+  }
+  const series = {
+    ...{ start: '2031-01-01T00:00:00', duration: 'P1D', showWithoutTime: true, recurrenceRule },
+    recurrenceOverrides: Object.fromEntries(days.map((day) => [`${day.subtract({ days: 1 })}T23:00:00`, {}])),
+  }
+  const named = Object.keys(overridesOf(withNamedDates(series)))
+  expect(named).toEqual(days.map((day) => `${day}T00:00:00`))
+  expect(looks).toBeLessThan(days.length)
 })

@@ -3,6 +3,7 @@ import { type JsonObject, text } from '../../../shared/lib/json.ts'
 import { isIdList } from '../../jmap/answers.ts'
 import { perPerson, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { Failure } from '../../lib/failure.ts'
+import { othersTurn } from '../../lib/others-turn.ts'
 import type { DavFile } from '../attachments/calendar-dav.ts'
 import { lengthOf, participantsOf, repeats } from '../calendars/calendar-records.ts'
 import type { CalendarsJmap } from '../calendars/calendars.ts'
@@ -38,17 +39,14 @@ export async function withoutReplacedDays(
   sources: ReadonlyMap<string, JsonObject>,
   state: string,
 ): Promise<JsonObject[]> {
-  const seriesOf = ({ baseEventId }: JsonObject) => sources.get(String(baseEventId)) ?? {}
-  const isDoubtful = (row: JsonObject) => {
-    const series = seriesOf(row)
-    if (!isDaily(series)) return false
-    const isOther = versionOf(row) !== versionOf(series) || row.timeZone !== ZONE
-    return isOther || (listedDays(series).length > 0 && !isAsInSeries(series, row))
+  const doubtful: string[] = []
+  for (const [id, rows] of Map.groupBy(listed, ({ baseEventId }) => String(baseEventId))) {
+    await othersTurn()
+    if (isDoubtful(sources.get(id) ?? {}, rows)) doubtful.push(id)
   }
-  const doubtful = new Set(listed.filter(isDoubtful).map(({ baseEventId }) => String(baseEventId)))
-  if (doubtful.size === 0) return listed
-  const rows = listed.map((row) => (isDaily(seriesOf(row)) ? onItsDay(row) : row))
-  const changed = await changedDays(calendars, [...doubtful], sources, state)
+  if (doubtful.length === 0) return listed
+  const rows = listed.map((row) => (isDaily(sources.get(String(row.baseEventId)) ?? {}) ? onItsDay(row) : row))
+  const changed = await changedDays(calendars, doubtful, sources, state)
   const rowsOf = Map.groupBy(rows, ({ baseEventId }) => baseEventId)
   const names = new Map(Array.from(changed, ([id, days]) => [...withNames(rowsOf.get(id)!, days)]).flat())
   return rows.flatMap((row) => {
@@ -56,6 +54,15 @@ export async function withoutReplacedDays(
     const recurrenceId = names.get(row)
     return recurrenceId === undefined ? [] : [{ ...row, recurrenceId }]
   })
+}
+
+function isDoubtful(series: JsonObject, rows: JsonObject[]): boolean {
+  if (!isDaily(series)) return false
+  const isOther = (row: JsonObject) => versionOf(row) !== versionOf(series) || row.timeZone !== ZONE
+  if (rows.some(isOther)) return true
+  if (listedDays(series).length === 0) return false
+  const days = daysAmong(series, rows)
+  return !rows.every((row) => isAsInSeries(series, row, days))
 }
 
 /** For the rows of a series the days for which they stand; nothing for those that are replaced. */
@@ -86,16 +93,25 @@ function onItsDay(row: JsonObject): JsonObject {
 /** The same for the names of days that a series has changed or left out. */
 export function withNamedDates(series: JsonObject): JsonObject {
   const overrides = Object.entries(overridesOf(series))
-  if (!isDaily(series) || overrides.every(([date]) => !isLocalTime(date) || date.endsWith(MIDNIGHT))) return series
-  const named = overrides.map(([date, patch]) => {
-    if (!isLocalTime(date) || date.endsWith(MIDNIGHT)) return [date, patch]
-    const day = localTime(date).toPlainDate()
-    const days = [day, day.add({ days: 1 })].map((each) => `${each}${MIDNIGHT}`)
-    const nearest = date.slice(10) > 'T12' ? days[1]! : days[0]!
-    const [only, other] = datesAmong(series, days)
-    return [only && !other ? only : nearest, patch]
-  })
+  const isTimed = (date: string) => isLocalTime(date) && !date.endsWith(MIDNIGHT)
+  if (!isDaily(series) || !overrides.some(([date]) => isTimed(date))) return series
+  // The rule is followed once for all: a stranger's invitation can name thousands.
+  const regular = datesAmong(
+    series,
+    overrides.flatMap(([date]) => (isTimed(date) ? daysAround(date) : [])),
+  )
+  const dayOf = (date: string) => {
+    const days = daysAround(date)
+    const [only, other] = days.filter((day) => regular.has(day))
+    return only && !other ? only : days[date.slice(10) > 'T12' ? 1 : 0]
+  }
+  const named = overrides.map(([date, patch]) => [isTimed(date) ? dayOf(date) : date, patch])
   return { ...series, recurrenceOverrides: Object.fromEntries(named) }
+}
+
+function daysAround(time: string): string[] {
+  const day = localTime(time).toPlainDate()
+  return [day, day.add({ days: 1 })].map((each) => `${each}${MIDNIGHT}`)
 }
 
 const MIDNIGHT = 'T00:00:00'
@@ -177,12 +193,16 @@ function listedDays(series: JsonObject): string[] {
   return Object.entries(overridesOf(series)).flatMap(([date, patch]) => (Object.keys(patch).length === 0 ? [date] : []))
 }
 
-function isAsInSeries(series: JsonObject, day: JsonObject): boolean {
+/** Those of some listed days that a series has, by its rule or by name. */
+function daysAmong(series: JsonObject, rows: JsonObject[]): Set<string> {
+  const starts = rows.map(({ start }) => String(start))
+  return datesAmong(series, starts).union(new Set(listedDays(series)))
+}
+
+function isAsInSeries(series: JsonObject, day: JsonObject, days = daysAmong(series, [day])): boolean {
   const { title, description, locations, alerts } = series
   const inherited = { title, description, locations, alerts, duration: lengthOf(series) }
-  const date = String(day.start)
-  const isDate = datesAmong(series, [date]).size > 0 || listedDays(series).includes(date)
-  const isRegular = isDate && versionOf(day) === versionOf(series)
+  const isRegular = days.has(String(day.start)) && versionOf(day) === versionOf(series)
   return isRegular && Object.keys(differences(day, inherited, true)).length === 0
 }
 

@@ -1,6 +1,7 @@
 import { type OverridePatch, overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { pointer } from '../../../shared/lib/json-pointer.ts'
+import { othersTurn } from '../../lib/others-turn.ts'
 import { isLocalTime, localTime, stamp } from '../local-time.ts'
 import { changesAnything, dateOfSeries, datesAmong } from './series-dates.ts'
 
@@ -47,22 +48,31 @@ export function isAmongFollowing(series: JsonObject, recurrenceId: string): bool
  * The listed dates with changes that are for all that follow. The main peer makes them only where the exception has the
  * version of its series; then it names the dates by their new times, and lists those that were changed again twice.
  */
-export function withFollowingDates(dates: JsonObject[], sources: ReadonlyMap<string, JsonObject>): JsonObject[] {
-  const changes = new Map([...sources].map(([id, series]) => [id, changesOf(series)]))
+export async function withFollowingDates(
+  dates: JsonObject[],
+  sources: ReadonlyMap<string, JsonObject>,
+): Promise<JsonObject[]> {
+  const found = new Map<string, { changes: Change[]; days: Set<string> }>()
+  for (const [id, rows] of Map.groupBy(dates, ({ baseEventId }) => String(baseEventId))) {
+    await othersTurn()
+    const series = sources.get(id) ?? {}
+    const changes = changesOf(series)
+    const names = changes.length > 0 && series.showWithoutTime === true ? rows.map((row) => row.recurrenceId) : []
+    if (changes.length > 0) found.set(id, { changes, days: datesAmong(series, names.filter(isLocalTime)) })
+  }
   return dates.flatMap((date) => {
     const { id, baseEventId, recurrenceId } = date
-    const ofSeries = changes.get(String(baseEventId)) ?? []
-    if (ofSeries.length === 0 || !isLocalTime(recurrenceId)) return [date]
+    const ofSeries = found.get(String(baseEventId))
+    if (!ofSeries || !isLocalTime(recurrenceId)) return [date]
     const series = sources.get(String(baseEventId))!
     if (hasOwn(series, recurrenceId)) return [date]
     // Listed dates, and days that are named by a midnight in some zone, stay where they were.
     const isListed = overrideAt(series, recurrenceId) !== undefined
-    const isLeft = isListed || (series.showWithoutTime === true && datesAmong(series, [recurrenceId]).size > 0)
-    const nameIn = ({ shift, isMade }: Change) =>
-      isMade && !isLeft ? stamp(localTime(recurrenceId).subtract(shift)) : recurrenceId
-    const change = ofSeries.findLast((each) => nameIn(each) > each.from)
+    const isLeft = isListed || ofSeries.days.has(recurrenceId)
+    const hasMoved = ({ isMade }: Change) => isMade && !isLeft
+    const change = ofSeries.changes.findLast((each) => recurrenceId > (hasMoved(each) ? each.to : each.from))
     if (!change) return [date]
-    const name = nameIn(change)
+    const name = hasMoved(change) ? stamp(localTime(recurrenceId).subtract(change.shift)) : recurrenceId
     if (hasOwn(series, name)) return []
     const start = stamp(localTime(name).add(change.shift))
     return [{ ...dateOfSeries(series, name, { ...change.patch, start }, true), id, baseEventId, recurrenceId: name }]
@@ -74,6 +84,7 @@ const hasOwn = (series: JsonObject, date: string) => changesAnything(overrideAt(
 
 interface Change {
   from: string
+  to: string
   patch: OverridePatch
   shift: Temporal.Duration
   /** The mail server has made it. */
@@ -85,9 +96,10 @@ function changesOf(series: JsonObject): Change[] {
     ([date, patch]) => isLocalTime(date) && isForFollowing(patch),
   )
   return found
-    .map(([from, { iCalendar: _, ...patch }]) => ({
-      ...{ from, patch, isMade: patch.sequence === series.sequence },
-      shift: localTime(from).until(localTime(patch.start ?? from)),
-    }))
+    .map(([from, { iCalendar: _, ...patch }]) => {
+      const to = localTime(patch.start ?? from)
+      const isMade = patch.sequence === series.sequence
+      return { from, to: stamp(to), patch, isMade, shift: localTime(from).until(to) }
+    })
     .sort((one, other) => (one.from < other.from ? -1 : 1))
 }
