@@ -26,3 +26,13 @@ export async function othersTurn(): Promise<void> {
     since = undefined
   })
 }
+
+/** Changes each of some items, which can take a while, and lets others in between. */
+export async function eachInTurn<Item>(items: readonly Item[], change: (item: Item) => Item): Promise<Item[]> {
+  const changed: Item[] = []
+  for (const item of items) {
+    await othersTurn()
+    changed.push(change(item))
+  }
+  return changed
+}

@@ -9,7 +9,7 @@ import { mostObjects } from '../../jmap/limits.ts'
 import { tellingOwnSubscriptions } from '../../jmap/own-subscriptions.ts'
 import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
 import { Failure } from '../../lib/failure.ts'
-import { othersTurn } from '../../lib/others-turn.ts'
+import { eachInTurn } from '../../lib/others-turn.ts'
 import { withNamedDates, withoutReplacedDays } from '../events/changed-days.ts'
 import { repairedDates } from '../events/listed-events.ts'
 import { isLocalTime, localTime, stamp } from '../local-time.ts'
@@ -249,7 +249,10 @@ export class CalendarsJmap {
     return { state, isTorn, list: await withFollowingDates(await repairedDates(options), sources) }
   }
 
-  /** Gives entries what some servers tell only of their files: the rule of a task that is only due, or a zone. */
+  /**
+   * Gives entries what some servers tell only of their files: the rule of a task that is only due, or a zone. Strangers write
+   * entries, too, whose rules take long to follow.
+   */
   async restoreEntries<Read extends { state: string; list: JsonObject[] }>(told: Read): Promise<Read> {
     const read = this.isMainPeer ? { ...told, list: await eachInTurn(told.list, withNamedDates) } : told
     const [isLacking, restored] = this.isMainPeer ? [mayLackZone, withFileZone] : [needsTaskSource, restoreTaskSource]
@@ -307,16 +310,6 @@ export class CalendarsJmap {
       throw new Failure(409, 'CALENDAR_CHANGED', 'This occurrence changed. Close the details and refresh the calendar.')
     return eventDetail(event, this.connection.server)
   }
-}
-
-/** Strangers write entries too: the rule of each can take a while to follow. */
-async function eachInTurn(entries: JsonObject[], change: (entry: JsonObject) => JsonObject): Promise<JsonObject[]> {
-  const changed: JsonObject[] = []
-  for (const entry of entries) {
-    await othersTurn()
-    changed.push(change(entry))
-  }
-  return changed
 }
 
 export function stateOf({ state }: JsonObject, complaint: string): string {

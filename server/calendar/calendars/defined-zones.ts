@@ -1,5 +1,6 @@
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { perPerson, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { eachInTurn } from '../../lib/others-turn.ts'
 import type { DavFile } from '../attachments/calendar-dav.ts'
 import { FileZones } from '../conversion/file-zones.ts'
 import type { CalendarsJmap } from './calendars.ts'
@@ -19,9 +20,10 @@ export async function withDefinedZones(calendars: CalendarsJmap, entries: JsonOb
   const keyOf = (entry: JsonObject) => JSON.stringify([calendars.accountId, entry.uid, zoneInFile(entry)])
   const unread = open.filter((entry) => !memory.get(keyOf(entry)))
   await readFiles(calendars, unread, (entry, file) => memory.set(keyOf(entry), { zone: definedZone(entry, file) }))
-  return entries.map((entry) =>
-    isOpen(entry) ? withFileZone(entry, entry.iCalendar, memory.get(keyOf(entry))?.zone) : entry,
-  )
+  return eachInTurn(entries, (entry) => {
+    const zone = isOpen(entry) ? memory.get(keyOf(entry))?.zone : undefined
+    return zone ? withFileZone(entry, entry.iCalendar, zone) : entry
+  })
 }
 
 function definedZone(entry: JsonObject, { calendar }: DavFile): string | undefined {
