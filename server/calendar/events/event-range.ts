@@ -93,8 +93,10 @@ export async function listEvents(
   }
 }
 
-/** The dates that the main peer leaves out (`unlistedDates`), of events with another date not long before or after,
- * or a year later. */
+/**
+ * The dates that the main peer leaves out (`unlistedDates`), of events with another date not long before or after, or a year
+ * later.
+ */
 async function datesNotListed(calendars: CalendarsJmap, page: PageQuery): Promise<JsonObject[]> {
   const { filter, timeZone, withGuests } = page
   const [after, before, nextYear] = [
@@ -110,7 +112,9 @@ async function datesNotListed(calendars: CalendarsJmap, page: PageQuery): Promis
   }
   try {
     // What comes once a year, and began on another day, counts from its second date on: it is among those that begin last.
-    const reads = await Promise.all([read({ after, before }, true), read({ after: before, before: nextYear }, false)])
+    // A year can be too much to read, and must not keep the others out.
+    const later = read({ after: before, before: nextYear }, false).catch((): JsonObject => ({ list: [] }))
+    const reads = await Promise.all([read({ after, before }, true), later])
     const found = reads.flatMap((each) => foundObjects(each, 'The event list could not load.'))
     const dates: JsonObject[] = []
     for (const event of new Map(found.map((each) => [each.id, each])).values()) {
