@@ -6,7 +6,7 @@ import type { Failure } from '../lib/failure.ts'
 import { type FilesJmap, filesChanged } from './files-jmap.ts'
 
 const COMPLAINT = 'The server returned an invalid file list.'
-const MOST_NODES = 100_000
+export const MOST_NODES = 100_000
 
 interface Wanted {
   /** Absent for the whole account. */

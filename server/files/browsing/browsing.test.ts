@@ -68,6 +68,15 @@ describe.each([false, true])('in the newer form: %s', (isNewer) => {
   })
 })
 
+test('a folder that is too long to be put in order here still opens', async () => {
+  server = await fileServer([{ path: 'f/%C3%BC', content: 'x' }])
+  const { files: stored } = server.account(ANN.login)
+  const file = held('f/ü')
+  for (let number = 0; number < 100_000; number++) stored.add({ ...file, name: String(number) })
+  const first = await filePage(await filesOf(server), { parentId: file.parentId! })
+  expect(first).toMatchObject({ total: 100_001, nextPosition: 50 })
+})
+
 // Names as addresses have them are put in order here, all others by the mail server.
 test.each(['', ' ü'])(
   '1,200 files%s page without repeats or gaps while somebody else saves, adds and removes',

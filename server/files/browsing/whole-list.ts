@@ -1,9 +1,9 @@
-import type { JsonObject } from '../../../shared/lib/json.ts'
+import { type JsonObject, whole } from '../../../shared/lib/json.ts'
 import { foundIds } from '../../jmap/answers.ts'
 import { knownName } from '../../jmap/file-names.ts'
 import { readOnFrom } from '../../jmap/paged-read.ts'
 import { perPerson, ShortMemory } from '../../jmap/sign-in-memory.ts'
-import { allNodes } from '../all-nodes.ts'
+import { allNodes, MOST_NODES } from '../all-nodes.ts'
 import { type FilesJmap, filesChanged } from '../files-jmap.ts'
 import { type FoundPage, hasWords, namePattern, type PageQuery, placeFilter } from './file-query.ts'
 
@@ -27,11 +27,17 @@ export async function isMisordered(files: FilesJmap, query: PageQuery): Promise<
   if (!files.connection.session.legacyCalendarAlerts) return false
   if (position > 0 && keptList(files, query)) return true
   const written = ELSEWHERE.map((digit) => ({ nameMatch: `*%${digit}*` }))
-  const conditions = [placeFilter(parentId), { operator: 'OR', conditions: written }]
+  const place = placeFilter(parentId)
+  const conditions = [place, { operator: 'OR', conditions: written }]
   const answer = await files.call('FileNode/query', { filter: { operator: 'AND', conditions }, limit: 1 })
   const isFound = foundIds(answer, 'The server returned an invalid file list.').length > 0
-  if (!isFound) listsOf(files.connection.session).delete(keyOf(files.account.id, query))
-  return isFound
+  if (!isFound) {
+    listsOf(files.connection.session).delete(keyOf(files.account.id, query))
+    return false
+  }
+  // A folder that is too long to be read whole still opens.
+  const { total } = await files.call('FileNode/query', { filter: place, limit: 1, calculateTotal: true })
+  return !whole(total, MOST_NODES + 1)
 }
 
 /** One page of a folder, or of what is found in it, by the names that people know. */
