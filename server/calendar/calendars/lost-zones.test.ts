@@ -73,7 +73,8 @@ test('the dates of a series stay at their time where KDE has left one out and th
   const timeZone = 'Europe/Berlin'
   const recurrenceOverrides = { '2032-07-12T10:00:00': { excluded: true } }
   const recurrenceRule = { frequency: 'weekly', count: 4 }
-  const series = { start: '2032-07-05T10:00:00', timeZone, recurrenceRule, recurrenceOverrides }
+  const utcStart = '2032-07-05T10:00:00Z'
+  const series = { start: '2032-07-05T10:00:00', utcStart, timeZone, recurrenceRule, recurrenceOverrides }
   const dateAt = (time: string, utc: string) => ({ start: time, recurrenceId: time, timeZone, utcStart: `${utc}Z` })
   const right = dateAt('2032-07-19T10:00:00', '2032-07-19T08:00:00')
   expect(inZoneOfSeries(dateAt('2032-07-19T12:00:00', '2032-07-19T10:00:00'), series, series)).toEqual(right)
@@ -82,4 +83,10 @@ test('the dates of a series stay at their time where KDE has left one out and th
   const added = { ...series, recurrenceOverrides: { '2032-07-19T12:00:00': {} } }
   const later = dateAt('2032-07-19T12:00:00', '2032-07-19T10:00:00')
   expect(inZoneOfSeries(later, added, added)).toEqual(later)
+  // Here a phone has moved the date, and told its new time in UTC.
+  const moved = {
+    ...{ ...series, utcStart: '2032-07-05T08:00:00Z' },
+    recurrenceOverrides: { '2032-07-19T10:00:00': { start: '2032-07-19T10:00:00' } },
+  }
+  expect(inZoneOfSeries(later, moved, moved)).toEqual(later)
 })

@@ -47,23 +47,25 @@ export function withFileZone(entry: JsonObject, iCalendar: unknown, defined?: st
  */
 function withNamesOfDates(series: JsonObject): JsonObject {
   const time = String(series.start).slice(10)
-  const named = Object.entries(overridesOf(series)).map(([name, exception]) => {
-    const isUsual = !isLocalTime(name) || name.endsWith(time) || !exception.start || exception.start === name
-    return [isUsual ? name : (dateNear(series, name) ?? name), exception]
-  })
-  return { ...series, recurrenceOverrides: Object.fromEntries(named) }
+  const overrides = Object.entries(overridesOf(series))
+  const isUsual = (name: string, { start }: JsonObject) =>
+    !isLocalTime(name) || name.endsWith(time) || !start || start === name
+  const near = new Map(
+    overrides.flatMap(([name, patch]) => (isUsual(name, patch) ? [] : [[name, timesNear(series, name)] as const])),
+  )
+  const dates = datesAmong(series, [...near].flat(2))
+  const nameOf = (name: string) => (dates.has(name) ? name : (near.get(name)?.find((each) => dates.has(each)) ?? name))
+  return { ...series, recurrenceOverrides: Object.fromEntries(overrides.map(([name, patch]) => [nameOf(name), patch])) }
 }
 
-/** The date of a series that some zone has at a time in UTC. */
-function dateNear(series: JsonObject, utc: string): string | undefined {
+/** When a series can have a date that some zone has at a time in UTC. */
+function timesNear(series: JsonObject, utc: string): string[] {
   const days = [0, -1, 1].map((days) => localTime(utc).toPlainDate().add({ days }))
   const times = days.map((day) => `${day}${String(series.start).slice(10)}`)
-  const near = times.filter((time) => {
+  return times.filter((time) => {
     const hours = localTime(utc).until(localTime(time)).total('hours')
     return hours >= -12 && hours <= 14 && !overrideAt(series, time)
   })
-  const dates = datesAmong(series, [utc, ...near])
-  return dates.has(utc) ? undefined : near.find((time) => dates.has(time))
 }
 
 /** A date as it is listed, in the zone of its series; `told` is the series as the mail server tells it. */
@@ -88,12 +90,19 @@ function onClockOfFile(date: JsonObject, series: JsonObject): JsonObject {
   const { start, timeZone } = series
   const [told, counted] = [String(date.start), String(date.utcStart).slice(0, 19)]
   const isUsual = (time: string) => time.slice(10) === String(start).slice(10)
-  if (!timeZone || date.timeZone !== timeZone || isUsual(told) || !isUsual(counted)) return date
+  if (date.timeZone !== timeZone || isUsual(told) || !isUsual(counted) || !isCountedInUtc(series)) return date
   const overrides = Object.entries(overridesOf(series))
   const isItsOwn = overrides.some(([name, exception]) => name === told || exception.start === told)
-  const dates = datesAmong(series, [told, counted])
-  if (isItsOwn || isAmongFollowing(series, told) || dates.has(told) || !dates.has(counted)) return date
+  if (isItsOwn || isAmongFollowing(series, told)) return date
   return { ...date, start: counted, recurrenceId: counted, utcStart: `${inZone(counted, String(timeZone), 'UTC')}Z` }
+}
+
+/** The moment of a series is that of its first date, of which there can be another one later on the same day. */
+function isCountedInUtc(series: JsonObject): boolean {
+  const { start, timeZone, utcStart } = series
+  if (!timeZone || utcStart !== `${start}Z`) return false
+  const told = inZone(start, 'UTC', String(timeZone))
+  return told !== start && !datesAmong(series, [told]).has(told)
 }
 
 /**
