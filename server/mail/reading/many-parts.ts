@@ -80,10 +80,16 @@ async function read(mail: ReadOnlyJmap, rows: Row[]): Promise<void> {
 async function parse(mail: ReadOnlyJmap, rows: Row[]): Promise<void> {
   const blobIds = rows.map(({ blobId }) => blobId)
   const args = { blobIds, properties: LISTS, bodyProperties: ['partId', ...FACTS] }
-  const { parsed } = await mail.call('Email/parse', args).catch((error: unknown): JsonObject => {
+  const answer = await mail.call('Email/parse', args).catch((error: unknown) => {
     if (!isTooLarge(error)) throw error
-    return {}
+    return undefined
   })
+  if (!answer && rows.length > 1) {
+    // Alone each is told, or known to be too much. Else all would be parsed again for every list.
+    for (const row of rows) await parse(mail, [row])
+    return
+  }
+  const { parsed } = answer ?? {}
   for (const row of rows) {
     const lists = object(parsed) ? parsed[String(row.blobId)] : undefined
     if (object(lists) || rows.length === 1) note(mail, row, lists)

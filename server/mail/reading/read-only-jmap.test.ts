@@ -103,6 +103,22 @@ test('the main peer is never asked for the parts of a stored letter that has mor
   expect([...asked]).toEqual(['short', 'photos', 'film'])
 })
 
+test('letters whose parts are too much for one answer are parsed once, not for every list', async () => {
+  const list = ['a', 'b'].map((id) => ({ id, blobId: id, size: 400_000, hasAttachment: true }))
+  const { mail, asked } = serving(
+    {
+      'Email/query': { ids: ['a', 'b'], queryState: 's', total: 2 },
+      'Email/get': { list },
+      'Email/parse': ({ blobIds }) => ({
+        parsed: Object.fromEntries((blobIds as string[]).map((id) => [id, { cid: 'x'.repeat(6_000_000) }])),
+      }),
+    },
+    { legacyCalendarAlerts: true },
+  )
+  for (let time = 0; time < 2; time++) await mail.messages()
+  expect(asked.filter((method) => method === 'Email/parse')).toHaveLength(3)
+})
+
 test('letters whose headers hardly end keep no others out of the list', async () => {
   const subjects = { a: 'x'.repeat(6_000_000), b: 'Hello', c: 'x'.repeat(6_000_000), d: 'x'.repeat(11_000_000) }
   const ids = Object.keys(subjects)
