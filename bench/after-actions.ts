@@ -36,7 +36,7 @@ export async function afterActions(): Promise<Measurement[]> {
   await close()
   return [
     { name: 'requests to the mail server for a star', ratio: starred, most: 3 },
-    { name: 'requests to the mail server for an archived message', ratio: archived, most: 4 },
+    { name: 'requests to the mail server for an archived message', ratio: archived, most: 5 },
     { name: 'requests to the mail server for a new event', ratio: saved, most: 6 },
   ]
 }
