@@ -33,6 +33,8 @@ import { revealTwins } from './reveal-twins.ts'
 
 /** Each further one takes somebody else's change of the very items. */
 const MOST_ROUNDS = 20
+/** In large accounts mail servers take long over each item that somebody else than the owner makes, and keep all or none. */
+const MOST_FOLLOWING = 50
 
 const REJECTIONS: Record<string, [code: string, message: string]> = {
   alreadyExists: ['FILE_EXISTS', 'An item with this name already exists here.'],
@@ -225,7 +227,7 @@ export class FileWriter {
     writer.#isFollowing = true
     const save = async (changes: FileChange[]) => {
       const saved: (Outcome | Proof)[] = []
-      for (const batch of batches(changes, mostObjects(this.files.connection)))
+      for (const batch of batches(changes, Math.min(MOST_FOLLOWING, mostObjects(this.files.connection))))
         saved.push(...(await writer.#saveAll(batch, new Map(), () => undefined)))
       return Promise.all(saved.map((outcome) => (typeof outcome === 'function' ? outcome() : outcome)))
     }
