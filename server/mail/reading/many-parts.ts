@@ -55,7 +55,10 @@ export async function countParts(mail: ReadOnlyJmap, id: string): Promise<void> 
   const properties = ['id', 'hasAttachment', ...ROW_FACTS]
   const row = foundObject(await mail.call('Email/get', { ids: [id], properties }), id)
   if (!row || whole(row.size, 0, FEW_PARTS)) return
-  await look(mail, [row])
+  await look(mail, [row]).catch((error: unknown) => {
+    // An operator may let nobody have letters parsed, and people still want to read theirs.
+    if (!(error instanceof Failure && error.code === 'PERMISSION_DENIED')) throw error
+  })
   if (known(mail, id)?.isEndless)
     throw new Failure(413, 'TOO_MANY_PARTS', 'This message has too many parts to be read.')
 }
@@ -73,8 +76,10 @@ async function look(mail: ReadOnlyJmap, rows: JsonObject[]): Promise<void> {
 async function read(mail: ReadOnlyJmap, rows: Row[]): Promise<void> {
   const ids = rows.map(({ id }) => id)
   const answer = await mail.call('Email/get', { ids, properties: ['id', ...LISTS], bodyProperties: FACTS })
-  const found = new Map(foundObjects<JsonObject>(answer, 'Invalid message files.').map((each) => [each.id, each]))
-  for (const row of rows) note(mail, row, found.get(row.id))
+  for (const lists of foundObjects<JsonObject>(answer, 'Invalid message files.')) {
+    const row = rows.find(({ id }) => id === lists.id)
+    if (row) note(mail, row, lists)
+  }
 }
 
 async function parse(mail: ReadOnlyJmap, rows: Row[]): Promise<void> {
@@ -92,7 +97,7 @@ async function parse(mail: ReadOnlyJmap, rows: Row[]): Promise<void> {
   const { parsed } = answer ?? {}
   for (const row of rows) {
     const lists = object(parsed) ? parsed[String(row.blobId)] : undefined
-    if (object(lists) || rows.length === 1) note(mail, row, lists)
+    if (object(lists) || !answer) note(mail, row, lists)
   }
 }
 

@@ -119,6 +119,17 @@ test('letters whose parts are too much for one answer are parsed once, not for e
   expect(asked.filter((method) => method === 'Email/parse')).toHaveLength(3)
 })
 
+test('a long letter opens also where nobody may have letters parsed', async () => {
+  const { mail } = serving(
+    {
+      'Email/get': { list: [{ id: 'photos', blobId: 'b', size: 400_000, subject: 'Photos' }] },
+      'Email/parse': [['error', { type: 'forbidden' }, 'tavro']],
+    },
+    { legacyCalendarAlerts: true },
+  )
+  expect(await mail.message('photos')).toMatchObject({ subject: 'Photos' })
+})
+
 test('letters whose headers hardly end keep no others out of the list', async () => {
   const subjects = { a: 'x'.repeat(6_000_000), b: 'Hello', c: 'x'.repeat(6_000_000), d: 'x'.repeat(11_000_000) }
   const ids = Object.keys(subjects)
