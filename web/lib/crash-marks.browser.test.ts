@@ -1,8 +1,11 @@
-import { afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { followPageEnd, forgetCrash, hasCrashed, markForCrash, markWhilePainted } from './crash-marks.ts'
 
 const LETTER = 'a letter in the folder Divorce'
 
+/** Other tests run beside this one, and clear what they share with it. */
+const own = vi.spyOn(window, 'localStorage', 'get').mockReturnValue(sessionStorage)
+afterAll(() => own.mockRestore())
 beforeAll(followPageEnd)
 afterEach(() => {
   window.dispatchEvent(new Event('pageshow'))
