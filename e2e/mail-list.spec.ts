@@ -197,10 +197,15 @@ test('the keyboard goes on where it was when a change has run', { tag: '@dovecot
   await expect(rows.nth(1)).toBeFocused()
 
   const footer = page.locator('.reader-footer')
+  const press = async (button: Locator) => {
+    // A key that comes before the message has opened goes to the list.
+    await expect(button).toBeEnabled()
+    await button.press('Enter')
+  }
   await page.keyboard.press('Enter')
-  await footer.getByRole('button', { name: 'Move', exact: true }).press('Enter')
+  await press(footer.getByRole('button', { name: 'Move', exact: true }))
   await page.getByLabel('Destination').selectOption({ index: 1 })
-  await page.getByRole('button', { name: 'Move message' }).press('Enter')
+  await press(page.getByRole('button', { name: 'Move message' }))
   await expect(rows.nth(1)).toContainText('Letter 5')
   await expect(rows.nth(1)).toBeFocused()
 
@@ -211,7 +216,7 @@ test('the keyboard goes on where it was when a change has run', { tag: '@dovecot
   await page.keyboard.press('Escape')
   await rows.nth(1).click()
   for (const next of ['Letter 6', 'Letter 7']) {
-    await footer.getByRole('button', { name: 'Move to Trash' }).press('Enter')
+    await press(footer.getByRole('button', { name: 'Move to Trash' }))
     await expect(page.locator('article')).toContainText(next)
     await expect(focused).toHaveAccessibleName('Move to Trash')
   }
