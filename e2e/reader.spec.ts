@@ -129,7 +129,9 @@ test('a page that is closed before it has its first letter holds none back', asy
     }
   })
   const marks: string[] = []
-  next.on('console', (message) => marks.push(message.text()))
+  next.on('console', (message) => {
+    if (message.text() === 'Marked') marks.push(message.text())
+  })
   // It still runs for a moment after that.
   const closed = Promise.withResolvers<void>()
   await next.route('**/api/message?*', async (call) => {
