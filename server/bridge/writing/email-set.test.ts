@@ -29,6 +29,18 @@ function accountWith(count = 1, folders: Parameters<typeof testAccount>[0] = { I
   return { ...rest, run, set, state, get, ids, patchAll }
 }
 
+/** Two reserve a draft at the same moment, and whoever wins sends it: the other one waits to hear that. */
+async function oneOfTwoSends({ mailbox, set, state, patchAll }: ReturnType<typeof accountWith>): Promise<void> {
+  const ifInState = await state()
+  const send = async () => {
+    await set({ ifInState, ...patchAll({ [`keywords/${SEND_PENDING}`]: true }) })
+    await sleep(50)
+    await mailbox.expunge('INBOX', [1])
+  }
+  const told = await Promise.allSettled([send(), send()])
+  expect(told.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
+}
+
 const toArchive = { [`mailboxIds/${inbox}`]: null, [`mailboxIds/${archive}`]: true }
 
 test('fifty messages are archived by one command, and found under their old ids', async () => {
@@ -149,17 +161,10 @@ test('of two that reserve one draft at once, one loses also where the server com
 })
 
 test('of two that reserve one draft while the answers to both are lost, one loses', async () => {
-  const { mailbox, set, state, patchAll } = accountWith()
-  for (let time = 0; time < 2; time++) mailbox.faults.push({ method: 'store', kind: 'unavailable', at: 'after' })
-  const ifInState = await state()
-  const reserve = async () => {
-    await set({ ifInState, ...patchAll({ [`keywords/${SEND_PENDING}`]: true }) })
-    // The other one waits to hear that it was sent.
-    await sleep(50)
-    await mailbox.expunge('INBOX', [1])
-  }
-  const told = await Promise.allSettled([reserve(), reserve()])
-  expect(told.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
+  const account = accountWith()
+  for (let time = 0; time < 2; time++)
+    account.mailbox.faults.push({ method: 'store', kind: 'unavailable', at: 'after' })
+  await oneOfTwoSends(account)
 })
 
 test('whoever hears nothing for so long that others take over does not take their mark for his own', async () => {
@@ -289,7 +294,8 @@ test.each([
   ['makes no folders, and says that it is busy', 'busy'],
   ['makes a folder for everybody who asks at the same moment', undefined],
 ] as const)('a server that %s still lets one of two reserve a draft', async (_, kind) => {
-  const { mailbox, set, state, patchAll } = accountWith()
+  const account = accountWith()
+  const { mailbox } = account
   const { store } = mailbox
   mailbox.createFolder = async (path) => {
     if (kind) throw new BridgeError(kind)
@@ -297,15 +303,7 @@ test.each([
   }
   // It compares first and writes later, but tells only one that it has set the mark.
   mailbox.store = (path, uids, { unchangedSince: _, ...change }) => store.apply(mailbox, [path, uids, change])
-  const ifInState = await state()
-  const reserve = async () => {
-    await set({ ifInState, ...patchAll({ [`keywords/${SEND_PENDING}`]: true }) })
-    // The other one waits to hear that it was sent.
-    await sleep(50)
-    await mailbox.expunge('INBOX', [1])
-  }
-  const told = await Promise.allSettled([reserve(), reserve()])
-  expect(told.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
+  await oneOfTwoSends(account)
 })
 
 test('a provider that never deletes the folders that reserve drafts is asked less and less often', async () => {
