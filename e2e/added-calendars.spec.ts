@@ -43,7 +43,8 @@ test('a subscribed calendar is shown among the others, and a silent one holds no
   await page.getByRole('button', { name: 'Calendar', exact: true }).click()
   await expect(page.locator('.event-row:visible', { hasText: 'Studio' }).first()).toBeVisible()
   await expect(page.getByText('silent: Still loading.')).toBeVisible()
-  await page.locator('.calendar-day-page:not([inert])').getByText('High tide').first().click()
+  const tides = page.locator('.calendar-day-page:not([inert])').getByText('High tide')
+  await tides.filter({ visible: true }).first().click()
   await expect(dialog).toContainText('tides · Read-only')
 })
 
