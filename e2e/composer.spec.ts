@@ -128,9 +128,12 @@ test('a file that is attached under a long text is seen there', async ({ page, c
 test('whoever pastes a picture into a long message stays where it is', async ({ page, composer }) => {
   await write(page, composer, { body: `Top\n${'Line\n'.repeat(80)}` })
   await composer.getByRole('button', { name: 'Formatting' }).click()
+  const text = composer.getByRole('textbox', { name: 'Message body' })
+  // The editor opens at its caret, at the end.
+  await expect(text).toBeFocused()
   await composer.getByText('Top').click()
   const picture = readFileSync(join(import.meta.dirname, '../mailserver/samples/files/pond-sketch.png'), 'base64')
-  const moves = await composer.getByRole('textbox', { name: 'Message body' }).evaluateHandle((body, data) => {
+  const moves = await text.evaluateHandle((body, data) => {
     const places: number[] = []
     const note = ({ target }: Event) => places.push((target as Element).scrollTop)
     body.closest('dialog')!.addEventListener('scroll', note, { capture: true })
