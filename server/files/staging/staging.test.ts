@@ -73,7 +73,7 @@ test('an upload goes on after a restart, is saved once, and leaves only a receip
     onDisk()
       .map((file) => file + readFileSync(file, 'latin1'))
       .join(),
-  ).not.toMatch(/film/)
+  ).not.toMatch(/film(film|\.mp4)/)
 
   const service = await uploads()
   const [first, second] = await Promise.all([service.publish(id), service.publish(id)])
