@@ -6,7 +6,11 @@ import { chromiumPath } from './tools/chromium.ts'
 
 const ignored = ['**/node_modules/**', 'web/dist/**']
 /** A busy machine may take its time; what is broken fails all the same. */
-const patience = { testTimeout: 30_000, expect: { poll: { timeout: 10_000 } } }
+const patience = {
+  testTimeout: 30_000,
+  expect: { poll: { timeout: 10_000 } },
+  setupFiles: ['tools/test-patience.ts'],
+}
 
 export default defineConfig({
   test: {

@@ -36,7 +36,7 @@ async function signIn({ login, password }: typeof ann) {
 /** The newest message of a user, once a new one is there. */
 async function nextMessage(login: string, known: number): Promise<string> {
   const messages = () => mail.account(login).messages.inOrder()
-  await expect.poll(() => messages().length, { timeout: 5000 }).toBeGreaterThan(known)
+  await expect.poll(() => messages().length).toBeGreaterThan(known)
   return messages().at(-1)!.id
 }
 

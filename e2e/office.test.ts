@@ -269,7 +269,7 @@ test.each([
   expect(held('Letter.odt')).toBe('first text')
   change?.('Letter.odt', 'of another program')
   await restart()
-  await expect.poll(() => held(path), { timeout: 5000 }).toBe('over the quota')
+  await expect.poll(() => held(path)).toBe('over the quota')
   if (change) expect(held(other)).toBe('of another program')
   expect(held('Shared/Letter (2).odt')).toBeUndefined()
 })
@@ -287,7 +287,7 @@ test('a text that was kept for later stays when its editor sends it again just a
   expect((await editor.put('over the quota', 'L')).status).toBe(409)
   await editor.lock('UNLOCK', 'L')
   await restart()
-  await expect.poll(() => held('Letter (2).odt'), { timeout: 5000 }).toBe('over the quota')
+  await expect.poll(() => held('Letter (2).odt')).toBe('over the quota')
   expect(held('Letter.odt')).toBe('of another program')
 })
 
@@ -304,7 +304,7 @@ test('a late text that may go nowhere beside its document comes among the own fi
   await other.signIn(ben.login, ben.password)
   const { files } = mail.account(ben.login)
   const own = () => files.find('Alone.odt') && files.contentOf(files.find('Alone.odt')!)?.toString()
-  await expect.poll(own, { timeout: 5000 }).toBe('by Ben')
+  await expect.poll(own).toBe('by Ben')
   expect(held('Private/Alone.odt')).toBe('by Ann')
   await expect.poll(() => readdirSync(join(directory, 'office-staging'))).toEqual([])
 })
@@ -337,7 +337,7 @@ test.each([
   await editor.lock('UNLOCK', 'L')
   await owner.post('api/logout', {})
   await owner.signIn(ann.login, ann.password)
-  await expect.poll(() => held('Letter.odt'), { timeout: 5000 }).toBe('last text')
+  await expect.poll(() => held('Letter.odt')).toBe('last text')
 })
 
 test('another person who opens the document gets what was still on its way', async () => {

@@ -210,7 +210,7 @@ test.each([
     })
     Object.assign(met.account.server, { smtp: { savesSent: true } })
     await met.send()
-    if (delay === 6000) await vi.waitFor(() => expect(met.mailbox.asked).toContain('expunge'), 5000)
+    if (delay === 6000) await vi.waitFor(() => expect(met.mailbox.asked).toContain('expunge'))
     expect([met.held('Drafts').length, met.held('Sent').length]).toEqual([0, 1])
     const { list } = await met.run('Email/get', { ids: [met.id], properties: ['mailboxIds'] })
     expect(list).toMatchObject([{ mailboxIds: { [mailboxId('Sent')]: true } }])

@@ -77,7 +77,7 @@ test.each([
     mailbox.search = async () => []
     if (copy) mailbox.deliver(name, copy)
     mailbox.move = move
-    await vi.waitFor(() => expect(held()).toEqual([0, 1]), 5000)
+    await vi.waitFor(() => expect(held()).toEqual([0, 1]))
     await vi.waitFor(() => expect(storedLetters(directory, key)(['mail', ADA]).list()).toEqual([]))
   },
 )

@@ -286,7 +286,7 @@ test.each([
   if (method === 'createFolder') await mailbox.createFolder('tavro-sending-late')
   if (times > 1 || method === 'createFolder') await vi.advanceTimersByTimeAsync(80_000)
   const left = () => expect([...mailbox.folders.keys()]).toEqual(['INBOX', 'Archive', 'Drafts'])
-  await vi.waitFor(left, 3000)
+  await vi.waitFor(left)
 })
 
 test.each([

@@ -118,7 +118,7 @@ test('the keyboard stays on "Refresh" while the list loads', async () => {
   await refresh.click()
   await expect.element(refresh).toBeDisabled()
   // The browser takes the focus from a disabled button when it draws next.
-  await vi.waitUntil(() => document.activeElement === document.body)
+  await expect.poll(() => document.activeElement).toBe(document.body)
   answer({ items: [item('b')], queryState: 's', nextPosition: null })
   await expect.element(row('Subject b')).toBeVisible()
   await expect.element(refresh).toHaveFocus()
