@@ -38,6 +38,16 @@ test('what another page is still at is no crash, unless that one stands still', 
   })
 })
 
+test('what comes while nobody looks is marked only once somebody does', () => {
+  const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
+  const done = markForCrash(LETTER)
+  expect(localStorage).toHaveLength(0)
+  hidden.mockRestore()
+  document.dispatchEvent(new Event('visibilitychange'))
+  expect(localStorage).toHaveLength(1)
+  done()
+})
+
 test('nothing stays marked that went well, or that was left', async () => {
   const first = markForCrash(LETTER)
   const second = markWhilePainted(LETTER, () => true)

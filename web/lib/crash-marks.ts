@@ -99,7 +99,7 @@ export function followPageEnd(): void {
 }
 
 function keep(key: string): void {
-  if (!isClosing) store(key, `${page} ${Date.now()}`)
+  if (!isClosing && !document.hidden) store(key, `${page} ${Date.now()}`)
 }
 
 /** Whoever uses this browser next learns nothing from it: ids can name folders. */
