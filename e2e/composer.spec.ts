@@ -123,6 +123,19 @@ test('a file that is attached under a long text is seen there', async ({ page, c
   const file = { name: 'Plan.txt', mimeType: 'text/plain', buffer: Buffer.from('At nine') }
   await composer.getByLabel('Choose attachments').setInputFiles(file)
   await expect(composer.getByRole('button', { name: 'Remove Plan.txt' })).toBeInViewport()
+
+  // Also where the keyboard stays in the text.
+  await composer.getByRole('button', { name: 'Formatting' }).click()
+  const body = composer.getByRole('textbox', { name: 'Message body' })
+  await expect(body).toBeFocused()
+  await page.keyboard.press('Control+Home')
+  await expect(composer.getByRole('button', { name: 'Remove Plan.txt' })).not.toBeInViewport()
+  await body.evaluate((element) => {
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File(['Eggs'], 'List.txt', { type: 'text/plain' }))
+    element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  })
+  await expect(composer.getByRole('button', { name: 'Remove List.txt' })).toBeInViewport()
 })
 
 test('whoever pastes a picture into a long message stays where it is', async ({ page, composer }) => {

@@ -110,11 +110,13 @@ function AttachmentRow({ attachment }: { attachment: ComposerAttachment }) {
 }
 
 function FileWorkLine() {
-  const work = useComposerState((state) => state.files.work)
+  const { work, queue } = useComposerState((state) => state.files)
   if (!work) return null
   const { status, progress, cancel } = work
+  // Under a long text nobody would see it, but whoever puts pictures into that goes on writing there.
+  const isBelow = progress && queue.some(({ place }) => !place)
   return (
-    <div ref={progress && showUnlessWriting}>
+    <div ref={isBelow ? showInView : undefined}>
       <ProgressLine status={status} {...(progress && uploadProgress(status, progress))}>
         <button type="button" className="quiet" onClick={cancel}>
           {progress ? 'Cancel upload' : 'Cancel image insertion'}
@@ -122,12 +124,6 @@ function FileWorkLine() {
       </ProgressLine>
     </div>
   )
-}
-
-/** Under a long text nobody would see it, but whoever pastes an image there goes on writing. */
-function showUnlessWriting(line: HTMLElement | null): void {
-  const focused = document.activeElement
-  if (!(focused instanceof HTMLElement && focused.isContentEditable)) showInView(line)
 }
 
 function uploadProgress(status: string, progress: UploadProgress) {
