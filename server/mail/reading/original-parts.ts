@@ -11,6 +11,7 @@ const LIMITS = { line: 'original messages', memory: 256 }
 /** As much is read faster than a thread starts. */
 const SMALL = 100_000
 const MOST_HYPHENS = 5000
+const HYPHEN = 0x2d
 
 export interface OriginalPart {
   bytes: Uint8Array
@@ -51,8 +52,11 @@ export function partsWithin(source: Uint8Array, structure: unknown, partIds: str
 /** Whether so many parts may stand in each other that no mail server should be asked for the structure. */
 export function hasEndlessParts(source: Buffer): boolean {
   let at = 0
-  // Each begins with two hyphens.
-  for (let count = 0; count < MOST_HYPHENS && at >= 0; count++) at = source.indexOf('--', at + 2)
+  for (let count = 0; count < MOST_HYPHENS && at >= 0; count++) {
+    // Each begins with two hyphens. More in a row are still one, as people draw lines with them.
+    at = source.indexOf('--', at)
+    while (source[at] === HYPHEN) at++
+  }
   return at >= 0
 }
 

@@ -169,7 +169,9 @@ test('a logo in the text is no file that a letter brings, and a photo between tw
 test.each([
   ['an ordinary letter', 'Hello', 'Hello', 0],
   ['one whose text it has lost', '', 'Hello', 1],
+  ['one whose lost text has many lines of dashes', '', `${'-'.repeat(72)}\n`.repeat(200), 1],
   ['one with a lost text between endless parts', '', '--x\n'.repeat(10_000), 0],
+  ['one whose endless parts begin with nothing but dashes', '', '-----\n'.repeat(10_000), 0],
 ])(
   'the main peer, which can break down over it, tells the structure only where it matters: of %s',
   async (...given) => {
