@@ -248,19 +248,11 @@ function replaceNode(path: string, text: string): void {
   files.setContent(files.add({ ...node, blobId: null }), { source: Buffer.from(text) })
 }
 
-/** It goes, or was moved by somebody who may not share it; another folder has a file of its name. */
-function remake(path: string, text: string): void {
-  const { files } = mail.account(ann.login)
-  replaceNode(path, text)
-  files.change(files.find(path)!, { parentId: files.find('Shared')!.id })
-}
-
 test.each([
   ['arrives later', undefined, 'Letter.odt'],
-  ['is saved beside what somebody has changed since', rewrite, 'Letter (2).odt', 'Letter.odt'],
-  ['is saved beside a new file that took the place of the old one', replaceNode, 'Letter (2).odt', 'Letter.odt'],
-  ['is shown to nobody else who has a file of that name', remake, 'Letter.odt', 'Shared/Letter.odt'],
-])('what the mail server refuses for now %s, also after a restart', async (_, change, path, other = '') => {
+  ['is saved beside what somebody has changed since', rewrite, 'Letter (2).odt'],
+  ['is saved beside a new file that took the place of the old one', replaceNode, 'Letter (2).odt'],
+])('what the mail server refuses for now %s, also after a restart', async (_, change, path) => {
   const editor = await open('Letter.odt')
   await editor.lock('LOCK', 'L')
   mail.faults.add({ at: 'upload', effect: 'status', status: 429 })
@@ -270,8 +262,7 @@ test.each([
   change?.('Letter.odt', 'of another program')
   await restart()
   await expect.poll(() => held(path)).toBe('over the quota')
-  if (change) expect(held(other)).toBe('of another program')
-  expect(held('Shared/Letter (2).odt')).toBeUndefined()
+  if (change) expect(held('Letter.odt')).toBe('of another program')
 })
 
 test('a text that was kept for later stays when its editor sends it again just as another program saves', async () => {

@@ -14,7 +14,7 @@ import { type Access, Overtaken, uncertain } from './writing/file-change.ts'
 
 const MOST_ROUNDS = 20
 /** Milliseconds in which mail servers store what was on its way to them, with the access that its folder had before. */
-export const ON_ITS_WAY = 250
+const ON_ITS_WAY = 250
 /**
  * Of two items of one name in one folder, mail servers show one, and refuse every change of that for the name's sake. With
  * this it gets a name of its own, and the other one is seen again.
@@ -71,15 +71,6 @@ export async function managesAll(files: FilesJmap, folderId: string): Promise<bo
   if (files.account.personal) return true
   const nodes = await contentsOf(files, folderId)
   return nodes.every((node) => changeableAccess(files, node))
-}
-
-/** Whether the user sees all that lies in a folder of others, and may delete it. */
-export async function mayEmpty(files: FilesJmap, folderId: string): Promise<boolean> {
-  const nodes = await contentsOf(files, folderId)
-  return nodes.every((node) => {
-    const rights = trueKeys(node.myRights)
-    return rights.includes('mayDelete') && (fileKind(node) !== 'folder' || rights.includes('mayRead'))
-  })
 }
 
 /** A new access list for something that was read so. */

@@ -87,7 +87,10 @@ export class FileTree {
     const size = whole(node.size) ? node.size : null
     const isChangeable = writable && !role
     // Older servers have one right for all changes: without it, those to contents and to sharing alone do nothing.
-    const mayWrite = !isOlderForm(node) || account.personal || rights.mayRename
+    const isOthers = isOlderForm(node) && !account.personal
+    const mayWrite = !isOthers || rights.mayRename
+    const shareable =
+      isChangeable && mayWrite && object(node.myRights) && rights.mayShare && Object.hasOwn(node, 'shareWith')
     return {
       id: node.id,
       parentId: this.placeOf(node),
@@ -99,8 +102,8 @@ export class FileTree {
       modified: shortText(node.modified, 50),
       role,
       rights,
-      shareable:
-        isChangeable && mayWrite && object(node.myRights) && rights.mayShare && Object.hasOwn(node, 'shareWith'),
+      shareable,
+      ...(isOthers && !shareable && { keepsPeople: true }),
       replaceable: isChangeable && mayWrite && kind === 'file' && rights.mayRead && rights.mayModifyContent && uploads,
       downloadable: downloads && rights.mayRead && kind === 'file' && isId(node.blobId) && size !== null,
       revision: fileRevision(node),

@@ -32,6 +32,8 @@ export interface FileItem {
   /** What the user may do with it, from whichever folder that comes. */
   rights: Record<FileRight, boolean>
   shareable: boolean
+  /** It stays open to the same people when the user moves it, since he may not change who they are. */
+  keepsPeople?: true
   replaceable: boolean
   downloadable: boolean
   /** Names its content, name and place: whoever changes or downloads it quotes what was reviewed. */
@@ -78,8 +80,6 @@ export interface FileListOptions {
 export interface CollectedFile extends FileItem {
   /** From the top down. */
   ancestorIds: string[]
-  /** The id that was asked for, where a move has given it another. */
-  formerId?: string
 }
 
 export interface FileCollection {

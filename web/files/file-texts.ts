@@ -18,10 +18,12 @@ export function pathText(breadcrumbs: FolderName[]): string {
   return breadcrumbs.map(shownName).join(' / ') || 'All files'
 }
 
-/** Who may not share a folder gives it the people of its new place, and cannot see who that is. */
+/** For who moves what he may not share, and so sees nothing of who can open it. */
 export function moveNotice(items: FileItem[]): string {
-  const isOpened = items.some(({ kind, shareable }) => kind === 'folder' && !shareable)
-  return isOpened ? 'Whoever may use the new place can then open all that lies in what you move.' : ''
+  if (!items.some(({ keepsPeople }) => keepsPeople)) return ''
+  // Whoever may read a folder opens each file in it.
+  const others = items.every(({ kind }) => kind === 'folder') ? ', and nobody else' : ''
+  return `Whoever can open an item now still can there${others}; a copy is only for the people of the new folder.`
 }
 
 export function fileSizeText(size: number | null): string {

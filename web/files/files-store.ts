@@ -1,4 +1,4 @@
-import type { CollectedFile, FileItem, FilePage, FolderName } from '../../shared/files/files.ts'
+import type { FileItem, FilePage, FolderName } from '../../shared/files/files.ts'
 import { FILE_SORTS } from '../../shared/files/files.ts'
 import { accountToShow } from '../api/account-to-show.ts'
 import type { FilesSource } from '../api/files-source.ts'
@@ -346,12 +346,10 @@ export class Files extends Store<FilesState> {
     const { accountId, collection, query, sort, descending } = this.state.view
     const ids = this.#collected()
     const { items, unavailable, writable, uploadLimit } = await source.collection(accountId, ids, signal)
-    if (!signal.aborted) this.library.renew(items)
     if (!signal.aborted) this.library.prune(unavailable)
     const words = query.trim().toLocaleLowerCase()
     const found = items.filter(({ name }) => name.toLocaleLowerCase().includes(words))
-    const placeOf = ({ id, formerId = id }: CollectedFile) => ids.indexOf(formerId)
-    const byPlace = (one: CollectedFile, other: CollectedFile) => placeOf(one) - placeOf(other)
+    const byPlace = (one: FileItem, other: FileItem) => ids.indexOf(one.id) - ids.indexOf(other.id)
     const byOrder = (one: FileItem, other: FileItem) => compareFiles(one, other, sort, descending)
     return {
       writable,

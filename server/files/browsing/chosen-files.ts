@@ -4,7 +4,6 @@ import { batches, isId } from '../../jmap/ids.ts'
 import { mostObjects } from '../../jmap/limits.ts'
 import { Failure } from '../../lib/failure.ts'
 import { type FilesJmap, filesChanged } from '../files-jmap.ts'
-import { idNow } from '../writing/remade-items.ts'
 
 const isSelection = listOf(isId, 200)
 
@@ -18,11 +17,9 @@ export async function inspectFile(files: FilesJmap, id: unknown): Promise<{ node
 }
 
 /** Items that the user has chosen or kept, wherever they lie now. */
-export async function chosenFiles(files: FilesJmap, asked: unknown): Promise<FileCollection> {
-  if (!isSelection(asked) || new Set(asked).size < asked.length)
+export async function chosenFiles(files: FilesJmap, ids: unknown): Promise<FileCollection> {
+  if (!isSelection(ids) || new Set(ids).size < ids.length)
     throw new Failure(400, 'INVALID_FILE_SELECTION', 'Choose up to 200 different saved files.')
-  const formerIds = new Map(asked.map((id) => [idNow(files, id), id]))
-  const ids = [...formerIds.keys()]
   const read = await Promise.all(
     batches(ids, mostObjects(files.connection)).map(async (batch) => ({ batch, ...(await files.get(batch)) })),
   )
@@ -40,10 +37,8 @@ export async function chosenFiles(files: FilesJmap, asked: unknown): Promise<Fil
       // It keeps no other from being shown, and as it is still there the page must not forget it.
       if (node && tree.isStranded(node)) continue
       const item = node && tree.item(node)
-      const formerId = formerIds.get(id)!
-      const renewed = formerId === id ? {} : { formerId }
-      if (!item?.rights.mayRead) collection.unavailable.push(formerId)
-      else collection.items.push({ ...item, ...renewed, ancestorIds: tree.ancestors(node!).map((folder) => folder.id) })
+      if (!item?.rights.mayRead) collection.unavailable.push(id)
+      else collection.items.push({ ...item, ancestorIds: tree.ancestors(node!).map((folder) => folder.id) })
     }
   return collection
 }

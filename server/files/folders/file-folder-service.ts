@@ -18,7 +18,6 @@ import { FileStagingService, type PublishOptions } from '../staging/file-staging
 import type { Place, PreparedFileWrite } from '../writing/file-change.ts'
 import { FileWriter } from '../writing/file-writer.ts'
 import { checkedName, checkPlace, findByName } from '../writing/places.ts'
-import { idNow } from '../writing/remade-items.ts'
 import { type EntryProgress, type FileFolderJournal, type JournalEntry, journalChanged } from './file-folder-journal.ts'
 import { folderPlan, nameOf } from './folder-plan.ts'
 
@@ -116,12 +115,9 @@ export class FileFolderService {
 
   /** The folder that an entry goes into, when it and all above it are still as this upload has made them. */
   async #parentOf({ plan, progress }: JournalEntry, { path }: FolderPlanEntry): Promise<string | null> {
-    const made = new Map(
-      plan.entries.map((entry) => [entry.path, idNow(this.#files, progress[entry.id]?.result?.id ?? null)]),
-    )
+    const made = new Map(plan.entries.map((entry) => [entry.path, progress[entry.id]?.result?.id]))
     const parent = folderOf(path)
-    const top = idNow(this.#files, plan.parentId)
-    if (parent === '') return top
+    if (parent === '') return plan.parentId
     const parentId = made.get(parent)
     if (!parentId)
       throw new Failure(409, 'FOLDER_PARENT_PENDING', 'Finish the parent folder before uploading its contents.')
@@ -135,7 +131,7 @@ export class FileFolderService {
         throw new Failure(403, 'FILE_PERMISSION', 'The parent folder is no longer readable.')
       at = tree.placeOf(node)
     }
-    if (at !== top) throw planChanged()
+    if (at !== plan.parentId) throw planChanged()
     return parentId
   }
 
@@ -163,8 +159,7 @@ export class FileFolderService {
   async #stageOf(id: string, file: StagedFile): Promise<UploadStage> {
     const known = this.#known(id)
     if (!known) return this.#stages.create(id, file)
-    const isThere = idNow(this.#files, known.parentId) === file.parentId
-    const isSame = isThere && known.size === file.size && !known.replacement
+    const isSame = known.parentId === file.parentId && known.size === file.size && !known.replacement
     if (!isSame || known.lastModified !== file.lastModified) throw planChanged()
     return known
   }

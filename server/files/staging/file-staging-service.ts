@@ -16,10 +16,9 @@ import { isRevision, revisionOf } from '../../lib/revision.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import type { FileNode } from '../file-node.ts'
 import type { FilesJmap } from '../files-jmap.ts'
-import type { PreparedFileWrite, UploadedFile } from '../writing/file-change.ts'
+import type { FileChange, PreparedFileWrite, UploadedFile } from '../writing/file-change.ts'
 import { FileWriter } from '../writing/file-writer.ts'
 import { checkedName, checkPlace } from '../writing/places.ts'
-import { uploadNow } from '../writing/remade-items.ts'
 import { checkUpload, uploadFile } from '../writing/uploads.ts'
 import { chunkSize, type FileStaging, receivedBytes, type StagedUpload } from './file-staging.ts'
 
@@ -189,7 +188,7 @@ export class FileStagingService {
       confirmed,
     })
     try {
-      return await writer.save(uploadNow(this.#files, changeTo(file, content)))
+      return await writer.save(changeTo(file, content))
     } catch (error) {
       if (error instanceof Failure && error.status === 401) throw error
       if (error instanceof Failure && error.code === uncertain().code) throw uncertain()
@@ -217,13 +216,11 @@ export class FileStagingService {
   }
 }
 
-function changeTo({ name, parentId, replacement, lastModified }: StagedFile, sent: UploadedFile) {
+function changeTo({ name, parentId, replacement, lastModified }: StagedFile, sent: UploadedFile): FileChange {
   const isDated = lastModified > 0 && lastModified <= Date.now()
   const modified = isDated ? new Date(lastModified).toISOString().replace(/\.\d+/, '') : undefined
   const place = { name, parentId, content: { ...sent, modified } }
-  return replacement
-    ? ({ kind: 'replace', ...replacement, ...place } as const)
-    : ({ kind: 'upload', ...place } as const)
+  return replacement ? { kind: 'replace', ...replacement, ...place } : { kind: 'upload', ...place }
 }
 
 function refusalOf({ status, code, message }: Failure): Refusal {

@@ -17,7 +17,6 @@ import { LOCK_MISMATCH } from '../turns/document-locks.ts'
 import { type FileChange, type PreparedFileWrite, uncertain } from './file-change.ts'
 import { FileWriter } from './file-writer.ts'
 import { checkedName, noDestination, plainName } from './places.ts'
-import { uploadNow } from './remade-items.ts'
 import { giveBackUpload, takeUpload } from './uploads.ts'
 
 /** Ten thousands of files are moved, or uploaded with their folder, in one go. */
@@ -161,8 +160,7 @@ export class FileActions {
 
   #change({ action, operation }: Attempt): FileChange {
     if (operation.plan) return operation.plan.change
-    if (!('uploadId' in action)) return action
-    return uploadNow(this.#files, { ...action, content: takeUpload(this.#files, action) })
+    return 'uploadId' in action ? { ...action, content: takeUpload(this.#files, action) } : action
   }
 
   #settle({ action, operation, settle }: Attempt, change: FileChange, outcome: unknown): void {

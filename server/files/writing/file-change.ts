@@ -70,8 +70,6 @@ export interface PreparedFileWrite {
   between?: string[]
   /** Who loses and who gains access with what moves. */
   shift?: AccessShift
-  /** What moves is made anew at its new place, and then leaves the old one. */
-  anew?: true
 }
 
 /** Somebody else has changed the very items first: nothing was written, and the same can be prepared anew. */

@@ -2,11 +2,9 @@ import type { FileActionResult } from '../../../shared/files/files.ts'
 import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { outcomeOf } from '../../jmap/answers.ts'
 import { FILES } from '../../jmap/capabilities.ts'
-import { knownName } from '../../jmap/file-names.ts'
 import { type GuardWords, guardedWrite } from '../../jmap/guarded-write.ts'
-import { batches, isId } from '../../jmap/ids.ts'
+import { isId } from '../../jmap/ids.ts'
 import { underWay } from '../../jmap/joint-reads.ts'
-import { mostObjects } from '../../jmap/limits.ts'
 import { Failure } from '../../lib/failure.ts'
 import { canonicalJson } from '../../lib/revision.ts'
 import { changeAccessBelow, giveBackAccess, type Opening, REVEALING } from '../access-below.ts'
@@ -22,19 +20,15 @@ import {
   Overtaken,
   type Place,
   type PreparedFileWrite,
-  type Reviewed,
   reviewOutdated,
   uncertain,
 } from './file-change.ts'
-import { endMoves, leaveOldPlaces } from './leave-old-places.ts'
 import { findByName } from './places.ts'
 import { prepareWrites, type SourceHashes, shapeOf } from './prepare-writes.ts'
 import { revealTwins } from './reveal-twins.ts'
 
 /** Each further one takes somebody else's change of the very items. */
 const MOST_ROUNDS = 20
-/** In large accounts mail servers take long over each item that somebody else than the owner makes, and keep all or none. */
-const MOST_FOLLOWING = 50
 
 const REJECTIONS: Record<string, [code: string, message: string]> = {
   alreadyExists: ['FILE_EXISTS', 'An item with this name already exists here.'],
@@ -64,8 +58,6 @@ interface WriteHooks {
 export class FileWriter {
   readonly files: FilesJmap
   readonly #hooks: WriteHooks
-  /** Whether it writes what follows a folder. */
-  #isFollowing = false
 
   constructor(files: FilesJmap, hooks: WriteHooks = {}) {
     this.files = files
@@ -118,12 +110,7 @@ export class FileWriter {
       await this.#clearBelow(ready, taken)
       for (const write of ready) await this.#hooks.prepared?.(write)
       try {
-        const begun = ready.filter(({ createdId }) => createdId)
-        const outcomes = new Map<PreparedFileWrite, Outcome | Proof>([
-          ...begun.map((write) => [write, { id: write.createdId! }] as const),
-          ...(await this.#writeAll(ready.filter(({ createdId }) => !createdId))),
-        ])
-        await this.#leaveOldPlaces(outcomes)
+        const outcomes = new Map(await this.#writeAll(ready))
         return writes.map((write) => (write instanceof Failure ? write : outcomes.get(write)!))
       } catch (error) {
         // Another look tells which of the items has changed, and whether in what was reviewed.
@@ -146,12 +133,10 @@ export class FileWriter {
     const { node, tree } = read
     if (!desired && !node) return { id: knownId!, unchanged: true, unavailable: true }
     // What was copied into a folder must never land in one that somebody else made.
-    const isOwn = !node || !('revision' in change) || knownId !== undefined || fileKind(node) === 'file'
+    const isOwn = !node || change.kind !== 'copy' || knownId !== undefined || fileKind(node) === 'file'
     if (!isOwn && !(await isFreshFolder(this.files, node, state))) throw uncertain()
-    const proof = write.anew && !knownId ? await this.#withOldBytes(write) : write
-    if (node && tree.item(node).rights.mayRead && hasShape(write, node) && (await this.#hasBytes(proof, node))) {
+    if (node && tree.item(node).rights.mayRead && hasShape(write, node) && (await this.#hasBytes(write, node))) {
       await this.#settleBelow([write])
-      if (write.anew) await this.#leave({ ...write, createdId: node.id })
       this.#hooks.confirmed?.(node)
       return { id: node.id, unchanged: true }
     }
@@ -160,21 +145,6 @@ export class FileWriter {
     if (isUntouched || read.state === state) return undefined
     if (isNew && !node && !knownId && (await this.#isNowhere(write))) return undefined
     throw reviewOutdated()
-  }
-
-  /** Ends a move that has made its item anew, and then broke off. */
-  async #leave(write: PreparedFileWrite): Promise<void> {
-    const outcomes = new Map<PreparedFileWrite, Outcome | Proof>([[write, { id: write.createdId! }]])
-    await inFileTurn(this.files, [write.change], () => this.#leaveOldPlaces(outcomes))
-    const outcome = outcomes.get(write)
-    if (outcome instanceof Failure) throw outcome
-  }
-
-  /** Only a file with the very bytes of the old one can be what a move has made. */
-  async #withOldBytes(write: PreparedFileWrite): Promise<PreparedFileWrite> {
-    const old = (await this.files.get([itemId(write)])).tree.find(itemId(write))
-    if (!old) throw reviewOutdated()
-    return fileKind(old) === 'file' ? { ...write, sha256: await contentHash(this.files, old) } : write
   }
 
   /** Whether nothing was made since that could be the new item, renamed or moved by somebody. */
@@ -212,39 +182,6 @@ export class FileWriter {
       return results
     } catch (error) {
       // The mail server has made the changes, so nothing that fails now refuses them.
-      if (error instanceof Failure && error.status === 401) throw error
-      throw uncertain()
-    }
-  }
-
-  /** What a move has made anew leaves its old place. Nobody need refuse what fails now: it can go on from there. */
-  async #leaveOldPlaces(outcomes: Map<PreparedFileWrite, Outcome | Proof>): Promise<void> {
-    const remade = [...outcomes].flatMap(([write, outcome]) =>
-      write.anew && !(outcome instanceof Failure) ? write : [],
-    )
-    if (remade.length === 0) return
-    const writer = new FileWriter(this.files)
-    writer.#isFollowing = true
-    const save = async (changes: FileChange[]) => {
-      const saved: (Outcome | Proof)[] = []
-      for (const batch of batches(changes, Math.min(MOST_FOLLOWING, mostObjects(this.files.connection))))
-        saved.push(...(await writer.#saveAll(batch, new Map(), () => undefined)))
-      return Promise.all(saved.map((outcome) => (typeof outcome === 'function' ? outcome() : outcome)))
-    }
-    try {
-      const moves = remade.map((write) => ({
-        old: write.change as Reviewed,
-        newId: write.createdId!,
-        isFolder: write.desired?.kind === 'folder',
-        name: knownName(write.desired?.name),
-        blobId: write.create?.blobId,
-      }))
-      const staying = await (this.#isFollowing ? leaveOldPlaces : endMoves)(this.files, moves, save)
-      for (const write of remade) {
-        const failure = staying.get(itemId(write))
-        if (failure) outcomes.set(write, failure)
-      }
-    } catch (error) {
       if (error instanceof Failure && error.status === 401) throw error
       throw uncertain()
     }

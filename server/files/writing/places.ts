@@ -11,7 +11,6 @@ import type { FileTree } from '../file-tree.ts'
 import type { FilesJmap, ReadFiles } from '../files-jmap.ts'
 import { keepsAddresses } from './address-names.ts'
 import { nameTaken, type Place, type Reviewed, reviewOutdated } from './file-change.ts'
-import { idNow, reviewedNow } from './remade-items.ts'
 
 const LONGEST_NAME = 1024
 const USUAL_NAME = 255
@@ -102,18 +101,18 @@ export function checkReplaced(tree: FileTree, { id, revision, name, parentId }: 
 }
 
 /** One question for all forms of a name, or of several. */
-export function hasName(forms: string[], parentId?: string | null): JsonObject {
-  const place = parentId === null ? { isTopLevel: true } : parentId === undefined ? undefined : { parentId }
+export function hasName(forms: string[], parentId: string | null): JsonObject {
+  const place = parentId === null ? { isTopLevel: true } : { parentId }
   const [name, ...others] = forms
   if (others.length === 0) return { ...place, name }
   const names = { operator: 'OR', conditions: forms.map((form) => ({ name: form })) }
-  return place ? { operator: 'AND', conditions: [place, names] } : names
+  return { operator: 'AND', conditions: [place, names] }
 }
 
-/** The item of this name in a folder, or in any, in whichever form its name is stored. */
+/** The item of this name in a folder, in whichever form its name is stored. */
 export async function findByName(
   files: FilesJmap,
-  { name, parentId }: Pick<Place, 'name'> & Partial<Place>,
+  { name, parentId }: Place,
 ): Promise<ReadFiles & { node?: FileNode }> {
   const before = underWay(files.get([]))
   const forms = formsOfName(name)
@@ -139,21 +138,18 @@ export async function checkPlace(
     const { id, revision } = replaced
     if (!isId(id) || !isRevision(revision))
       throw new Failure(400, 'INVALID_FILE_ACTION', 'Choose a current file to replace.')
-    const reviewed = reviewedNow(files, { id, revision })
-    const { tree } = await files.get([reviewed.id])
-    checkReplaced(tree, { ...place, parentId: idNow(files, place.parentId), ...reviewed })
+    checkReplaced((await files.get([id])).tree, { ...place, id, revision })
     return
   }
-  const parentId = idNow(files, place.parentId)
   const [{ tree }, { node }] = await Promise.all([
-    files.get(parentId === null ? [] : [parentId]),
-    findByName(files, { ...place, parentId }).catch((error: unknown) => {
+    files.get(place.parentId === null ? [] : [place.parentId]),
+    findByName(files, place).catch((error: unknown) => {
       // Whoever may only add to a folder cannot look into it.
       if (error instanceof Failure && error.code === 'FILE_PERMISSION') return { node: undefined }
       throw error
     }),
   ])
-  checkDestination(files, tree, parentId)
+  checkDestination(files, tree, place.parentId)
   if (node) throw nameTaken()
 }
 

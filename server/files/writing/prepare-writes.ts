@@ -4,7 +4,7 @@ import { foundIds } from '../../jmap/answers.ts'
 import { formsOfName, knownName } from '../../jmap/file-names.ts'
 import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
-import { managesAll, mayEmpty } from '../access-below.ts'
+import { managesAll } from '../access-below.ts'
 import { accessShift, accessWithin, takenBy } from '../access-shift.ts'
 import { accessOf, type FileNode, fileKind, fileRevision, isOlderForm, mediaTypeOf } from '../file-node.ts'
 import type { FilesJmap, ReadFiles } from '../files-jmap.ts'
@@ -20,7 +20,6 @@ import {
   type Shape,
   type UploadedFile,
 } from './file-change.ts'
-import { begunMove } from './leave-old-places.ts'
 import { checkDestination, checkReplaced, hasName, storedName } from './places.ts'
 
 /** Those of reviewed files, by revision: a large one that is copied is read once, however often that is looked at again. */
@@ -122,7 +121,10 @@ async function moved(files: FilesJmap, tree: ReadFiles['tree'], change: Reviewed
   if (!isOlderForm(node)) return { update, desired }
   const own = accessOf(node)
   const isOpen = own && (files.account.personal || [tree.find(node.parentId), folder].every(accessOf))
-  if (!isOpen) return files.account.personal ? { update, desired } : remade(files, tree, node, change)
+  if (!isOpen) {
+    if (!files.account.personal && !isOneShare(tree, node, folder)) throw onlySharers()
+    return { update, desired }
+  }
   const between = [node.parentId, parentId].filter(isId)
   const from = accessOf(tree.find(node.parentId)) ?? {}
   const around = accessShift(from, accessOf(folder) ?? {})
@@ -134,23 +136,13 @@ async function moved(files: FilesJmap, tree: ReadFiles['tree'], change: Reviewed
 }
 
 /**
- * Whoever does not see the people of an item and of both folders cannot change them either: what he moves would stay open to
- * those of its old folder, and closed to those of the new one. Made anew, it is as open as that.
+ * Whoever may not share an item and both folders does not see or cannot change their people: it would stay open to those of
+ * its old folder, and closed to those of the new one. What belongs to one share has the same people, as far as anybody can
+ * tell.
  */
-async function remade(files: FilesJmap, tree: ReadFiles['tree'], node: FileNode, place: Place): Promise<Checked> {
-  const { mayDelete } = tree.item(node).rights
-  if (!mayDelete || (fileKind(node) === 'folder' && !(await mayEmpty(files, node.id))))
-    throw new Failure(
-      403,
-      'FILE_PERMISSION',
-      'On this server, moving this takes the permission "Delete items", also for all that lies in it. Copy it there instead.',
-    )
-  const { created, modified } = node
-  const begun = await begunMove(files, node, place)
-  const name = begun ? String(begun.name) : await storedName(files, place.name, node)
-  const create = { ...copyOf(node, { ...place, name }), created, modified }
-  const between = [node.id, node.parentId, place.parentId].filter(isId)
-  return { create, desired: shapeOf(create), between, anew: true, ...(begun && { createdId: begun.id }) }
+function isOneShare(tree: ReadFiles['tree'], node: FileNode, folder?: FileNode): boolean {
+  const topOf = (item: FileNode) => (tree.ancestors(item)[0] ?? item).id
+  return folder !== undefined && topOf(folder) === topOf(node)
 }
 
 function onlySharers(): Failure {

@@ -5,7 +5,7 @@ import type { MailServer } from '../../../mailserver/server.ts'
 import type { FileAction } from '../../../shared/files/files.ts'
 import { basicAuthorization, type Fetcher } from '../../jmap/protocol.ts'
 import { changedConnection } from '../../jmap/testing.ts'
-import { chosenFiles, inspectFile } from '../browsing/chosen-files.ts'
+import { inspectFile } from '../browsing/chosen-files.ts'
 import { filePage } from '../browsing/file-page.ts'
 import { FilesJmap } from '../files-jmap.ts'
 import { ANN, BOB, blobStatus, busyFilesOf, fileServer, filesOf, READ } from '../testing.ts'
@@ -505,150 +505,35 @@ test('a search knows only the names that people see, and a folder lists in their
   ])
 })
 
-describe('what a colleague moves whose people he does not see', () => {
-  const CLEO = { login: 'cleo@example.org', password: 'secret' }
+test('a colleague moves nothing between shares, whose people he can neither see nor change, and keeps them within one', async () => {
   const rights = { ...READ, mayAddChildren: true, mayRename: true, mayDelete: true }
-  const both = { [BOB.login]: rights, [CLEO.login]: READ }
-  const modified = new Date('2020-01-01T00:00:00Z')
-  const seeds = [
-    { path: 'Team', shareWith: both },
-    { path: 'Team/salary.txt', content: 's', shareWith: both, modified },
-    ...['Team/Plans', 'Team/Plans/Deep'].map((path) => ({ path, shareWith: both })),
-    ...['a', 'Deep/b', 'Deep/c'].map((name) => ({
-      path: `Team/Plans/${name}.txt`,
-      content: name,
-      shareWith: both,
-      modified,
+  const shareWith = { [BOB.login]: rights }
+  const withCleo = { ...shareWith, 'cleo@example.org': READ }
+  await start([
+    { path: 'Club', shareWith: withCleo },
+    { path: 'Club/HR', shareWith },
+    { path: 'Club/HR/salary.txt', content: 's', shareWith },
+    { path: 'Club/Old', shareWith: withCleo },
+    { path: 'Bob', shareWith },
+    { path: 'Bob/Plans', shareWith },
+    ...['Guests', 'Guests/Mine', 'Guests/Mine/a.txt'].map((path) => ({
+      path,
+      shareWith: { [BOB.login]: { ...rights, mayShare: true } },
     })),
-    { path: 'Team/HR', shareWith: { [BOB.login]: rights } },
-  ]
-  const move = async (path: string, to = 'Team/HR') => {
-    const actions = new FileActions(await filesOf(server, BOB))
+  ])
+  const actions = new FileActions(await filesOf(server, BOB))
+  const move = async (path: string, to: string) => {
     const place = { ...(await reviewed(path)), parentId: held(to).id }
-    const action = { kind: 'update', operationId: operationId(), ...place }
-    return { action, send: () => actions.save(action) }
+    return actions.save({ kind: 'update', operationId: operationId(), ...place })
   }
-  const cleoOpens = async (path: string) => (await blobStatus(server, CLEO, held(path).blobId)) === 200
-
-  test('is open to those of its new folder alone, with all that lies in it', async () => {
-    await start(seeds)
-    await (await move('Team/salary.txt')).send()
-    await (await move('Team/Plans')).send()
-    const paths = ['salary.txt', 'Plans/a.txt', 'Plans/Deep/b.txt', 'Plans/Deep/c.txt'].map((path) => `Team/HR/${path}`)
-    expect(await Promise.all(paths.map(cleoOpens))).toEqual([false, false, false, false])
-    expect(paths.map((path) => held(path).modified)).toEqual(paths.map(() => modified.getTime()))
-    expect([stored().find('Team/salary.txt'), stored().find('Team/Plans')]).toEqual([undefined, undefined])
-    await (await move('Team/HR/Plans', 'Team')).send()
-    expect([content('Team/Plans/Deep/c.txt'), await cleoOpens('Team/Plans/Deep/c.txt')]).toEqual(['Deep/c', true])
-  })
-
-  test('stays where he may not delete it, or something in it', async () => {
-    await start(seeds)
-    held('Team/Plans/Deep/c.txt').shareWith.clear()
-    await expect((await move('Team/Plans')).send()).rejects.toThrow('takes the permission "Delete items"')
-    expect(stored().find('Team/HR/Plans')).toBeUndefined()
-  })
-
-  test.each(['drop', 'apply-then-drop'] as const)(
-    'is never lost where %s ends it, and the same request goes on',
-    async (effect) => {
-      await start(seeds)
-      const writes = () => server.seen.filter(({ at }) => at === 'FileNode/set').length
-      let [from, to] = ['Team', 'Team/HR']
-      for (let step = 0; ; step++) {
-        const { send } = await move(`${from}/Plans`, to)
-        const before = writes()
-        server.faults.add({ at: 'FileNode/set', skip: step, effect })
-        const isDone = await send().then(
-          () => true,
-          () => false,
-        )
-        const kept = stored()
-          .nodes.all()
-          .map((node) => stored().contentOf(node)?.toString())
-        expect(kept).toEqual(expect.arrayContaining(['a', 'Deep/b', 'Deep/c']))
-        if (isDone) return expect([step, writes() - before]).toEqual([7, 7])
-        await send()
-        expect(stored().find(`${from}/Plans`)).toBeUndefined()
-        expect(stored().nodes.all()).toHaveLength(seeds.length)
-        ;[from, to] = [to, from]
-      }
-    },
-  )
-
-  test('goes on where it broke off with Tavro itself, once somebody moves the rest', async () => {
-    await start(seeds)
-    server.faults.add({ at: 'FileNode/set', skip: 3, times: 9, effect: 'drop' })
-    await expect((await move('Team/Plans')).send()).rejects.toMatchObject({ code: 'FILE_SAVE_UNCERTAIN' })
-    server.faults.clear()
-    await (await move('Team/Plans (moving)')).send()
-    expect(stored().nodes.all()).toHaveLength(seeds.length)
-    expect(content('Team/HR/Plans/Deep/c.txt')).toBe('Deep/c')
-  })
-
-  test('still takes the uploads that were on their way to it', async () => {
-    await start(seeds)
-    const old = await reviewed('Team/Plans/a.txt')
-    const place = { name: 'new.txt', parentId: held('Team/Plans').id }
-    const uploads = [await upload('newer', old, old), await upload('new', place)]
-    await (await move('Team/Plans')).send()
-    const actions = new FileActions(files)
-    await actions.save({ kind: 'replace', operationId: operationId(), ...old, uploadId: uploads[0] })
-    await actions.save({ kind: 'upload', operationId: operationId(), ...place, uploadId: uploads[1] })
-    expect([content('Team/HR/Plans/a.txt'), content('Team/HR/Plans/new.txt')]).toEqual(['newer', 'new'])
-    // It stays among the favorites of others.
-    const { items } = await chosenFiles(files, [old.id])
-    expect(items).toMatchObject([{ id: held('Team/HR/Plans/a.txt').id, formerId: old.id }])
-  })
-
-  test('takes along what others save into it at that moment, even as the old folder goes', async () => {
-    await start(seeds)
-    const { send } = await move('Team/Plans')
-    const file = { ...held('Team/Plans/a.txt'), blobId: null }
-    const add = (name: string) => stored().setContent(stored().add({ ...file, name }), { source: Buffer.from(name) })
-    const saves = [
-      () => {
-        stored().setContent(held('Team/Plans/a.txt'), { source: Buffer.from('newer') })
-        stored().change(held('Team/Plans/a.txt'), { modified: Date.now() })
-      },
-      () => add('new.txt'),
-    ]
-    server.faults.meanwhile = (method) => {
-      if (!stored().find('Team/HR/Plans')) return
-      if (method === 'FileNode/set') saves.shift()?.()
-      if (stored().find('Team/Plans')) return
-      server.faults.meanwhile = undefined
-      add('late.txt')
-    }
-    await send()
-    const paths = ['a', 'new', 'late'].map((name) => `Team/HR/Plans/${name}.txt`)
-    expect(paths.map(content)).toEqual(['newer', 'new.txt', 'late.txt'])
-    expect(stored().find('Team/Plans')).toBeUndefined()
-  })
-
-  test('is found by no other program as the old one goes, since that would save into it in vain', async () => {
-    await start(seeds)
-    const { send } = await move('Team/salary.txt')
-    let isFound = true
-    server.faults.meanwhile = (method) => {
-      if (method === 'FileNode/set') isFound = stored().find('Team/salary.txt') !== undefined
-    }
-    await send()
-    expect(isFound).toBe(false)
-  })
-
-  test('keeps what somebody writes into it at that moment', async () => {
-    await start(seeds)
-    const { send } = await move('Team/salary.txt')
-    server.faults.meanwhile = () => {
-      if (!stored().find('Team/HR/salary.txt')) return
-      server.faults.meanwhile = undefined
-      stored().setContent(held('Team/salary.txt'), { source: Buffer.from('raise') })
-      stored().change(held('Team/salary.txt'), { modified: Date.now() })
-    }
-    await expect(send()).rejects.toMatchObject({ code: 'FILES_CHANGED' })
-    expect([content('Team/salary.txt'), stored().find('Team/HR/salary.txt')]).toEqual(['raise', undefined])
-  })
+  await expect(move('Club/HR', 'Bob')).rejects.toThrow('only somebody who may share both folders')
+  // Those of the other folder are out of his sight, and nobody could open what lies in this one.
+  await expect(move('Guests/Mine', 'Bob')).rejects.toMatchObject({ code: 'FILE_PERMISSION' })
+  await expect(move('Bob/Plans', 'Club')).rejects.toMatchObject({ code: 'FILE_PERMISSION' })
+  const { id, shareWith: people } = held('Club/HR')
+  await move('Club/HR', 'Club/Old')
+  expect(held('Club/Old/HR')).toMatchObject({ id, shareWith: people })
+  expect(content('Club/Old/HR/salary.txt')).toBe('s')
 })
 
 test.each([false, true])(

@@ -7,7 +7,6 @@ import { type FileAddress, keyOf, OfficeConflict } from '../../files/turns/docum
 import type { Place } from '../../files/writing/file-change.ts'
 import { FileWriter } from '../../files/writing/file-writer.ts'
 import { findByName } from '../../files/writing/places.ts'
-import { idNow } from '../../files/writing/remade-items.ts'
 import { uploadFile } from '../../files/writing/uploads.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -271,18 +270,15 @@ interface AccountPlace extends Place {
   accountId: string
 }
 
-/** Beside the document, or what has its name there by now; nothing when there is neither. */
+/** Beside the document, or what has its name by now; nothing when there is neither. */
 async function placeBeside(files: FilesJmap, file: StagedFile): Promise<Place | undefined> {
   const { replacement } = file
-  const document = replacement && (await readDocument(files, idNow(files, replacement.id)).catch(unlessGone))
+  const document = replacement && (await readDocument(files, replacement.id).catch(unlessGone))
   const { name, parentId } = document?.item ?? file
   if (replacement && !document) {
     const isSeen = files.account.personal || (parentId !== null && (await files.get([parentId])).tree.find(parentId))
-    const isReplaced = isSeen && (await findByName(files, { name, parentId })).node
-    // What a colleague moves can be another file afterwards. But one of that name may be for others than the document was.
-    if (!isSeen || (!isReplaced && (await findByName(files, { name })).node))
-      throw new Failure(404, 'OFFICE_FILE_UNAVAILABLE', 'This document is no longer shared with you.')
-    if (!isReplaced) return undefined
+    if (!isSeen) throw new Failure(404, 'OFFICE_FILE_UNAVAILABLE', 'This document is no longer shared with you.')
+    if (!(await findByName(files, { name, parentId })).node) return undefined
   }
   return planOfficeRelative(files, parentId, asSuggested(name))
 }

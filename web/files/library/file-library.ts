@@ -1,4 +1,3 @@
-import type { CollectedFile } from '../../../shared/files/files.ts'
 import { object } from '../../../shared/lib/json.ts'
 import { hasControls } from '../../../shared/lib/plain-text.ts'
 import { readStored, store } from '../../lib/browser-storage.ts'
@@ -79,17 +78,6 @@ export class FileLibrary extends Store<LibraryState> {
       const others = record.recent.filter((other) => other.id !== id)
       return { ...record, recent: [{ id, opened: Date.now() }, ...others].slice(0, MOST_RECENT) }
     })
-  }
-
-  /** Keeps what a move has given another id. */
-  renew(items: Pick<CollectedFile, 'id' | 'formerId'>[]): void {
-    const ids = new Map(items.flatMap(({ id, formerId }) => (formerId ? [[formerId, id]] : [])))
-    if (ids.size === 0) return
-    this.update((record) => ({
-      ...record,
-      favorites: [...new Set(record.favorites.map((id) => ids.get(id) ?? id))],
-      recent: record.recent.map((entry) => ({ ...entry, id: ids.get(entry.id) ?? entry.id })),
-    }))
   }
 
   /** Forgets what is gone. */

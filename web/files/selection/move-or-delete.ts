@@ -117,8 +117,9 @@ async function foundDone(
   const { items, unavailable } = await source.collection(accountId, changed)
   const isDone = (action: FileAction) => {
     if (action.kind === 'delete') return unavailable.includes(action.id)
-    if (action.kind !== 'update') return false
-    return items.some(({ id, formerId = id, parentId }) => formerId === action.id && parentId === action.parentId)
+    return (
+      action.kind === 'update' && items.some(({ id, parentId }) => id === action.id && parentId === action.parentId)
+    )
   }
   return answers.map((answer, index) => {
     const action = actions[index]!
