@@ -5,6 +5,7 @@ import { startMailServer } from '../../mailserver/server.ts'
 import { anna } from '../../mailserver/test-people.ts'
 import { sendBlob } from './blobs.ts'
 import { MAIL } from './capabilities.ts'
+import { davRequest } from './dav-request.ts'
 import { callMethod } from './method-call.ts'
 import { changedConnection, serviceFor } from './testing.ts'
 
@@ -15,7 +16,8 @@ test('a request that finds the mail server busy with other programs of the user 
   mail.faults.switches.mostRequests = 0
   setTimeout(() => mail.faults.clear(), 100)
   const call = { method: 'Mailbox/get', accountId: mail.account(anna.login).id, using: [MAIL], callId: 'test' }
-  expect(await callMethod(connection, call)).toMatchObject({ kind: 'answer' })
+  const answers = [callMethod(connection, call), davRequest(connection, 'PROPFIND', `/dav/cal/${anna.login}/`)]
+  expect(await Promise.all(answers)).toMatchObject([{ kind: 'answer' }, { status: 207 }])
 })
 
 test('long work waits for a mail server that counts requests, and only for as long as somebody wants it', async () => {

@@ -5,21 +5,29 @@ import type { DavFile } from '../attachments/calendar-dav.ts'
 import { FileZones } from '../conversion/file-zones.ts'
 import type { CalendarsJmap } from './calendars.ts'
 import { readFiles } from './entry-files.ts'
-import { withFileZone, zoneInFile } from './lost-zones.ts'
+import { mayLackZone, withFileZone, zoneInFile } from './lost-zones.ts'
 
 const MOST_ENTRIES = 1000
 const A_DAY = 86_400_000
 const known = perPerson(() => new ShortMemory<{ zone: string | undefined }>({ most: MOST_ENTRIES, lifetime: A_DAY }))
 
-/** Entries in a zone whose name says nothing, such as "Customized Time Zone": only their own file explains it. */
+/**
+ * Entries in a zone whose name says nothing, such as "Customized Time Zone", or tells its places in another language: only
+ * their own file explains it.
+ */
 export async function withDefinedZones(calendars: CalendarsJmap, entries: JsonObject[]): Promise<JsonObject[]> {
-  const isOpen = (entry: JsonObject) => !entry.timeZone && Boolean(entry.start) && zoneInFile(entry) !== undefined
+  const isOpen = (entry: JsonObject) => mayLackZone(entry) && zoneInFile(entry) !== undefined
   const open = entries.filter(isOpen)
   if (open.length === 0) return entries
   const memory = known(calendars.connection.session)
-  const keyOf = (entry: JsonObject) => JSON.stringify([calendars.accountId, entry.uid, zoneInFile(entry)])
+  const keyOf = (entry: JsonObject) => {
+    const name = zoneInFile(entry)!
+    // So Outlook shows its own zones, which are the same in all files.
+    return name.startsWith('(') ? name : JSON.stringify([calendars.accountId, entry.uid, name])
+  }
   const unread = open.filter((entry) => !memory.get(keyOf(entry)))
-  await readFiles(calendars, unread, (entry, file) => memory.set(keyOf(entry), { zone: definedZone(entry, file) }))
+  const keep = (entry: JsonObject, file: DavFile) => memory.set(keyOf(entry), { zone: definedZone(entry, file) })
+  await readFiles(calendars, unread, keep, keyOf)
   return eachInTurn(entries, (entry) => {
     const zone = isOpen(entry) ? memory.get(keyOf(entry))?.zone : undefined
     return zone ? withFileZone(entry, entry.iCalendar, zone) : entry

@@ -11,37 +11,50 @@ const PATIENCE = 3000
 /** What fails is asked for again after that. */
 const PAUSE = 300_000
 const MOST_ENTRIES = 1000
-const asked = perPerson(() => new ShortMemory<true>({ most: MOST_ENTRIES, lifetime: PAUSE }))
+/** The files that are being read, for all who look at the calendar meanwhile, and those that could not be. */
+const asked = perPerson(() => new ShortMemory<Promise<void> | 'failed'>({ most: MOST_ENTRIES, lifetime: PAUSE }))
 
 export function davOf({ connection, accountId }: CalendarsJmap): CalendarDav {
   return new CalendarDav(connection, connection.session.calendarAccounts.find(({ id }) => id === accountId)!)
 }
 
 /** The file of an entry, as other programs get it. */
-export function fileOf(calendars: CalendarsJmap, { uid, start }: JsonObject): Promise<DavFile> {
+export async function fileOf(calendars: CalendarsJmap, { uid, start }: JsonObject): Promise<DavFile> {
   return davOf(calendars).file(String(uid), localTime(start).toPlainDate())
 }
 
 /**
- * Reads the files of listed entries for what they alone tell. Nobody waits long for them: what comes later, or fails, is there
- * at a later look at the calendar.
+ * Reads the files of listed entries for what they alone tell, one of those that have the same `topic`. Nobody waits long for
+ * them: what comes later, or fails, is there at a later look at the calendar.
  */
 export async function readFiles(
   calendars: CalendarsJmap,
   entries: JsonObject[],
   keep: (entry: JsonObject, file: DavFile) => void,
+  topic: (entry: JsonObject) => unknown = ({ id }) => id,
 ): Promise<void> {
   const { connection, accountId } = calendars
-  const pauses = asked(connection.session)
+  const files = asked(connection.session)
   const keyOf = ({ id }: JsonObject) => `${accountId} ${id}`
   const read = async (entry: JsonObject) => {
-    pauses.set(keyOf(entry), true)
-    keep(entry, await fileOf(calendars, entry))
-    for (const key of [keyOf(entry), accountId]) pauses.delete(key)
+    try {
+      keep(entry, await fileOf(calendars, entry))
+      for (const key of [keyOf(entry), accountId]) files.delete(key)
+    } catch {
+      files.set(keyOf(entry), 'failed')
+    }
   }
-  const due = entries.filter((entry) => !pauses.get(keyOf(entry))).slice(0, MOST_FILES)
-  if (due.length === 0 || pauses.get(accountId)) return
-  const files = Promise.all(due.map((entry) => read(entry).catch(() => undefined)))
-  const isSilent = await Promise.race([files.then(() => false), sleep(PATIENCE, true, { ref: false })])
-  if (isSilent) pauses.set(accountId, true)
+  const open = Map.groupBy(
+    entries.filter((entry) => files.get(keyOf(entry)) !== 'failed'),
+    topic,
+  )
+  const due = Array.from(open.values(), ([first]) => first!).slice(0, MOST_FILES)
+  if (due.length === 0 || files.get(accountId)) return
+  const running = due.map((entry) => {
+    const reading = files.get(keyOf(entry)) ?? read(entry)
+    files.set(keyOf(entry), reading)
+    return reading
+  })
+  const isSilent = await Promise.race([Promise.all(running).then(() => false), sleep(PATIENCE, true, { ref: false })])
+  if (isSilent) files.set(accountId, 'failed')
 }

@@ -2,8 +2,13 @@ import { expect, test } from 'vitest'
 import { TestClient } from '../../../mailserver/client.ts'
 import { anna } from '../../../mailserver/test-people.ts'
 import type { EventSummary } from '../../../shared/calendar/calendar.ts'
+import type { Fetcher } from '../../jmap/protocol.ts'
+import { changedConnection } from '../../jmap/testing.ts'
+import { calendarTimeZone } from '../conversion/calendar-timezones.ts'
+import { componentText } from '../conversion/icalendar-text.ts'
 import { listEvents } from '../events/event-range.ts'
 import { inZone } from '../local-time.ts'
+import { vevent } from '../mail/testing.ts'
 import { CalendarReminders } from '../reminders/calendar-reminders.ts'
 import { families } from '../testing.ts'
 import { CalendarsJmap } from './calendars.ts'
@@ -12,9 +17,9 @@ import { inZoneOfSeries, withFileZone } from './lost-zones.ts'
 const [{ mail, connection, accountId, putFile }] = (await families()) as [Awaited<ReturnType<typeof families>>[0]]
 const reader = new CalendarsJmap(connection, accountId)
 
-async function shown(title: string): Promise<EventSummary[]> {
+async function shown(title: string, calendars = reader): Promise<EventSummary[]> {
   const range = { after: '2032-07-01T00:00:00', before: '2032-08-01T00:00:00', timeZone: 'UTC' }
-  const { items } = await listEvents(reader, range)
+  const { items } = await listEvents(calendars, range)
   return items.filter((item) => item.title.startsWith(title))
 }
 
@@ -56,6 +61,39 @@ test.each([
       `RECURRENCE-ID;${zone}:20320719T100000`,
     ]),
   )
+})
+
+test.each([
+  ['stays in it where somebody else may move it', people, `TZID=${name}`],
+  ['is told in the zone that is meant where it is the own', [], 'TZID=Europe/Sarajevo'],
+])('a single meeting in a zone that the mail server does not know %s', async (_, guests, zone) => {
+  const title = `Talk ${guests.length}`
+  await putFile(['BEGIN:VEVENT', `UID:${title}`, `SUMMARY:${title}`, ...guests, ...times.slice(0, 2), 'END:VEVENT'])
+  const reminders = new CalendarReminders(connection, accountId)
+  const [{ id: listed, uid }] = (await shown(title)) as [EventSummary]
+  const event = { uid, recurrenceId: null, scope: 'series' } as const
+  const { id, selectionId, revision } = await reminders.reminders(listed, event)
+  await reminders.saveReminders({ ...event, id, selectionId, revision, reminder: { mode: 'before', minutes: 5 } })
+  expect((await shown(title)).map(momentOf)).toEqual(['2032-07-05T08:00:00'])
+  expect(await linesOf(uid)).toContain(`DTSTART;${zone}:20320705T100000`)
+})
+
+test('where Outlook names places in another language, the definition in one file tells the zone to all who look', async () => {
+  const polish = '(UTC+01:00) Sarajewo, Skopie, Warszawa, Zagrzeb'
+  const definition = componentText(calendarTimeZone('Europe/Warsaw')).replace(/(?<=^TZID:).*/m, polish)
+  for (const uid of ['Rozmowa 1', 'Rozmowa 2'])
+    await putFile(vevent(uid, [`SUMMARY:${uid}`, `DTSTART;TZID="${polish}":20320705T100000`]))
+  let files = 0
+  const fetcher: Fetcher = async (url, init) => {
+    const response = await fetch(url, init)
+    if (!url.endsWith('.ics') || init.method !== 'GET') return response
+    files++
+    return new Response((await response.text()).replace('BEGIN:VEVENT', `${definition}BEGIN:VEVENT`))
+  }
+  const looking = new CalendarsJmap(changedConnection(connection, { fetcher }), accountId)
+  const looks = await Promise.all([shown('Rozmowa', looking), shown('Rozmowa', looking)])
+  expect(looks.flat().map(momentOf)).toEqual(Array(4).fill('2032-07-05T08:00:00'))
+  expect(files).toBe(1)
 })
 
 test('a date that KDE has changed in a series without a zone stands for the date itself, and not beside it', () => {

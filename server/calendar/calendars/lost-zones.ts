@@ -108,14 +108,19 @@ function isCountedInUtc(series: JsonObject): boolean {
 /**
  * A change of an entry in such a zone. It is told in the zone that was found: then its reminders come in time. But a series with
  * guests stays in the zone of its file, by which its organizer goes on to name single dates, and all that is written goes there
- * as well. `stored` is the entry as the mail server has it, with its file form.
+ * as well. So does a meeting of somebody else: the mail server compares its new time with the one that it has, and would take
+ * an earlier hour for the same. `stored` is the entry as the mail server has it, with its file form.
  */
 export function inZoneOfFile(entry: JsonObject, patch: JsonObject, stored: JsonObject): JsonObject {
   const after = { ...entry, ...patch }
   const { timeZone = null, recurrenceRule, recurrenceOverrides } = after
   const isRetimed = timeZone !== (entry.timeZone ?? null) || after.showWithoutTime === true
-  const isShared = repeats(after) && participantsOf(after).length > 0
-  if (!isRetimed && (isShared || !timeZone)) return repeats(after) ? withNamedZone(entry, patch, stored) : patch
+  const isShared = repeats(after) ? participantsOf(after).length > 0 : after.isOrigin === false
+  const isFound = timeZone !== (stored.timeZone ?? null)
+  if (!isRetimed && (isShared || !isFound)) {
+    const { timeZone: _, ...change } = patch
+    return repeats(after) ? withNamedZone(entry, patch, stored) : change
+  }
   // The times of the entry itself have been seen to where its zone changes.
   const forms = withoutZones(stored).filter(([name]) => !isRetimed || name.startsWith('recurrenceOverrides/'))
   return {

@@ -18,7 +18,8 @@ export class FileZones {
 
   /** The zone in the time-zone database; `near` is a time at which it must agree with the file. Throws for none. */
   named(name: string, near: string): string {
-    if (!this.#found.has(name)) this.#found.set(name, knownZone(name) ?? this.#defined(name, near) ?? zoneAt(name))
+    if (!this.#found.has(name))
+      this.#found.set(name, knownZone(name) ?? this.#defined(name, near) ?? zoneAt(name) ?? steadyZone(name))
     const zone = this.#found.get(name)
     if (!zone) throw new RangeError(`Unknown time zone ${name}.`)
     return zone
@@ -67,16 +68,26 @@ export function zoneOfName(name: string): string | undefined {
  * Windows shows its zones as "(UTC+01:00) Sarajevo, Skopje, Warsaw" or "Eastern Time (US & Canada)". KDE makes "UTC+03:00" of
  * those that it does not know.
  */
-function zoneAt(name: string): string | undefined {
+function partsOf(name: string): { offset: string | undefined; shown: string } {
   const [, told, shown = ''] = /^(?:\([^()]*?([+-]\d\d[:.]\d\d)?\))?(.*)$/.exec(withBrackets(name)) ?? []
-  const offset = told?.replace('.', ':')
+  return { offset: told?.replace('.', ':'), shown }
+}
+
+/** The zone of the places that a name holds. */
+function zoneAt(name: string): string | undefined {
+  const { offset, shown } = partsOf(name)
   const places = shown.replace(/\([^()]*\)$/, '').trim()
   const named = [places, ...places.split(/, *|\//)].flatMap((place) => PLACES.get(place) ?? [])
   const found = [...findIana(`${places.replace(/ Time$/, '')} Standard Time`).slice(0, 1), ...named]
   // There is a La Paz in Mexico as well.
   const fits = (zone: string) => offset === undefined || clockOf(zone).includes(offset)
-  const isSteady = (zone: string) => clockOf(zone).every((each) => each === offset)
-  return found.find(fits) ?? found[0] ?? (offset && [...ZONES].find(isSteady))
+  return found.find(fits) ?? found[0]
+}
+
+/** Any zone that has the hours in a name all through the year. Where places are told in another language, it may be wrong. */
+function steadyZone(name: string): string | undefined {
+  const { offset } = partsOf(name)
+  return offset && [...ZONES].find((zone) => clockOf(zone).every((each) => each === offset))
 }
 
 const withBrackets = (name: string) => name.replace(/^UTC[+-]\d\d:\d\d$/, '($&)')
