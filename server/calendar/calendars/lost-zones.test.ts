@@ -2,13 +2,17 @@ import { expect, test } from 'vitest'
 import { TestClient } from '../../../mailserver/client.ts'
 import { anna } from '../../../mailserver/test-people.ts'
 import type { EventSummary } from '../../../shared/calendar/calendar.ts'
+import type { MailCalendarItem } from '../../../shared/calendar/calendar-mail.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
 import { changedConnection } from '../../jmap/testing.ts'
 import { calendarTimeZone } from '../conversion/calendar-timezones.ts'
 import { componentText } from '../conversion/icalendar-text.ts'
 import { listEvents } from '../events/event-range.ts'
 import { inZone } from '../local-time.ts'
-import { vevent } from '../mail/testing.ts'
+import { CalendarMailCancel } from '../mail/calendar-mail-cancel.ts'
+import { calendarMailPreview } from '../mail/calendar-mail-preview.ts'
+import { CalendarMailUpdate } from '../mail/calendar-mail-update.ts'
+import { receiveFiles, vevent } from '../mail/testing.ts'
 import { CalendarReminders } from '../reminders/calendar-reminders.ts'
 import { families } from '../testing.ts'
 import { CalendarsJmap } from './calendars.ts'
@@ -76,6 +80,41 @@ test.each([
   await reminders.saveReminders({ ...event, id, selectionId, revision, reminder: { mode: 'before', minutes: 5 } })
   expect((await shown(title)).map(momentOf)).toEqual(['2032-07-05T08:00:00'])
   expect(await linesOf(uid)).toContain(`DTSTART;${zone}:20320705T100000`)
+})
+
+test('letters about single dates in such a zone are at their time, and leave the series in the zone of its file', async () => {
+  const uid = 'Letters'
+  const titled = [`SUMMARY:${uid}`]
+  await putFile(vevent(uid, [...titled, ...times]))
+  const letter = async (method: string, date: string, time: string) => {
+    const named = [`RECURRENCE-ID;TZID=${name}:${date}T100000`, `DTSTART;TZID=${name}:${date}T${time}`, 'DURATION:PT1H']
+    const lines = vevent(uid, [...titled, ...named]).map((line) => line.replace('DTSTAMP:2032', 'DTSTAMP:2033'))
+    const selection = { messageId: receiveFiles({ mail }, method, lines), partId: '' }
+    const { items } = await calendarMailPreview(connection, accountId, { ...selection, calendarAccountId: accountId })
+    const [{ sourceRevision, event }] = items as [MailCalendarItem]
+    return { selection: { ...selection, sourceRevision }, moment: momentOf(event) }
+  }
+  const moved = await letter('REQUEST', '20320712', '150000')
+  expect(moved.moment).toBe('2032-07-12T13:00:00')
+  const updates = new CalendarMailUpdate(connection, accountId, accountId)
+  const { targets } = await updates.preview(moved.selection)
+  await updates.apply(moved.selection, [{ id: targets[0]!.id, revision: targets[0]!.revision }])
+  const left = await letter('CANCEL', '20320719', '100000')
+  const cancellations = new CalendarMailCancel(connection, accountId, accountId)
+  const { targets: gone } = await cancellations.preview(left.selection)
+  await cancellations.remove(
+    left.selection,
+    gone.map(({ event: _, ...review }) => review),
+  )
+  const moments = ['2032-07-05T08:00:00', '2032-07-12T13:00:00', '2032-07-26T08:00:00']
+  expect((await shown(uid)).map(momentOf)).toEqual(moments)
+  expect(await linesOf(uid)).toEqual(
+    expect.arrayContaining([
+      `RECURRENCE-ID;TZID=${name}:20320712T100000`,
+      `DTSTART;TZID=${name}:20320712T150000`,
+      `EXDATE;TZID=${name}:20320719T100000`,
+    ]),
+  )
 })
 
 test('where Outlook names places in another language, the definition in one file tells the zone to all who look', async () => {

@@ -27,15 +27,17 @@ export function hasDoubtfulTimes(entry: JsonObject): boolean {
  * this from the file itself, as far as that could be read.
  */
 export function withFileTimes(entries: JsonObject[], written: JsonObject[] = []): JsonObject[] {
-  const sources = new Map(written.toReversed().map((source) => [source.uid, source]))
+  const nameOf = ({ uid, recurrenceId }: JsonObject) => JSON.stringify([uid, recurrenceId])
+  const sources = new Map(written.toReversed().map((source) => [nameOf(source), source]))
   return entries.map(withPlainDates).map((given) => {
-    const source = sources.get(given.uid)
+    const source = sources.get(nameOf(given))
     if (!source) return given
     // With all its rules, it is refused where it is checked.
     const entry = hasSeveralRules(source) ? { ...given, recurrenceRules: rulesOf(source) } : given
-    if (!hasDoubtfulTimes(entry) || entry.recurrenceId) return entry
+    if (!hasDoubtfulTimes(entry)) return entry
     if (entry.showWithoutTime === true) return withDaysOf(entry, source)
     const isLost = lacksZone(entry) && Boolean(source.timeZone)
+    if (entry.recurrenceId) return isLost ? { ...entry, ...timesOf(entry, source), ...dateIn(source) } : entry
     const told = String(entry.timeZone || 'UTC')
     const timed = isLost ? { ...entry, ...timesOf(entry, source) } : entry
     return entry.recurrenceOverrides ? { ...timed, recurrenceOverrides: datesOf(timed, source, isLost && told) } : timed
@@ -79,6 +81,13 @@ function timesOf({ recurrenceRule }: JsonObject, source: JsonObject): JsonObject
     ...Object.fromEntries(times.map((name) => [name, source[name]])),
     ...(hasEnd && { recurrenceRule: { ...recurrenceRule, until: rule.until } }),
   }
+}
+
+/** The name of a single date on the clock of its own zone, which a file may tell in another one. */
+function dateIn({ recurrenceId, recurrenceIdTimeZone: told, timeZone }: JsonObject): JsonObject {
+  const isElsewhere = told && told !== timeZone
+  const name = isElsewhere ? inZone(recurrenceId, String(told), String(timeZone)) : recurrenceId
+  return { recurrenceId: name, recurrenceIdTimeZone: timeZone }
 }
 
 /**

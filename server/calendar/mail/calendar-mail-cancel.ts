@@ -171,7 +171,7 @@ export class CalendarMailCancel {
   async #apply(target: Target, before: string): Promise<void> {
     const { calendars } = this.#actions
     const { id, kind, stored, shown } = target
-    const written = this.#actions.written({ state: before, list: [] }, { sendSchedulingMessages: false })
+    const written = this.#actions.written({ state: before, list: [stored] }, { sendSchedulingMessages: false })
     const patch = kind === 'destroy' ? undefined : await this.#patch(target, before)
     if (patch) await this.#actions.update(written, id, patch, WORDS)
     else await destroyObject(calendars.connection, written, id, WORDS)
@@ -182,7 +182,7 @@ export class CalendarMailCancel {
     if (Boolean(saved) !== Boolean(patch)) throw unverified()
     if (!saved) return
 
-    const { updated: _, sequence: __, ...expected } = { ...stored, ...patch } as JsonObject
+    const { updated: _, sequence: __, iCalendar: ___, ...expected } = { ...stored, ...patch } as JsonObject
     const isKept = Object.keys(differences(saved, expected, calendars.isMainPeer)).length === 0
     if (!isKept || !same(datesOf(saved), datesOf(expected))) throw unverified()
     const isListed =

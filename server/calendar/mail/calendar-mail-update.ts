@@ -38,6 +38,7 @@ const MOST_COPIES = 100
 /** One stored meeting, and what the update makes of it. */
 interface Target extends MeetingUpdateReview, MeetingChange {
   recurrenceId: string | null
+  stored: JsonObject
   unchanged: boolean
 }
 
@@ -149,7 +150,7 @@ export class CalendarMailUpdate {
       : seriesUpdate(asSingle(entry), series, isMainPeer)
     const unchanged = isUpdated(series, change, recurrenceId, isMainPeer)
     if (!unchanged) checkNewer(entry, change.before, writtenAt(overrideAt(series, recurrenceId)))
-    return { id: String(stored.id), revision: eventFingerprint(stored), recurrenceId, unchanged, ...change }
+    return { id: String(stored.id), revision: eventFingerprint(stored), recurrenceId, stored, unchanged, ...change }
   }
 
   async #checkDate(series: JsonObject, recurrenceId: string, state: string): Promise<void> {
@@ -166,8 +167,10 @@ export class CalendarMailUpdate {
   /** Writes one change and makes sure that it is there. */
   async #write(target: Target, state: string): Promise<void> {
     const { isMainPeer } = this.#actions.calendars
-    const { id, patch, recurrenceId } = target
-    const written = this.#actions.written({ state, list: [] }, { sendSchedulingMessages: false })
+    const { id, patch, recurrenceId, stored } = target
+    // The whole of a meeting is told anew. A single date goes into the file as that names its zone.
+    const known = { state, list: recurrenceId ? [stored] : [] }
+    const written = this.#actions.written(known, { sendSchedulingMessages: false })
     let isRefused = false
     const rejected = () => {
       isRefused = true
