@@ -1,5 +1,12 @@
 import { hash } from 'node:crypto'
-import { type Component, isEventOrTask, parseIcalendar, property, stringifyIcalendar } from './icalendar-text.ts'
+import {
+  type Component,
+  hasBareAddress,
+  isEventOrTask,
+  parseIcalendar,
+  property,
+  stringifyIcalendar,
+} from './icalendar-text.ts'
 import { isTooNested } from './nested-parts.ts'
 import { type ReadableEntries, readableEntries, uidOf } from './readable-entries.ts'
 
@@ -29,6 +36,7 @@ export function calendarText(text: string): CalendarText | undefined {
       isOne &&
       /END:VCALENDAR\s*$/i.test(text) &&
       !BLANK_AT_END.test(text) &&
+      !hasBareAddress(text) &&
       components.length === found.length &&
       !found.some(lacksLines) &&
       components.every((each, index) => each === found[index])

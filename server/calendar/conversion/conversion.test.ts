@@ -219,6 +219,14 @@ test('an event with thousands of places, links, reminders and guests is written 
   expect(performance.now() - began).toBeLessThan(8000)
 })
 
+test('a time in UTC as Exchange tells it is read, and written anew for mail servers, which cannot', async () => {
+  const entry = 'BEGIN:VEVENT\nUID:u1\nDTSTART;TZID=tzone://Microsoft/Utc:20310303T090000\nEND:VEVENT'
+  expect(await readCalendar(`BEGIN:VCALENDAR\n${entry}\nEND:VCALENDAR`)).toMatchObject({
+    entries: [{ start: '2031-03-03T09:00:00', timeZone: 'Etc/UTC' }],
+    completed: expect.stringContaining('DTSTART;TZID="tzone://Microsoft/Utc":20310303T090000'),
+  })
+})
+
 test('a zone whose name a stranger has made endless is looked for no longer than any other', () => {
   const began = performance.now()
   expect(knownZone(`${'a/'.repeat(50_000)}Europe/Berlin`)).toBe('Europe/Berlin')

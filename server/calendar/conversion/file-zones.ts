@@ -37,10 +37,13 @@ export class FileZones {
 /** The most of America/Argentina/Ushuaia. What stands before them is a program's own, and a stranger's has no end. */
 const STEPS = 3
 
-/** The zone that a name means without the file in which it stands. */
+/** The zone that a name means without the file in which it stands, as the time-zone database spells it. */
 export function knownZone(name: string): string | undefined {
   const steps = name.split('/').slice(-STEPS)
-  return steps.map((_, index) => steps.slice(index).join('/')).find(isZone) ?? findIana(name)[0]
+  const found = steps.map((_, index) => steps.slice(index).join('/')).find(isZone)
+  if (!found) return findIana(name)[0]
+  const { timeZoneId } = new Temporal.ZonedDateTime(0n, found)
+  return timeZoneId === 'UTC' ? 'Etc/UTC' : timeZoneId
 }
 
 const PLACES = new Map([

@@ -26,7 +26,8 @@ export interface ICalendar {
 
 const NAME = /^[A-Za-z0-9-]+/
 const PARAMETER = /^;([A-Za-z0-9-]+)=/
-const PARAMETER_VALUE = /^(?:"([^"]*)"|([^";:,]*))/
+/** Exchange forgets the quotes around the address of a zone (`hasBareAddress`). */
+const PARAMETER_VALUE = /^(?:"([^"]*)"|((?:[^";:,]|:(?=\/\/))*))/
 const DEEPEST = 30
 
 /**
@@ -120,6 +121,9 @@ export function property(name: string, value: string, parameters: Property['para
 export function valueIn({ properties }: Component, name: string): string | undefined {
   return properties.find((property) => property.name === name)?.value
 }
+
+/** Whether a time is told in a zone such as tzone://Microsoft/Utc, without quotes. Mail servers look for it behind the colon. */
+export const hasBareAddress = (text: string) => /;TZID=\w+:\/\//i.test(text)
 
 /** The name of the zone that a definition is about. It is a text there, and a parameter where it is used. */
 export function definedZone(definition: Component): string | undefined {

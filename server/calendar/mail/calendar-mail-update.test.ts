@@ -50,15 +50,21 @@ describe.each(servers)('$name', (family) => {
   }
   const content = (id: string) => mail.account(anna.login).calendars.events.get(id)!.content
 
-  test('a meeting that the mail server has filed without its zone gets its time from the message', async () => {
+  test.each([
+    ['its zone', { timeZone: null }],
+    ['its start', { timeZone: null, start: null }],
+  ])('a meeting that the mail server has filed without %s gets its time from the message', async (_, lost) => {
     const uid = crypto.randomUUID()
     const offsets = 'DTSTART:16010101T000000\r\nTZOFFSETFROM:+0530\r\nTZOFFSETTO:+0530'
     const zone = `BEGIN:VTIMEZONE\r\nTZID:Custom\r\nBEGIN:STANDARD\r\n${offsets}\r\nEND:STANDARD\r\nEND:VTIMEZONE`
     const lines = [zone, ...vevent(uid, ['DTSTART;TZID=Custom:20320503T100000', 'DURATION:PT1H'])]
-    const id = await accepted(lines, { timeZone: null })
+    const id = await accepted(lines, lost)
     const selection = await request(...lines)
     const preview = await service().preview(selection)
-    expect(preview).toMatchObject({ unchanged: false, targets: [{ changes: ['timeZone'] }] })
+    expect(preview).toMatchObject({
+      unchanged: false,
+      targets: [{ changes: expect.arrayContaining(Object.keys(lost)) }],
+    })
     expect(await service().apply(selection, reviewed(preview))).toEqual({ updated: 1, unchanged: false })
     expect(content(id)).toMatchObject({ start: '2032-05-03T10:00:00', timeZone: expect.stringMatching(/^Asia/) })
   })

@@ -202,8 +202,9 @@ function checkNewer(entry: JsonObject, stored: JsonObject, told: number): void {
   const isLater = Number.isNaN(told)
     ? sequence > known || instantOf(entry) > instantOf(stored)
     : instantOf(entry) > told
-  // The main peer files an invitation without the zone that only the message explains.
-  const hasLostZone = sequence === known && entry.start === stored.start && !stored.timeZone && Boolean(entry.timeZone)
+  // The main peer files an invitation without the zone that only the message explains, or without a start that it can't read.
+  const isSameStart = !stored.start || entry.start === stored.start
+  const hasLostZone = sequence === known && isSameStart && !stored.timeZone && Boolean(entry.timeZone)
   if (sequence < known || !(isLater || hasLostZone))
     throw older('This request is not newer than your current calendar entry. No changes were made.')
 }

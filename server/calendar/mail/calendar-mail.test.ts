@@ -230,6 +230,18 @@ describe.each(servers)('$name', (family) => {
     expect(stored(uid)).toMatchObject([{ content: { timeZone: items[0]!.event.timeZone } }])
   })
 
+  test('a meeting that Exchange plans in UTC has its time', async () => {
+    const uid = crypto.randomUUID()
+    const message = receive(
+      'REQUEST',
+      vevent(uid, ['DTSTART;TZID=tzone://Microsoft/Utc:20320503T100000', 'DURATION:PT1H']),
+    )
+    const time = { start: '2032-05-03T10:00:00', timeZone: 'Etc/UTC' }
+    expect((await preview(message)).items).toMatchObject([{ event: time }])
+    await add(message)
+    expect(stored(uid)).toMatchObject([{ content: time }])
+  })
+
   test('an event that repeats by the moon is not added on the same days of each year', async () => {
     const message = receive('PUBLISH', vevent(crypto.randomUUID(), ['RRULE:RSCALE=CHINESE;FREQ=YEARLY']))
     await expect(add(message)).rejects.toMatchObject({ code: 'CALENDAR_ADD_RULE' })

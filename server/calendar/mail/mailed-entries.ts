@@ -17,6 +17,7 @@ import type { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { PART_FILE_PROPERTIES } from '../../mail/reading/stored-files.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
 import { hasDoubtfulTimes, hasSeveralRules, withFileTimes } from '../conversion/file-times.ts'
+import { hasBareAddress } from '../conversion/icalendar-text.ts'
 import { isTooNested } from '../conversion/nested-parts.ts'
 import { readCalendar } from '../conversion/read-calendar.ts'
 import { eventFingerprint } from '../events/event-changes.ts'
@@ -159,7 +160,7 @@ async function entriesOf(mail: ReadOnlyJmap, entries: unknown, text: string, gon
       'This file contains too many single dates to be shown. Download it to review the complete calendar.',
     )
   // Mail servers read the first calendar of a file, and give an entry no identity that has none.
-  const isWhole = calendarsIn(text) <= 1 && entries.every(({ uid }) => isCalendarId(uid))
+  const isWhole = calendarsIn(text) <= 1 && entries.every(({ uid }) => isCalendarId(uid)) && !hasBareAddress(text)
   if (isWhole && !entries.some(hasDoubtfulTimes) && !SEVERAL_RULES.test(text)) return entries
   const written = await readCalendar(text, gone)
   const all = isWhole || !written?.completed ? entries : await completedEntries(mail, written.completed, written.method)
