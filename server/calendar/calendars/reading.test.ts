@@ -338,7 +338,7 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
 })
 
 describe('the main peer', () => {
-  const { mail, connection } = servers[0]!
+  const { mail, connection, putFile } = servers[0]!
   const { calendars, id } = mail.account(anna.login)
 
   test('lists a changed date beside its exception once their versions differ; it is shown once', async () => {
@@ -367,6 +367,15 @@ describe('the main peer', () => {
       ['14T10', expect.any(String)],
     ])
     expect(items.map(({ recurrenceId }) => recurrenceId?.slice(8, 10)).sort()).toEqual(['12', '13', '14'])
+  })
+
+  test('leaves out the last date of a series in a zone that Outlook names, which ends with its start', async () => {
+    const start = 'DTSTART;TZID="(UTC+01:00) Sarajevo, Skopje, Warsaw, Zagreb":20400604T100000'
+    const rule = 'RRULE:FREQ=WEEKLY;UNTIL=20400618T080000Z'
+    await putFile(['BEGIN:VEVENT', 'UID:plans', 'SUMMARY:Plans', start, 'DURATION:PT1H', rule, 'END:VEVENT'])
+    const range = { after: '2040-06-01T00:00:00', before: '2040-07-01T00:00:00', timeZone: zone }
+    const { items } = await listEvents(new CalendarsJmap(connection, id), range)
+    expect(items.map((item) => item.start.slice(8, 13)).sort()).toEqual(['04T10', '11T10', '18T10'])
   })
 
   test('loses the zone of a date, whose time is still right', async () => {

@@ -23,6 +23,7 @@ const LAST_POSITION = 10_000_000
 const LONGEST_PAUSE = 31
 const TIMES = [
   'id',
+  'uid',
   '@type',
   'start',
   'duration',
@@ -116,8 +117,10 @@ async function datesNotListed(calendars: CalendarsJmap, page: PageQuery): Promis
     const later = read({ after: before, before: nextYear }, false).catch((): JsonObject => ({ list: [] }))
     const reads = await Promise.all([read({ after, before }, true), later])
     const found = reads.flatMap((each) => foundObjects(each, 'The event list could not load.'))
+    const events = [...new Map(found.map((each) => [each.id, each])).values()]
+    const { list } = await calendars.restoreEntries({ state: '', list: events })
     const dates: JsonObject[] = []
-    for (const event of new Map(found.map((each) => [each.id, each])).values()) {
+    for (const event of list) {
       await othersTurn()
       dates.push(...unlistedDates(event, filter.after, filter.before))
     }
