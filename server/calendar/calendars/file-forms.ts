@@ -92,9 +92,8 @@ function withFollowing(entry: JsonObject, patch: JsonObject, stored: JsonObject)
   const { recurrenceOverrides } = patch
   const told = withNamedDates({ ...entry, recurrenceOverrides: stored.recurrenceOverrides })
   // Changed days are always written anew (`withNamedDays`).
-  const written = takesWholeDays({ ...entry, ...patch })
-    ? (recurrenceOverrides ?? entry.recurrenceOverrides)
-    : recurrenceOverrides
+  const isUntold = recurrenceOverrides === undefined && takesWholeDays({ ...entry, ...patch })
+  const written = isUntold ? entry.recurrenceOverrides : recurrenceOverrides
   return object(written) ? { ...patch, recurrenceOverrides: keptForFollowing(written, told) } : patch
 }
 
@@ -145,7 +144,7 @@ function withNamedDays(entry: JsonObject, patch: JsonObject): JsonObject {
   const isDay = (exception: JsonObject) => isChanged(exception) && takesWholeDays({ ...after, ...exception })
   const overrides = Object.entries(overridesOf(after))
   if (!overrides.some(([, exception]) => isDay(exception))) return patch
-  const zone = takesWholeDays(after) ? undefined : (zoneInFile(after) ?? after.timeZone)
+  const zone = takesWholeDays(after) ? undefined : writtenZone(after)
   const named = overrides.map(([date, exception]) => {
     const { convertedProperties, ...form } = fileForm(exception)
     const iCalendar = {
@@ -164,20 +163,25 @@ function withNamedDays(entry: JsonObject, patch: JsonObject): JsonObject {
   return { ...patch, recurrenceOverrides: Object.fromEntries(named) }
 }
 
+/** The zone in which the dates of a series are written (`inZoneOfFile`). */
+function writtenZone(series: JsonObject): unknown {
+  const inFile = zoneInFile(series)
+  return (participantsOf(series).length > 0 && inFile) || series.timeZone || inFile
+}
+
 /**
  * The changed ones among the dates that a series lists beside its rule. The main peer would take them off that list, without
  * which KDE does not show them.
  */
 function listedDates(series: JsonObject): unknown[] {
-  const { recurrenceRule: rule, timeZone } = series
+  const { recurrenceRule: rule } = series
   if (series['@type'] === 'Task' || !repeats(series) || takesWholeDays(series)) return []
   const isBehindEnd = (date: string) => object(rule) && isLocalTime(rule.until) && date > rule.until
   const changed = Object.entries(overridesOf(series)).flatMap(([date, exception]) =>
     isChanged(exception) && isLocalTime(date) && !isBehindEnd(date) ? [date] : [],
   )
   const regular = datesAmong(series, changed)
-  const isShared = participantsOf(series).length > 0
-  const zone = (isShared && zoneInFile(series)) || timeZone
+  const zone = writtenZone(series)
   const isUtc = zone === 'Etc/UTC'
   return changed
     .filter((date) => !regular.has(date))

@@ -71,22 +71,32 @@ describe.each(servers)('$name', (family) => {
     ])
   })
 
-  test.runIf(isMainPeer)(
-    'a date that a phone has made a whole day stays one, whatever is changed beside it',
-    async () => {
-      const date = (...lines: string[]) => ['BEGIN:VEVENT', 'UID:class', ...lines, 'END:VEVENT']
-      const times = ['DTSTART;TZID=Europe/Berlin:20360505T100000', 'DURATION:PT1H', 'RRULE:FREQ=WEEKLY;COUNT=4']
-      const day = ['RECURRENCE-ID;TZID=Europe/Berlin:20360512T100000', 'DTSTART;VALUE=DATE:20360512', 'DURATION:P1D']
+  test.runIf(isMainPeer).each([
+    [zone, '05', zone],
+    ['"(UTC+01:00) Sarajevo, Skopje, Warsaw, Zagreb"', '08', 'Europe/Sarajevo'],
+  ])(
+    'a date in %s that a phone has made a whole day stays one, whatever is changed beside it',
+    async (name, month, tzid) => {
+      const on = (day: string) => `2036-${month}-${day}`
+      const date = (...lines: string[]) => ['BEGIN:VEVENT', `UID:class ${month}`, ...lines, 'END:VEVENT']
+      const times = [`DTSTART;TZID=${name}:2036${month}05T100000`, 'DURATION:PT1H', 'RRULE:FREQ=WEEKLY;COUNT=4']
+      const changed = `RECURRENCE-ID;TZID=${name}:2036${month}12T100000`
+      const day = [changed, `DTSTART;VALUE=DATE:2036${month}12`, 'DURATION:P1D']
       await putFile([...date('SUMMARY:Class', ...times), ...date('SUMMARY:Trip', ...day)])
       for (const title of ['Class outside', 'Class inside']) {
-        const [, , third] = await dates('2036-05-05', 28)
+        const [, , third] = await dates(on('05'), 23)
         await save(edited(await open(third!), { title }))
-        expect(await dates('2036-05-05', 28)).toMatchObject([
-          { title: 'Class', start: '2036-05-05T10:00:00' },
-          { title: 'Trip', start: '2036-05-12T00:00:00', showWithoutTime: true },
-          { title, start: '2036-05-19T10:00:00' },
-          { title: 'Class', start: '2036-05-26T10:00:00', showWithoutTime: false },
+        expect(await dates(on('05'), 23)).toMatchObject([
+          { title: 'Class', start: `${on('05')}T10:00:00` },
+          { title: 'Trip', start: `${on('12')}T00:00:00`, showWithoutTime: true },
+          { title, start: `${on('19')}T10:00:00` },
+          { title: 'Class', start: `${on('26')}T10:00:00`, showWithoutTime: false },
         ])
+        // The main peer finds the date by the time at which the series has it.
+        const { [`${on('12')}T10:00:00`]: trip } = overridesOf(stored(third!.baseEventId!)!)
+        expect(trip?.iCalendar).toMatchObject({
+          properties: [['recurrence-id', { tzid }, 'date-time', expect.anything()]],
+        })
       }
     },
   )
@@ -610,6 +620,17 @@ describe.each(servers)('$name', (family) => {
     const timed = { allDay: false, start: '2032-08-12T09:00:00', end: '2032-08-12T10:00:00', timeZone: zone }
     await save(edited(await open(event!, 'series'), timed))
     expect(stored(id)).toMatchObject({ start: '2032-08-12T09:00:00', duration: 'PT1H', timeZone: zone })
+  })
+
+  test('a series that ends on a date gets whole days, once its changed dates may go', async () => {
+    const recurrenceRule = { frequency: 'weekly', until: '2035-05-28T12:00:00' }
+    const recurrenceOverrides = { '2035-05-14T18:00:00': { title: 'Concert', duration: 'PT2H' } }
+    await put({ title: 'Choir', start: '2035-05-07T18:00:00', recurrenceRule, recurrenceOverrides })
+    const days = { allDay: true, timeZone: null, start: '2035-05-07T00:00:00', end: '2035-05-08T00:00:00' }
+    const [first] = await dates('2035-05-07', 28)
+    await save(edited(await open(first!, 'series'), { ...days, clearOverrides: true }))
+    const found = (await dates('2035-05-07', 28)).map(({ start, title }) => `${start.slice(8, 13)} ${title}`)
+    expect(found).toEqual(['07T00 Choir', '14T00 Choir', '21T00 Choir'])
   })
 
   test('what ended in another zone follows the clock wherever one is', async () => {

@@ -7,7 +7,7 @@ import { Failure } from '../../lib/failure.ts'
 import { lengthOf } from '../calendars/calendar-records.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
 import { attendeeView } from '../guests/calendar-attendees.ts'
-import { isLocalTime, isZone, placed, stamp } from '../local-time.ts'
+import { isLocalTime, isZone, localTime, placed, stamp } from '../local-time.ts'
 import { differInEndAlone, movedRule } from '../recurrence/moved-rule.ts'
 import { reminderFields, reminderSummary, seriesDefaults } from '../reminders/calendar-alerts.ts'
 import { same } from './event-changes.ts'
@@ -205,20 +205,29 @@ function locationMembers({ locations }: JsonObject, stored: JsonObject): JsonObj
 
 export const FREQUENCIES = ['daily', 'weekly', 'monthly', 'yearly']
 
-function ruleMembers({ repeat, scope, start }: JsonObject, stored: JsonObject): JsonObject {
+function ruleMembers({ repeat, scope, start, allDay }: JsonObject, stored: JsonObject): JsonObject {
   const { mode, interval, count } = (object(repeat) ? repeat : {}) as Partial<
     Record<keyof RepeatChoice | 'interval' | 'count', unknown>
   >
   if (mode === 'keep') {
     const { recurrenceRule: rule } = stored
-    const isMoved = scope === 'series' && object(rule) && start !== stored.start
-    return isMoved ? { recurrenceRule: movedRule(rule, String(stored.start), String(start)) } : {}
+    const isNowOfDays = allDay === true && stored.showWithoutTime !== true
+    if (scope !== 'series' || !object(rule) || (start === stored.start && !isNowOfDays)) return {}
+    const kept = isNowOfDays ? endingOnDay(rule, stored.start) : rule
+    return { recurrenceRule: movedRule(kept, String(stored.start), String(start)) }
   }
   if (mode === 'none') return { recurrenceRule: null }
   if (!FREQUENCIES.includes(mode as string)) throw new Failure(400, 'INVALID_REPEAT', 'Choose a repeat pattern.')
   if (!whole(interval, 1, 365) || (count !== null && !whole(count, 1, 1000)))
     throw new Failure(400, 'INVALID_REPEAT', 'Choose a valid repeat interval and count.')
   return { recurrenceRule: { frequency: mode, interval, ...(count !== null && { count }) } }
+}
+
+/** The rule of a series that had a time until now: the day of its last date is its end. */
+function endingOnDay(rule: JsonObject, start: unknown): JsonObject {
+  if (!isLocalTime(rule.until)) return rule
+  const time = localTime(start).toPlainTime().since('00:00')
+  return { ...rule, until: `${localTime(rule.until).subtract(time).toPlainDate()}T00:00:00` }
 }
 
 /** Exceptions go along to another time, weekday or end, but another pattern or zone has other dates. */
