@@ -37,6 +37,17 @@ test('a changed day that keeps its place and its title is shown as it was change
   expect(items.map(({ start, location }) => `${start.slice(8, 10)} ${location}`)).toEqual(['03 ', '10 Yard', '17 '])
 })
 
+test('the last day of a series is still there when a phone has moved it to a later one', async () => {
+  const day = (...lines: string[]) => ['BEGIN:VEVENT', 'UID:tins', 'SUMMARY:Tins', ...lines, 'END:VEVENT']
+  await putFile([
+    ...day('DTSTART;VALUE=DATE:20390502', 'RRULE:FREQ=WEEKLY;UNTIL=20390509'),
+    ...day('DTSTART;VALUE=DATE:20390510', 'RECURRENCE-ID;VALUE=DATE:20390509'),
+  ])
+  const range = { after: '2039-05-01T00:00:00', before: '2039-06-01T00:00:00', timeZone: 'UTC' }
+  const { items } = await listEvents(new CalendarsJmap(connection, accountId), range)
+  expect(items.map(({ start }) => start.slice(8, 10))).toEqual(['02', '10'])
+})
+
 test('days that a series names by a midnight elsewhere are known, and its rule is not followed for each of them', () => {
   const days = Array.from({ length: 100 }, (_, index) => Temporal.PlainDate.from('2031-01-02').add({ days: index }))
   let looks = 0

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { repairedDates } from './listed-events.ts'
 
 test('a day of an all-day series keeps its name when a guest has answered for it alone', async () => {
@@ -19,4 +20,40 @@ test('a day of an all-day series keeps its name when a guest has answered for it
       participants: { ben: { participationStatus: 'declined' }, cleo },
     },
   ])
+})
+
+const newYork = 'America/New_York'
+const date = '2032-05-10T10:00:00'
+const rowAt = (start: string, utcStart: string, more: JsonObject = {}) => ({
+  ...{ id: start, baseEventId: 's', title: 'Call', start, recurrenceId: start, utcStart, timeZone: newYork, ...more },
+})
+const inUtc = '2032-05-10T14:00:00'
+const early = rowAt(date, `${inUtc}Z`)
+
+test.each([
+  [
+    'that was moved to where it is in UTC',
+    { sequence: 1 },
+    [early, rowAt(inUtc, '2032-05-10T18:00:00Z', { sequence: 1 })],
+    [inUtc, newYork],
+  ],
+  ['that is no regular one and was moved there', {}, [early, rowAt(inUtc, '2032-05-10T18:00:00Z')], [inUtc, newYork]],
+  ['that keeps its time and tells it in UTC', {}, [early], [date, newYork]],
+  [
+    'that keeps its time and tells that and its name in UTC',
+    {},
+    [rowAt(inUtc, `${inUtc}Z`, { timeZone: 'Etc/UTC' })],
+    [inUtc, 'Etc/UTC'],
+  ],
+])('a changed date %s is listed once, by its own name', async (_, version, rows, [start, timeZone]) => {
+  const exception = { title: 'Call', start: inUtc, duration: 'PT1H', locations: { a: { name: 'Hall' } }, ...version }
+  const series = {
+    ...{ id: 's', '@type': 'Event', title: 'Call', start: '2032-05-03T10:00:00', duration: 'PT1H', timeZone: newYork },
+    ...{ recurrenceRule: { frequency: 'weekly' }, recurrenceOverrides: { [date]: exception } },
+  }
+  const properties = ['start', 'title', 'duration', 'locations']
+  const sources = new Map([['s', series]])
+  const list = await repairedDates({ rows, sources, properties, timeZone: 'UTC', standsAlone: true })
+  expect(list).toMatchObject([{ start, timeZone, recurrenceId: date, locations: { a: { name: 'Hall' } } }])
+  expect(list).toHaveLength(1)
 })

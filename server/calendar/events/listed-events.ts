@@ -44,11 +44,11 @@ export async function repairedDates(listed: ListedDates): Promise<JsonObject[]> 
       await othersTurn()
     }
     const moved = known.get(source)
+    const inUtc = moved && toldInUtc(row, source, moved)
     const named = moved
-      ? (toldInUtc(row, source, moved.at) ??
-        underItsKey(onClockOfSeries(row, source, moved.starts), source, moved, listed.properties))
+      ? (inUtc ?? underItsKey(onClockOfSeries(row, source, moved.starts), source, moved, listed.properties))
       : row
-    const date = repaired(named, source, listed)
+    const date = repaired(named, source, listed, inUtc !== undefined)
     // An added date that the series has anyway is listed twice.
     const key = date?.recurrenceId ? JSON.stringify([source.id, date.recurrenceId, date.start]) : undefined
     if (date && !(key && shown.has(key))) list.push(date)
@@ -75,7 +75,7 @@ function onClockOfSeries(
   return { ...row, start, timeZone, recurrenceId: start, recurrenceIdTimeZone: timeZone }
 }
 
-function repaired(row: JsonObject, source: JsonObject, listed: ListedDates): JsonObject | undefined {
+function repaired(row: JsonObject, source: JsonObject, listed: ListedDates, isInUtc: boolean): JsonObject | undefined {
   const { timeZone, standsAlone, properties } = listed
   if (source.recurrenceId && row.start === source.start)
     return { ...asSingle(source), id: row.id, baseEventId: source.id }
@@ -83,9 +83,11 @@ function repaired(row: JsonObject, source: JsonObject, listed: ListedDates): Jso
   const isTask = source['@type'] === 'Task'
   // The first date of a series without a rule is listed all the same.
   if (patch?.excluded === true || isOnDayLeftOut(row, source)) return undefined
-  if (standsAlone && !patch && isBehindEnd(row, source)) return undefined
+  if (standsAlone && !patch && !takesWholeDays(source) && isBehindEnd(row, source)) return undefined
   if (standsAlone && !isTask && patch && Object.keys(patch).length > 0) {
-    const isListedBeside = !isAddedDate(patch) && isSuperseded(row, source, patch, properties)
+    // On the clock of the series, a date that is told in UTC may be where it was.
+    const onClock = isInUtc ? { ...patch, start: row.start } : patch
+    const isListedBeside = !isAddedDate(patch) && isSuperseded(row, source, onClock, properties)
     return isListedBeside ? undefined : wholeException(row, source, patch)
   }
   // Who has answered for one day of an all-day series stands in an exception that the series does not tell.
@@ -138,6 +140,8 @@ interface MovedDates {
   at: ReadonlyMap<string, string[]>
   /** Times at which the series has a date by its rule as well, as long as none has been named so. */
   regular: Set<string>
+  /** When its rows take place, on its clock. */
+  listed: ReadonlySet<string>
 }
 
 function movedDates(series: JsonObject, rows: JsonObject[]): MovedDates {
@@ -150,7 +154,7 @@ function movedDates(series: JsonObject, rows: JsonObject[]): MovedDates {
     const patch = overrideAt(series, time)
     return at.has(time) && (!patch || (patch.excluded !== true && versionOf(patch) !== versionOf(series)))
   }
-  return { starts, at, regular: datesAmong(series, listed.filter(isRegular)) }
+  return { starts, at, regular: datesAmong(series, listed.filter(isRegular)), listed: new Set(listed) }
 }
 
 /** None is another one than 0. */
@@ -195,14 +199,20 @@ function underItsKey(
  * A changed date whose file has its start in UTC, or as a day, which counts as one there: the series tells that start, and the
  * list another. Gives nothing for all others.
  */
-function toldInUtc({ utcStart, ...row }: JsonObject, source: JsonObject, at: MovedDates['at']): JsonObject | undefined {
+function toldInUtc(
+  { utcStart, ...row }: JsonObject,
+  source: JsonObject,
+  { at, listed }: MovedDates,
+): JsonObject | undefined {
   const { '@type': type, timeZone, showWithoutTime } = source
   const [start, shown] = [String(utcStart).slice(0, 19), String(row.recurrenceId)]
   const dates = at.get(start) ?? []
   if (type === 'Task' || !timeZone || showWithoutTime === true || dates.length === 0 || at.has(shown)) return undefined
   // Else it is a date like others, at whose time in UTC some changed date takes place here.
   const isOther = !overrideAt(source, shown) && datesAmong(source, [shown]).has(shown)
-  const own = dates.findIndex((date) => date === shown || !isOther)
+  const isOfVersion = (date: string) => versionOf(overrideAt(source, date) ?? {}) === versionOf(row)
+  // A date that the file names beside its rule is listed also where it was moved from.
+  const own = dates.findIndex((date) => (date === shown ? !listed.has(start) : !isOther) && isOfVersion(date))
   if (own < 0) return undefined
   const [recurrenceId] = dates.splice(own, 1)
   const isDay = overrideAt(source, recurrenceId)?.showWithoutTime === true
@@ -250,6 +260,8 @@ function isSuperseded(
   properties: readonly string[],
 ): boolean {
   if (versionOf(patch) !== versionOf(source)) return versionOf(row) === versionOf(source)
+  // Also where both are told in UTC, and its exception has not moved the date.
+  if (row.start === patch.start && row.start !== row.recurrenceId) return false
   const inherited = { ...source, start: row.recurrenceId }
   const effective = dateOfSeries(source, String(row.recurrenceId), patch, true)
   const changed = TELLING.filter((name) => name in patch && properties.includes(name)).flatMap((name) => {
