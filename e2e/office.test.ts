@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { ann, ben } from '../mailserver/test-people.ts'
+import type { FileItem } from '../shared/files/files.ts'
 import { launch, listed, officeSettings, WopiClient, withEditor } from './office.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
@@ -282,21 +283,28 @@ test('a text that was kept for later stays when its editor sends it again just a
   expect(held('Letter.odt')).toBe('of another program')
 })
 
-test('a late text that may go nowhere beside its document comes among the own files of its writer', async () => {
+test.each([
+  ['may go nowhere beside its document', 'Private/Alone.odt', {}],
+  ['finds its document no more', 'Shared/Plan.odt', { shareWith: new Map() }],
+])('a late text that %s comes among the own files of its writer', async (_, path, change) => {
+  const { files: stored } = mail.account(ann.login)
+  const document = stored.find(path)!
   const other = new Client(tavro.url)
   await other.signIn(ben.login, ben.password)
-  const editor = await launch(other, accountId, await listed(other, accountId, 'Alone.odt'))
+  const { body } = await other.get<{ node: FileItem }>('api/file-inspect', { accountId, id: document.id })
+  const editor = await launch(other, accountId, body.node)
   await editor.lock('LOCK', 'L')
   mail.faults.add({ at: 'upload', effect: 'status', status: 429 })
   await editor.put('by Ben', 'L')
   await editor.lock('UNLOCK', 'L')
-  rewrite('Private/Alone.odt', 'by Ann')
+  rewrite(path, 'by Ann')
+  stored.change(document, { parentId: stored.find('Private')!.id, ...change })
   await other.post('api/logout', {})
   await other.signIn(ben.login, ben.password)
   const { files } = mail.account(ben.login)
-  const own = () => files.find('Alone.odt') && files.contentOf(files.find('Alone.odt')!)?.toString()
+  const own = () => files.find(document.name) && files.contentOf(files.find(document.name)!)?.toString()
   await expect.poll(own).toBe('by Ben')
-  expect(held('Private/Alone.odt')).toBe('by Ann')
+  expect(held(`Private/${document.name}`)).toBe('by Ann')
   await expect.poll(() => readdirSync(join(directory, 'office-staging'))).toEqual([])
 })
 

@@ -506,7 +506,7 @@ test('a search knows only the names that people see, and a folder lists in their
 })
 
 test('a colleague moves nothing between shares, whose people he can neither see nor change, and keeps them within one', async () => {
-  const rights = { ...READ, mayAddChildren: true, mayRename: true, mayDelete: true }
+  const rights = { ...READ, mayAddChildren: true, mayRename: true }
   const shareWith = { [BOB.login]: rights }
   const withCleo = { ...shareWith, 'cleo@example.org': READ }
   await start([

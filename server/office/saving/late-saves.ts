@@ -270,15 +270,15 @@ interface AccountPlace extends Place {
   accountId: string
 }
 
-/** Beside the document, or what has its name by now; nothing when there is neither. */
+/** Beside the document, or what has its name by now; nothing when it was deleted. */
 async function placeBeside(files: FilesJmap, file: StagedFile): Promise<Place | undefined> {
   const { replacement } = file
   const document = replacement && (await readDocument(files, replacement.id).catch(unlessGone))
   const { name, parentId } = document?.item ?? file
-  if (replacement && !document) {
-    const isSeen = files.account.personal || (parentId !== null && (await files.get([parentId])).tree.find(parentId))
-    if (!isSeen) throw new Failure(404, 'OFFICE_FILE_UNAVAILABLE', 'This document is no longer shared with you.')
-    if (!(await findByName(files, { name, parentId })).node) return undefined
+  if (replacement && !document && !(await findByName(files, { name, parentId })).node) {
+    if (files.account.personal) return undefined
+    // What others have can also be out of sight, and nobody can tell that from deleted.
+    throw new Failure(404, 'OFFICE_FILE_UNAVAILABLE', 'This document is no longer shared with you.')
   }
   return planOfficeRelative(files, parentId, asSuggested(name))
 }
