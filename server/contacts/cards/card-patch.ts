@@ -10,6 +10,7 @@ import { isSame } from './fingerprint.ts'
 import { inReadableVersion } from './old-version.ts'
 import { asPhoneGroup } from './phone-groups.ts'
 import { linesAfter } from './repeated-lines.ts'
+import { vcardRows } from './vcard-rows.ts'
 
 /** The maps whose entries phones label, and the member that stands in the line beside the label's. */
 const LABELLED = { phones: 'number', emails: 'address', links: 'uri', addresses: 'components' }
@@ -66,7 +67,9 @@ export function forOtherPrograms(given: JsonObject, isMainPeer: boolean): JsonOb
 }
 
 function withNewLabels(card: JsonObject, origins: JsonObject): JsonObject {
-  const groups = new Set(Object.values(origins).map(originGroup))
+  // Who deletes a number elsewhere may leave the line of its label behind, which the next one in its group would get.
+  const left = vcardRows(card).map(([, parameters]) => ({ parameters }))
+  const groups = new Set([...Object.values(origins), ...left].map((line) => originGroup(line).toLowerCase()))
   const entries = entriesByGroup(origins)
   const after = { ...origins }
   let number = 0

@@ -325,6 +325,15 @@ describe('an edit', () => {
     })
   })
 
+  test('calls a number by its own label, not by that of one which another program has deleted', async () => {
+    const left = ['label1.X-ABLABEL:Boat', 'LABEL2.X-ABLABEL:Pier']
+    const view = await opened(parseVcard(Buffer.from(['BEGIN:VCARD', 'UID:left', ...left, 'END:VCARD'].join('\r\n')))!)
+    await save(view, { name: 'Una', phones: [{ id: 'p', number: '1', label: 'School' }] })
+    expect((await actions.editor(view.id)).phones).toMatchObject([{ label: 'School' }])
+    const convertedProperties = { 'phones/p/label': { parameters: { group: 'label3' } } }
+    expect(content(view.id).vCard).toMatchObject({ convertedProperties })
+  })
+
   test('leaves somebody the name that is shown, also where a program has given two', async () => {
     const properties = [['fn', {}, 'unknown', 'Old Name']]
     const view = await opened({ uid: 'twice', name: { full: 'New Name' }, vCard: { properties } })
