@@ -125,6 +125,15 @@ function readable(text: string): string {
   return withPlainDays(withoutCutCharacters(text))
 }
 
+/** Word ends lines with vertical tabs. No XML can hold them, and one keeps some programs from reading the whole address book. */
+function withPlainTexts(card: JsonObject): JsonObject {
+  const plain = JSON.stringify(card).replace(/\\(u00..|.)/g, (sign, name: string) => {
+    if (name === 'f' || name === 'u000b') return '\\n'
+    return name === 'b' || name.length > 1 ? '' : sign
+  })
+  return JSON.parse(plain)
+}
+
 const UNREADABLE = { error: 'This vCard could not be parsed. It has not been imported.' }
 
 async function parsedByServer(
@@ -148,7 +157,7 @@ async function parsedByServer(
     const blobId = stored[index]!
     if (typeof blobId !== 'string') return [text, blobId]
     const card = parsed[blobId]
-    if (object(card)) return [text, withSoundNames(card)]
+    if (object(card)) return [text, withSoundNames(withPlainTexts(card))]
     uploads(connection.session).delete(hash('sha256', text))
     return [text, UNREADABLE]
   })

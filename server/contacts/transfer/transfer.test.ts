@@ -274,6 +274,11 @@ describe('an import', () => {
     })
   })
 
+  test('makes lines of a text from Word, which other programs could not read', async () => {
+    const [item] = await previewed(phoneCard('word').replace('NOTE:first', 'NOTE:One\vtwo\f\u0001three \\\\b'))
+    expect(item?.card).toMatchObject({ notes: { k1: { note: expect.stringContaining('One\ntwo\nthree \\b\n') } } })
+  })
+
   test.each([
     ['a photo that is none', 'iVBORw0KGgo=', `${'a'.repeat(500_000)}!`],
     ['a text with line ends of another kind', 'END:', `NOTE:${'\u2028UID;'.repeat(60_000)}\r\nEND:`],
