@@ -25,7 +25,9 @@ const LABELLED = { phones: 'number', emails: 'address', links: 'uri', addresses:
 export function cardPatch(card: JsonObject, { vCard: given, ...wanted }: JsonObject, isMainPeer: boolean): JsonObject {
   const next = { ...card, ...wanted }
   const after = forOtherPrograms({ ...next, vCard: extrasAfter(card, next, given) }, isMainPeer)
-  const changed = [...Object.keys(wanted), 'phones', 'emails'].filter((name) => !isSame(card[name], after[name]))
+  const changed = [...Object.keys(wanted), 'phones', 'emails', 'addresses'].filter(
+    (name) => !isSame(card[name], after[name]),
+  )
   const extras = objectOf(after.vCard)
   if (changed.length === 0 && isSame(objectOf(card.vCard), extras)) return {}
   const paths = Object.keys(objectOf(extras.convertedProperties))

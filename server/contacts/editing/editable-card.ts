@@ -9,6 +9,7 @@ import { longUid } from '../../../shared/contacts/uid-forms.ts'
 import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
 import { contactDetails } from '../cards/card-details.ts'
 import { entriesOf, textOf } from '../cards/card-rows.ts'
+import { withLastingIds } from '../cards/entry-ids.ts'
 import { plainLabel, usageOf } from '../cards/entry-label.ts'
 import { canonicalJson } from '../cards/fingerprint.ts'
 import { contactPhotos } from '../people/contact-photos.ts'
@@ -56,9 +57,10 @@ export function isSameCard(one: JsonObject, other: JsonObject): boolean {
 /**
  * Whether a card is what a request wanted, as the mail server keeps it: it orders all parts of names and addresses,
  * gives a role the one company there is, and leaves out fractions of seconds. Groups of phones name their members in
- * their own way.
+ * their own way, and some entries get other ids when they are written.
  */
-export function isKeptAs(stored: JsonObject, wanted: JsonObject): boolean {
+export function isKeptAs(card: JsonObject, patched: JsonObject): boolean {
+  const [stored, wanted] = [withLastingIds(card), withLastingIds(patched)]
   const [one, other] = [editable(stored), editable(wanted)]
   const [links, otherLinks] = [one, other].map(
     ({ titles }) => new Map(titles.map(({ id, organizationId }) => [id, organizationId])),

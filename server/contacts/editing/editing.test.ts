@@ -52,6 +52,9 @@ function newContact(more: JsonObject = {}) {
     anniversaries: [
       { id: 'w', kind: 'wedding', dateType: 'timestamp', year: '', month: '', day: '', utc: '2010-06-01T00:00:00.5Z' },
     ],
+    addresses: [
+      { id: 'a1', full: '5 Lake St.', countryCode: '', contexts: [], components: [], ordered: false, separator: ' ' },
+    ],
     photoChange: { id: 'p1', uri: png },
     ...more,
   }
@@ -354,6 +357,23 @@ describe('an edit', () => {
     const lines = kept.map(([id, { number }]) => `TEL;PROP-ID=${id}:${number}`).filter((line) => !line.endsWith(':1'))
     const phones = Object.values(read(...lines, 'TEL:5').phones as object)
     expect(phones.map(({ number }) => number)).toEqual(['3', '4', '5'])
+  })
+
+  test('keeps the places of the parts of an address in one line, but the ids that translations name', async () => {
+    const texts = Array.from({ length: 110 }, (_, length) => ({ full: 'x'.repeat(length) }))
+    const addresses = Object.fromEntries(texts.map((text) => [crypto.randomUUID(), text]))
+    const stored = async (more: JsonObject) => {
+      const { id, revision } = await opened(person(`Una ${Object.keys(more)}`, { addresses, ...more }))
+      await actions.save({ kind: 'categories', id, revision, categories: ['Pond'] })
+      return content(id).addresses as typeof addresses
+    }
+    const places = ';10;11;3;4;5;6'
+    for (const [id, { full }] of Object.entries(await stored({}))) {
+      const line = `ADR;${full && `LABEL="${full}";`}TYPE=HOME;PROP-ID=${id};JSCOMPS="${places}":`
+      expect(line.match(/.{1,75}/g)).toContainEqual(expect.stringContaining(places))
+    }
+    const localizations = { ja: { [`addresses/${Object.keys(addresses)[9]}/full`]: '湖' } }
+    expect(await stored({ localizations })).toMatchObject(addresses)
   })
 
   test('moves translations with what they translate, and drops them with it', async () => {

@@ -36,7 +36,8 @@ export const blankNote = () => ({ id: randomUuid(), note: '' })
 export const blankDate = () =>
   ({ id: randomUuid(), kind: 'birth', dateType: 'partial', year: '', month: '', day: '', utc: '' }) as const
 export const blankAddress = (): ContactPostalAddress => ({
-  id: randomUuid(),
+  // Short, so that other programs do not break the line in which the main peer writes it.
+  id: `a${randomUuid().slice(0, 7)}`,
   full: '',
   countryCode: '',
   coordinates: '',
