@@ -39,7 +39,8 @@ export function contactStructure(stored: unknown): ContactStructure {
 function postalAddress(id: string, address: JsonObject): ContactPostalAddress {
   return {
     id,
-    full: textOf(address.full),
+    // So Thunderbird writes the ends of lines, which the main peer keeps as they came.
+    full: textOf(address.full).replaceAll('^n', '\n'),
     coordinates: textOf(address.coordinates),
     timeZone: textOf(address.timeZone),
     countryCode: textOf(address.countryCode),

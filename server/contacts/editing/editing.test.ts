@@ -258,6 +258,11 @@ describe('an edit', () => {
     expect(content(view.id)).toMatchObject({ phones })
   })
 
+  test('shows an address in its lines again after Thunderbird has written it', async () => {
+    const { addresses } = await opened(person('Una Bird', { addresses: { k1: { full: 'Lake 5^nBonn' } } }))
+    expect(addresses).toMatchObject([{ full: 'Lake 5\nBonn' }])
+  })
+
   test('leaves all that a phone has labelled its label, whatever else is changed', async () => {
     const places = Array.from({ length: 9 }, (_, index) => index)
     const labelled = places.flatMap((place) => [
