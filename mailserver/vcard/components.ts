@@ -67,7 +67,8 @@ function ordered(order: string, all: string[][], kinds: readonly string[]): Json
   const [first = '', ...steps] = parts(order, ';')
   const separatorOf = (step: string) => (step.startsWith('s,') ? unescaped(step.slice(2)) : undefined)
   const defaultSeparator = separatorOf(first)
-  const found = steps.map((step) => {
+  const whole = steps.filter((step) => !step.includes('\n'))
+  const found = whole.map((step) => {
     const separator = separatorOf(step)
     if (separator !== undefined) return { kind: 'separator', value: separator }
     const [place = 0, index = 0] = step.split(',').map(Number)

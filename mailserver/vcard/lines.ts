@@ -51,7 +51,9 @@ function unfolded(text: string): string[] {
   for (const line of text.split(/\r*\n/)) {
     const last = lines.length - 1
     if (isOpen) lines[last] += line
-    else if (/^[ \t]/.test(line) && last >= 0) lines[last] += line.slice(1)
+    else if (/^[ \t]/.test(line) && last >= 0)
+      // The main peer leaves the break in such a list, and loses what it is in.
+      lines[last] += (/jscomps="[^"]*$/i.test(lines[last]!) ? '\n' : '') + line.slice(1)
     else lines.push(line)
     isOpen = /^[^:]*quoted-printable[^:]*:/i.test(lines.at(-1)!) && lines.at(-1)!.endsWith('=')
     if (isOpen) lines[lines.length - 1] = lines.at(-1)!.slice(0, -1)

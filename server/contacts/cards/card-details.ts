@@ -39,8 +39,8 @@ export function contactStructure(stored: unknown): ContactStructure {
 function postalAddress(id: string, address: JsonObject): ContactPostalAddress {
   return {
     id,
-    // So Thunderbird writes the ends of lines, which the main peer keeps as they came.
-    full: textOf(address.full).replaceAll('^n', '\n'),
+    // So other programs write the ends of lines and quotation marks, which the main peer keeps as they came.
+    full: textOf(address.full).replaceAll('^n', '\n').replaceAll("^'", '"'),
     coordinates: textOf(address.coordinates),
     timeZone: textOf(address.timeZone),
     countryCode: textOf(address.countryCode),

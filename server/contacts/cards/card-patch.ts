@@ -2,7 +2,7 @@ import { type JsonObject, object, objectOf } from '../../../shared/lib/json.ts'
 import { pointer, unescapePointer } from '../../../shared/lib/json-pointer.ts'
 import { memberPatch } from '../../jmap/patches.ts'
 import { ALL_COLLECTIONS } from './card-members.ts'
-import { entriesOf } from './card-rows.ts'
+import { entriesOf, textOf } from './card-rows.ts'
 import { entriesByGroup, originGroup, withOriginGroup } from './entry-groups.ts'
 import { withLastingIds } from './entry-ids.ts'
 import { isOther, withMarkedUses } from './entry-label.ts'
@@ -54,7 +54,20 @@ function extrasAfter(card: JsonObject, after: JsonObject, given: unknown): JsonO
 
 /** A card whose numbers and addresses are called and marked so that no program loses them or their use. */
 export function withPlainEntries<Card extends JsonObject>(card: Card): Card {
-  return withLastingIds(withMarkedUses(card))
+  return withLastingIds(withMarkedUses(withWrittenQuotes(card)))
+}
+
+/**
+ * The main peer writes the text of an address in quotation marks, and others take one within it for its end, and the rest for
+ * parts of the address. They write "^'" for it.
+ */
+function withWrittenQuotes<Card extends JsonObject>(card: Card): Card {
+  if (!object(card.addresses)) return card
+  const addresses = entriesOf(card.addresses).map(([id, { full, ...address }]) => [
+    id,
+    full === undefined ? address : { ...address, full: textOf(full).replaceAll('"', "^'") },
+  ])
+  return { ...card, addresses: Object.fromEntries(addresses) }
 }
 
 /** A card as it has to be written so that phones and other programs read it. */

@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
-import { type JsonObject, object, objectOf } from '../../../shared/lib/json.ts'
+import { type JsonObject, object, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import { pointer } from '../../../shared/lib/json-pointer.ts'
-import { textOf } from './card-rows.ts'
+import { byteLength } from '../../../shared/lib/plain-text.ts'
 
 /**
  * The main peer calls an entry without an id "k3", or "k3-3" where that is taken, but never looks whether "k3-3" is, too.
@@ -10,14 +10,28 @@ import { textOf } from './card-rows.ts'
 const withoutHyphen = (id: string) => (/^k\d+-\d+$/.test(id) ? id.replace('-', '_') : id)
 
 /**
- * Behind the id of an address the main peer writes the places of its parts. Other programs break that line after 75 signs,
- * and the part whose place stands at the break is lost. So ids are short, or long where the text of the address, which
- * comes before, would bring the break there.
+ * Behind the text and the id of an address the main peer writes the places of its parts. Other programs break that line,
+ * Thunderbird after 75 bytes and GNOME after as many signs, and the part whose place stands at the break is lost. So ids are
+ * short, and just so much longer that no break comes there.
  */
-function unbroken(id: string, { full }: JsonObject): string {
-  const rest = textOf(full).length % 75
-  if (rest > 1 && rest < 38) return id.padEnd(44, '_')
-  return id.length > 12 ? `a${hash('sha256', id).slice(0, 7)}` : id
+function unbroken(id: string, address: JsonObject): string {
+  const { full, countryCode, timeZone, coordinates, contexts, components } = address
+  const own = id.replace(/(?<=[^_])_+$/, '')
+  // Addresses are shown in the order of their ids, which stays.
+  const short = own.length > 12 ? `a${own.slice(0, 3)}${hash('sha256', own).slice(0, 4)}` : own
+  const parts = Array.isArray(components) ? components.map(objectOf) : []
+  const places = parts.map(({ kind, value }) => (kind === 'separator' ? `;s,${value}` : ';00')).join('')
+  const uses = trueKeys(contexts).join().replace('private', 'home')
+  const members = { LABEL: full, CC: countryCode, TZ: timeZone, GEO: coordinates, TYPE: uses, 'PROP-ID': short }
+  const quoted = (value: unknown) => (/[\s,:;="]/.test(`${value}`) ? JSON.stringify(value) : value)
+  const written = Object.entries({ ...members, JSCOMPS: places }).map(
+    ([name, value]) => value && `;${name}=${quoted(value)}`,
+  )
+  // The group of a label may stand before it.
+  const line = `label1.ADR${written.join('')}`
+  const [signs, bytes, end] = [[...line].length, byteLength(line), places.length + 12]
+  const isWhole = (more: number) => (signs + more) % 74 >= end && (bytes + more + 1) % 75 >= end
+  return short.padEnd(short.length + Math.max(0, [...Array(75).keys()].findIndex(isWhole)), '_')
 }
 
 /** A card whose entries have ids with which other programs lose nothing. */
@@ -33,8 +47,8 @@ export function withLastingIds<Card extends JsonObject>(card: Card): Card {
       const taken = new Set(entries.map(([id]) => id))
       const renamed = entries.map(([id, entry]) => {
         let name = lastingId(id, objectOf(entry))
+        while (name !== id && taken.has(name)) name += '_'
         if (name === id) return [id, entry]
-        while (taken.has(name)) name += '_'
         taken.add(name)
         lasting.set(`${map}/${pointer(id)}`, `${map}/${name}`)
         return [name, entry]

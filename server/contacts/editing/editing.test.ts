@@ -258,9 +258,12 @@ describe('an edit', () => {
     expect(content(view.id)).toMatchObject({ phones })
   })
 
-  test('shows an address in its lines again after Thunderbird has written it', async () => {
-    const { addresses } = await opened(person('Una Bird', { addresses: { k1: { full: 'Lake 5^nBonn' } } }))
-    expect(addresses).toMatchObject([{ full: 'Lake 5\nBonn' }])
+  test('reads and writes the lines and quotation marks of an address as other programs do', async () => {
+    const view = await opened(person('Una Bird', { addresses: { k1: { full: 'Lake 5^nBonn' } } }))
+    expect(view.addresses).toMatchObject([{ full: 'Lake 5\nBonn' }])
+    await save(view, { addresses: [{ ...view.addresses[0], full: '"Villa"' }] })
+    expect(content(view.id)).toMatchObject({ addresses: { k1: { full: "^'Villa^'" } } })
+    expect((await actions.editor(view.id)).addresses).toMatchObject([{ full: '"Villa"' }])
   })
 
   test('leaves all that a phone has labelled its label, whatever else is changed', async () => {
@@ -365,17 +368,21 @@ describe('an edit', () => {
   })
 
   test('keeps the places of the parts of an address in one line, but the ids that translations name', async () => {
-    const texts = Array.from({ length: 110 }, (_, length) => ({ full: 'x'.repeat(length) }))
-    const addresses = Object.fromEntries(texts.map((text) => [crypto.randomUUID(), text]))
+    const components = ['number', 'name', 'locality', 'postcode', 'country'].map((kind) => ({ kind, value: '5' }))
+    const texts = ['x', 'ж'].flatMap((sign) => Array.from({ length: 110 }, (_, length) => sign.repeat(length)))
+    const addresses: Record<string, JsonObject & { full: string }> = {}
+    for (const full of texts) addresses[crypto.randomUUID()] = { full, components, contexts: { private: true } }
     const stored = async (more: JsonObject) => {
       const { id, revision } = await opened(person(`Una ${Object.keys(more)}`, { addresses, ...more }))
       await actions.save({ kind: 'categories', id, revision, categories: ['Pond'] })
       return content(id).addresses as typeof addresses
     }
-    const places = ';10;11;3;4;5;6'
+    const places = '";10;11;3;5;6"'
     for (const [id, { full }] of Object.entries(await stored({}))) {
-      const line = `ADR;${full && `LABEL="${full}";`}TYPE=HOME;PROP-ID=${id};JSCOMPS="${places}":`
-      expect(line.match(/.{1,75}/g)).toContainEqual(expect.stringContaining(places))
+      const line = `ADR;${full && `LABEL="${full}";`}TYPE=HOME;PROP-ID=${id};JSCOMPS=${places}:`
+      expect(line.match(/^.{75}|.{1,74}/g)).toContainEqual(expect.stringContaining(places))
+      const bytes = Buffer.from(line).toString('latin1')
+      expect(bytes.match(/.{1,75}/g)).toContainEqual(expect.stringContaining(places))
     }
     const localizations = { ja: { [`addresses/${Object.keys(addresses)[9]}/full`]: '湖' } }
     expect(await stored({ localizations })).toMatchObject(addresses)

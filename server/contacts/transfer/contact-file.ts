@@ -105,7 +105,7 @@ export function portableInput(value: unknown, ownUid?: string): JsonObject & { u
   checkTree(value)
   if (!object(value) || sizeOf(JSON.stringify(value)) > CONTACT_CARD_LIMIT)
     throw invalidFile('Invalid or oversized contact data.')
-  const { id: _, addressBookIds: _books, ...card } = value
+  const { id: _, addressBookIds: _books, ...card } = withPlainTexts(value)
   if (card.vCard !== undefined && !isPreservedVcard(card.vCard))
     throw invalidFile('Invalid preserved vCard properties.')
   if (card['@type'] !== 'Card' || card.version !== '1.0')
@@ -117,6 +117,15 @@ export function portableInput(value: unknown, ownUid?: string): JsonObject & { u
       'This file contains server-local media. Export a portable contact file with embedded media first.',
     )
   return { ...card, uid }
+}
+
+/** Word ends lines with vertical tabs. No XML can hold them, and one keeps some programs from reading the whole address book. */
+function withPlainTexts(card: JsonObject): JsonObject {
+  const plain = JSON.stringify(card).replace(/[\uFFFE\uFFFF]|\\(?:u....|.)/g, (sign) => {
+    if (sign === '\\f' || sign === '\\u000b') return '\\n'
+    return /^\\[^bu]$/.test(sign) ? sign : ''
+  })
+  return JSON.parse(plain)
 }
 
 export function checkUid(uid: unknown): asserts uid is string {

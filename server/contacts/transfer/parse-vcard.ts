@@ -20,6 +20,8 @@ const SHORTEST_FILE = 1000
 /** A text in UTF-8 whose bytes an old phone wrote as "=C3=BC", with lines that end in "=" when it goes on. */
 const ENCODED_TEXT = /(?<![^\n])(?=[^:\r\n]*QUOTED-PRINTABLE)(?=[^:\r\n]*UTF-8)[^:\r\n]*:(?:.*=\r\n)*.*/gi
 const ENCODED_BYTES = /(?:=[\dA-F]{2}(?:=\r\n(?==))?)+/gi
+/** Where the parts of an address or name stand. Of a part whose place stands at a break of the line mail servers read nothing. */
+const PLACES = /JSCOMPS="[^"]*"/gi
 const MEDIA = /^(?:[\w-]+\.)?(?:PHOTO|LOGO|SOUND|KEY)[;:].*(?:\r\n[ \t].*)*/gim
 
 /** A day with hyphens. */
@@ -122,16 +124,8 @@ function withPlainDays(text: string): string {
 }
 
 function readable(text: string): string {
-  return withPlainDays(withoutCutCharacters(text))
-}
-
-/** Word ends lines with vertical tabs. No XML can hold them, and one keeps some programs from reading the whole address book. */
-function withPlainTexts(card: JsonObject): JsonObject {
-  const plain = JSON.stringify(card).replace(/\\(u00..|.)/g, (sign, name: string) => {
-    if (name === 'f' || name === 'u000b') return '\\n'
-    return name === 'b' || name.length > 1 ? '' : sign
-  })
-  return JSON.parse(plain)
+  const whole = text.replace(PLACES, (places) => places.replace(/\r\n[ \t]/g, ''))
+  return withPlainDays(withoutCutCharacters(whole))
 }
 
 const UNREADABLE = { error: 'This vCard could not be parsed. It has not been imported.' }
@@ -157,7 +151,7 @@ async function parsedByServer(
     const blobId = stored[index]!
     if (typeof blobId !== 'string') return [text, blobId]
     const card = parsed[blobId]
-    if (object(card)) return [text, withSoundNames(withPlainTexts(card))]
+    if (object(card)) return [text, withSoundNames(card)]
     uploads(connection.session).delete(hash('sha256', text))
     return [text, UNREADABLE]
   })

@@ -277,6 +277,16 @@ describe('an import', () => {
   test('makes lines of a text from Word, which other programs could not read', async () => {
     const [item] = await previewed(phoneCard('word').replace('NOTE:first', 'NOTE:One\vtwo\f\u0001three \\\\b'))
     expect(item?.card).toMatchObject({ notes: { k1: { note: expect.stringContaining('One\ntwo\nthree \\b\n') } } })
+    const card = { '@type': 'Card', version: '1.0', uid: 'js', notes: { n: { note: 'One\vtwo\uffff\ud83d' } } }
+    const { items } = await files.preview([{ card }], 'a')
+    expect(items).toMatchObject([{ card: { notes: { n: { note: 'One\ntwo' } } } }])
+  })
+
+  test('keeps the city where another program has broken the line within the places of the parts', async () => {
+    const address = 'ADR;JSCOMPS=";11;\r\n 3;5":;;Way;Bonn;;53111;;;;;;Way;;;;;;'
+    const [item] = await previewed(phoneCard('broken').replace(/ADR.*/, address))
+    const components = ['Way', 'Bonn', '53111'].map((value) => ({ value }))
+    expect(item?.card).toMatchObject({ addresses: { k1: { components } } })
   })
 
   test.each([
