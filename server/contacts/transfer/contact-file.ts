@@ -119,7 +119,10 @@ export function portableInput(value: unknown, ownUid?: string): JsonObject & { u
   return { ...card, uid }
 }
 
-/** Word ends lines with vertical tabs. No XML can hold them, and one keeps some programs from reading the whole address book. */
+/**
+ * Word ends lines with vertical tabs. No XML can hold them and some other signs, and one keeps some programs from reading the
+ * whole address book.
+ */
 function withPlainTexts(card: JsonObject): JsonObject {
   const plain = JSON.stringify(card).replace(/[\uFFFE\uFFFF]|\\(?:u....|.)/g, (sign) => {
     if (sign === '\\f' || sign === '\\u000b') return '\\n'
