@@ -8,13 +8,15 @@ import { changedConnection } from '../../jmap/testing.ts'
 import { exceptionsAfter } from '../recurrence/series-exceptions.ts'
 import { NO_REMINDER, reminderSummary } from '../reminders/calendar-alerts.ts'
 import { TaskEditor } from '../tasks/task-editor.ts'
-import { families, zone } from '../testing.ts'
+import { families } from '../testing.ts'
 import { CalendarAlertActions } from './alert-actions.ts'
 import { alertInstant } from './alert-instant.ts'
 import { calendarNotice, calendarStreamUrl, streamCalendarNotices } from './calendar-notices.ts'
 import { completeChangedDates } from './changed-dates.ts'
 import { CalendarNoticeDetail } from './notice-detail.ts'
 
+/** Its clock never changes, so what is told by it is as far from now on each day. */
+const zone = 'Africa/Lagos'
 const servers = await families()
 beforeEach(() => {
   for (const { mail } of servers) mail.faults.clear()
@@ -54,7 +56,7 @@ test.each<[string, JsonObject, JsonObject, string | undefined]>([
   ],
   [
     'a day before, over a change of the clock',
-    { start: '2031-03-30T10:00:00', timeZone: zone },
+    { start: '2031-03-30T10:00:00', timeZone: 'Europe/Berlin' },
     { offset: '-P1D' },
     '2031-03-29T09:00:00Z',
   ],
@@ -64,7 +66,8 @@ test.each<[string, JsonObject, JsonObject, string | undefined]>([
   expect(instant).toBe(expected && Date.parse(expected))
 })
 
-describe.each(servers)('$name', ({ mail, connection, accountId, put, putFile, change }) => {
+describe.each(servers)('$name', ({ mail, connection, accountId, putFile, change, ...server }) => {
+  const put = (event: JsonObject) => server.put({ timeZone: zone, ...event })
   const detail = new CalendarNoticeDetail(connection, accountId)
   const actions = new CalendarAlertActions(connection, accountId)
   const stored = (id: string) => mail.account(anna.login).calendars.events.get(id)!.content
