@@ -85,21 +85,22 @@ test.each([
 test('letters about single dates in such a zone are at their time, and leave the series in the zone of its file', async () => {
   const uid = 'Letters'
   const titled = [`SUMMARY:${uid}`]
-  await putFile(vevent(uid, [...titled, ...times]))
-  const letter = async (method: string, date: string, time: string) => {
-    const named = [`RECURRENCE-ID;TZID=${name}:${date}T100000`, `DTSTART;TZID=${name}:${date}T${time}`, 'DURATION:PT1H']
+  // So Outlook ends a series: with its last start, in UTC.
+  await putFile(vevent(uid, [...titled, ...times.slice(0, 2), 'RRULE:FREQ=WEEKLY;UNTIL=20320726T080000Z']))
+  const letter = async (method: string, date: string, id: string, time: string) => {
+    const named = [`RECURRENCE-ID${id}`, `DTSTART;TZID=${name}:${date}T${time}`, 'DURATION:PT1H']
     const lines = vevent(uid, [...titled, ...named]).map((line) => line.replace('DTSTAMP:2032', 'DTSTAMP:2033'))
     const selection = { messageId: receiveFiles({ mail }, method, lines), partId: '' }
     const { items } = await calendarMailPreview(connection, accountId, { ...selection, calendarAccountId: accountId })
     const [{ sourceRevision, event }] = items as [MailCalendarItem]
     return { selection: { ...selection, sourceRevision }, moment: momentOf(event) }
   }
-  const moved = await letter('REQUEST', '20320712', '150000')
+  const moved = await letter('REQUEST', '20320712', ':20320712T080000Z', '150000')
   expect(moved.moment).toBe('2032-07-12T13:00:00')
   const updates = new CalendarMailUpdate(connection, accountId, accountId)
   const { targets } = await updates.preview(moved.selection)
   await updates.apply(moved.selection, [{ id: targets[0]!.id, revision: targets[0]!.revision }])
-  const left = await letter('CANCEL', '20320719', '100000')
+  const left = await letter('CANCEL', '20320719', `;TZID=${name}:20320719T100000`, '100000')
   const cancellations = new CalendarMailCancel(connection, accountId, accountId)
   const { targets: gone } = await cancellations.preview(left.selection)
   await cancellations.remove(

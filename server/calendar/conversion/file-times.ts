@@ -1,7 +1,7 @@
 import { overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { canonicalJson } from '../../lib/revision.ts'
-import { inZone } from '../local-time.ts'
+import { inZone, isLocalTime, isZone } from '../local-time.ts'
 import { knownZone } from './file-zones.ts'
 
 /**
@@ -27,10 +27,13 @@ export function hasDoubtfulTimes(entry: JsonObject): boolean {
  * this from the file itself, as far as that could be read.
  */
 export function withFileTimes(entries: JsonObject[], written: JsonObject[] = []): JsonObject[] {
-  const nameOf = ({ uid, recurrenceId }: JsonObject) => JSON.stringify([uid, recurrenceId])
-  const sources = new Map(written.toReversed().map((source) => [nameOf(source), source]))
+  const nameOf = (uid: unknown, date?: unknown) => JSON.stringify([uid, date])
+  // A date that the file names by its day comes without a name.
+  const namesOf = ({ uid, recurrenceId }: JsonObject) => [nameOf(uid), nameOf(uid, recurrenceId)]
+  const sources = new Map(written.toReversed().flatMap((source) => namesOf(source).map((name) => [name, source])))
   return entries.map(withPlainDates).map((given) => {
-    const source = sources.get(nameOf(given))
+    const { uid, recurrenceId } = given
+    const source = sources.get(nameOf(uid, recurrenceId)) ?? sources.get(nameOf(uid, nameInFile(given)))
     if (!source) return given
     // With all its rules, it is refused where it is checked.
     const entry = hasSeveralRules(source) ? { ...given, recurrenceRules: rulesOf(source) } : given
@@ -81,6 +84,12 @@ function timesOf({ recurrenceRule }: JsonObject, source: JsonObject): JsonObject
     ...Object.fromEntries(times.map((name) => [name, source[name]])),
     ...(hasEnd && { recurrenceRule: { ...recurrenceRule, until: rule.until } }),
   }
+}
+
+/** The name of a single date as its file tells it. The main peer puts it on the clock that it takes for that of the date. */
+function nameInFile({ recurrenceId, recurrenceIdTimeZone: told, timeZone }: JsonObject): unknown {
+  const isMoved = isLocalTime(recurrenceId) && isZone(told) && isZone(timeZone)
+  return isMoved ? inZone(recurrenceId, timeZone, told) : recurrenceId
 }
 
 /** The name of a single date on the clock of its own zone, which a file may tell in another one. */

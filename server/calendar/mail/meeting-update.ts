@@ -203,8 +203,9 @@ export function occurrenceUpdate(
 
 export const occurrenceRefused = (message: string) => new Failure(422, 'MEETING_UPDATE_OCCURRENCE', message)
 
+/** One date of a series, without its rule: what that means would hang on the time of the date (`listedRule`). */
 function effectiveDate(series: JsonObject, recurrenceId: string, isMainPeer: boolean): JsonObject {
-  const { recurrenceOverrides: _, ...single } = series
+  const { recurrenceOverrides: _, recurrenceRule: __, ...single } = series
   return { ...dateOfSeries(single, recurrenceId, overrideAt(series, recurrenceId), isMainPeer), recurrenceId }
 }
 
