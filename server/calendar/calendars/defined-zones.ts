@@ -20,23 +20,30 @@ export async function withDefinedZones(calendars: CalendarsJmap, entries: JsonOb
   const open = entries.filter(isOpen)
   if (open.length === 0) return entries
   const memory = known(calendars.connection.session)
+  const ownKey = (entry: JsonObject) => JSON.stringify([calendars.accountId, entry.uid, zoneInFile(entry)])
   const keyOf = (entry: JsonObject) => {
     const name = zoneInFile(entry)!
     // So Outlook shows its own zones, which are the same in all files.
-    return name.startsWith('(') ? name : JSON.stringify([calendars.accountId, entry.uid, name])
+    return name.startsWith('(') ? name : ownKey(entry)
   }
-  const unread = open.filter((entry) => !memory.get(keyOf(entry)))
-  const keep = (entry: JsonObject, file: DavFile) => memory.set(keyOf(entry), { zone: definedZone(entry, file) })
+  const found = (entry: JsonObject) => memory.get(keyOf(entry)) ?? memory.get(ownKey(entry))
+  const unread = open.filter((entry) => !found(entry))
+  const keep = (entry: JsonObject, { calendar }: DavFile) => {
+    const zones = new FileZones(calendar.timeZones)
+    // A stranger's file may say anything of such a name, or nothing. Then it speaks for itself alone.
+    const key = zones.explains(zoneInFile(entry)!, String(entry.start)) ? keyOf(entry) : ownKey(entry)
+    memory.set(key, { zone: zoneIn(zones, entry) })
+  }
   await readFiles(calendars, unread, keep, keyOf)
   return eachInTurn(entries, (entry) => {
-    const zone = isOpen(entry) ? memory.get(keyOf(entry))?.zone : undefined
+    const zone = isOpen(entry) ? found(entry)?.zone : undefined
     return zone ? withFileZone(entry, entry.iCalendar, zone) : entry
   })
 }
 
-function definedZone(entry: JsonObject, { calendar }: DavFile): string | undefined {
+function zoneIn(zones: FileZones, entry: JsonObject): string | undefined {
   try {
-    return new FileZones(calendar.timeZones).named(zoneInFile(entry)!, String(entry.start))
+    return zones.named(zoneInFile(entry)!, String(entry.start))
   } catch {
     return undefined
   }

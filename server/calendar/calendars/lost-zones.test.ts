@@ -120,20 +120,24 @@ test('letters about single dates in such a zone are at their time, and leave the
 
 test('where Outlook names places in another language, the definition in one file tells the zone to all who look', async () => {
   const polish = '(UTC+01:00) Sarajewo, Skopie, Warszawa, Zagrzeb'
-  const definition = componentText(calendarTimeZone('Europe/Warsaw')).replace(/(?<=^TZID:).*/m, polish)
-  for (const uid of ['Rozmowa 1', 'Rozmowa 2'])
-    await putFile(vevent(uid, [`SUMMARY:${uid}`, `DTSTART;TZID="${polish}":20320705T100000`]))
+  const definedAs = (zone: string) => componentText(calendarTimeZone(zone)).replace(/(?<=^TZID:).*/m, polish)
+  for (const [uid, hour] of Object.entries({ Spam: '09', 'Rozmowa 1': '10', 'Rozmowa 2': '10' }))
+    await putFile(vevent(uid, [`SUMMARY:${uid}`, `DTSTART;TZID="${polish}":20320705T${hour}0000`]))
   let files = 0
   const fetcher: Fetcher = async (url, init) => {
     const response = await fetch(url, init)
     if (!url.endsWith('.ics') || init.method !== 'GET') return response
     files++
-    return new Response((await response.text()).replace('BEGIN:VEVENT', `${definition}BEGIN:VEVENT`))
+    const text = await response.text()
+    const definition = definedAs(text.includes('Spam') ? 'Asia/Tokyo' : 'Europe/Warsaw')
+    return new Response(text.replace('BEGIN:VEVENT', `${definition}BEGIN:VEVENT`))
   }
   const looking = new CalendarsJmap(changedConnection(connection, { fetcher }), accountId)
+  // The first file is a stranger's, which speaks for itself alone.
+  expect((await shown('Spam', looking)).map(momentOf)).toEqual(['2032-07-05T00:00:00'])
   const looks = await Promise.all([shown('Rozmowa', looking), shown('Rozmowa', looking)])
   expect(looks.flat().map(momentOf)).toEqual(Array(4).fill('2032-07-05T08:00:00'))
-  expect(files).toBe(1)
+  expect(files).toBe(2)
 })
 
 test('a date that KDE has changed in a series without a zone stands for the date itself, and not beside it', () => {

@@ -25,6 +25,12 @@ export class FileZones {
     return zone
   }
 
+  /** Whether the file defines a zone with the hours that stand in its name, so that others may go by it as well. */
+  explains(name: string, near: string): boolean {
+    const zone = this.#defined(name, near)
+    return zone !== undefined && clockOf(zone).includes(partsOf(name).offset ?? '+00:00')
+  }
+
   #defined(name: string, near: string): string | undefined {
     // Some programs escape the name in both places.
     const names = [name, unescaped(name)]
