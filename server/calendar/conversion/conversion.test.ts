@@ -220,9 +220,10 @@ test('an event with thousands of places, links, reminders and guests is written 
 })
 
 test('a time in UTC as Exchange tells it is read, and written anew for mail servers, which cannot', async () => {
-  const entry = 'BEGIN:VEVENT\nUID:u1\nDTSTART;TZID=tzone://Microsoft/Utc:20310303T090000\nEND:VEVENT'
+  const title = 'SUMMARY;LANGUAGE=en-US:// Plans: all //'
+  const entry = `BEGIN:VEVENT\nUID:u1\n${title}\nDTSTART;TZID=tzone://Microsoft/Utc:20310303T090000\nEND:VEVENT`
   expect(await readCalendar(`BEGIN:VCALENDAR\n${entry}\nEND:VCALENDAR`)).toMatchObject({
-    entries: [{ start: '2031-03-03T09:00:00', timeZone: 'Etc/UTC' }],
+    entries: [{ title: '// Plans: all //', start: '2031-03-03T09:00:00', timeZone: 'Etc/UTC' }],
     completed: expect.stringContaining('DTSTART;TZID="tzone://Microsoft/Utc":20310303T090000'),
   })
 })

@@ -26,8 +26,9 @@ export interface ICalendar {
 
 const NAME = /^[A-Za-z0-9-]+/
 const PARAMETER = /^;([A-Za-z0-9-]+)=/
-/** Exchange forgets the quotes around the address of a zone (`hasBareAddress`). */
-const PARAMETER_VALUE = /^(?:"([^"]*)"|((?:[^";:,]|:(?=\/\/))*))/
+const PARAMETER_VALUE = /^(?:"([^"]*)"|([^";:,]*))/
+/** Exchange forgets the quotes around the address of a zone (`hasBareAddress`). Any other value may begin with slashes. */
+const BARE_ADDRESS = /^([^":]*;TZID=)(\w+:\/\/[^";:,]*)/i
 const DEEPEST = 30
 
 /**
@@ -163,7 +164,7 @@ function parsedLine(line: string): Property | undefined {
   const [name] = NAME.exec(line) ?? []
   if (!name) return undefined
   const parameters: Property['parameters'] = {}
-  let rest = line.slice(name.length)
+  let rest = line.slice(name.length).replace(BARE_ADDRESS, '$1"$2"')
   for (let start = PARAMETER.exec(rest); start; start = PARAMETER.exec(rest)) {
     const values: string[] = []
     rest = rest.slice(start[0].length - 1)

@@ -230,12 +230,12 @@ describe.each(servers)('$name', (family) => {
     expect(stored(uid)).toMatchObject([{ content: { timeZone: items[0]!.event.timeZone } }])
   })
 
-  test('a meeting that Exchange plans in UTC has its time', async () => {
+  test('a meeting that Exchange plans in UTC has its time, and one in a zone of its own is shown without', async () => {
     const uid = crypto.randomUUID()
-    const message = receive(
-      'REQUEST',
-      vevent(uid, ['DTSTART;TZID=tzone://Microsoft/Utc:20320503T100000', 'DURATION:PT1H']),
-    )
+    const planned = (zone: string) =>
+      receive('REQUEST', vevent(uid, [`DTSTART;TZID=tzone://Microsoft/${zone}:20320503T100000`, 'DURATION:PT1H']))
+    expect((await preview(planned('Custom'))).items).toMatchObject([{ event: { title: 'Plans' } }])
+    const message = planned('Utc')
     const time = { start: '2032-05-03T10:00:00', timeZone: 'Etc/UTC' }
     expect((await preview(message)).items).toMatchObject([{ event: time }])
     await add(message)

@@ -163,8 +163,10 @@ async function entriesOf(mail: ReadOnlyJmap, entries: unknown, text: string, gon
   const isWhole = calendarsIn(text) <= 1 && entries.every(({ uid }) => isCalendarId(uid)) && !hasBareAddress(text)
   if (isWhole && !entries.some(hasDoubtfulTimes) && !SEVERAL_RULES.test(text)) return entries
   const written = await readCalendar(text, gone)
-  const all = isWhole || !written?.completed ? entries : await completedEntries(mail, written.completed, written.method)
-  return withFileTimes(all, written?.entries)
+  const { completed, method, entries: found = [] } = written ?? {}
+  // Mail servers hang up over a file from which nothing is left.
+  const isKept = isWhole || !completed || found.length === 0
+  return withFileTimes(isKept ? entries : await completedEntries(mail, completed, method), found)
 }
 
 /** Two of one entry. Zones have several as well, each in a part of its own. */
