@@ -622,14 +622,18 @@ describe.each(servers)('$name', (family) => {
     expect(stored(id)).toMatchObject({ start: '2032-08-12T09:00:00', duration: 'PT1H', timeZone: zone })
   })
 
-  test('a series that ends on a date gets whole days, once its changed dates may go', async () => {
+  test.each([
+    ['changed dates', { title: 'Concert', duration: 'PT2H' }],
+    ['date on the clock of Tokyo', { start: '2035-05-14T18:00:00', duration: 'PT1H', timeZone: 'Asia/Tokyo' }],
+  ])('a series that ends on a date gets whole days, once its %s may go', async (_, changed) => {
     const recurrenceRule = { frequency: 'weekly', until: '2035-05-28T12:00:00' }
-    const recurrenceOverrides = { '2035-05-14T18:00:00': { title: 'Concert', duration: 'PT2H' } }
-    await put({ title: 'Choir', start: '2035-05-07T18:00:00', recurrenceRule, recurrenceOverrides })
+    const recurrenceOverrides = { '2035-05-14T18:00:00': changed }
+    const id = await put({ title: 'Choir', start: '2035-05-07T18:00:00', recurrenceRule, recurrenceOverrides })
+    const ofSeries = async () => (await dates('2035-05-07', 28)).filter(({ baseEventId }) => baseEventId === id)
     const days = { allDay: true, timeZone: null, start: '2035-05-07T00:00:00', end: '2035-05-08T00:00:00' }
-    const [first] = await dates('2035-05-07', 28)
+    const [first] = await ofSeries()
     await save(edited(await open(first!, 'series'), { ...days, clearOverrides: true }))
-    const found = (await dates('2035-05-07', 28)).map(({ start, title }) => `${start.slice(8, 13)} ${title}`)
+    const found = (await ofSeries()).map(({ start, title }) => `${start.slice(8, 13)} ${title}`)
     expect(found).toEqual(['07T00 Choir', '14T00 Choir', '21T00 Choir'])
   })
 

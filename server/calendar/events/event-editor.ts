@@ -244,7 +244,10 @@ export class EventEditor {
     await this.#actions.rights(base, memberIds(desired))
     this.#actions.permitReminders(patch, base)
     const options = this.#guests.notifying(action, base, desired, patch)
-    const whole = await this.#actions.withExceptions(base, patch, snapshot)
+    // Exceptions that restate their series would say something else in the new one.
+    const { recurrenceOverrides } = desired
+    const cleared = recurrenceOverrides === null ? { ...patch, recurrenceOverrides } : patch
+    const whole = await this.#actions.withExceptions(base, cleared, snapshot)
     const staying = participantsOf({ ...base, ...patch }).map(participantAddress)
     const leaving = participantsOf(base).filter((guest) => !staying.includes(participantAddress(guest)))
     const reached = options.sendSchedulingMessages ? await this.#guests.reaching(leaving, base, snapshot) : snapshot
