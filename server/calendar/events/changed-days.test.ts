@@ -37,6 +37,26 @@ test('a changed day that keeps its place and its title is shown as it was change
   expect(items.map(({ start, location }) => `${start.slice(8, 10)} ${location}`)).toEqual(['03 ', '10 Yard', '17 '])
 })
 
+test.each([
+  ['another one', '2040', [], ['02 Shift', '04 Shift', '04 Swapped']],
+  ['a deleted one', '2041', ['EXDATE;VALUE=DATE:20410504'], ['02 Shift', '04 Swapped']],
+])('a day that was moved to the place of %s is there', async (_, year, left, expected) => {
+  const day = (title: string, ...lines: string[]) => [
+    'BEGIN:VEVENT',
+    `UID:shift ${year}`,
+    `SUMMARY:${title}`,
+    ...lines,
+    'END:VEVENT',
+  ]
+  await putFile([
+    ...day('Shift', `DTSTART;VALUE=DATE:${year}0502`, 'RRULE:FREQ=DAILY;COUNT=3', ...left),
+    ...day('Swapped', `DTSTART;VALUE=DATE:${year}0504`, `RECURRENCE-ID;VALUE=DATE:${year}0503`),
+  ])
+  const range = { after: `${year}-05-01T00:00:00`, before: `${year}-06-01T00:00:00`, timeZone: 'UTC' }
+  const { items } = await listEvents(new CalendarsJmap(connection, accountId), range)
+  expect(items.map(({ start, title }) => `${start.slice(8, 10)} ${title}`).sort()).toEqual(expected)
+})
+
 test('the last day of a series is still there when a phone has moved it to a later one', async () => {
   const day = (...lines: string[]) => ['BEGIN:VEVENT', 'UID:tins', 'SUMMARY:Tins', ...lines, 'END:VEVENT']
   await putFile([

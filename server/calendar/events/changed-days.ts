@@ -1,4 +1,4 @@
-import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, text } from '../../../shared/lib/json.ts'
 import { isIdList } from '../../jmap/answers.ts'
 import { perPerson, ShortMemory } from '../../jmap/sign-in-memory.ts'
@@ -59,7 +59,10 @@ export async function withoutReplacedDays(
 function isDoubtful(series: JsonObject, rows: JsonObject[]): boolean {
   if (!isDaily(series)) return false
   const isOther = (row: JsonObject) => versionOf(row) !== versionOf(series) || row.timeZone !== ZONE
-  if (rows.some(isOther)) return true
+  // A day can be moved to the place of another one, also of one that was deleted.
+  const isTaken = ({ start }: JsonObject) => overrideAt(series, start)?.excluded === true
+  const places = new Set(rows.map(({ start }) => start))
+  if (places.size < rows.length || rows.some((row) => isOther(row) || isTaken(row))) return true
   if (listedDays(series).length === 0) return false
   const days = daysAmong(series, rows)
   return !rows.every((row) => isAsInSeries(series, row, days))
