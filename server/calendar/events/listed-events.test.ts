@@ -57,3 +57,22 @@ test.each([
   expect(list).toMatchObject([{ start, timeZone, recurrenceId: date, locations: { a: { name: 'Hall' } } }])
   expect(list).toHaveLength(1)
 })
+
+test.each([
+  ['without a zone', null, { title: 'Visit' }],
+  ['that counts its own version', newYork, { title: 'Call', sequence: 1 }],
+])('a date %s that was moved to the time of another one hides neither', async (_, timeZone, own) => {
+  const changed = { start: date, duration: 'PT1H', ...own }
+  const series = {
+    ...{ id: 's', '@type': 'Event', title: 'Call', start: '2032-05-03T10:00:00', duration: 'PT1H', timeZone },
+    ...{ recurrenceRule: { frequency: 'weekly' }, recurrenceOverrides: { '2032-05-17T10:00:00': changed } },
+  }
+  const sources = new Map([['s', series]])
+  const rows = [rowAt(date, `${inUtc}Z`, { duration: 'PT1H', ...own }), { ...early, duration: 'PT1H' }]
+  const listed = { sources, properties: ['start', 'title', 'duration'], timeZone: newYork, standsAlone: true }
+  for (const order of [rows, rows.toReversed()]) {
+    const list = await repairedDates({ rows: order, ...listed })
+    const found = list.map(({ recurrenceId, title }) => `${recurrenceId} ${title}`).sort()
+    expect(found).toEqual([`${date} Call`, `2032-05-17T10:00:00 ${own.title}`])
+  }
+})

@@ -184,7 +184,9 @@ function underItsKey(
   const shown = timeInSeries(row, source)
   const isTask = source['@type'] === 'Task' && row.recurrenceIdTimeZone && source.timeZone
   const named = isTask ? { ...row, recurrenceId: shown, recurrenceIdTimeZone: source.timeZone } : row
-  const isRegular = row.timeZone === source.timeZone && shows(row, source, properties) && regular.delete(shown)
+  // What has no zone is listed in another one.
+  const isOfSeries = (!source.timeZone || row.timeZone === source.timeZone) && versionOf(row) === versionOf(source)
+  const isRegular = isOfSeries && shows(row, source, properties) && regular.delete(shown)
   const dates = at.get(shown) ?? []
   if (isRegular || dates.length === 0) return named
   const own = dates.slice(0, MOST_COMPARED).findIndex((date) => {
