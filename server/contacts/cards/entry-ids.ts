@@ -23,7 +23,7 @@ function unbroken(id: string, address: JsonObject): string {
   const places = parts.map(({ kind, value }) => (kind === 'separator' ? `;s,${value}` : ';00')).join('')
   const uses = trueKeys(contexts).join().replace('private', 'home')
   const members = { LABEL: full, CC: countryCode, TZ: timeZone, GEO: coordinates, TYPE: uses, 'PROP-ID': short }
-  const quoted = (value: unknown) => (/[\s,:;="]/.test(`${value}`) ? JSON.stringify(value) : value)
+  const quoted = (value: unknown) => (/[\s:;="]/.test(`${value}`) ? JSON.stringify(value) : value)
   const written = Object.entries({ ...members, JSCOMPS: places }).map(
     ([name, value]) => value && `;${name}=${quoted(value)}`,
   )

@@ -371,7 +371,8 @@ describe('an edit', () => {
     const components = ['number', 'name', 'locality', 'postcode', 'country'].map((kind) => ({ kind, value: '5' }))
     const texts = ['x', 'ж'].flatMap((sign) => Array.from({ length: 110 }, (_, length) => sign.repeat(length)))
     const addresses: Record<string, JsonObject & { full: string }> = {}
-    for (const full of texts) addresses[crypto.randomUUID()] = { full, components, contexts: { private: true } }
+    const contexts = { private: true, work: true }
+    for (const text of texts) addresses[crypto.randomUUID()] = { full: text && ` ${text}`, components, contexts }
     const stored = async (more: JsonObject) => {
       const { id, revision } = await opened(person(`Una ${Object.keys(more)}`, { addresses, ...more }))
       await actions.save({ kind: 'categories', id, revision, categories: ['Pond'] })
@@ -379,9 +380,10 @@ describe('an edit', () => {
     }
     const places = '";10;11;3;5;6"'
     for (const [id, { full }] of Object.entries(await stored({}))) {
-      const line = `ADR;${full && `LABEL="${full}";`}TYPE=HOME;PROP-ID=${id};JSCOMPS=${places}:`
+      const line = `ADR;${full && `LABEL="${full}";`}TYPE=HOME,WORK;PROP-ID=${id};JSCOMPS=${places}:`
       expect(line.match(/^.{75}|.{1,74}/g)).toContainEqual(expect.stringContaining(places))
-      const bytes = Buffer.from(line).toString('latin1')
+      // Thunderbird quotes no blanks.
+      const bytes = Buffer.from(line.replace(`"${full}"`, full)).toString('latin1')
       expect(bytes.match(/.{1,75}/g)).toContainEqual(expect.stringContaining(places))
     }
     const localizations = { ja: { [`addresses/${Object.keys(addresses)[9]}/full`]: '湖' } }
