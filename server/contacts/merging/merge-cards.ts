@@ -127,7 +127,8 @@ export async function portableCard(contacts: ContactsJmap, card: Card): Promise<
 export async function hasBecome(contacts: ContactsJmap, card: Card | undefined, patch: JsonObject): Promise<boolean> {
   if (!card) return false
   const now = withPlainEntries(await portableCard(contacts, card))
-  return Object.entries(withPlainEntries(patch)).every(([name, sent]) => {
+  // Translations, which a merge may leave as they were, decide on the ids of addresses.
+  return Object.entries(withPlainEntries({ localizations: card.localizations, ...patch })).every(([name, sent]) => {
     const held = now[name]
     if (MAPS.has(name) && object(sent) && Object.keys(sent).length !== Object.keys(object(held) ? held : {}).length)
       return false

@@ -40,7 +40,7 @@ function duplicates(more: JsonObject = {}) {
   return { ids: [keeper.id, other.id], keeperId: keeper.id, team, other }
 }
 
-async function prepared(selection: { ids: string[]; keeperId: string }): Promise<MergeView> {
+async function prepared(selection: { ids: string[]; keeperId: string; choices?: JsonObject }): Promise<MergeView> {
   const { reviewHash } = await merges().review(selection)
   return merges().prepare(selection, reviewHash)
 }
@@ -257,6 +257,13 @@ test('contacts that other programs wrote are merged with all they have', async (
   expect((vCard as { properties: unknown[][] }).properties.map(([name]) => name)).toEqual(
     expect.arrayContaining(['x-shoe', 'x-hat']),
   )
+})
+
+test('a merge ends also where the name that goes had a translation', async () => {
+  const { ids, keeperId, other } = duplicates({ name: { full: 'Anna' } })
+  const addresses = { [crypto.randomUUID()]: { full: 'Lake 5' } }
+  Object.assign(content(keeperId)!, { addresses, localizations: { ja: { 'name/full': 'アン' } } })
+  expect((await finished(await prepared({ ids, keeperId, choices: { name: other.id } }))).phase).toBe('complete')
 })
 
 test('whatever else changes in the account is no reason to stop', async () => {
