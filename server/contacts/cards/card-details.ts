@@ -36,11 +36,15 @@ export function contactStructure(stored: unknown): ContactStructure {
   }
 }
 
+/** So other programs write the ends of lines and quotation marks, which the main peer keeps as they came. */
+export function addressText(full: string): string {
+  return full.replaceAll('^n', '\n').replaceAll("^'", '"')
+}
+
 function postalAddress(id: string, address: JsonObject): ContactPostalAddress {
   return {
     id,
-    // So other programs write the ends of lines and quotation marks, which the main peer keeps as they came.
-    full: textOf(address.full).replaceAll('^n', '\n').replaceAll("^'", '"'),
+    full: addressText(textOf(address.full)),
     coordinates: textOf(address.coordinates),
     timeZone: textOf(address.timeZone),
     countryCode: textOf(address.countryCode),

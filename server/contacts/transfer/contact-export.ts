@@ -6,6 +6,8 @@ import { downloadBlob } from '../../jmap/download-blob.ts'
 import { isId } from '../../jmap/ids.ts'
 import { endOfPage, type Place, readOnFrom } from '../../jmap/paged-read.ts'
 import { Failure } from '../../lib/failure.ts'
+import { addressText } from '../cards/card-details.ts'
+import { textOf } from '../cards/card-rows.ts'
 import { contactSummary } from '../cards/contact-summary.ts'
 import type { ContactsJmap } from '../cards/contacts-jmap.ts'
 import { contactFingerprint } from '../cards/fingerprint.ts'
@@ -124,7 +126,8 @@ async function exportText(
 ): Promise<string> {
   checkTree(card)
   const portable = (await withMedia(contacts, card, { left: LARGEST_MEDIA })) as JsonObject
-  return format === 'json' ? JSON.stringify(portable) : contactVCard(portable)
+  if (format === 'vcard') return contactVCard(portable)
+  return JSON.stringify(portable, (name, value) => (name === 'full' ? addressText(textOf(value)) : value))
 }
 
 /** Whether a contact failed by what is in it: data that no file can hold, or a photo that is too large or gone. */

@@ -415,6 +415,12 @@ describe('an export', () => {
     expect(text).not.toMatch(/operation/i)
   })
 
+  test('has the text of an address as people read it', async () => {
+    const { id } = stored.addCard(['a'], person('Villa', { addresses: { a: { full: "^'Villa^'^nBonn" } } }))
+    const { text } = await exportPage(contacts, { format: 'json', id })
+    expect(JSON.parse(text)).toMatchObject([{ addresses: { a: { full: '"Villa"\nBonn' } } }])
+  })
+
   test('has everybody once, whoever else changes contacts meanwhile', async () => {
     const ids = Array.from({ length: 12 }, (_, index) => stored.addCard(['a'], person(`Export ${index}`)).id)
     const first = await exportPage(contacts, { format: 'json', ids })
