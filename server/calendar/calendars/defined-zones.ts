@@ -1,12 +1,15 @@
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { perPerson, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { inThread } from '../../lib/in-thread.ts'
 import { eachInTurn } from '../../lib/others-turn.ts'
 import type { DavFile } from '../attachments/calendar-dav.ts'
-import { FileZones } from '../conversion/file-zones.ts'
+import type { zoneMeant } from '../conversion/file-zones.ts'
 import type { CalendarsJmap } from './calendars.ts'
 import { readFiles } from './entry-files.ts'
 import { mayLackZone, withFileZone, zoneInFile } from './lost-zones.ts'
 
+const MODULE = new URL('../conversion/file-zones.ts', import.meta.url)
+const LIMITS = { line: 'calendar files', memory: 512 }
 const MOST_ENTRIES = 1000
 const A_DAY = 86_400_000
 const known = perPerson(() => new ShortMemory<{ zone: string | undefined }>({ most: MOST_ENTRIES, lifetime: A_DAY }))
@@ -28,23 +31,16 @@ export async function withDefinedZones(calendars: CalendarsJmap, entries: JsonOb
   }
   const found = (entry: JsonObject) => memory.get(keyOf(entry)) ?? memory.get(ownKey(entry))
   const unread = open.filter((entry) => !found(entry))
-  const keep = (entry: JsonObject, { calendar }: DavFile) => {
-    const zones = new FileZones(calendar.timeZones)
+  const keep = async (entry: JsonObject, { calendar }: DavFile) => {
+    // Whoever sends an invitation writes the definition, too, and it can take for ever.
+    const given: Parameters<typeof zoneMeant> = [calendar.timeZones, zoneInFile(entry)!, String(entry.start)]
+    const meant = await inThread<typeof zoneMeant>(MODULE, 'zoneMeant', given, LIMITS).catch(() => undefined)
     // A stranger's file may say anything of such a name, or nothing. Then it speaks for itself alone.
-    const key = zones.explains(zoneInFile(entry)!, String(entry.start)) ? keyOf(entry) : ownKey(entry)
-    memory.set(key, { zone: zoneIn(zones, entry) })
+    memory.set(meant?.isExplained ? keyOf(entry) : ownKey(entry), { zone: meant?.zone })
   }
   await readFiles(calendars, unread, keep, keyOf)
   return eachInTurn(entries, (entry) => {
     const zone = isOpen(entry) ? found(entry)?.zone : undefined
     return zone ? withFileZone(entry, entry.iCalendar, zone) : entry
   })
-}
-
-function zoneIn(zones: FileZones, entry: JsonObject): string | undefined {
-  try {
-    return zones.named(zoneInFile(entry)!, String(entry.start))
-  } catch {
-    return undefined
-  }
 }

@@ -30,7 +30,7 @@ export async function fileOf(calendars: CalendarsJmap, { uid, start }: JsonObjec
 export async function readFiles(
   calendars: CalendarsJmap,
   entries: JsonObject[],
-  keep: (entry: JsonObject, file: DavFile) => void,
+  keep: (entry: JsonObject, file: DavFile) => unknown,
   topic: (entry: JsonObject) => unknown = ({ id }) => id,
 ): Promise<void> {
   const { connection, accountId } = calendars
@@ -38,7 +38,7 @@ export async function readFiles(
   const keyOf = ({ id }: JsonObject) => `${accountId} ${id}`
   const read = async (entry: JsonObject) => {
     try {
-      keep(entry, await fileOf(calendars, entry))
+      await keep(entry, await fileOf(calendars, entry))
       for (const key of [keyOf(entry), accountId]) files.delete(key)
     } catch {
       files.set(keyOf(entry), 'failed')

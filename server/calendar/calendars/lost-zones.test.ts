@@ -123,18 +123,24 @@ test('where Outlook names places in another language, the definition in one file
   const definedAs = (zone: string) => componentText(calendarTimeZone(zone)).replace(/(?<=^TZID:).*/m, polish)
   for (const [uid, hour] of Object.entries({ Spam: '09', 'Rozmowa 1': '10', 'Rozmowa 2': '10' }))
     await putFile(vevent(uid, [`SUMMARY:${uid}`, `DTSTART;TZID="${polish}":20320705T${hour}0000`]))
+  const changes = `RDATE:19710101${',19710101'.repeat(1500)}`
+  const endless = definedAs('Asia/Tokyo')
+    .replace(/^X-LIC.*\r\n/m, '')
+    .replace('END:STA', `${changes}\r\nEND:STA`)
   let files = 0
   const fetcher: Fetcher = async (url, init) => {
     const response = await fetch(url, init)
     if (!url.endsWith('.ics') || init.method !== 'GET') return response
     files++
     const text = await response.text()
-    const definition = definedAs(text.includes('Spam') ? 'Asia/Tokyo' : 'Europe/Warsaw')
+    const definition = text.includes('Spam') ? endless : definedAs('Europe/Warsaw')
     return new Response(text.replace('BEGIN:VEVENT', `${definition}BEGIN:VEVENT`))
   }
   const looking = new CalendarsJmap(changedConnection(connection, { fetcher }), accountId)
-  // The first file is a stranger's, which speaks for itself alone.
+  // The first file is a stranger's, which speaks for itself alone, and keeps nobody else waiting.
+  const before = process.threadCpuUsage()
   expect((await shown('Spam', looking)).map(momentOf)).toEqual(['2032-07-05T00:00:00'])
+  expect(process.threadCpuUsage(before).user).toBeLessThan(200_000)
   const looks = await Promise.all([shown('Rozmowa', looking), shown('Rozmowa', looking)])
   expect(looks.flat().map(momentOf)).toEqual(Array(4).fill('2032-07-05T08:00:00'))
   expect(files).toBe(2)

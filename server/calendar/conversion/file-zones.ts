@@ -40,6 +40,12 @@ export class FileZones {
   }
 }
 
+/** What a file means by a name, and whether others may go by it as well. A stranger's definition can take long to follow. */
+export function zoneMeant(definitions: Component[], name: string, near: string) {
+  const zones = new FileZones(definitions)
+  return { zone: zones.named(name, near), isExplained: zones.explains(name, near) }
+}
+
 /** The most of America/Argentina/Ushuaia. What stands before them is a program's own, and a stranger's has no end. */
 const STEPS = 3
 
@@ -86,7 +92,7 @@ function partsOf(name: string): { offset: string | undefined; shown: string } {
 function zoneAt(name: string): string | undefined {
   const { offset, shown } = partsOf(name)
   const places = shown.replace(/\([^()]*\)$/, '').trim()
-  const named = [places, ...places.split(/, *|\//)].flatMap((place) => PLACES.get(place) ?? [])
+  const named = new Set([places, ...places.split(/, *|\//)].flatMap((place) => PLACES.get(place) ?? []))
   const found = [...findIana(`${places.replace(/ Time$/, '')} Standard Time`).slice(0, 1), ...named]
   // There is a La Paz in Mexico as well.
   const fits = (zone: string) => offset === undefined || clockOf(zone).includes(offset)
