@@ -59,13 +59,19 @@ test.each([
 })
 
 test.each([
-  ['without a zone', null, { title: 'Visit' }],
-  ['that counts its own version', newYork, { title: 'Call', sequence: 1 }],
-])('a date %s that was moved to the time of another one hides neither', async (_, timeZone, own) => {
+  ['without a zone', null, { title: 'Visit' }, {}],
+  ['that counts its own version', newYork, { title: 'Call', sequence: 1 }, {}],
+  [
+    'that counts its own version',
+    newYork,
+    { title: 'Call', sequence: 1 },
+    { [date]: { start: date, title: 'Call', duration: 'PT1H' } },
+  ],
+])('a date %s that was moved to the time of another one hides neither', async (_, timeZone, own, others) => {
   const changed = { start: date, duration: 'PT1H', ...own }
   const series = {
     ...{ id: 's', '@type': 'Event', title: 'Call', start: '2032-05-03T10:00:00', duration: 'PT1H', timeZone },
-    ...{ recurrenceRule: { frequency: 'weekly' }, recurrenceOverrides: { '2032-05-17T10:00:00': changed } },
+    ...{ recurrenceRule: { frequency: 'weekly' }, recurrenceOverrides: { ...others, '2032-05-17T10:00:00': changed } },
   }
   const sources = new Map([['s', series]])
   const rows = [rowAt(date, `${inUtc}Z`, { duration: 'PT1H', ...own }), { ...early, duration: 'PT1H' }]

@@ -191,7 +191,8 @@ function underItsKey(
   if (isRegular || dates.length === 0) return named
   const own = dates.slice(0, MOST_COMPARED).findIndex((date) => {
     const patch = overrideAt(source, date) ?? {}
-    return shows(row, Object.keys(patch).length > 0 ? patch : source, properties)
+    const told = Object.keys(patch).length > 0 ? patch : source
+    return versionOf(row) === versionOf(told) && shows(row, told, properties)
   })
   const [recurrenceId] = dates.splice(Math.max(own, 0), 1)
   return { ...named, recurrenceId }
