@@ -623,18 +623,25 @@ describe.each(servers)('$name', (family) => {
   })
 
   test.each([
-    ['changed dates', { title: 'Concert', duration: 'PT2H' }],
-    ['date on the clock of Tokyo', { start: '2035-05-14T18:00:00', duration: 'PT1H', timeZone: 'Asia/Tokyo' }],
-  ])('a series that ends on a date gets whole days, once its %s may go', async (_, changed) => {
-    const recurrenceRule = { frequency: 'weekly', until: '2035-05-28T12:00:00' }
-    const recurrenceOverrides = { '2035-05-14T18:00:00': changed }
-    const id = await put({ title: 'Choir', start: '2035-05-07T18:00:00', recurrenceRule, recurrenceOverrides })
+    ['changed dates', '18:00:00', { title: 'Concert', duration: 'PT2H' }],
+    ['changed midnights', '00:00:00', { title: 'Concert', duration: 'PT2H' }],
+    [
+      'date on the clock of Tokyo',
+      '18:00:00',
+      { start: '2035-05-14T18:00:00', duration: 'PT1H', timeZone: 'Asia/Tokyo' },
+    ],
+  ])('a series that ends on a date gets whole days, once its %s may go', async (_, time, changed) => {
+    const recurrenceRule = { frequency: 'weekly', until: '2035-05-27T23:59:59' }
+    const recurrenceOverrides = { [`2035-05-14T${time}`]: changed }
+    const times = { start: `2035-05-07T${time}`, timeZone: 'America/New_York' }
+    const id = await put({ title: 'Choir', ...times, recurrenceRule, recurrenceOverrides })
     const ofSeries = async () => (await dates('2035-05-07', 28)).filter(({ baseEventId }) => baseEventId === id)
     const days = { allDay: true, timeZone: null, start: '2035-05-07T00:00:00', end: '2035-05-08T00:00:00' }
     const [first] = await ofSeries()
     await save(edited(await open(first!, 'series'), { ...days, clearOverrides: true }))
     const found = (await ofSeries()).map(({ start, title }) => `${start.slice(8, 13)} ${title}`)
     expect(found).toEqual(['07T00 Choir', '14T00 Choir', '21T00 Choir'])
+    expect(stored(id)).toMatchObject({ recurrenceRule: { until: expect.stringMatching('T00:00:00$') } })
   })
 
   test('what ended in another zone follows the clock wherever one is', async () => {

@@ -244,10 +244,14 @@ export class EventEditor {
     await this.#actions.rights(base, memberIds(desired))
     this.#actions.permitReminders(patch, base)
     const options = this.#guests.notifying(action, base, desired, patch)
-    // Exceptions that restate their series would say something else in the new one.
-    const { recurrenceOverrides } = desired
-    const cleared = recurrenceOverrides === null ? { ...patch, recurrenceOverrides } : patch
-    const whole = await this.#actions.withExceptions(base, cleared, snapshot)
+    // Exceptions that restate their series, or an end with its last midnight, would say something else in the new one.
+    const { recurrenceOverrides, recurrenceRule } = desired
+    const restated = {
+      ...patch,
+      ...(recurrenceOverrides === null && { recurrenceOverrides }),
+      ...(patch.showWithoutTime === true && recurrenceRule !== undefined && { recurrenceRule }),
+    }
+    const whole = await this.#actions.withExceptions(base, restated, snapshot)
     const staying = participantsOf({ ...base, ...patch }).map(participantAddress)
     const leaving = participantsOf(base).filter((guest) => !staying.includes(participantAddress(guest)))
     const reached = options.sendSchedulingMessages ? await this.#guests.reaching(leaving, base, snapshot) : snapshot
