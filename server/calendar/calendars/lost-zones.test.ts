@@ -118,6 +118,13 @@ test('letters about single dates in such a zone are at their time, and leave the
   )
 })
 
+test('a date in such a zone that ends when the clock is put forward is there once', async () => {
+  await putFile(vevent('Night', [`DTSTART;TZID=${name}:20320328T010000`, 'DURATION:PT1H', 'RRULE:FREQ=DAILY;COUNT=3']))
+  const range = { after: '2032-03-28T00:00:00', before: '2032-03-29T00:00:00', timeZone: 'Europe/Warsaw' }
+  const { items } = await listEvents(reader, range)
+  expect(items.map(momentOf)).toEqual(['2032-03-28T00:00:00'])
+})
+
 test('where Outlook names places in another language, the definition in one file tells the zone to all who look', async () => {
   const polish = '(UTC+01:00) Sarajewo, Skopie, Warszawa, Zagrzeb'
   const definedAs = (zone: string) => componentText(calendarTimeZone(zone)).replace(/(?<=^TZID:).*/m, polish)

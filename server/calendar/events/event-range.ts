@@ -117,12 +117,12 @@ async function datesNotListed(calendars: CalendarsJmap, page: PageQuery): Promis
     const later = read({ after: before, before: nextYear }, false).catch((): JsonObject => ({ list: [] }))
     const reads = await Promise.all([read({ after, before }, true), later])
     const found = reads.flatMap((each) => foundObjects(each, 'The event list could not load.'))
-    const events = [...new Map(found.map((each) => [each.id, each])).values()]
-    const { list } = await calendars.restoreEntries({ state: '', list: events })
+    const events = new Map(found.map((each) => [each.id, each]))
+    const { list } = await calendars.restoreEntries({ state: '', list: [...events.values()] })
     const dates: JsonObject[] = []
     for (const event of list) {
       await othersTurn()
-      dates.push(...unlistedDates(event, filter.after, filter.before))
+      dates.push(...unlistedDates(event, filter.after, filter.before, events.get(event.id)))
     }
     const ids = dates.filter(overlapsRange(filter.after, filter.before, timeZone)).map(({ id }) => id)
     const listed = withGuests ? 'with guests' : 'without guests'

@@ -29,11 +29,13 @@ export function unlistedDate(series: JsonObject, id: string): JsonObject[] {
 /**
  * The dates of an event that the main peer leaves out: those between two times that end when the clock skips that, and,
  * whenever they are, the first one of a series that does not fit its rule, and the last one (`listedRule`). Phones and
- * other programs write such events, which are right: nobody has to change them for that.
+ * other programs write such events, which are right: nobody has to change them for that. `told` is the event with the zone that
+ * it has there: one that the main peer does not know skips nothing.
  */
-export function unlistedDates(event: JsonObject, from: string, to: string): JsonObject[] {
+export function unlistedDates(event: JsonObject, from: string, to: string, told = event): JsonObject[] {
   try {
-    const dates = new Set([...firstDate(event), ...lastDate(event), ...datesEndingNever(event, from, to)])
+    const ofSkipped = datesEndingNever({ ...event, timeZone: told.timeZone }, from, to)
+    const dates = new Set([...firstDate(event), ...lastDate(event), ...ofSkipped])
     if (!repeats(event)) return dates.size > 0 ? [event] : []
     const { recurrenceRule: _, recurrenceRules: __, recurrenceOverrides: ___, ...single } = event
     return [...dates].map((date) => ({
