@@ -82,3 +82,21 @@ test.each([
     expect(found).toEqual([`${date} Call`, `2032-05-17T10:00:00 ${own.title}`])
   }
 })
+
+test('a day that its file has named leaves the day there to which it was moved', async () => {
+  const [day, next] = ['2032-05-04T00:00:00', '2032-05-05T00:00:00']
+  const series = {
+    ...{ id: 's', '@type': 'Event', title: 'Shift', start: '2032-05-03T00:00:00', showWithoutTime: true },
+    ...{ recurrenceRule: { frequency: 'daily' }, recurrenceOverrides: { [day]: { title: 'Swapped', start: next } } },
+  }
+  const row = { baseEventId: 's', start: next, duration: 'P1D', timeZone: 'Etc/UTC' }
+  const rows = [
+    { ...row, id: 'a', title: 'Swapped', recurrenceId: day },
+    { ...row, id: 'b', title: 'Shift', recurrenceId: next },
+  ]
+  const listed = { sources: new Map([['s', series]]), properties: ['title', 'duration'], timeZone: 'UTC' }
+  expect(await repairedDates({ rows, ...listed, standsAlone: true })).toMatchObject([
+    { title: 'Swapped', recurrenceId: day },
+    { title: 'Shift', recurrenceId: next },
+  ])
+})

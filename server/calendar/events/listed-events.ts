@@ -145,11 +145,12 @@ interface MovedDates {
 }
 
 function movedDates(series: JsonObject, rows: JsonObject[]): MovedDates {
-  const at = exceptionsByTime(series)
+  const own = rows.filter((row) => row.baseEventId === series.id)
+  // Changed days whose file has told their names (`withoutReplacedDays`) need no others.
+  const areNamed = takesWholeDays(series) && own.some(({ start, recurrenceId }) => start !== recurrenceId)
+  const at = areNamed ? new Map<string, string[]>() : exceptionsByTime(series)
   const starts = new Set(Object.values(overridesOf(series)).map((patch) => patch?.start))
-  const listed = rows
-    .filter((row) => row.baseEventId === series.id)
-    .map((row) => timeInSeries(onClockOfSeries(row, series, starts), series))
+  const listed = own.map((row) => timeInSeries(onClockOfSeries(row, series, starts), series))
   const isRegular = (time: string) => {
     const patch = overrideAt(series, time)
     return at.has(time) && (!patch || (patch.excluded !== true && versionOf(patch) !== versionOf(series)))
