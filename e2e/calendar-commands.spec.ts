@@ -7,6 +7,8 @@ import { letters, loseAnswer, signIn } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
 
 const ANN = 'ann@tavro.test'
+/** Its clock never changes, so what begins soon by it does so on each day. */
+const ZONE = 'Africa/Lagos'
 const REMINDER = { '@type': 'Alert', action: 'display', trigger: { '@type': 'OffsetTrigger', offset: '-PT10M' } }
 
 let mail: MailServer
@@ -14,9 +16,9 @@ let tavro: Tavro
 let dialog: Locator
 
 test.beforeEach(async ({ page }) => {
-  const soon = Temporal.Now.zonedDateTimeISO('Europe/Berlin').add({ minutes: 5 })
+  const soon = Temporal.Now.zonedDateTimeISO(ZONE).add({ minutes: 5 })
   const start = soon.toPlainDateTime().toString({ smallestUnit: 'second' })
-  const usual = { timeZone: 'Europe/Berlin', alerts: { r: REMINDER } }
+  const usual = { timeZone: ZONE, alerts: { r: REMINDER } }
   const event = { ...usual, '@type': 'Event', start, duration: 'PT1H' }
   const events: JsonObject[] = [
     { ...event, uid: 'dentist', title: 'Dentist' },

@@ -44,6 +44,9 @@ async function write(page: Page, composer: Locator, fields: { subject?: string; 
   await composer.getByLabel('Message body').fill(body)
 }
 
+/** For letters that leave later: no clock changes at that time. */
+const noonTomorrow = () => `${Temporal.Now.plainDateISO('Europe/Berlin').add({ days: 1 })}T12:00`
+
 /** What a folder holds, as the mail server tells it. */
 async function folder(server: Backend, login: string, path: string): Promise<Email[]> {
   return Promise.all((await server.messagesIn(login, path)).map((source) => PostalMime.parse(source)))
@@ -382,8 +385,7 @@ test.describe('in Berlin', () => {
     // The clocks go back that night.
     await schedule('2027-10-31T02:30')
     await expect(composer.getByRole('alert')).toContainText('That time is missing or occurs twice')
-    const inTwoHours = new Date(Date.now() + 2 * HOUR).toLocaleString('sv', { timeZone: 'Europe/Berlin' })
-    await schedule(inTwoHours.slice(0, 16).replace(' ', 'T'))
+    await schedule(noonTomorrow())
     await expect(page.getByText(/^Scheduled for .* Manage it under Scheduled\.$/)).toBeVisible()
 
     const [waiting] = await folder(server, MIRA, 'Sent Items')
@@ -395,7 +397,7 @@ test.describe('in Berlin', () => {
     await composer.getByLabel('Message body').fill('Now, please.')
     await composer.getByRole('button', { name: 'Send' }).click()
     await expect(page.getByText('Submitted to your mail server.')).toBeVisible()
-    own.clock.advance(3 * HOUR)
+    own.clock.advance(48 * HOUR)
     const received = await folder(server, JONAS, 'Inbox')
     expect(received.map(({ text }) => text?.trim())).toEqual(['Now, please.'])
     expect(Date.parse(received[0]?.date ?? '')).toBeLessThan(Date.now() + HOUR)
@@ -455,9 +457,8 @@ test('a draft that is thrown away can be had back', { tag: '@dovecot' }, async (
 
 test('a scheduled letter goes to Trash only once it is canceled', async ({ page, server, composer }) => {
   await write(page, composer)
-  const inTwoHours = new Date(Date.now() + 2 * HOUR).toLocaleString('sv')
   await composer.getByLabel('Delivery', { exact: true }).selectOption('Send later')
-  await composer.getByLabel('Send at').fill(inTwoHours.slice(0, 16).replace(' ', 'T'))
+  await composer.getByLabel('Send at').fill(noonTomorrow())
   await composer.getByRole('button', { name: 'Schedule send' }).click()
   await expect(composer).toBeHidden()
   await page.getByRole('button', { name: 'Sent Items' }).click()
