@@ -86,7 +86,7 @@ test.describe('in the desktop application', () => {
 
 test.describe('left open for days', () => {
   test('the calendar goes along with the day, and stays on another one that was chosen', async ({ page, tavro }) => {
-    await page.clock.install({ time: new Date('2026-12-24T22:00:00Z') })
+    await page.clock.install({ time: new Date('2026-12-24T22:00:00') })
     await page.goto(tavro.url)
     await signIn(page, 'mira@tavro.test')
     await page.getByRole('button', { name: 'Calendar', exact: true }).click()
