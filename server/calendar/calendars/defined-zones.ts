@@ -34,14 +34,18 @@ export async function withDefinedZones(calendars: CalendarsJmap, entries: JsonOb
   const found = (entry: JsonObject) => memory.get(keyOf(entry)) ?? memory.get(ownKey(entry))
   const unread = open.filter((entry) => !found(entry))
   const keep = async (entry: JsonObject, { calendar }: DavFile) => {
-    const month = `${String(entry.start).slice(0, 7)}-01T00:00:00`
-    const given: Parameters<typeof zoneMeant> = [calendar.timeZones, zoneInFile(entry)!, month]
-    const key = revisionOf(given)
-    // Whoever sends an invitation writes the definition, too, and it can take for ever. Most have the same one.
-    const meaning =
-      meanings.get(key) ?? inThread<typeof zoneMeant>(MODULE, 'zoneMeant', given, LIMITS).catch(() => null)
-    meanings.set(key, meaning)
-    const meant = await meaning
+    const meantNear = (time: string) => {
+      const given: Parameters<typeof zoneMeant> = [calendar.timeZones, zoneInFile(entry)!, time]
+      const key = revisionOf(given)
+      // Whoever sends an invitation writes the definition, too, and it can take for ever. Most have the same one.
+      const meaning =
+        meanings.get(key) ?? inThread<typeof zoneMeant>(MODULE, 'zoneMeant', given, LIMITS).catch(() => null)
+      meanings.set(key, meaning)
+      return meaning
+    }
+    const start = String(entry.start)
+    const ofMonth = await meantNear(`${start.slice(0, 7)}-01T00:00:00`)
+    const meant = ofMonth?.isSteady === false ? await meantNear(start) : ofMonth
     // A stranger's file may say anything of such a name, or nothing. Then it speaks for itself alone.
     memory.set(meant?.isExplained ? keyOf(entry) : ownKey(entry), { zone: meant?.zone })
   }

@@ -134,13 +134,18 @@ test('where Outlook names places in another language, the definition in one file
   const endless = definedAs('Asia/Tokyo')
     .replace(/^X-LIC.*\r\n/m, '')
     .replace('END:STA', `${changes}\r\nEND:STA`)
+  const outdated = definedAs('Europe/Warsaw')
+    .replace(/^X-LIC.*\r\n/m, '')
+    .replace(polish, 'Biuro')
+    .replace('BYMONTH=10', 'BYMONTH=7')
   let files = 0
   const fetcher: Fetcher = async (url, init) => {
     const response = await fetch(url, init)
     if (!url.endsWith('.ics') || init.method !== 'GET') return response
     files++
     const text = await response.text()
-    const definition = text.includes('Spam') ? endless : definedAs('Europe/Warsaw')
+    const own = text.includes('TZID=Biuro') ? outdated : definedAs('Europe/Warsaw')
+    const definition = text.includes('Spam') ? endless : own
     return new Response(text.replace('BEGIN:VEVENT', `${definition}BEGIN:VEVENT`))
   }
   const looking = new CalendarsJmap(changedConnection(connection, { fetcher }), accountId)
@@ -151,6 +156,8 @@ test('where Outlook names places in another language, the definition in one file
   const looks = await Promise.all([shown('Rozmowa', looking), shown('Rozmowa', looking)])
   expect(looks.flat().map(momentOf)).toEqual(Array(4).fill('2032-07-05T08:00:00'))
   expect(files).toBe(2)
+  await putFile(vevent('Biuro', ['SUMMARY:Biuro', 'DTSTART;TZID=Biuro:20320727T100000']))
+  expect((await shown('Biuro', looking)).map(momentOf)).toEqual(['2032-07-27T09:00:00'])
 })
 
 test('a date that KDE has changed in a series without a zone stands for the date itself, and not beside it', () => {

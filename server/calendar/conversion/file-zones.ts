@@ -40,10 +40,16 @@ export class FileZones {
   }
 }
 
-/** What a file means by a name, and whether others may go by it as well. A stranger's definition can take long to follow. */
+/**
+ * What a file means by a name, whether that holds for a month, which it may not where the rules of a zone are outdated, and
+ * whether others may go by it as well. A stranger's definition can take long to follow.
+ */
 export function zoneMeant(definitions: Component[], name: string, near: string) {
   const zones = new FileZones(definitions)
-  return { zone: zones.named(name, near), isExplained: zones.explains(name, near) }
+  const zone = zones.named(name, near)
+  const later = stamp(localTime(near).add({ months: 1 }))
+  const isSteady = new FileZones(definitions).named(name, later) === zone
+  return { zone, isSteady, isExplained: zones.explains(name, near) }
 }
 
 /** The most of America/Argentina/Ushuaia. What stands before them is a program's own, and a stranger's has no end. */
