@@ -7,7 +7,6 @@ import { isId } from '../../jmap/ids.ts'
 import { endOfPage, type Place, readOnFrom } from '../../jmap/paged-read.ts'
 import { Failure } from '../../lib/failure.ts'
 import { addressText } from '../cards/card-details.ts'
-import { textOf } from '../cards/card-rows.ts'
 import { contactSummary } from '../cards/contact-summary.ts'
 import type { ContactsJmap } from '../cards/contacts-jmap.ts'
 import { contactFingerprint } from '../cards/fingerprint.ts'
@@ -127,7 +126,10 @@ async function exportText(
   checkTree(card)
   const portable = (await withMedia(contacts, card, { left: LARGEST_MEDIA })) as JsonObject
   if (format === 'vcard') return contactVCard(portable)
-  return JSON.stringify(portable, (name, value) => (name === 'full' ? addressText(textOf(value)) : value))
+  return JSON.stringify(portable, (name, value) => {
+    // A category may have that name, too.
+    return name === 'full' && typeof value === 'string' ? addressText(value) : value
+  })
 }
 
 /** Whether a contact failed by what is in it: data that no file can hold, or a photo that is too large or gone. */

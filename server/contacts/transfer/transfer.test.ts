@@ -416,9 +416,10 @@ describe('an export', () => {
   })
 
   test('has the text of an address as people read it', async () => {
-    const { id } = stored.addCard(['a'], person('Villa', { addresses: { a: { full: "^'Villa^'^nBonn" } } }))
+    const keywords = { full: true }
+    const { id } = stored.addCard(['a'], person('Villa', { addresses: { a: { full: "^'Villa^'^nBonn" } }, keywords }))
     const { text } = await exportPage(contacts, { format: 'json', id })
-    expect(JSON.parse(text)).toMatchObject([{ addresses: { a: { full: '"Villa"\nBonn' } } }])
+    expect(JSON.parse(text)).toMatchObject([{ addresses: { a: { full: '"Villa"\nBonn' } }, keywords }])
   })
 
   test('has everybody once, whoever else changes contacts meanwhile', async () => {
