@@ -168,6 +168,8 @@ test('what somebody else organizes leaves the calendar, and only who was promise
   const remove = async (title: string, decline = false) => {
     await page.getByRole('button', { name: title }).first().click()
     await dialog.getByRole('button', { name: 'Remove from my calendar' }).click()
+    // What comes in its place moves the buttons below.
+    await expect(dialog.getByText('Checking invitation...')).toBeHidden()
     await expect(dialog.getByRole('button', { name: 'Remove without replying' })).toBeEnabled()
     await expect(dialog.getByLabel('Tell the organizer')).toHaveCount(decline ? 1 : 0)
     if (decline) await dialog.getByLabel('Tell the organizer').check()
