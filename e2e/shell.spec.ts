@@ -115,7 +115,7 @@ test('letters grow with those of the browser, and a phone on its side shows mail
 
   await page.setViewportSize({ width: 1280, height: 800 })
   const before = (await rows.first().boundingBox())!.height
-  await page.addStyleTag({ content: ':root { font-size: 150% }' })
+  await page.locator('html').evaluate((root) => root.style.setProperty('font-size', '150%'))
   await expect(page.locator('body')).toHaveCSS('font-size', '21px')
   expect((await rows.first().boundingBox())!.height).toBeGreaterThan(before * 1.2)
   const cut = () =>
