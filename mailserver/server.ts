@@ -46,7 +46,7 @@ export interface MailServer {
 export async function startMailServer(options: MailServerOptions): Promise<MailServer> {
   const clock = new Clock()
   const faults = new Faults()
-  const store = new Store(clock, faults.switches, options.accounts, options.rateLimits)
+  const store = new Store(clock, faults.switches, options.accounts, deliver, options.rateLimits)
   const service = new Service(store, faults, options)
   const { tls } = options
   const answer: RequestListener = (request, response) => void service.serve(request, response)

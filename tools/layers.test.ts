@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { breach } from './layers.ts'
+import { breach, circlesAmong } from './layers.ts'
 
 test.each([
   ['web/mail/actions.ts', 'web/workspace/notices.ts', undefined],
@@ -16,4 +16,45 @@ test.each([
   const found = breach(file, imported)
   if (message) expect(found).toContain(message)
   else expect(found).toBeUndefined()
+})
+
+test.each([
+  [
+    'two folders',
+    [
+      ['a/x/1.ts', 'a/y/1.ts'],
+      ['a/y/2.ts', 'a/x/2.ts'],
+    ],
+    'a/x, a/y import each other',
+  ],
+  [
+    'three folders',
+    [
+      ['x/1.ts', 'y/1.ts'],
+      ['y/2.ts', 'z/1.ts'],
+      ['z/b/1.ts', 'x/2.ts'],
+    ],
+    'x, y, z import each other',
+  ],
+  [
+    'a folder and files above it',
+    [
+      ['a/x/1.ts', 'a/1.ts'],
+      ['a/2.ts', 'a/x/2.ts'],
+    ],
+    undefined,
+  ],
+  [
+    'one way',
+    [
+      ['a/x/1.ts', 'a/y/1.ts'],
+      ['a/x/2.ts', 'a/y/2.ts'],
+      ['a/x/1.ts', 'a/x/2.ts'],
+    ],
+    undefined,
+  ],
+] satisfies [string, [string, string][], string | undefined][])('imports between %s', (_, imports, message) => {
+  const circles = circlesAmong(imports)
+  if (message) expect(circles).toEqual([expect.stringContaining(message)])
+  else expect(circles).toEqual([])
 })

@@ -1,4 +1,4 @@
-// Checks that imports point one way. A new folder gets its place in the list below.
+// Checks that imports point one way: between the folders listed below, and between those next to each other at any depth.
 import { globSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 
@@ -85,8 +85,46 @@ function placeOf(file: string): string {
   return heights.has(file) ? file : program
 }
 
+/** Each circle of folders next to each other, with an import for each step: none of them can be understood alone. */
+export function circlesAmong(imports: [file: string, imported: string][]): string[] {
+  const steps = new Map<string, Map<string, string>>()
+  for (const [file, imported] of imports) {
+    const [from, to] = foldersApart(file, imported) ?? []
+    if (from && to) steps.set(from, (steps.get(from) ?? new Map()).set(to, `${file} imports ${imported}`))
+  }
+  const circles = new Map<string, string>()
+  for (const folder of steps.keys()) {
+    const circle = shortestCircle(steps, folder)
+    if (!circle || circles.has(circle.toSorted().join())) continue
+    const reasons = circle.map((each, index) => steps.get(each)!.get(circle[(index + 1) % circle.length]!))
+    circles.set(circle.toSorted().join(), `${circle.join(', ')} import each other in a circle: ${reasons.join(', ')}.`)
+  }
+  return [...circles.values()]
+}
+
+/** The folders next to each other that two files are in, or undefined if one file is above the other. */
+function foldersApart(file: string, imported: string): [string, string] | undefined {
+  const [from, to] = [file.split('/'), imported.split('/')]
+  const depth = from.findIndex((name, index) => name !== to[index])
+  if (depth >= from.length - 1 || depth >= to.length - 1) return undefined
+  return [from.slice(0, depth + 1).join('/'), to.slice(0, depth + 1).join('/')]
+}
+
+function shortestCircle(steps: Map<string, Map<string, string>>, start: string): string[] | undefined {
+  const paths = [[start]]
+  const visited = new Set<string>()
+  for (const path of paths) {
+    for (const next of steps.get(path.at(-1)!)?.keys() ?? []) {
+      if (next === start) return path
+      if (!visited.has(next)) paths.push([...path, next])
+      visited.add(next)
+    }
+  }
+  return undefined
+}
+
 function isTest(file: string): boolean {
-  return /\.test\.tsx?$|\/(testing|test-[^/]+)\.tsx?$/.test(file)
+  return /^e2e\/|\.test\.tsx?$|\/(testing|test-[^/]+)\.tsx?$/.test(file)
 }
 
 function importsOf(file: string): string[] {
@@ -97,8 +135,10 @@ function importsOf(file: string): string[] {
 if (import.meta.main) {
   process.chdir(join(import.meta.dirname, '..'))
   const files = globSync('*/**/*.{ts,tsx}', { exclude: ['node_modules/**', 'web/dist/**'] })
-  const breaches = files.flatMap((file) => [file, ...importsOf(file)].map((imported) => breach(file, imported)))
-  const messages = new Set(breaches.filter((message) => message !== undefined))
+  const imports = files.flatMap((file) => importsOf(file).map((imported): [string, string] => [file, imported]))
+  const breaches = [...files.map((file) => breach(file, file)), ...imports.map((each) => breach(...each))]
+  const circles = circlesAmong(imports.filter((each) => !each.some(isTest)))
+  const messages = new Set([...breaches, ...circles].filter((message) => message !== undefined))
   for (const message of messages) console.error(message)
   if (messages.size > 0) process.exit(1)
 }

@@ -5,9 +5,9 @@ import type { Account } from '../store/account.ts'
 import type { Calendar, CalendarEvent } from '../store/calendars.ts'
 import { timeText } from '../store/clock.ts'
 import type { Store } from '../store/store.ts'
+import { namedByTime, storedEvent } from '../store/stored-event.ts'
 import { readIcalendar } from './read-icalendar.ts'
 import { isOrganizedBy } from './scheduling.ts'
-import { namedByTime, storedEvent } from './stored-event.ts'
 import { icalendarOf } from './write-icalendar.ts'
 
 export interface DavRequest {

@@ -2,7 +2,7 @@ import { applyOverride, overridesOf } from '../../shared/calendar/calendar-overr
 import { ruleStarts } from '../../shared/calendar/recurrence.ts'
 import { type JsonObject, object } from '../../shared/lib/json.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
-import { isForFollowing } from './stored-event.ts'
+import { isForFollowing } from '../store/stored-event.ts'
 
 /** A series has no more dates than these, however long it goes on. */
 const MOST_DATES = 3000

@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
 import ICAL from 'ical.js'
 import { type JsonObject, object } from '../../shared/lib/json.ts'
-import { isZone, zoneNamed } from './stored-event.ts'
+import { isZone, zoneNamed } from '../store/stored-event.ts'
 
 /** A property as jCal has it (RFC 7265): name, parameters, type and values. */
 type Row = [name: string, parameters: Record<string, string>, type: string, ...values: unknown[]]

@@ -7,9 +7,9 @@ import type { Account } from '../store/account.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
 import { timeText } from '../store/clock.ts'
 import type { Store } from '../store/store.ts'
+import { namedByTime } from '../store/stored-event.ts'
 import { invitationMail } from './invitation-mail.ts'
 import { occurrencesOf, spanOf } from './occurrences.ts'
-import { namedByTime } from './stored-event.ts'
 
 type Scheduled = Pick<CalendarEvent, 'content' | 'isOrigin'>
 

@@ -1,10 +1,10 @@
 import type { JsonObject } from '../../shared/lib/json.ts'
-import { storedEvent } from '../calendar/stored-event.ts'
 import type { SeedCalendar } from '../seed.ts'
 import type { Account } from './account.ts'
 import { Collection } from './collection.ts'
 import type { Journal } from './journal.ts'
 import { allRights, type Rights, type Shares } from './sharing.ts'
+import { storedEvent } from './stored-event.ts'
 
 export const CALENDAR_RIGHTS = [
   'mayReadFreeBusy',

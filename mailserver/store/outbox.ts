@@ -1,7 +1,6 @@
 import { withoutHeader } from '../../server/mime/without-header.ts'
 import { dateHeader } from '../../server/mime/write-headers.ts'
 import { RateLimit } from '../rate-limit.ts'
-import { deliver } from '../sieve/deliver.ts'
 import type { Account, Envelope, Submission } from './account.ts'
 import type { Store } from './store.ts'
 
@@ -12,6 +11,9 @@ export interface SentMail {
   source: Buffer
   sentAt: number
 }
+
+/** Puts a message where the rules of its recipient want it. */
+export type Deliver = (store: Store, recipient: Account, source: Buffer, from: string) => unknown
 
 interface Waiting {
   owner: Account
@@ -27,11 +29,13 @@ const HOUR = 3_600_000
 export class Outbox {
   readonly sent: SentMail[] = []
   readonly #store: Store
+  readonly #deliver: Deliver
   readonly #perRecipient: RateLimit
   #waiting: Waiting[] = []
 
-  constructor(store: Store, hasLimits: boolean) {
+  constructor(store: Store, deliver: Deliver, hasLimits: boolean) {
     this.#store = store
+    this.#deliver = deliver
     this.#perRecipient = new RateLimit(store.clock, hasLimits ? MOST_FROM_DOMAIN : Number.POSITIVE_INFINITY, HOUR)
   }
 
@@ -92,7 +96,7 @@ export class Outbox {
     this.sent.push({ from, to, source, sentAt })
     const trace = Buffer.from(`Received: by localhost with ESMTPA; ${dateHeader(new Date(sentAt).toISOString())}\r\n`)
     for (const user of new Set(to.map((address) => this.#store.byLogin(address)))) {
-      if (user) deliver(this.#store, user, Buffer.concat([trace, source]), from)
+      if (user) this.#deliver(this.#store, user, Buffer.concat([trace, source]), from)
     }
   }
 }

@@ -4,7 +4,7 @@ import { Account } from './account.ts'
 import { Blobs } from './blobs.ts'
 import type { Clock } from './clock.ts'
 import { decodeId, encodeId } from './ids.ts'
-import { Outbox } from './outbox.ts'
+import { type Deliver, Outbox } from './outbox.ts'
 import { UploadLimits } from './uploads.ts'
 
 /** All that the server holds: the accounts of its users, and the blobs. */
@@ -18,11 +18,11 @@ export class Store {
   readonly #byLogin = new Map<string, Account>()
 
   /** `hasLimits` is false for tests that upload and send more in an hour than the real server takes. */
-  constructor(clock: Clock, switches: Switches, seeds: readonly SeedAccount[], hasLimits = true) {
+  constructor(clock: Clock, switches: Switches, seeds: readonly SeedAccount[], deliver: Deliver, hasLimits = true) {
     this.clock = clock
     this.switches = switches
     this.uploads = new UploadLimits(clock, hasLimits)
-    this.outbox = new Outbox(this, hasLimits)
+    this.outbox = new Outbox(this, deliver, hasLimits)
     for (const seed of seeds) this.add(seed)
     for (const { login, calendars = [], files = [] } of seeds) {
       const account = this.user(login)

@@ -4,12 +4,12 @@ import { overrideAt, overridesOf } from '../../shared/calendar/calendar-override
 import { type JsonObject, object, trueKeys } from '../../shared/lib/json.ts'
 import { isOccurrenceId } from '../calendar/occurrence-id.ts'
 import { isOrganizedBy, Scheduling } from '../calendar/scheduling.ts'
-import { hidingDate, shownEvent, storedEvent, withoutDays, withWrittenRanges } from '../calendar/stored-event.ts'
 import { accountOf, type Context } from '../protocol/context.ts'
 import { setObjects } from '../protocol/set.ts'
 import type { Account } from '../store/account.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
 import { timeText } from '../store/clock.ts'
+import { hidingDate, shownEvent, storedEvent, withoutDays, withWrittenRanges } from '../store/stored-event.ts'
 
 export function setEvents(args: JsonObject, context: Context): JsonObject {
   const account = accountOf(args, context)

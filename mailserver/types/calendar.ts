@@ -2,7 +2,6 @@ import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
 import { pointerPatched } from '../../server/jmap-host/pointer-patch.ts'
 import { type JsonObject, object } from '../../shared/lib/json.ts'
 import { unescapePointer } from '../../shared/lib/json-pointer.ts'
-import { isZone } from '../calendar/stored-event.ts'
 import { changesOf } from '../protocol/changes.ts'
 import { accountOf, type Context, type DataType } from '../protocol/context.ts'
 import { knownId } from '../protocol/creation-ids.ts'
@@ -19,6 +18,7 @@ import {
 } from '../store/calendars.ts'
 import { noteShares } from '../store/share-notices.ts'
 import { patchedShares } from '../store/sharing.ts'
+import { isZone } from '../store/stored-event.ts'
 
 const DEFAULTS = ['name', 'description', 'color', 'timeZone', 'sortOrder', 'isDefault', 'isSubscribed', 'myRights']
 const LONGEST_NAME = 255

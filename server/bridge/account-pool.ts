@@ -3,9 +3,9 @@ import type { ServerEntry } from '../config-types.ts'
 import { asker, inTurn } from '../lib/turns.ts'
 import { Account, type Connection, type Surroundings } from './account.ts'
 import { BridgeError } from './bridge-error.ts'
-import { makeMissingFolders } from './folders/missing-folders.ts'
 import { forgetWhenFull } from './imap/outsiders.ts'
 import type { Credentials } from './imap/sign-in.ts'
+import { makeMissingFolders } from './writing/missing-folders.ts'
 
 const IDLE = 1_800_000
 const SWEEP = 60_000

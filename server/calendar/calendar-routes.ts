@@ -2,10 +2,10 @@ import { body, csrf, originCheck } from '../http/guards.ts'
 import { type Route, read, type SignedInExchange, write } from '../http/route.ts'
 import { CalendarAttachments } from './attachments/calendar-attachments.ts'
 import { CalendarManagement } from './calendars/calendar-management.ts'
-import { CalendarsJmap } from './calendars/calendars.ts'
 import { EventEditor } from './events/event-editor.ts'
 import { listEvents } from './events/event-range.ts'
 import { CalendarAvailability } from './guests/calendar-availability.ts'
+import { CalendarsJmap } from './reading/calendars.ts'
 import { CalendarReminders } from './reminders/calendar-reminders.ts'
 
 /** A long description and many guests. */

@@ -27,6 +27,11 @@ export function stamp(time: Temporal.PlainDateTime | Temporal.ZonedDateTime): st
   return (time instanceof Temporal.ZonedDateTime ? time.toPlainDateTime() : time).toString({ smallestUnit: 'second' })
 }
 
+/** The moment that a change of progress is written with. */
+export function utcNow(): string {
+  return Temporal.Now.instant().toString({ smallestUnit: 'second' })
+}
+
 /** Whether the time-zone database knows a name. A mere offset such as "+02:00" is none. */
 export function isZone(value: unknown): value is string {
   if (!text(value, LONGEST_ZONE) || !/^[A-Za-z]/.test(value)) return false

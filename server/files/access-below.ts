@@ -8,9 +8,9 @@ import { Failure } from '../lib/failure.ts'
 import { canonicalJson } from '../lib/revision.ts'
 import { type AccessShift, accessWithin, takenBy } from './access-shift.ts'
 import { allNodes } from './all-nodes.ts'
+import { type Access, Overtaken, uncertain } from './file-change.ts'
 import { accessOf, type FileNode, fileKind } from './file-node.ts'
 import type { FilesJmap } from './files-jmap.ts'
-import { type Access, Overtaken, uncertain } from './writing/file-change.ts'
 
 const MOST_ROUNDS = 20
 /** Milliseconds in which mail servers store what was on its way to them, with the access that its folder had before. */

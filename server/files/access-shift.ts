@@ -1,5 +1,5 @@
 import { trueKeys } from '../../shared/lib/json.ts'
-import type { Access } from './writing/file-change.ts'
+import type { Access } from './file-change.ts'
 
 /** What people lose and what they are given, where the access to a folder changes. */
 export type AccessShift = Record<string, { lost: string[]; given: string[] }>

@@ -15,6 +15,11 @@ export function canonicalJson(value: unknown): string {
   return JSON.stringify(inFixedOrder(value)) ?? 'null'
 }
 
+/** Whether two values say the same; what is missing counts as null. */
+export function same(a: unknown, b: unknown): boolean {
+  return a === b || canonicalJson(a ?? null) === canonicalJson(b ?? null)
+}
+
 /** Numbers as names come first, as in every object; the others follow by their UTF-16 units. */
 function inFixedOrder(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(inFixedOrder)

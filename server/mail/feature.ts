@@ -1,5 +1,5 @@
 import type { AppContext, Feature } from '../app-context.ts'
-import { draftRoutes } from './drafts/draft-routes.ts'
+import { draftRoutes } from './draft-routes.ts'
 import { keepsPrivateDocuments } from './organising/inbox-document.ts'
 import { organisingRoutes } from './organising/organising-routes.ts'
 import { downloadRoutes } from './reading/download-routes.ts'

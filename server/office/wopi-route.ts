@@ -7,7 +7,7 @@ import type { Exchange, PublicRoute } from '../http/route.ts'
 import { Failure } from '../lib/failure.ts'
 import { LOCK_OPERATIONS, type LockOperation, type OfficeFiles } from './office-files.ts'
 import { isToken } from './office-grants.ts'
-import type { SaveAs } from './save-as/save-as.ts'
+import type { SaveAs } from './saving/save-as.ts'
 import type { DocumentSaves } from './saving/save-document.ts'
 
 const DOCUMENT = /^wopi\/files\/([\w-]{43})(\/contents)?$/

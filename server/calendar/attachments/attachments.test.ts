@@ -1,10 +1,10 @@
 import { afterAll, expect, test } from 'vitest'
 import { anna, ben } from '../../../mailserver/test-people.ts'
 import { changedConnection, serviceFor } from '../../jmap/testing.ts'
-import { CalendarsJmap } from '../calendars/calendars.ts'
+import { CalendarsJmap } from '../reading/calendars.ts'
+import { davEntries } from '../reading/dav-answers.ts'
 import { families } from '../testing.ts'
 import { attachmentFileName, CalendarAttachments } from './calendar-attachments.ts'
-import { davEntries } from './dav-answers.ts'
 
 const servers = await families()
 afterAll(() => Promise.all(servers.map(({ mail }) => mail.close())))

@@ -7,8 +7,8 @@ import type { JmapConnection } from '../../jmap/connection.ts'
 import { discard, fetchBytes, REQUEST_TIMEOUT, trustedUrl } from '../../jmap/protocol.ts'
 import { perSignIn } from '../../jmap/sign-in-memory.ts'
 import { Failure } from '../../lib/failure.ts'
-import { CalendarActions } from '../calendars/calendar-actions.ts'
-import { CalendarDav } from './calendar-dav.ts'
+import { CalendarDav } from '../reading/calendar-dav.ts'
+import { CalendarActions } from '../writing/calendar-actions.ts'
 
 /** What a server adds to a file on its way. */
 const MARGIN = 1_048_576

@@ -23,8 +23,8 @@ import {
 import { countsOwnAsSubscribed, storedSubscription } from '../../jmap/own-subscriptions.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isZone, zoneId } from '../local-time.ts'
-import { CalendarActions } from './calendar-actions.ts'
-import { type CalendarsJmap, isCalendarId } from './calendars.ts'
+import { type CalendarsJmap, isCalendarId } from '../reading/calendars.ts'
+import { CalendarActions } from '../writing/calendar-actions.ts'
 
 function isName(value: unknown): value is string {
   if (typeof value !== 'string' || hasControls(value)) return false

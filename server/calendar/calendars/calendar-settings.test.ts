@@ -13,11 +13,11 @@ import { JmapConnection } from '../../jmap/connection.ts'
 import { serviceFor } from '../../jmap/testing.ts'
 import { listEvents } from '../events/event-range.ts'
 import { availabilityAccounts, CalendarAvailability } from '../guests/calendar-availability.ts'
+import { CalendarsJmap } from '../reading/calendars.ts'
 import { CalendarReminders } from '../reminders/calendar-reminders.ts'
 import { TaskEditor } from '../tasks/task-editor.ts'
 import { families, zone } from '../testing.ts'
 import { CalendarManagement } from './calendar-management.ts'
-import { CalendarsJmap } from './calendars.ts'
 
 const servers = await families()
 beforeEach(() => {

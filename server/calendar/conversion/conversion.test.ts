@@ -1,7 +1,7 @@
 import { setTimeout } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { calendarFile, standardEntry } from '../transfer/calendar-file.ts'
+import { calendarFile, standardEntry } from './calendar-file.ts'
 import { calendarTimeZone } from './calendar-timezones.ts'
 import { FileZones, knownZone, offsetAt } from './file-zones.ts'
 import { fromIcalendar } from './from-icalendar.ts'

@@ -3,7 +3,7 @@ import { whole } from '../../../shared/lib/json.ts'
 import { foundIds, inOrder } from '../../jmap/answers.ts'
 import { perPerson, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { Failure } from '../../lib/failure.ts'
-import { type CalendarsJmap, stateOf } from '../calendars/calendars.ts'
+import { type CalendarsJmap, stateOf } from '../reading/calendars.ts'
 import { crowdingSeries, type Stretch } from './crowding-series.ts'
 
 const COMPLAINT = 'The event list could not load.'

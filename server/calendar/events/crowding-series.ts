@@ -3,8 +3,8 @@ import { foundObjects, invalidAnswer, isIdList } from '../../jmap/answers.ts'
 import { fromAnswer } from '../../jmap/joint-reads.ts'
 import { mostObjects } from '../../jmap/limits.ts'
 import { Failure } from '../../lib/failure.ts'
-import { repeats } from '../calendars/calendar-records.ts'
-import type { CalendarsJmap } from '../calendars/calendars.ts'
+import { repeats } from '../entries/calendar-records.ts'
+import type { CalendarsJmap } from '../reading/calendars.ts'
 import { mayBeFrequent } from '../recurrence/frequent-dates.ts'
 
 /** A stretch of time on the clock. */

@@ -3,10 +3,10 @@ import type { JsonObject } from '../../../shared/lib/json.ts'
 import { foundObject } from '../../jmap/answers.ts'
 import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { Failure } from '../../lib/failure.ts'
-import { CalendarActions } from '../calendars/calendar-actions.ts'
-import type { CalendarsJmap } from '../calendars/calendars.ts'
-import { ownAddresses, ownParticipants } from '../mail/calendar-invitations.ts'
+import type { CalendarsJmap } from '../reading/calendars.ts'
 import { dateOfSeries } from '../recurrence/series-dates.ts'
+import { ownAddresses, ownParticipants } from '../scheduling/own-participants.ts'
+import { CalendarActions } from '../writing/calendar-actions.ts'
 
 const PROPERTIES = ['id', 'uid', 'participants', 'recurrenceOverrides']
 

@@ -6,6 +6,18 @@ import type { JmapConnection } from '../../jmap/connection.ts'
 import { destroyObject } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
+import { noDefaults } from '../entries/calendar-alerts.ts'
+import { participantsOf, repeats } from '../entries/calendar-records.ts'
+import { participantAddress } from '../entries/guest-address.ts'
+import { reachingAll, withAnswersOf, withNewVersion } from '../entries/series-guests.ts'
+import { areGuestsStored, attendeePatch } from '../guests/calendar-attendees.ts'
+import { isLocalTime } from '../local-time.ts'
+import { eventGone, isCalendarId } from '../reading/calendars.ts'
+import { removeChangedDay } from '../reading/changed-days.ts'
+import { differences } from '../reading/event-changes.ts'
+import { isAmongFollowing } from '../recurrence/following-dates.ts'
+import { exceptionWith } from '../recurrence/series-exceptions.ts'
+import { isUnscheduled, removalLetter } from '../scheduling/scheduling-mail.ts'
 import {
   CalendarActions,
   EVENT_WORDS,
@@ -14,19 +26,7 @@ import {
   isUnpassable,
   memberIds,
   type Snapshot,
-} from '../calendars/calendar-actions.ts'
-import { participantsOf, repeats } from '../calendars/calendar-records.ts'
-import { eventGone, isCalendarId } from '../calendars/calendars.ts'
-import { areGuestsStored, attendeePatch } from '../guests/calendar-attendees.ts'
-import { participantAddress } from '../guests/guest-address.ts'
-import { reachingAll, withAnswersOf, withNewVersion } from '../guests/series-guests.ts'
-import { isLocalTime } from '../local-time.ts'
-import { isUnscheduled, removalLetter } from '../mail/scheduling-mail.ts'
-import { isAmongFollowing } from '../recurrence/following-dates.ts'
-import { exceptionWith } from '../recurrence/series-exceptions.ts'
-import { noDefaults } from '../reminders/calendar-alerts.ts'
-import { removeChangedDay } from './changed-days.ts'
-import { differences } from './event-changes.ts'
+} from '../writing/calendar-actions.ts'
 import { editable, eventFields } from './event-fields.ts'
 import { TellingGuests } from './telling-guests.ts'
 

@@ -4,13 +4,13 @@ import { type JsonObject, object, trueKeys, whole } from '../../../shared/lib/js
 import { plainLine, plainText } from '../../../shared/lib/plain-text.ts'
 import { type Check, isBoolean, listOf, nullable, oneOf, record } from '../../../shared/lib/record.ts'
 import { Failure } from '../../lib/failure.ts'
-import { lengthOf } from '../calendars/calendar-records.ts'
-import { isCalendarId } from '../calendars/calendars.ts'
+import { same } from '../../lib/revision.ts'
+import { reminderFields, reminderSummary, seriesDefaults } from '../entries/calendar-alerts.ts'
+import { lengthOf } from '../entries/calendar-records.ts'
 import { attendeeView } from '../guests/calendar-attendees.ts'
 import { isLocalTime, isZone, localTime, placed, stamp } from '../local-time.ts'
+import { isCalendarId } from '../reading/calendars.ts'
 import { differInEndAlone, movedRule } from '../recurrence/moved-rule.ts'
-import { reminderFields, reminderSummary, seriesDefaults } from '../reminders/calendar-alerts.ts'
-import { same } from './event-changes.ts'
 
 const LONGEST_EVENT = 3660
 const MOST_CALENDARS = 100

@@ -4,8 +4,8 @@ import { foundObjects } from '../../jmap/answers.ts'
 import { fromAnswer } from '../../jmap/joint-reads.ts'
 import { mostObjects } from '../../jmap/limits.ts'
 import { othersTurn } from '../../lib/others-turn.ts'
-import type { CalendarsJmap } from '../calendars/calendars.ts'
 import { isLocalTime, localTime, stamp } from '../local-time.ts'
+import type { CalendarsJmap } from '../reading/calendars.ts'
 import { mayBeFrequent } from '../recurrence/frequent-dates.ts'
 
 const PROPERTIES = ['id', 'start', 'due', 'calendarIds', 'recurrenceRule']

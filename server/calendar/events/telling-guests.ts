@@ -1,10 +1,10 @@
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
-import { type CalendarActions, EVENT_WORDS, type Snapshot } from '../calendars/calendar-actions.ts'
-import { participantsOf } from '../calendars/calendar-records.ts'
-import { address, participantAddress } from '../guests/guest-address.ts'
-import { isHost, isPassedOver, reachingAll } from '../guests/series-guests.ts'
-import { same } from './event-changes.ts'
+import { same } from '../../lib/revision.ts'
+import { participantsOf } from '../entries/calendar-records.ts'
+import { address, participantAddress } from '../entries/guest-address.ts'
+import { isHost, isPassedOver, reachingAll } from '../entries/series-guests.ts'
+import { type CalendarActions, EVENT_WORDS, type Snapshot } from '../writing/calendar-actions.ts'
 
 /** What guests do not see: nobody gets mail about it. */
 const OF_ORGANIZER_ALONE = ['calendarIds', 'freeBusyStatus', 'alerts', 'useDefaultAlerts']

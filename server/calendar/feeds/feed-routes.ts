@@ -4,8 +4,8 @@ import { body, csrf, originCheck, vault } from '../../http/guards.ts'
 import { type Route, read, type SignedInExchange, write } from '../../http/route.ts'
 import { Failure } from '../../lib/failure.ts'
 import type { Scope } from '../../vault/scope-files.ts'
-import { CalendarsJmap } from '../calendars/calendars.ts'
 import type { OpenStreams } from '../notices/open-streams.ts'
+import { CalendarsJmap } from '../reading/calendars.ts'
 import type { FeedService } from './feed-service.ts'
 
 const LIMIT = 32_768

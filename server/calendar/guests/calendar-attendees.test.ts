@@ -2,8 +2,8 @@ import { afterAll, describe, expect, test } from 'vitest'
 import { anna, ben } from '../../../mailserver/test-people.ts'
 import type { GuestEntry } from '../../../shared/calendar/calendar.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { CalendarActions } from '../calendars/calendar-actions.ts'
 import { families } from '../testing.ts'
+import { CalendarActions } from '../writing/calendar-actions.ts'
 import { attendeePatch, attendeeView } from './calendar-attendees.ts'
 
 const servers = await families()

@@ -4,9 +4,9 @@ import { type JsonObject, object, text, trueKeys } from '../../../shared/lib/jso
 import { hasControls } from '../../../shared/lib/plain-text.ts'
 import { type Check, isAnything, isBoolean, record } from '../../../shared/lib/record.ts'
 import { Failure } from '../../lib/failure.ts'
-import type { CalendarActions } from '../calendars/calendar-actions.ts'
-import { address } from './guest-address.ts'
-import { isHost } from './series-guests.ts'
+import { address } from '../entries/guest-address.ts'
+import { isHost } from '../entries/series-guests.ts'
+import type { CalendarActions } from '../writing/calendar-actions.ts'
 
 const MOST_GUESTS = 200
 const LONGEST_NAME = 1000

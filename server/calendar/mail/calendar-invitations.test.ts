@@ -6,10 +6,10 @@ import type { EventScope } from '../../../shared/calendar/calendar.ts'
 import type { InvitationView } from '../../../shared/calendar/calendar-mail.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { changedConnection, serviceFor } from '../../jmap/testing.ts'
-import { CalendarsJmap } from '../calendars/calendars.ts'
 import { listEvents } from '../events/event-range.ts'
+import { CalendarsJmap } from '../reading/calendars.ts'
+import { calendarAddress } from '../scheduling/calendar-address.ts'
 import { families, zone } from '../testing.ts'
-import { calendarAddress } from './calendar-address.ts'
 import { CalendarInvitations } from './calendar-invitations.ts'
 
 const servers = await families()

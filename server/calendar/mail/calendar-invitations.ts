@@ -6,7 +6,7 @@ import type {
   InvitationView,
 } from '../../../shared/calendar/calendar-mail.ts'
 import { applyOverride, overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
+import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { pointer } from '../../../shared/lib/json-pointer.ts'
 import { type Check, exactRecord, isAnything, oneOf } from '../../../shared/lib/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
@@ -14,17 +14,18 @@ import { underWay } from '../../jmap/joint-reads.ts'
 import type { WriteWords } from '../../jmap/object-write.ts'
 import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { Failure } from '../../lib/failure.ts'
-import { isRevision } from '../../lib/revision.ts'
-import { CalendarActions, isUnpassable, memberIds, type Snapshot } from '../calendars/calendar-actions.ts'
-import { isCalendarId } from '../calendars/calendars.ts'
-import { differences, eventFingerprint, same } from '../events/event-changes.ts'
-import { withoutMembers } from '../events/stored-copies.ts'
+import { isRevision, same } from '../../lib/revision.ts'
 import { LOCAL_TIME } from '../local-time.ts'
+import { isCalendarId } from '../reading/calendars.ts'
+import { differences, eventFingerprint } from '../reading/event-changes.ts'
 import { dateOfSeries } from '../recurrence/series-dates.ts'
 import { exceptionWith } from '../recurrence/series-exceptions.ts'
-import { calendarAddress } from './calendar-address.ts'
-import type { SchedulingLetter } from './scheduling-letter.ts'
-import { answerLetter, isUnscheduled } from './scheduling-mail.ts'
+import { calendarAddress } from '../scheduling/calendar-address.ts'
+import { ownAddresses, ownParticipants, statusOf } from '../scheduling/own-participants.ts'
+import type { SchedulingLetter } from '../scheduling/scheduling-letter.ts'
+import { answerLetter, isUnscheduled } from '../scheduling/scheduling-mail.ts'
+import { CalendarActions, isUnpassable, memberIds, type Snapshot } from '../writing/calendar-actions.ts'
+import { withoutMembers } from '../writing/stored-copies.ts'
 
 /** What is to be answered, as it was listed. */
 type Expected = Record<'uid' | 'scope' | 'recurrenceId', unknown>
@@ -300,20 +301,6 @@ function identitiesMissing(error: unknown): never {
   throw error instanceof Failure && error.code === 'EVENT_UNCERTAIN' ? unverified() : error
 }
 
-/** Under which addresses the user takes part. */
-export function ownAddresses(identities: JsonObject[]): ReadonlySet<string> {
-  return new Set(identities.map((identity) => calendarAddress(identity.calendarAddress)).filter(Boolean))
-}
-
-export function ownParticipants({ participants }: JsonObject, own: ReadonlySet<string>): InvitationParticipant[] {
-  return Object.entries(object(participants) ? participants : {}).flatMap(([participantId, place]) => {
-    if (!object(place) || trueKeys(place.roles).includes('owner')) return []
-    if (!own.has(calendarAddress(place.calendarAddress))) return []
-    const name = typeof place.name === 'string' ? place.name.slice(0, 1000) : ''
-    return [{ participantId, name, address: String(place.calendarAddress), status: statusOf(place) }]
-  })
-}
-
 /** Where exceptions stand alone, the answer to the series has to be given again for those that changed. */
 function withOpenDates(participant: InvitationParticipant, series: JsonObject): InvitationParticipant {
   const isOpen = (date: JsonObject) => date.excluded !== true && isUnanswered(participant, date)
@@ -339,8 +326,6 @@ function participantAt({ participants }: JsonObject, id: string): JsonObject {
   const place = object(participants) && Object.hasOwn(participants, id) ? participants[id] : undefined
   return object(place) ? place : {}
 }
-
-const statusOf = ({ participationStatus }: JsonObject) => String(participationStatus || 'needs-action')
 
 /** That no further reply is expected stays unsaid: the mail server would tell this guest nothing more of the meeting. */
 const answered = (participant: JsonObject, { status }: InvitationAction): JsonObject => ({

@@ -1,9 +1,9 @@
 import { overrideAt } from '../../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
-import type { CalendarActions } from '../calendars/calendar-actions.ts'
 import { inZone, isLocalTime, localTime, stamp } from '../local-time.ts'
 import { dateOfSeries } from '../recurrence/series-dates.ts'
+import type { CalendarActions } from '../writing/calendar-actions.ts'
 
 export const cancellationChanged = () =>
   new Failure(

@@ -7,13 +7,14 @@ import {
 } from '../../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, whole } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
-import { differences, same } from '../events/event-changes.ts'
-import { datesOf, withoutMembers } from '../events/stored-copies.ts'
+import { same } from '../../lib/revision.ts'
+import { differences } from '../reading/event-changes.ts'
 import { dateOfSeries, isOfSeries } from '../recurrence/series-dates.ts'
 import { lasting, wholeException } from '../recurrence/series-exceptions.ts'
+import { organizerOf } from '../scheduling/calendar-address.ts'
 import { calendarImportEntry } from '../transfer/import-entry.ts'
 import { withFileDates } from '../transfer/whole-dates.ts'
-import { organizerOf } from './calendar-address.ts'
+import { datesOf, withoutMembers } from '../writing/stored-copies.ts'
 
 /** What the organizer decides for each date. */
 const OF_DATES = [

@@ -15,10 +15,10 @@ import { type Operation, OperationJournal } from '../../jmap/operation-journal.t
 import { perSignIn } from '../../jmap/sign-in-memory.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
-import { eventChanged, memberIds, type Snapshot } from '../calendars/calendar-actions.ts'
-import { calendarContentFingerprint, eventFingerprint } from '../events/event-changes.ts'
-import { withoutAnswers } from '../guests/series-guests.ts'
+import { withoutAnswers } from '../entries/series-guests.ts'
+import { calendarContentFingerprint, eventFingerprint } from '../reading/event-changes.ts'
 import { dateOfSeries } from '../recurrence/series-dates.ts'
+import { eventChanged, memberIds, type Snapshot } from '../writing/calendar-actions.ts'
 import { type AlertInspection, type AskedNotice, CalendarNoticeDetail, summaryOf } from './notice-detail.ts'
 import { SNOOZED, snoozedBy } from './snoozed-date.ts'
 

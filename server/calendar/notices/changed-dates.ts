@@ -3,13 +3,13 @@ import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { foundObjects, isIdList } from '../../jmap/answers.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { perSignIn } from '../../jmap/sign-in-memory.ts'
-import { CalendarActions, EVENT_WORDS } from '../calendars/calendar-actions.ts'
-import { participantsOf } from '../calendars/calendar-records.ts'
-import { same } from '../events/event-changes.ts'
-import { withPlaces } from '../guests/series-guests.ts'
+import { same } from '../../lib/revision.ts'
+import { chosenAlerts, isShownAlert } from '../entries/calendar-alerts.ts'
+import { participantsOf } from '../entries/calendar-records.ts'
+import { withPlaces } from '../entries/series-guests.ts'
 import { isLocalTime, isZone, stamp } from '../local-time.ts'
 import { isComplete } from '../recurrence/series-dates.ts'
-import { chosenAlerts, isShownAlert } from '../reminders/calendar-alerts.ts'
+import { CalendarActions, EVENT_WORDS } from '../writing/calendar-actions.ts'
 
 /** In days. */
 const AHEAD = 30

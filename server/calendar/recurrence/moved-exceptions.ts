@@ -1,10 +1,10 @@
 import { type OverridePatch, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { ruleStarts } from '../../../shared/calendar/recurrence.ts'
 import { type JsonObject, object } from '../../../shared/lib/json.ts'
-import { same } from '../events/event-changes.ts'
+import { same } from '../../lib/revision.ts'
 import { isLocalTime, localTime, stamp } from '../local-time.ts'
-import { dueAt } from '../tasks/task-occurrences.ts'
 import { mayBeFrequent } from './frequent-dates.ts'
+import { dueAt } from './task-occurrences.ts'
 
 /** In days: the second Wednesday of a month is not always the day after the first Tuesday, as it was at the start. */
 const NEARBY = Array.from({ length: 31 }, (_, index) => Math.ceil(index / 2) * (index % 2 ? 1 : -1))

@@ -1,5 +1,5 @@
 import { type JsonObject, object } from '../../../shared/lib/json.ts'
-import { same } from '../events/event-changes.ts'
+import { same } from '../../lib/revision.ts'
 import { isLocalTime, stamp } from '../local-time.ts'
 
 const WEEKDAYS = ['mo', 'tu', 'we', 'th', 'fr', 'sa', 'su']

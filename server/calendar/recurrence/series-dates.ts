@@ -1,7 +1,7 @@
 import { applyOverride, type OverridePatch } from '../../../shared/calendar/calendar-overrides.ts'
 import { ruleStarts } from '../../../shared/calendar/recurrence.ts'
 import { type JsonObject, object } from '../../../shared/lib/json.ts'
-import { answeredGuests } from '../guests/series-guests.ts'
+import { answeredGuests } from '../entries/series-guests.ts'
 
 /** What a date of a series never has for itself. */
 const OF_SERIES = [

@@ -6,11 +6,11 @@ import {
 } from '../../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
-import { participantsOf } from '../calendars/calendar-records.ts'
-import { same } from '../events/event-changes.ts'
-import { withGuestsOf } from '../guests/series-guests.ts'
+import { same } from '../../lib/revision.ts'
+import { chosenAlerts } from '../entries/calendar-alerts.ts'
+import { participantsOf } from '../entries/calendar-records.ts'
+import { withGuestsOf } from '../entries/series-guests.ts'
 import { inZone } from '../local-time.ts'
-import { chosenAlerts } from '../reminders/calendar-alerts.ts'
 import { dateOfSeries, isComplete, isOfSeries, ownMembers, withAnswers } from './series-dates.ts'
 
 /**

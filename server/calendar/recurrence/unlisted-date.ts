@@ -1,7 +1,7 @@
 import { overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { ruleStarts } from '../../../shared/calendar/recurrence.ts'
 import { type JsonObject, object, text } from '../../../shared/lib/json.ts'
-import { repeats } from '../calendars/calendar-records.ts'
+import { repeats } from '../entries/calendar-records.ts'
 import { inZone, localTime, skippedTimes, stamp } from '../local-time.ts'
 import { listedRule } from './listed-end.ts'
 import { dateOfSeries } from './series-dates.ts'

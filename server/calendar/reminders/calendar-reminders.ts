@@ -11,11 +11,6 @@ import type { JmapConnection } from '../../jmap/connection.ts'
 import type { WriteWords } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
-import { CalendarActions, eventChanged, memberIds, type Snapshot } from '../calendars/calendar-actions.ts'
-import { isCalendarId } from '../calendars/calendars.ts'
-import { differences } from '../events/event-changes.ts'
-import { isLocalTime } from '../local-time.ts'
-import { exceptionWith } from '../recurrence/series-exceptions.ts'
 import {
   NO_REMINDER,
   noDefaults,
@@ -23,7 +18,12 @@ import {
   reminderFields,
   reminderSummary,
   seriesDefaults,
-} from './calendar-alerts.ts'
+} from '../entries/calendar-alerts.ts'
+import { isLocalTime } from '../local-time.ts'
+import { isCalendarId } from '../reading/calendars.ts'
+import { differences } from '../reading/event-changes.ts'
+import { exceptionWith } from '../recurrence/series-exceptions.ts'
+import { CalendarActions, eventChanged, memberIds, type Snapshot } from '../writing/calendar-actions.ts'
 
 const isAction = exactRecord<ReminderAction>({
   id: isCalendarId,

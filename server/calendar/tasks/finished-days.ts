@@ -1,10 +1,10 @@
 import { overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import type { WriteWords } from '../../jmap/object-write.ts'
-import type { CalendarActions, Snapshot } from '../calendars/calendar-actions.ts'
-import { completedRow } from '../calendars/file-forms.ts'
 import { asKept } from '../conversion/file-times.ts'
-import { storedCopies } from '../events/stored-copies.ts'
+import type { CalendarActions, Snapshot } from '../writing/calendar-actions.ts'
+import { completedRow } from '../writing/file-forms.ts'
+import { storedCopies } from '../writing/stored-copies.ts'
 import { TAKES_NO_TIME } from './task-fields.ts'
 
 /** What the series says, or the mail server, and reminders of what is done. */

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { taskOccurrence, taskOccurrenceDue } from './task-occurrences.ts'
-import { restoreTaskSource, taskSourceCalendar } from './task-source.ts'
+import { restoreTaskSource, taskSourceCalendar } from '../reading/task-source.ts'
+import { taskOccurrence, taskOccurrenceDue } from '../recurrence/task-occurrences.ts'
 
 const zone = 'America/New_York'
 const series = { '@type': 'Task', id: 's', uid: 'u', timeZone: zone, recurrenceRule: { frequency: 'weekly' } }

@@ -1,8 +1,8 @@
 import { overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { exceptionWith } from '../recurrence/series-exceptions.ts'
+import { dueAt, taskOccurrence } from '../recurrence/task-occurrences.ts'
 import { alertsCountedFrom } from './task-fields.ts'
-import { dueAt, taskOccurrence } from './task-occurrences.ts'
 
 /** One date of a repeating task on the clock of its series; nothing when there is no such date, or more than one. */
 export function dateOfTask(
@@ -54,9 +54,4 @@ export function withDueTimes(before: JsonObject, patch: JsonObject): JsonObject 
     return [date, follows ? { ...exception, due: dueAt(after, date) } : exception]
   })
   return overrides.length > 0 ? { ...patch, recurrenceOverrides: Object.fromEntries(overrides) } : patch
-}
-
-/** The moment that a change of progress is written with. */
-export function utcNow(): string {
-  return Temporal.Now.instant().toString({ smallestUnit: 'second' })
 }

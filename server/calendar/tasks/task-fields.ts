@@ -4,7 +4,7 @@ import { type JsonObject, object, text, trueKeys, whole } from '../../../shared/
 import { plainLine, plainText } from '../../../shared/lib/plain-text.ts'
 import { type Check, isBoolean, listOf, record } from '../../../shared/lib/record.ts'
 import { Failure } from '../../lib/failure.ts'
-import { repeats } from '../calendars/calendar-records.ts'
+import { isDone, repeats } from '../entries/calendar-records.ts'
 import { isCalendarList, isTitle, isUnique, shownTitle } from '../events/event-fields.ts'
 import { taskRepeat, taskTimes } from './task-schedule.ts'
 
@@ -46,7 +46,6 @@ export function editableTask(task: JsonObject): TaskEditorFields {
   }
 }
 
-export const isDone = ({ progress }: JsonObject) => progress === 'completed'
 export const progressOf = (done: boolean) => (done ? 'completed' : 'needs-action')
 
 /** A status with what goes along: of a task that is opened again, other programs would still read that all of it is done. */

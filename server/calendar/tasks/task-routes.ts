@@ -1,7 +1,7 @@
 import { object } from '../../../shared/lib/json.ts'
 import { body, csrf, originCheck } from '../../http/guards.ts'
 import { type Route, read, write } from '../../http/route.ts'
-import { CalendarsJmap } from '../calendars/calendars.ts'
+import { CalendarsJmap } from '../reading/calendars.ts'
 import { CalendarTasks } from './calendar-tasks.ts'
 import { TaskEditor } from './task-editor.ts'
 import { listTasks } from './task-list.ts'

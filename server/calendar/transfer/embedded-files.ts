@@ -3,7 +3,7 @@ import { type JsonObject, object, text } from '../../../shared/lib/json.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { downloadBlob } from '../../jmap/download-blob.ts'
 import { Failure } from '../../lib/failure.ts'
-import { CALENDAR_EXPORT_LIMIT } from './calendar-file.ts'
+import { CALENDAR_EXPORT_LIMIT } from '../conversion/calendar-file.ts'
 
 const LARGEST_FILE = 8_388_608
 const LONGEST_ID = 2048

@@ -1,9 +1,9 @@
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
 import { inThread, WorkEnded } from '../../lib/in-thread.ts'
-import { type CalendarFileFormat, calendarFile } from './calendar-file.ts'
+import { type CalendarFileFormat, calendarFile } from '../conversion/calendar-file.ts'
 
-const MODULE = new URL('./calendar-file.ts', import.meta.url)
+const MODULE = new URL('../conversion/calendar-file.ts', import.meta.url)
 const MEMORY = 96
 
 let converting = false

@@ -1,7 +1,7 @@
 import { applyOverride, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import { hasTooMuchInDates } from '../conversion/calendar-tree.ts'
 import { startingAt } from '../conversion/to-icalendar.ts'
-import { hasTooMuchInDates } from './calendar-tree.ts'
 
 /**
  * For the main peer, which would show one changed day of a series in place of the whole series: each such day becomes an

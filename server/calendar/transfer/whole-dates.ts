@@ -1,7 +1,7 @@
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
+import { hasTooMuchInDates } from '../conversion/calendar-tree.ts'
 import { dateOfSeries, isOfSeries } from '../recurrence/series-dates.ts'
-import { hasTooMuchInDates } from './calendar-tree.ts'
 import { LEFT_OUT } from './import-entry.ts'
 
 /**

@@ -4,8 +4,8 @@ import { logCause } from '../../lib/log.ts'
 import { canonicalJson } from '../../lib/revision.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import { type RecordName, SealedRecords } from '../../vault/sealed-records.ts'
+import type { PreparedFileWrite } from '../file-change.ts'
 import { ownerOf, uploadName } from '../upload-name.ts'
-import type { PreparedFileWrite } from '../writing/file-change.ts'
 import { invalidPlan } from './folder-plan.ts'
 
 const LARGEST = 3_145_728

@@ -16,11 +16,11 @@ import { Failure } from '../../lib/failure.ts'
 import { revisionOf } from '../../lib/revision.ts'
 import { changeAccessBelow, managesAll, REVEALING, sharedWithMost } from '../access-below.ts'
 import { type AccessShift, accessShift, takenBy } from '../access-shift.ts'
+import { uncertain } from '../file-change.ts'
 import { type FileNode, fileKind, fileRevision, isOlderForm } from '../file-node.ts'
 import { folderName } from '../file-tree.ts'
 import type { FilesJmap } from '../files-jmap.ts'
 import { editedItems, inFolderTurn } from '../turns/in-turn.ts'
-import { uncertain } from '../writing/file-change.ts'
 
 const SHARE_RIGHTS = [...FILE_RIGHTS, 'maySetMetadata']
 /** What the rights really allow on servers of the older form. */

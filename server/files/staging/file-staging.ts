@@ -16,8 +16,8 @@ import { canonicalJson } from '../../lib/revision.ts'
 import { inTurn } from '../../lib/turns.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import { type RecordName, SealedRecords } from '../../vault/sealed-records.ts'
+import type { Place, PreparedFileWrite, UploadedFile } from '../file-change.ts'
 import { ownerOf, uploadName } from '../upload-name.ts'
-import type { Place, PreparedFileWrite, UploadedFile } from '../writing/file-change.ts'
 
 const DAY = 24 * 60 * 60_000
 /** From the last try on. A write with an open outcome is kept for long: its retry must find it, not write again. */

@@ -10,11 +10,6 @@ import { canonicalJson } from '../../lib/revision.ts'
 import { changeAccessBelow, giveBackAccess, type Opening, REVEALING } from '../access-below.ts'
 import { takenBy } from '../access-shift.ts'
 import { createdSince, idsCreatedSince, isFreshFolder } from '../created-since.ts'
-import { contentRevision, type FileNode, fileKind, fileRevision } from '../file-node.ts'
-import type { FileTree } from '../file-tree.ts'
-import type { FilesJmap } from '../files-jmap.ts'
-import { inFileTurn, type Refusal } from '../turns/in-turn.ts'
-import { contentHash } from './content-hash.ts'
 import {
   type FileChange,
   Overtaken,
@@ -22,7 +17,12 @@ import {
   type PreparedFileWrite,
   reviewOutdated,
   uncertain,
-} from './file-change.ts'
+} from '../file-change.ts'
+import { contentRevision, type FileNode, fileKind, fileRevision } from '../file-node.ts'
+import type { FileTree } from '../file-tree.ts'
+import type { FilesJmap } from '../files-jmap.ts'
+import { inFileTurn, type Refusal } from '../turns/in-turn.ts'
+import { contentHash } from './content-hash.ts'
 import { findByName } from './places.ts'
 import { prepareWrites, type SourceHashes, shapeOf } from './prepare-writes.ts'
 import { revealTwins } from './reveal-twins.ts'

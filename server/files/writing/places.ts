@@ -6,11 +6,11 @@ import { isId } from '../../jmap/ids.ts'
 import { underWay } from '../../jmap/joint-reads.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
+import { nameTaken, type Place, type Reviewed, reviewOutdated } from '../file-change.ts'
 import { contentRevision, type FileNode, fileKind, fileRevision } from '../file-node.ts'
 import type { FileTree } from '../file-tree.ts'
 import type { FilesJmap, ReadFiles } from '../files-jmap.ts'
 import { keepsAddresses } from './address-names.ts'
-import { nameTaken, type Place, type Reviewed, reviewOutdated } from './file-change.ts'
 
 const LONGEST_NAME = 1024
 const USUAL_NAME = 255

@@ -6,9 +6,6 @@ import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
 import { managesAll } from '../access-below.ts'
 import { accessShift, accessWithin, takenBy } from '../access-shift.ts'
-import { accessOf, type FileNode, fileKind, fileRevision, isOlderForm, mediaTypeOf } from '../file-node.ts'
-import type { FilesJmap, ReadFiles } from '../files-jmap.ts'
-import { contentHash } from './content-hash.ts'
 import {
   type Access,
   type FileChange,
@@ -19,7 +16,10 @@ import {
   reviewOutdated,
   type Shape,
   type UploadedFile,
-} from './file-change.ts'
+} from '../file-change.ts'
+import { accessOf, type FileNode, fileKind, fileRevision, isOlderForm, mediaTypeOf } from '../file-node.ts'
+import type { FilesJmap, ReadFiles } from '../files-jmap.ts'
+import { contentHash } from './content-hash.ts'
 import { checkDestination, checkReplaced, hasName, storedName } from './places.ts'
 
 /** Those of reviewed files, by revision: a large one that is copied is read once, however often that is looked at again. */

@@ -4,9 +4,9 @@ import { knownName, sameName } from '../../jmap/file-names.ts'
 import { updateObject } from '../../jmap/object-write.ts'
 import { REVEALING } from '../access-below.ts'
 import { nodesOf } from '../created-since.ts'
+import { uncertain } from '../file-change.ts'
 import type { FileNode } from '../file-node.ts'
 import type { FilesJmap } from '../files-jmap.ts'
-import { uncertain } from './file-change.ts'
 import { storedName } from './places.ts'
 
 /** Milliseconds in which whoever has made the other item can rename that. */

@@ -3,8 +3,8 @@ import type { FileAction, UploadReceipt } from '../../../shared/files/files.ts'
 import { sendBlob } from '../../jmap/blobs.ts'
 import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { Failure } from '../../lib/failure.ts'
+import type { Place, Reviewed, UploadedFile } from '../file-change.ts'
 import type { FilesJmap } from '../files-jmap.ts'
-import type { Place, Reviewed, UploadedFile } from './file-change.ts'
 import { checkedName, checkPlace } from './places.ts'
 
 const LIFETIME = 30 * 60_000

@@ -1,10 +1,10 @@
 import { Readable } from 'node:stream'
 import type { StagedFile, UploadStage } from '../../../shared/files/file-uploads.ts'
+import type { Place } from '../../files/file-change.ts'
 import type { FilesJmap } from '../../files/files-jmap.ts'
 import type { FileStaging } from '../../files/staging/file-staging.ts'
 import { FileStagingService } from '../../files/staging/file-staging-service.ts'
 import { type FileAddress, keyOf, OfficeConflict } from '../../files/turns/document-locks.ts'
-import type { Place } from '../../files/writing/file-change.ts'
 import { FileWriter } from '../../files/writing/file-writer.ts'
 import { findByName } from '../../files/writing/places.ts'
 import { uploadFile } from '../../files/writing/uploads.ts'
@@ -13,9 +13,9 @@ import { Failure } from '../../lib/failure.ts'
 import type { SignInSession } from '../../session-types.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import { type OfficeDocuments, readDocument } from '../documents.ts'
-import { planOfficeRelative } from '../save-as/relative-plan.ts'
-import type { OfficeRelativeRequest } from '../save-as/relative-request.ts'
 import { copyBody } from './copy-body.ts'
+import { planOfficeRelative } from './relative-plan.ts'
+import type { OfficeRelativeRequest } from './relative-request.ts'
 
 const FIRST_PAUSE = 60_000
 /** Each try may count against what the mail server takes in an hour. */

@@ -8,7 +8,7 @@ import type { FolderAction, MailFolder, MailQuery, SampleSource } from '../../ap
 import { randomId } from '../../lib/random-id.ts'
 import { emptySampleCompose, readSampleTexts, writeSampleTexts } from '../../workspace/sample-texts.ts'
 import { mailboxDescendants } from '../mailboxes.ts'
-import { matchesSearchCriteria } from '../search/search-match.ts'
+import { matchesSearchCriteria } from '../store/search-match.ts'
 import { SAMPLE_MESSAGES, SAMPLE_USER, type SampleMessage } from './sample-messages.ts'
 
 const TRASH = 'Trash'

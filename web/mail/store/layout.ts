@@ -1,8 +1,8 @@
 import type { SearchCriteria } from '../../../shared/mail/mail.ts'
 import type { MailSource } from '../../api/source.ts'
 import { conversationGrouping, listDensity, messageListTags, messageTags, readingLayout } from '../preferences.ts'
-import { readSavedSearches, withSavedSearch, writeSavedSearches } from '../search/saved-searches.ts'
 import type { MailState, StoreCore } from './core.ts'
+import { readSavedSearches, withSavedSearch, writeSavedSearches } from './saved-searches.ts'
 
 /** The choices of this device that the mail screens follow. */
 export function preferences(source: MailSource) {

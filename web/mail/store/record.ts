@@ -7,7 +7,7 @@ import type { DownloadLink, FolderAccount, FolderAction, MailFolder, SourceError
 import type { MailtoFields } from '../../safe-html/mailto.ts'
 import type { QuickReply, ReplyMode } from '../../workspace/hand-overs.ts'
 import type { ListDensity, ReadingLayout } from '../preferences.ts'
-import type { SavedSearch } from '../search/saved-searches.ts'
+import type { SavedSearch } from './saved-searches.ts'
 
 /**
  * What the mail screens read and do. Every change gives a new record; its functions stay the same for the life of the

@@ -3,9 +3,9 @@ import { pageSurroundings } from '../../lib/surroundings.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { conversationGrouping, listDensity, messageListTags, messageTags, readingLayout } from '../preferences.ts'
 import { readingPreferences } from '../reading-preferences.ts'
-import { savedSearchChanges } from '../search/saved-searches.ts'
 import { keepPlace } from '../workspace-focus.ts'
 import type { StorePage } from './core.ts'
+import { savedSearchChanges } from './saved-searches.ts'
 
 const PREFERENCES = [
   readingLayout,

@@ -3,8 +3,8 @@ import type { MailMessage } from '../../api/message.ts'
 import { foldersOf } from '../../api/message-state.ts'
 import type { MailFolder, MailPage, MailQuery, MailSource } from '../../api/source.ts'
 import { reuse } from '../../workspace/merge-first-page.ts'
-import { matchesSearchCriteria } from '../search/search-match.ts'
 import type { MailState, StoreCore } from './core.ts'
+import { matchesSearchCriteria } from './search-match.ts'
 
 type View = Pick<MailState, 'folder' | 'query' | 'searchCriteria' | 'filter' | 'reverse' | 'grouped'>
 

@@ -118,6 +118,13 @@ test('letters about single dates in such a zone are at their time, and leave the
   )
 })
 
+test('a meeting from Outlook stays at its time when KDE has named its zone after the offset', async () => {
+  const definition = ['BEGIN:VTIMEZONE', 'TZID:UTC+03:00', 'END:VTIMEZONE']
+  const lines = ['SUMMARY:Istanbul', 'DTSTART;TZID="UTC+03:00":20320705T100000', 'DURATION:PT1H']
+  await putFile([...definition, ...vevent('Istanbul', lines)])
+  expect((await shown('Istanbul')).map(momentOf)).toEqual(['2032-07-05T07:00:00'])
+})
+
 test('a date in such a zone that ends when the clock is put forward is there once', async () => {
   await putFile(vevent('Night', [`DTSTART;TZID=${name}:20320328T010000`, 'DURATION:PT1H', 'RRULE:FREQ=DAILY;COUNT=3']))
   const range = { after: '2032-03-28T00:00:00', before: '2032-03-29T00:00:00', timeZone: 'Europe/Warsaw' }

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { canonicalJson } from '../../lib/revision.ts'
-import { normalizeAlerts, reminderFields, reminderSummary } from '../reminders/calendar-alerts.ts'
+import { normalizeAlerts, reminderFields, reminderSummary } from '../entries/calendar-alerts.ts'
 import { calendarContentFingerprint, differences, eventFingerprint } from './event-changes.ts'
 
 const timed = { start: '2025-01-01T10:00:00', duration: 'PT1H', title: 'Walk' }

@@ -1,8 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { perPerson, ShortMemory } from '../../jmap/sign-in-memory.ts'
-import { CalendarDav, type DavFile } from '../attachments/calendar-dav.ts'
 import { localTime } from '../local-time.ts'
+import { CalendarDav, type DavFile } from './calendar-dav.ts'
 import type { CalendarsJmap } from './calendars.ts'
 
 /** Each costs some requests. The others come with the next looks at the calendar. */

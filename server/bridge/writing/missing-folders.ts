@@ -1,7 +1,7 @@
 import type { Account } from '../account.ts'
+import type { Role } from '../folders/folder-roles.ts'
 import { lossOfProvider } from '../set-outcomes.ts'
-import { removeLeftClaims } from '../writing/reserve.ts'
-import type { Role } from './folder-roles.ts'
+import { removeLeftClaims } from './reserve.ts'
 
 /** Without these nobody can write, send or throw away. The names give them their roles. */
 const NEEDED: [Role, string][] = [

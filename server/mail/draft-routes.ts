@@ -1,10 +1,10 @@
-import { receiveFile } from '../../http/body.ts'
-import { body, csrf, noIdleLimit, originCheck, uploadGate } from '../../http/guards.ts'
-import { type Guard, type Route, read, type SignedInExchange, write } from '../../http/route.ts'
-import { Failure } from '../../lib/failure.ts'
-import { ScheduledJmap } from '../sending/scheduled-jmap.ts'
-import { SubmissionJmap, sendStatus } from '../sending/submission-jmap.ts'
-import { DraftJmap } from './draft-jmap.ts'
+import { receiveFile } from '../http/body.ts'
+import { body, csrf, noIdleLimit, originCheck, uploadGate } from '../http/guards.ts'
+import { type Guard, type Route, read, type SignedInExchange, write } from '../http/route.ts'
+import { Failure } from '../lib/failure.ts'
+import { DraftJmap } from './drafts/draft-jmap.ts'
+import { ScheduledJmap } from './sending/scheduled-jmap.ts'
+import { SubmissionJmap, sendStatus } from './sending/submission-jmap.ts'
 
 /** A message with its formatted and its plain body. */
 const DRAFT_LIMIT = 1_048_576

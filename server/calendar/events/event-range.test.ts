@@ -2,9 +2,9 @@ import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { anna } from '../../../mailserver/test-people.ts'
 import type { EventPage, EventSummary } from '../../../shared/calendar/calendar.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { listEvents, overlapsRange } from '../events/event-range.ts'
+import { CalendarsJmap } from '../reading/calendars.ts'
 import { families, zone } from '../testing.ts'
-import { CalendarsJmap } from './calendars.ts'
+import { listEvents, overlapsRange } from './event-range.ts'
 
 const servers = await families()
 beforeEach(() => {

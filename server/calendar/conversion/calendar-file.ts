@@ -1,11 +1,11 @@
 import { applyOverride, type OverridePatch } from '../../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, object, text } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
-import { stringifyIcalendar } from '../conversion/icalendar-text.ts'
-import { toIcalendar } from '../conversion/to-icalendar.ts'
 import { isLocalTime, LOCAL_TIME } from '../local-time.ts'
 import { checkTree, isMistyped, unfit, withoutBadAddresses } from './calendar-tree.ts'
+import { stringifyIcalendar } from './icalendar-text.ts'
 import { checkRecurrenceRules } from './recurrence-check.ts'
+import { toIcalendar } from './to-icalendar.ts'
 
 export const CALENDAR_EXPORT_LIMIT = 16_777_216
 const PRODUCT = '-//Corvane Works//Tavro Calendar//EN'

@@ -1,13 +1,14 @@
 import { type OverridePatch, overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { othersTurn } from '../../lib/others-turn.ts'
-import { repeats } from '../calendars/calendar-records.ts'
+import { same } from '../../lib/revision.ts'
+import { repeats } from '../entries/calendar-records.ts'
 import { inZone, isLocalTime, placed } from '../local-time.ts'
 import { dateOfSeries, datesAmong, isAddedDate } from '../recurrence/series-dates.ts'
 import { onClockOf } from '../recurrence/series-exceptions.ts'
 import { asSingle } from '../recurrence/single-dates.ts'
-import { taskOccurrence, unverifiedOccurrence } from '../tasks/task-occurrences.ts'
-import { same, takesWholeDays } from './event-changes.ts'
+import { taskOccurrence, unverifiedOccurrence } from '../recurrence/task-occurrences.ts'
+import { takesWholeDays } from './event-changes.ts'
 
 interface ListedDates {
   /** What the mail server lists, dates of series among it. */

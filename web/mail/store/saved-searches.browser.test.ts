@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
+import { isoToSearchDate, searchDateToIso } from '../search/search-dates.ts'
 import { readSavedSearches, withSavedSearch, writeSavedSearches } from './saved-searches.ts'
-import { isoToSearchDate, searchDateToIso } from './search-dates.ts'
 
 beforeEach(() => localStorage.clear())
 

@@ -2,8 +2,8 @@ import type { CalendarItem, EventDetail, EventSummary, TaskSummary } from '../..
 import { type JsonObject, object, text, trueKeys, whole } from '../../../shared/lib/json.ts'
 import type { ServerEntry } from '../../config-types.ts'
 import { shortText } from '../../jmap/answers.ts'
-import { eventAttachments } from '../events/calendar-links.ts'
-import { reminderSummary } from '../reminders/calendar-alerts.ts'
+import { reminderSummary } from './calendar-alerts.ts'
+import { eventAttachments } from './calendar-links.ts'
 
 const COLOR = /^(#[0-9a-f]{3}|#[0-9a-f]{6}|[a-z]{1,30})$/i
 const LONGEST_DESCRIPTION = 50_000
@@ -137,3 +137,5 @@ function webPagesOf({ links, virtualLocations }: JsonObject): EventDetail['webPa
 }
 
 const objects = (map: unknown) => (object(map) ? Object.values(map).filter(object) : [])
+
+export const isDone = ({ progress }: JsonObject) => progress === 'completed'

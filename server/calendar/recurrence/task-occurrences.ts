@@ -1,8 +1,8 @@
 import { overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { repeats } from '../calendars/calendar-records.ts'
+import { repeats } from '../entries/calendar-records.ts'
 import { inZone, localTime, placed, stamp } from '../local-time.ts'
-import { dateOfSeries } from '../recurrence/series-dates.ts'
+import { dateOfSeries } from './series-dates.ts'
 
 const zoneOf = ({ showWithoutTime, timeZone }: JsonObject) =>
   showWithoutTime === true || !timeZone ? undefined : String(timeZone)

@@ -2,21 +2,16 @@ import { hash } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, object, text, trueKeys } from '../../../shared/lib/json.ts'
-import { canonicalJson } from '../../lib/revision.ts'
+import { canonicalJson, same } from '../../lib/revision.ts'
+import { hasTooMuchInDates } from '../conversion/calendar-tree.ts'
+import { normalizeAlerts } from '../entries/calendar-alerts.ts'
 import { zoneId } from '../local-time.ts'
 import { listedRule } from '../recurrence/listed-end.ts'
 import { dateOfSeries } from '../recurrence/series-dates.ts'
-import { normalizeAlerts } from '../reminders/calendar-alerts.ts'
-import { hasTooMuchInDates } from '../transfer/calendar-tree.ts'
 
 /** Says exactly which event or task somebody was shown: a later write quotes it, and a changed object has another. */
 export function eventFingerprint(event: unknown): string {
   return hash('sha256', canonicalJson(event))
-}
-
-/** Whether two values say the same; what is missing counts as null. */
-export function same(a: unknown, b: unknown): boolean {
-  return a === b || canonicalJson(a ?? null) === canonicalJson(b ?? null)
 }
 
 /**

@@ -1,7 +1,7 @@
-import type { FileKind } from '../../../shared/files/files.ts'
-import type { JsonObject } from '../../../shared/lib/json.ts'
-import { Failure } from '../../lib/failure.ts'
-import type { AccessShift } from '../access-shift.ts'
+import type { FileKind } from '../../shared/files/files.ts'
+import type { JsonObject } from '../../shared/lib/json.ts'
+import { Failure } from '../lib/failure.ts'
+import type { AccessShift } from './access-shift.ts'
 
 /** Bytes that the mail server holds, for a file that is to have them. */
 export interface UploadedFile {

@@ -1,11 +1,9 @@
 import { overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, object } from '../../../shared/lib/json.ts'
-import { pointer } from '../../../shared/lib/json-pointer.ts'
 import { knownZone, zoneOfName } from '../conversion/file-zones.ts'
 import { inZone, isLocalTime, localTime } from '../local-time.ts'
-import { isAmongFollowing, keepingFollowing } from '../recurrence/following-dates.ts'
+import { isAmongFollowing } from '../recurrence/following-dates.ts'
 import { datesAmong } from '../recurrence/series-dates.ts'
-import { participantsOf, repeats } from './calendar-records.ts'
 
 /**
  * The main peer does not know each zone that Outlook writes out, such as "(UTC+01:00) Sarajevo, Skopje, Warsaw, Zagreb". It
@@ -105,76 +103,7 @@ function isCountedInUtc(series: JsonObject): boolean {
   return told !== start && !datesAmong(series, [told]).has(told)
 }
 
-/**
- * A change of an entry in such a zone. It is told in the zone that was found: then its reminders come in time. But a series with
- * guests stays in the zone of its file, by which its organizer goes on to name single dates, and all that is written goes there
- * as well. So does a meeting of somebody else: the mail server compares its new time with the one that it has, and would take
- * an earlier hour for the same. `stored` is the entry as the mail server has it, with its file form.
- */
-export function inZoneOfFile(entry: JsonObject, patch: JsonObject, stored: JsonObject): JsonObject {
-  const after = { ...entry, ...patch }
-  const { timeZone = null, recurrenceRule, recurrenceOverrides } = after
-  const isRetimed = timeZone !== (entry.timeZone ?? null) || after.showWithoutTime === true
-  const isShared = repeats(after) ? participantsOf(after).length > 0 : after.isOrigin === false
-  const isFound = timeZone !== (stored.timeZone ?? null)
-  if (!isRetimed && (isShared || !isFound)) {
-    const { timeZone: _, ...change } = patch
-    return repeats(after) ? withNamedZone(entry, patch, stored) : change
-  }
-  // The times of the entry itself have been seen to where its zone changes.
-  const forms = withoutZones(stored).filter(([name]) => !isRetimed || name.startsWith('recurrenceOverrides/'))
-  return {
-    ...{ ...patch, ...atForms(forms), timeZone },
-    ...(recurrenceRule !== undefined && { recurrenceRule }),
-    ...(recurrenceOverrides !== undefined && { recurrenceOverrides }),
-  }
-}
-
-function withNamedZone(entry: JsonObject, patch: JsonObject, stored: JsonObject): JsonObject {
-  const zone = { tzid: zoneInFile(entry) }
-  const inZoneNamed = (form: unknown) => ({
-    parameters: { ...(object(form) && object(form.parameters) && form.parameters), ...zone },
-  })
-  const named = (exception: JsonObject) => {
-    const forms = formsOf(exception)
-    const times = { start: { parameters: zone }, recurrenceId: inZoneNamed(forms.recurrenceId) }
-    const known = object(exception.iCalendar) ? exception.iCalendar : { name: 'vevent' }
-    return { ...exception, iCalendar: { ...known, convertedProperties: { ...forms, ...times } } }
-  }
-  const { timeZone: _, recurrenceRule: rule, recurrenceOverrides, ...change } = patch
-  const dates = Object.entries(overridesOf({ ...entry, ...patch }))
-  const isPlain = ({ excluded, ...own }: JsonObject) => excluded === true || Object.keys(own).length === 0
-  const plain = dates.filter(([, exception]) => isPlain(exception))
-  const written = dates.map(([date, exception]) => {
-    const isNamed = isPlain(exception) || exception.showWithoutTime === true
-    return [date, isNamed ? exception : named(exception)]
-  })
-  const hasEnd = object(rule) && isLocalTime(rule.until)
-  const until = hasEnd && { until: inZone(rule.until, toldZone(entry), toldZone(stored)) }
-  const following = Object.entries(keepingFollowing(stored)).map(([path, form]) => [path, inZoneNamed(form)])
-  return {
-    ...change,
-    ...(rule !== undefined && { recurrenceRule: object(rule) ? { ...rule, ...until } : rule }),
-    ...(recurrenceOverrides === undefined
-      ? Object.fromEntries(following)
-      : { recurrenceOverrides: Object.fromEntries(written) }),
-    ...atForms(plain.map(([date]) => [`recurrenceOverrides/${date}`, { parameters: zone }])),
-  }
-}
-
-/** The forms that tell a zone, without it. An end stays one: guests may not make a length of it. */
-function withoutZones(stored: JsonObject): [name: string, form: unknown][] {
-  return Object.entries(formsOf(stored)).flatMap(([name, form]) => {
-    if (!object(form) || !object(form.parameters) || !('tzid' in form.parameters)) return []
-    const { parameters: _, ...rest } = form
-    return [[name, rest.name ? rest : null]]
-  })
-}
-
-const atForms = (forms: [name: string, form: unknown][]) =>
-  Object.fromEntries(forms.map(([name, form]) => [`iCalendar/convertedProperties/${pointer(name)}`, form]))
-
-function formsOf({ iCalendar }: JsonObject): JsonObject {
+export function formsOf({ iCalendar }: JsonObject): JsonObject {
   return object(iCalendar) && object(iCalendar.convertedProperties) ? iCalendar.convertedProperties : {}
 }
 
@@ -186,4 +115,4 @@ export function zoneInFile(entry: JsonObject): string | undefined {
   return typeof tzid === 'string' ? tzid : undefined
 }
 
-const toldZone = ({ timeZone }: JsonObject) => String(timeZone ?? 'UTC')
+export const toldZone = ({ timeZone }: JsonObject) => String(timeZone ?? 'UTC')

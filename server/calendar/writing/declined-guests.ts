@@ -1,7 +1,7 @@
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, object } from '../../../shared/lib/json.ts'
 import { pointer } from '../../../shared/lib/json-pointer.ts'
-import { isHost } from './series-guests.ts'
+import { isHost } from '../entries/series-guests.ts'
 
 /**
  * Whether the main peer would pass over somebody who is to hear of a change: once guests have declined, their calendars keep

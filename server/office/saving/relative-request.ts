@@ -1,7 +1,7 @@
 import type { IncomingHttpHeaders } from 'node:http'
 import { hasControls } from '../../../shared/lib/plain-text.ts'
 import { Failure } from '../../lib/failure.ts'
-import { declaredLength } from '../saving/office-body.ts'
+import { declaredLength } from './office-body.ts'
 import { decodeUtf7 } from './utf7.ts'
 
 const LONGEST_HEADER = 8192

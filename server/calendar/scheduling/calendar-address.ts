@@ -1,5 +1,5 @@
 import { type JsonObject, line, trueKeys } from '../../../shared/lib/json.ts'
-import { participantsOf } from '../calendars/calendar-records.ts'
+import { participantsOf } from '../entries/calendar-records.ts'
 
 const LONGEST_ADDRESS = 2048
 

@@ -2,7 +2,7 @@ import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, object, whole } from '../../../shared/lib/json.ts'
 import { isIdList } from '../../jmap/answers.ts'
 import type { Failure } from '../../lib/failure.ts'
-import type { CalendarActions, Snapshot } from '../calendars/calendar-actions.ts'
+import type { CalendarActions, Snapshot } from './calendar-actions.ts'
 
 const PAGE = 50
 

@@ -10,10 +10,10 @@ import { Failure } from '../../lib/failure.ts'
 import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { multipart, render, textEntity } from '../../mime/write.ts'
 import { writeHeader } from '../../mime/write-headers.ts'
-import type { CalendarsJmap } from '../calendars/calendars.ts'
-import { address } from '../guests/guest-address.ts'
+import { schedulingFile } from '../conversion/calendar-file.ts'
+import { address } from '../entries/guest-address.ts'
 import { inZone } from '../local-time.ts'
-import { schedulingFile } from '../transfer/calendar-file.ts'
+import type { CalendarsJmap } from '../reading/calendars.ts'
 import { patiently } from './patiently.ts'
 
 /** What the others have to know of the event that a letter is about (RFC 5546). */

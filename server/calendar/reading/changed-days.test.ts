@@ -1,9 +1,9 @@
 import { afterAll, expect, test } from 'vitest'
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { CalendarsJmap } from '../calendars/calendars.ts'
+import { listEvents } from '../events/event-range.ts'
 import { families } from '../testing.ts'
+import { CalendarsJmap } from './calendars.ts'
 import { withNamedDates } from './changed-days.ts'
-import { listEvents } from './event-range.ts'
 
 const servers = await families()
 const [{ connection, accountId, putFile }] = servers as [(typeof servers)[0]]
