@@ -1,7 +1,7 @@
 import { constants } from 'node:fs'
 import { access, mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { object } from '../shared/lib/json.ts'
+import { isObject } from '../shared/lib/json.ts'
 import { readIfThere, writeWhole } from './files.ts'
 import { Permissions } from './permissions.ts'
 import type { AppWindow, MenuItem, Platform, Question } from './platform.ts'
@@ -463,7 +463,7 @@ async function touchMailServer(directory: string, fetcher: DesktopAppOptions['fe
 async function readCloseToTray(directory: string): Promise<boolean> {
   try {
     const saved: unknown = JSON.parse((await readIfThere(join(directory, PREFERENCES))) ?? '{}')
-    return !(object(saved) && saved.closeToTray === false)
+    return !(isObject(saved) && saved.closeToTray === false)
   } catch {
     return true
   }

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { object } from '../shared/lib/json.ts'
+import { asObject } from '../shared/lib/json.ts'
 import { readIfThere, writeWhole } from './files.ts'
 import type { PermissionRequest, Platform } from './platform.ts'
 
@@ -89,7 +89,7 @@ export class Permissions {
 async function savedGrants(path: string): Promise<Supported[]> {
   try {
     const saved: unknown = JSON.parse((await readIfThere(path)) ?? '{"version":1,"grants":[]}')
-    const { version, grants } = object(saved) ? saved : {}
+    const { version, grants } = asObject(saved)
     return version === 1 && Array.isArray(grants) && grants.every(isSupported) ? [...new Set(grants)] : []
   } catch {
     return []

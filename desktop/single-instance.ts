@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises'
 import { connect, createServer, type Server } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
-import { holdDirectory } from '../server/vault/directory-lock.ts'
+import { lockDirectory } from '../server/vault/directory-lock.ts'
 
 /** What an address of this kind can hold, in bytes. */
 const LONGEST_ADDRESS = 103
@@ -39,7 +39,7 @@ export async function onlyInstance(directory: string, opened: () => void): Promi
 
 function isHeld(directory: string, isLastTry: boolean): boolean {
   try {
-    holdDirectory(directory)
+    lockDirectory(directory)
     return true
   } catch (error) {
     if (isLastTry) throw error

@@ -1,6 +1,6 @@
 import { createServer } from 'node:http'
 import { expect } from '@playwright/test'
-import { outsideWays } from '../server/http/testing.ts'
+import { localTransport } from '../server/http/testing.ts'
 import { answerOfTavro, test as base, signIn } from './page.ts'
 import { startTavro, type Tavro } from './tavro.ts'
 
@@ -12,7 +12,7 @@ const test = base.extend<{ subscriber: Tavro }>({
     const calendar = ['BEGIN:VCALENDAR', 'BEGIN:VEVENT', ...tide, 'END:VEVENT', 'END:VCALENDAR', ''].join('\r\n')
     const host = createServer((request, response) => request.url === '/silent' || response.end(calendar))
     await new Promise<void>((listening) => host.listen(0, '127.0.0.1', listening))
-    const feedTransport = outsideWays(host).ways
+    const feedTransport = localTransport(host).transport
     const tavro = await startTavro([samples.entry], { sessionDirectory: directory, feedTransport })
     await use(tavro)
     await tavro.close()

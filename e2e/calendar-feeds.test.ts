@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { ann } from '../mailserver/test-people.ts'
-import { outsideWays } from '../server/http/testing.ts'
+import { localTransport } from '../server/http/testing.ts'
 import type { FeedAction, FeedEvents, FeedSubscriptionList } from '../shared/calendar/calendar-feeds.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
@@ -29,7 +29,7 @@ beforeAll(async () => {
   await new Promise<void>((listening) => host.listen(0, '127.0.0.1', listening))
   mail = await startMailServer({ accounts: [ann], rateLimits: false })
   const now = () => Date.now() + passed
-  const options = { sessionDirectory: directory, feedTransport: outsideWays(host).ways, now }
+  const options = { sessionDirectory: directory, feedTransport: localTransport(host).transport, now }
   tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], options)
 })
 afterAll(async () => {
@@ -99,8 +99,8 @@ test('calendars that are slow to read keep no reminders out, nor what was read o
     const { items } = (await client.post<FeedSubscriptionList>('api/calendar-feeds', { accountId, action: save })).body
     return items.find((item) => item.id === save.id)!
   }
-  const events = ({ id, revision }: { id: string; revision: string }, kept = false) => {
-    const asked = { accountId, id, revision, range, force: false, kept }
+  const events = ({ id, revision }: { id: string; revision: string }, cachedOnly = false) => {
+    const asked = { accountId, id, revision, range, force: false, cachedOnly }
     const request = { method: 'POST', body: JSON.stringify(asked), signal: leaving.signal }
     return client.request('api/calendar-feed-events', { ...request, headers: { 'content-type': 'application/json' } })
   }

@@ -140,7 +140,7 @@ describe.each(imapServers)('a mailbox at $name', ({ name, start, isThere }) => {
     await expect(mailbox.store(at('Again'), [1], { add: ['\\Flagged'] })).rejects.toThrow()
     await expect(mailbox.move(at('Again'), [1], 'INBOX')).rejects.toThrow()
     // Nor is it read for the old one, on whatever line.
-    await expect(mailbox.aside().fetch(at('Again'), [1], { size: true })).rejects.toThrow()
+    await expect(mailbox.inBackground().fetch(at('Again'), [1], { size: true })).rejects.toThrow()
     expect((await server.messagesIn(login, 'Again')).map(({ flags }) => flags.includes('\\Flagged'))).toEqual([false])
     await mailbox.list()
     expect(await mailbox.store(at('Again'), [1], { add: ['\\Flagged'] })).toEqual([])

@@ -114,7 +114,7 @@ test('one date of a series is answered alone, and the organizer hears of that da
     ...{ organizerCalendarAddress: participants.host.calendarAddress, participants },
   }
   const account = { login: ANN, password: 'tavro', displayName: 'Ann', calendars: [{ name: 'Home', events: [series] }] }
-  // The main peer takes no answer for one date.
+  // Stalwart takes no answer for one date.
   const mail = await startMailServer({ accounts: [account], rateLimits: false, metadata: true })
   const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
   await page.goto(tavro.url)

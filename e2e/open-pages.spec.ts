@@ -112,7 +112,7 @@ test.describe('left open for days', () => {
     const heading = page.locator('.sent-time')
     await expect(heading).toContainText(before!)
     const devtools = await page.context().newCDPSession(page)
-    await devtools.send('Emulation.setTimezoneOverride', { timezoneId: 'Asia/Tokyo' })
+    await devtools.send('Emulation.setTimezoneOverride', { timezoneId: 'Asia/Kathmandu' })
     await page.clock.runFor('01:01')
     await expect(time).not.toHaveText(before!)
     await expect(heading).toContainText((await time.textContent())!)

@@ -111,7 +111,7 @@ test('a letter that brought the page down waits for a click', async ({ context, 
   await next.keyboard.press('k')
   await expect(words).toBeVisible()
   await expect(reader.getByRole('button', { name: 'Archive' }).first()).toBeEnabled()
-  await reader.getByRole('button', { name: 'Try to open it' }).click()
+  await reader.getByRole('button', { name: 'Try again' }).click()
   await expect(next.frameLocator('iframe[title="Email content"]').getByText('Endless')).toBeVisible()
   await next.reload()
   await expect(next.frameLocator('iframe[title="Email content"]').getByText('Endless')).toBeVisible()

@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createServer as createTlsServer, TLSSocket } from 'node:tls'
 import { expect, onTestFinished, test } from 'vitest'
-import { submitTo } from '../server/bridge/sending/submit.ts'
+import { createSubmit } from '../server/bridge/sending/submit.ts'
 import type { MailEndpoint } from '../server/config-types.ts'
 import { makeCertificate } from './dovecot.ts'
 import { startSmtpListener } from './smtp.ts'
@@ -63,7 +63,7 @@ test.each(['tls', 'starttls'] as const)(
       source: Buffer.from('Subject: x\r\n\r\nHello\r\n'),
     }
     const send = (endpoint: Partial<MailEndpoint>) =>
-      submitTo({ host: 'localhost', port, security, ...endpoint }, { user: 'a', pass: 'b' })(letter)
+      createSubmit({ host: 'localhost', port, security, ...endpoint }, { user: 'a', pass: 'b' })(letter)
     expect(await send({ tls: { caFile } })).toMatchObject({ outcome: 'sent' })
     const pinned = { certificate: cert, fingerprint: new X509Certificate(cert).fingerprint256 }
     expect(await send({ host: '127.0.0.1', tls: pinned })).toMatchObject({ outcome: 'sent' })

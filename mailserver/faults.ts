@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { Dropped, RequestError } from '../server/jmap-host/errors.ts'
-import { object } from '../shared/lib/json.ts'
+import { ConnectionDropped, RequestError } from '../server/jmap-host/errors.ts'
+import { isObject } from '../shared/lib/json.ts'
 import type { Reply } from './http.ts'
 import { tooManyRequests, unauthorized } from './sign-in.ts'
 
@@ -30,7 +30,7 @@ export interface Switches {
   /** Gives the members of every answered object in another order each time. */
   shuffleMembers: boolean
   accessTokenSeconds: number
-  /** What a refresh does to the refresh token: the real server keeps it nearly always. */
+  /** What a refresh does to the refresh token: Stalwart keeps it nearly always. */
   refreshTokens: 'kept' | 'rotated' | 'refused'
   /** Keeps another title than the one that an event was written with. */
   altersTitles: boolean
@@ -50,7 +50,7 @@ export interface Switches {
   keepsEventFiles: boolean
   /** Speaks the newer form of the file standard, where a share of a folder holds for all below it. */
   newerFiles: boolean
-  /** Finds files over WebDAV under the names that addresses mean, as a later version of the real server may. */
+  /** Finds files over WebDAV under the names that addresses mean, as a later version of Stalwart may. */
   readsAddresses: boolean
 }
 
@@ -94,7 +94,7 @@ export class Faults {
     const striking = this.#take(places)
     for (const fault of striking) {
       if (fault.effect === 'delay') await sleep(fault.milliseconds)
-      if (fault.effect === 'drop') throw new Dropped()
+      if (fault.effect === 'drop') throw new ConnectionDropped()
       if (fault.effect === 'status') throw refusal(fault.status)
     }
     const reply = await work()
@@ -127,7 +127,7 @@ function refusal(status: number): RequestError {
 }
 
 function spoilt(reply: Reply, fault: Fault): Reply {
-  if (fault.effect === 'apply-then-drop') throw new Dropped()
+  if (fault.effect === 'apply-then-drop') throw new ConnectionDropped()
   if (fault.effect === 'break') return { ...reply, breakAfter: fault.after }
   if (fault.effect !== 'resize') return reply
   const { body } = reply
@@ -136,7 +136,7 @@ function spoilt(reply: Reply, fault: Fault): Reply {
 
 function turned(value: unknown, turn: number): unknown {
   if (Array.isArray(value)) return value.map((member) => turned(member, turn))
-  if (!object(value)) return value
+  if (!isObject(value)) return value
   const members = Object.entries(value).map(([name, member]) => [name, turned(member, turn)])
   const start = members.length > 0 ? turn % members.length : 0
   return Object.fromEntries([...members.slice(start), ...members.slice(0, start)])

@@ -20,7 +20,7 @@ export class FileDav {
     const owner = kind === 'file' ? this.#store.byLogin(decodeURIComponent(login)) : undefined
     if (!owner) return undefined
     if (owner !== user) return reply(403, '')
-    // The real server takes names from addresses as they stand there, and finds only such again.
+    // Stalwart takes names from addresses as they stand there, and finds only such again.
     const names = this.#readsAddresses() ? path.map(decodeURIComponent) : path
     const { files } = owner
     const node = files.findStored(names)

@@ -18,7 +18,7 @@ async function imported(given: JsonObject): Promise<JsonObject> {
   return list[0]!
 }
 
-test('an imported message loses what the real server does not keep: old dates, and keywords beyond the 99th', async () => {
+test('an imported message loses what Stalwart does not keep: old dates, and keywords beyond the 99th', async () => {
   const names = Array.from({ length: 100 }, (_, number) => `Tag${number}`)
   const keywords = Object.fromEntries(['$seen', ...names].map((name) => [name, true]))
   const first = await imported({ keywords, receivedAt: '1969-12-31T23:59:59Z' })

@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
-import { object } from '../shared/lib/json.ts'
+import { isObject } from '../shared/lib/json.ts'
 import type { Faults } from './faults.ts'
 import { json, type Reply, readBody, redirect, reply } from './http.ts'
 import type { Account } from './store/account.ts'
@@ -92,8 +92,8 @@ export class OAuth {
 
   #register(body: string): Reply {
     const given = parsed(body)
-    const uris = object(given) ? given.redirect_uris : undefined
-    if (!object(given) || !Array.isArray(uris) || uris.length === 0) return refused('invalid_client_metadata')
+    const uris = isObject(given) ? given.redirect_uris : undefined
+    if (!isObject(given) || !Array.isArray(uris) || uris.length === 0) return refused('invalid_client_metadata')
     if (!uris.every(isRedirectUri)) return refused('invalid_redirect_uri')
     const method = given.token_endpoint_auth_method ?? 'none'
     if (method !== 'none') return refused('invalid_client_metadata')

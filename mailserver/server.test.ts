@@ -119,7 +119,7 @@ describe('requests', () => {
     expect(await response.json()).toMatchObject({ type: `urn:ietf:params:jmap:error:${type}` })
   })
 
-  test('refer to earlier answers by the arguments that the real server looks at', async () => {
+  test('refer to earlier answers by the arguments that Stalwart looks at', async () => {
     const own = { accountId: ann.accountId }
     const ids = { resultOf: 'q', name: 'Mailbox/query', path: '/ids' }
     const answers = await ann.request(

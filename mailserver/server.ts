@@ -17,9 +17,9 @@ interface MailServerOptions {
   accounts: readonly SeedAccount[]
   /** Speaks https then, as "localhost", with this key and its certificate. */
   tls?: { key: string; cert: string }
-  /** Offers the metadata extension, which the real server lacks. */
+  /** Offers the metadata extension, which Stalwart lacks. */
   metadata?: boolean
-  /** Counts requests a minute, and uploads and mail an hour, as the real server does; false for tests that do much. */
+  /** Counts requests a minute, and uploads and mail an hour, as Stalwart does; false for tests that do much. */
   rateLimits?: boolean
 }
 

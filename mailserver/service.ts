@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { Dropped, limitError, RequestError, requestError } from '../server/jmap-host/errors.ts'
+import { ConnectionDropped, limitError, RequestError, requestError } from '../server/jmap-host/errors.ts'
 import type { Invocation } from '../server/jmap-host/references.ts'
-import { type JsonObject, object } from '../shared/lib/json.ts'
+import { type JsonObject, isObject } from '../shared/lib/json.ts'
 import { CalDav } from './calendar/caldav.ts'
 import { Offer } from './capabilities.ts'
 import type { Fault, Faults, Place, Switches } from './faults.ts'
@@ -56,7 +56,7 @@ export class Service {
     this.#perAddress = new RateLimit(store.clock, 100)
   }
 
-  /** The real server, which lacks the metadata extension, keeps less of a calendar than it should. */
+  /** Stalwart, which lacks the metadata extension, keeps less of a calendar than it should. */
   get #isStandard(): boolean {
     return this.#offer.names().has(METADATA_EXTENSION)
   }
@@ -224,7 +224,7 @@ export class Service {
     const body = await readBody(request, 100_000, 'maxSizeRequest')
     if (request.method !== 'POST' || request.headers['content-type'] !== 'application/json') throw notFound()
     const wanted: unknown = JSON.parse(body.toString())
-    if (!object(wanted)) throw requestError('notRequest', 'Send an object with clear, add or switches.')
+    if (!isObject(wanted)) throw requestError('notRequest', 'Send an object with clear, add or switches.')
     if (wanted.clear === true) this.#faults.clear()
     if (Array.isArray(wanted.add)) this.#faults.add(...(wanted.add as Fault[]))
     Object.assign(this.#faults.switches, wanted.switches as Partial<Switches> | undefined)
@@ -235,7 +235,7 @@ export class Service {
 const notFound = () => new RequestError(404, { type: 'about:blank', status: 404, title: 'Not Found' })
 
 function failure(error: unknown): Reply {
-  if (error instanceof Dropped) throw error
+  if (error instanceof ConnectionDropped) throw error
   if (error instanceof RequestError) {
     return json(error.status, error.problem, { 'content-type': 'application/problem+json', ...error.headers })
   }

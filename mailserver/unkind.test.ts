@@ -3,7 +3,7 @@ import type { JsonObject } from '../shared/lib/json.ts'
 import { TestClient } from './client.ts'
 import { type MailServer, startMailServer } from './server.ts'
 
-/** Where the real server is harder on its clients than the standards let them expect. */
+/** Where Stalwart is harder on its clients than the standards let them expect. */
 
 const login = 'ann@example.org'
 const hour = 3_600_000

@@ -2,11 +2,11 @@ import type { PublicSession } from '../shared/accounts/session.ts'
 import type { StartBrowserSignIn } from './accounts/desktop-sign-in.ts'
 import type { Sessions } from './accounts/sessions.ts'
 import type { Bridge } from './bridge/bridge.ts'
-import type { DiscoveryWays } from './bridge/discovery/discover-provider.ts'
+import type { DiscoveryOptions } from './bridge/discovery/discover-provider.ts'
 import type { AppConfig } from './config.ts'
 import type { FileTurns } from './files/turns/file-turns.ts'
-import type { Attempts } from './http/attempts.ts'
-import type { OutsideTransport } from './http/outside-transport.ts'
+import type { AttemptLimiter } from './http/attempt-limiter.ts'
+import type { InternetTransport } from './http/internet-transport.ts'
 import type { PublicRoute, Route } from './http/route.ts'
 import type { Transfers } from './http/transfers.ts'
 import type { Fetcher } from './jmap/protocol.ts'
@@ -25,18 +25,18 @@ export interface AppContext {
   vault?: Vault
   staticDir?: string
   sessions: Sessions
-  attempts: Attempts
+  attempts: AttemptLimiter
   transfers: Transfers
   /** Present where documents have an editor. */
   fileTurns?: FileTurns
   /** Other ways out for one-click unsubscribing. */
-  unsubscribeTransport?: Partial<OutsideTransport>
+  unsubscribeTransport?: Partial<InternetTransport>
   /** The same for subscribed calendars. */
-  feedTransport?: Partial<OutsideTransport>
+  feedTransport?: Partial<InternetTransport>
   /** Present in the desktop application, which signs in through the system's browser. */
   desktopOAuth?: StartBrowserSignIn
   /** Other ways to what a domain publishes of its mail servers. */
-  providerDiscovery?: DiscoveryWays
+  providerDiscovery?: DiscoveryOptions
   /** Where mail servers reach this server; without it, nobody is told of new mail by push. */
   pushRelayUrl?: string
   features: Feature[]

@@ -6,18 +6,18 @@ import { Sessions } from './accounts/sessions.ts'
 import type { AppContext } from './app-context.ts'
 import { type BridgeOptions, createBridge } from './bridge/bridge.ts'
 import { storedProfiles } from './bridge/senders/sender-profiles.ts'
-import { storedLetters } from './bridge/sending/unfiled-letters.ts'
+import { storedUnfiledMessages } from './bridge/sending/unfiled-messages.ts'
 import { type AppConfig, validateConfig } from './config.ts'
 import { features } from './features.ts'
 import { FileTurns } from './files/turns/file-turns.ts'
-import { Attempts } from './http/attempts.ts'
-import { configuredLookup, type NameLookup, publicLookup } from './http/name-lookup.ts'
-import { namedFetch } from './http/named-fetch.ts'
-import { IDLE_TIMEOUT } from './http/reply.ts'
-import { createHandler } from './http/router.ts'
+import { AttemptLimiter } from './http/attempt-limiter.ts'
+import { configuredLookup, type HostLookup, publicLookup } from './http/host-lookup.ts'
+import { fetchWithLookup } from './http/fetch-with-lookup.ts'
+import { IDLE_TIMEOUT_MS } from './http/response.ts'
+import { createRequestHandler } from './http/router.ts'
 import { Transfers } from './http/transfers.ts'
 import type { Fetcher } from './jmap/protocol.ts'
-import { reportedFetcher } from './jmap/reported-fetcher.ts'
+import { loggingFetcher } from './jmap/logging-fetcher.ts'
 import { openVault, type Vault } from './vault/vault.ts'
 
 const HEADER_TIMEOUT = 10_000
@@ -36,7 +36,7 @@ export interface ApplicationOptions {
   /** Takes the place of the configuration's, also when it is empty. */
   pushRelayUrl?: string
   /** Other ways to the mailboxes of IMAP providers, and to the addresses of hosts that users name. */
-  bridgeConnect?: BridgeOptions['connect']
+  bridgeConnect?: BridgeOptions['createClients']
   providerLookup?: BridgeOptions['lookup']
   providerDiscovery?: AppContext['providerDiscovery']
   desktopOAuth?: AppContext['desktopOAuth']
@@ -55,11 +55,11 @@ export function createApplication(input: unknown, options: ApplicationOptions = 
   const config = validateConfig(input)
   const vault = openedVault(options)
   const bridge = createBridge(config, {
-    fetcher: reportedFetcher(options.fetcher ?? namedFetch(lookupFor(config)), (origin) => serverName(config, origin)),
+    fetcher: loggingFetcher(options.fetcher ?? fetchWithLookup(lookupFor(config)), (origin) => serverName(config, origin)),
     now,
     profiles: vault?.store('bridge-profiles', storedProfiles),
-    unfiled: vault?.store('bridge-unfiled', storedLetters),
-    connect: options.bridgeConnect,
+    unfiled: vault?.store('bridge-unfiled', storedUnfiledMessages),
+    createClients: options.bridgeConnect,
     lookup: options.providerLookup,
   })
   const { fetcher } = bridge
@@ -78,10 +78,10 @@ export function createApplication(input: unknown, options: ApplicationOptions = 
       now,
       fetcher,
       store,
-      release: bridge.release,
+      release: bridge.closeAccount,
       desktop: options.desktopOAuth !== undefined,
     }),
-    attempts: new Attempts(now),
+    attempts: new AttemptLimiter(now),
     transfers: new Transfers(),
     fileTurns: config.office && new FileTurns(now),
     unsubscribeTransport: options.unsubscribeTransport,
@@ -92,7 +92,7 @@ export function createApplication(input: unknown, options: ApplicationOptions = 
     features: [],
   }
   for (const feature of features) app.features.push(feature(app))
-  return { handler: createHandler(app), config, sessions: app.sessions, close: () => close(app) }
+  return { handler: createRequestHandler(app), config, sessions: app.sessions, close: () => close(app) }
 }
 
 /** An HTTP server that waits for long transfers but not for clients that stall. */
@@ -104,12 +104,12 @@ export function createHttpServer(handler: RequestListener): Server {
   })
   server.requestTimeout = 0
   server.headersTimeout = HEADER_TIMEOUT
-  server.timeout = IDLE_TIMEOUT
+  server.timeout = IDLE_TIMEOUT_MS
   return server
 }
 
 /** The mail servers and the editor of whoever runs Tavro may have names that only their own network knows. */
-function lookupFor(config: AppConfig): NameLookup {
+function lookupFor(config: AppConfig): HostLookup {
   return (name) => {
     const { servers, office } = config
     const known = [...servers.flatMap(({ allowedOrigins }) => allowedOrigins), ...(office ? [office.discoveryUrl] : [])]

@@ -1,11 +1,11 @@
 import type { BlockList } from 'node:net'
-import { object, text } from '../shared/lib/json.ts'
+import { isObject, isNonEmptyString } from '../shared/lib/json.ts'
 import { bridgedServer, isBridged } from './bridge/providers/bridged-server.ts'
 import { isOwnServer, type ProviderPolicy, presetServers, providerPolicy } from './bridge/providers/provider-policy.ts'
 import type { ServerEntry } from './config-types.ts'
-import { proxyList } from './http/client-address.ts'
+import { parseProxies } from './http/client-address.ts'
 import { isLoopbackHost } from './jmap/protocol.ts'
-import { about, checkNames, checkSettings, FLAG, OBJECT, type SettingRule, TEXT, TEXTS } from './lib/setting-rules.ts'
+import { withSubject, checkSettingNames, checkSettings, BOOLEAN, OBJECT, type SettingRule, STRING, STRINGS } from './lib/setting-rules.ts'
 import { type OfficeHostSettings, officeHostConfig } from './office-settings.ts'
 
 const LOOPBACK = ['127.0.0.0/8', '::1']
@@ -34,12 +34,12 @@ export interface AppConfig {
 }
 
 const SETTINGS = {
-  publicUrl: TEXT,
+  publicUrl: STRING,
   servers: [Array.isArray, 'a list in square brackets'],
-  development: FLAG,
+  development: BOOLEAN,
   mailProviders: OBJECT,
-  pushRelayUrl: TEXT,
-  proxies: TEXTS,
+  pushRelayUrl: STRING,
+  proxies: STRINGS,
   /** Checked with its own words. */
   office: [() => true, 'an object in braces'],
 } satisfies Record<string, SettingRule>
@@ -48,14 +48,14 @@ const SERVER_SETTINGS = {
   id: [(value) => typeof value === 'string' && SERVER_ID.test(value), 'up to 40 of a to z, 0 to 9, "_" and "-"'],
   kind: [(value) => value === 'jmap' || value === 'imap', '"jmap" or "imap"'],
   label: [(value) => typeof value === 'string', 'text'],
-  sessionUrl: TEXT,
-  allowedOrigins: TEXTS,
-  allowLoopbackHttp: FLAG,
-  password: FLAG,
+  sessionUrl: STRING,
+  allowedOrigins: STRINGS,
+  allowLoopbackHttp: BOOLEAN,
+  password: BOOLEAN,
   oauth: OBJECT,
-  drafts: FLAG,
-  mailActions: FLAG,
-  sending: FLAG,
+  drafts: BOOLEAN,
+  mailActions: BOOLEAN,
+  sending: BOOLEAN,
   sendRecipientAllowlist: [isRecipientList, 'a list of email addresses in lower case'],
   authenticationServer: [
     (value) => typeof value === 'string' && HOST_NAME.test(value),
@@ -63,25 +63,25 @@ const SERVER_SETTINGS = {
   ],
   imap: OBJECT,
   smtp: OBJECT,
-  emailDomain: TEXT,
-  provider: TEXT,
+  emailDomain: STRING,
+  provider: STRING,
 } satisfies Record<string, SettingRule>
 
-const OAUTH_SETTINGS = { issuer: TEXT, metadataUrl: TEXT, clientId: TEXT, scope: TEXT, clientSecret: TEXT }
+const OAUTH_SETTINGS = { issuer: STRING, metadataUrl: STRING, clientId: STRING, scope: STRING, clientSecret: STRING }
 
 /** Checks the operator's configuration; the first fault stops the start with its message. */
 export function validateConfig(input: unknown): AppConfig {
-  if (object(input)) checkSettings(input, SETTINGS)
-  if (!object(input) || input.publicUrl === undefined || input.servers === undefined)
+  if (isObject(input)) checkSettings(input, SETTINGS)
+  if (!isObject(input) || input.publicUrl === undefined || input.servers === undefined)
     throw new Error('publicUrl and servers are required')
   const development = input.development === true
   const url = publicAddress(input.publicUrl as string, development)
   const policy = providerPolicy(input.mailProviders, development, isLoopbackHost(url.hostname))
   const configured = input.servers as unknown[]
-  const taken = new Set(configured.map((entry) => object(entry) && entry.id))
+  const taken = new Set(configured.map((entry) => isObject(entry) && entry.id))
   const ids = new Set<string>()
   const servers = [...configured, ...presetServers(policy, taken)].map((entry, index) =>
-    about(nameOf(entry, index), () => serverEntry(entry, development, ids)),
+    withSubject(nameOf(entry, index), () => serverEntry(entry, development, ids)),
   )
   if (policy.requireSignIn && !servers.some(isOwnServer))
     throw new Error('mailProviders.requireSignIn lets nobody in, as no mail server of your own stands in servers')
@@ -94,12 +94,12 @@ export function validateConfig(input: unknown): AppConfig {
   const config = { ...settings, office, publicUrl, servers, base, origin, secure: protocol === 'https:' }
   return Object.defineProperties(config, {
     providerPolicy: { value: policy },
-    proxies: { value: proxyList(proxies as string[]) },
+    proxies: { value: parseProxies(proxies as string[]) },
   }) as AppConfig
 }
 
 function nameOf(entry: unknown, index: number): string {
-  return object(entry) && text(entry.id) ? `Server "${entry.id}"` : `Server ${index + 1} in the list`
+  return isObject(entry) && isNonEmptyString(entry.id) ? `Server "${entry.id}"` : `Server ${index + 1} in the list`
 }
 
 function publicAddress(value: string, development: boolean): URL {
@@ -119,7 +119,7 @@ function address(name: string, value: string): URL {
 }
 
 function serverEntry(entry: unknown, development: boolean, ids: Set<string>): ServerEntry {
-  if (!object(entry) || entry.id === undefined) throw new Error('it needs an id')
+  if (!isObject(entry) || entry.id === undefined) throw new Error('it needs an id')
   checkSettings(entry, SERVER_SETTINGS)
   const id = entry.id as string
   if (ids.has(id)) throw new Error('Server IDs must be unique')
@@ -163,10 +163,10 @@ function isRecipientList(list: unknown): boolean {
 
 function checkOAuth(server: ServerEntry): void {
   const { issuer, metadataUrl, clientId, scope } = server.oauth!
-  about('oauth', () => checkNames({ ...server.oauth }, Object.keys(OAUTH_SETTINGS)))
-  if (![issuer, metadataUrl, clientId, scope].every((value) => text(value)))
+  withSubject('oauth', () => checkSettingNames({ ...server.oauth }, Object.keys(OAUTH_SETTINGS)))
+  if (![issuer, metadataUrl, clientId, scope].every((value) => isNonEmptyString(value)))
     throw new Error('OAuth needs issuer, metadataUrl, clientId and scope')
-  about('oauth', () => checkSettings({ ...server.oauth }, OAUTH_SETTINGS))
+  withSubject('oauth', () => checkSettings({ ...server.oauth }, OAUTH_SETTINGS))
   checkTrusted(server, 'oauth.issuer', issuer)
   checkTrusted(server, 'oauth.metadataUrl', metadataUrl)
 }

@@ -3,15 +3,15 @@ import type { Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { resolve } from 'node:path'
 import { type Application, createApplication, createHttpServer } from './app.ts'
-import { reportFault } from './http/report-fault.ts'
-import { holdDirectory } from './vault/directory-lock.ts'
+import { logError } from './http/log-error.ts'
+import { lockDirectory } from './vault/directory-lock.ts'
 
 /** How long a request may go on once the server stops, and its work after that. */
 const LAST_REQUESTS = 10_000
 const LAST_WORK = 2000
 
 // An error that nobody waits for belongs to one request, and must not end the work of everybody.
-process.on('unhandledRejection', reportFault)
+process.on('unhandledRejection', logError)
 
 const { TAVRO_CONFIG, TAVRO_STATIC, TAVRO_SESSION_DIR, TAVRO_HOST, TAVRO_PUSH_RELAY_URL, PORT } = process.env
 
@@ -35,7 +35,7 @@ function configuredApplication(): Application {
   const staticDir = resolve(TAVRO_STATIC || resolve(import.meta.dirname, '../web/dist'))
   if (!existsSync(resolve(staticDir, 'index.html')))
     throw new Error(`${staticDir} has no page in it. Run "npm run build" first.`)
-  if (TAVRO_SESSION_DIR) holdDirectory(TAVRO_SESSION_DIR)
+  if (TAVRO_SESSION_DIR) lockDirectory(TAVRO_SESSION_DIR)
   const application = createApplication(config, {
     staticDir,
     sessionDirectory: TAVRO_SESSION_DIR || undefined,

@@ -1,5 +1,5 @@
-import { text } from '../shared/lib/json.ts'
-import { checkSettings, OBJECT, type SettingRule, TEXT, TEXTS } from './lib/setting-rules.ts'
+import { isNonEmptyString } from '../shared/lib/json.ts'
+import { checkSettings, OBJECT, type SettingRule, STRING, STRINGS } from './lib/setting-rules.ts'
 
 const MOST_ORIGINS = 16
 const LONGEST_URL = 8192
@@ -12,7 +12,7 @@ export interface OfficeHostSettings {
   publicBaseUrl: string
 }
 
-const SETTINGS = { discoveryUrl: TEXT, editorOrigins: TEXTS, publicBaseUrl: TEXT } satisfies Record<string, SettingRule>
+const SETTINGS = { discoveryUrl: STRING, editorOrigins: STRINGS, publicBaseUrl: STRING } satisfies Record<string, SettingRule>
 
 /** Checks the operator's `office` settings; nothing where documents have no editor. */
 export function officeHostConfig(
@@ -63,7 +63,7 @@ function documentAddress(given: string, base: string): string {
 
 /** An https address that carries no credentials; nothing for any other text. */
 export function secureUrl(value: unknown, { query = true } = {}): URL | undefined {
-  if (!text(value, LONGEST_URL) || /[\0- \x7f\\]/.test(value)) return undefined
+  if (!isNonEmptyString(value, LONGEST_URL) || /[\0- \x7f\\]/.test(value)) return undefined
   const url = URL.parse(value)
   const isPlain = url?.protocol === 'https:' && !url.username && !url.password && !value.includes('#')
   return isPlain && (query || !value.includes('?')) ? url : undefined

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { offsetAt } from '../server/calendar/conversion/file-zones.ts'
 import { type Component, componentText, type Property, property } from '../server/calendar/conversion/icalendar-text.ts'
-import { stamp } from '../server/calendar/local-time.ts'
+import { formatLocalTime } from '../server/calendar/local-time.ts'
 
 /**
  * Writes the table of time zones that calendar files take their definitions from. Run it when governments have changed
@@ -175,10 +175,10 @@ function check(zone: Component, changes: Change[]): void {
     const later = at.add({ days: 1 })
     const next = changes[index + 1]
     if (at.year > 2060 || (next && Temporal.PlainDateTime.compare(next.at, later) < 0)) continue
-    if (offsetAt(zone, stamp(later)) !== to) throw new Error(`${zone.properties[0]?.value} is wrong at ${later}`)
+    if (offsetAt(zone, formatLocalTime(later)) !== to) throw new Error(`${zone.properties[0]?.value} is wrong at ${later}`)
   }
 }
 
-const compact = (time: Temporal.PlainDateTime) => stamp(time).replace(/[-:]/g, '')
+const compact = (time: Temporal.PlainDateTime) => formatLocalTime(time).replace(/[-:]/g, '')
 
 makeTable()

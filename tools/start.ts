@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { sampleAccounts } from '../mailserver/samples/index.ts'
 import { startMailServer } from '../mailserver/server.ts'
 import { createApplication, createHttpServer } from '../server/app.ts'
-import { holdDirectory } from '../server/vault/directory-lock.ts'
+import { lockDirectory } from '../server/vault/directory-lock.ts'
 import { buildPage } from './build.ts'
 
 const root = join(import.meta.dirname, '..')
@@ -12,7 +12,7 @@ const PORT = 8080
 const MAIL_PORT = 8081
 
 const sessionDirectory = join(root, '.dev/sessions')
-holdDirectory(sessionDirectory)
+lockDirectory(sessionDirectory)
 await buildPage()
 const accounts = sampleAccounts(new Date())
 // A steady port keeps remembered sign-ins valid from one start to the next.

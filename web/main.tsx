@@ -1,17 +1,17 @@
 import type { ComponentType, ReactNode } from 'react'
 import { createRoot } from 'react-dom/client'
-import { askEarly } from './api/early-answers.ts'
+import { prefetchFirstRequests } from './api/prefetch.ts'
 import type { MailSource } from './api/source.ts'
 import { AppRoot } from './app/AppRoot.tsx'
 import { Connections } from './app/connections.ts'
 import { ViewErrorBoundary } from './app/ViewErrorBoundary.tsx'
-import { followPageEnd } from './lib/crash-marks.ts'
+import { startCrashDetection } from './lib/crash-detection.ts'
 import { isDesktopShell } from './lib/desktop-shell.ts'
 import { ensureNotificationWorker } from './lib/notification-target.ts'
-import { addressParameter, isSecurePage } from './lib/page-address.ts'
+import { urlParameter, isSecurePage } from './lib/page-url.ts'
 import { enableBackdropClose } from './ui/backdrop-close.ts'
-import { followTranslation } from './ui/follow-translation.ts'
-import { lazyPart } from './ui/LazyPart.tsx'
+import { supportPageTranslation } from './ui/page-translation.ts'
+import { lazyComponent } from './ui/LazyComponent.tsx'
 import { enablePressFocus } from './ui/press-focus.ts'
 import { takeSectionFromUrl } from './workspace/taken-section.ts'
 
@@ -30,14 +30,14 @@ enableBackdropClose()
 if (isDesktopShell())
   import('./shell/window-frame.ts').then(({ installDesktopWindowFrame }) => installDesktopWindowFrame())
 enablePressFocus()
-followTranslation()
-followPageEnd()
+supportPageTranslation()
+startCrashDetection()
 takeSectionFromUrl()
-const [Review] = Object.entries(REVIEWS).flatMap(([name, screen]) => (addressParameter(name) === null ? [] : [screen]))
+const [Review] = Object.entries(REVIEWS).flatMap(([name, screen]) => (urlParameter(name) === null ? [] : [screen]))
 if (Review) show(<Review />)
 // Nobody can sign in over an open network; there is mail to look at all the same.
 else if (isSecurePage()) {
-  const wasSignedIn = isTooOld || askEarly()
+  const wasSignedIn = isTooOld || prefetchFirstRequests()
   showMail()
   // What fails here is asked for again when it is shown.
   if (!wasSignedIn) import('./app/ConnectionDialog.tsx').catch(() => {})
@@ -48,7 +48,7 @@ else if (isSecurePage()) {
 window.addEventListener('load', () => ensureNotificationWorker().catch(() => {}))
 
 function review(load: () => Promise<{ default: ComponentType }>, waiting: string): ComponentType {
-  return lazyPart(() => load().then((part) => part.default), waiting, { seldom: true })
+  return lazyComponent(() => load().then((part) => part.default), waiting, { noPreload: true })
 }
 
 function showMail(sample?: MailSource): void {

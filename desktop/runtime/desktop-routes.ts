@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { readBody } from '../../server/http/body.ts'
-import { json } from '../../server/http/reply.ts'
+import { sendJson } from '../../server/http/response.ts'
 import { Failure } from '../../server/lib/failure.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
 import { connection, providerChoice, providerChoices } from '../policy.ts'
@@ -40,10 +40,10 @@ export class DesktopRoutes {
         throw new Failure(403, 'INVALID_ORIGIN', 'Reload this page before trying again.')
       const hasBody = method !== 'GET' && headers['content-length'] !== '0' && headers['content-length'] !== undefined
       const answer = await handler(hasBody ? await readBody(request) : {})
-      json(response, 200, answer ?? {})
+      sendJson(response, 200, answer ?? {})
     } catch (error) {
       const { status = 400, message } = error as Partial<Failure> & Error
-      json(response, status, { message })
+      sendJson(response, status, { message })
     }
   }
 }

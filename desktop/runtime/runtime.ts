@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { type ApplicationOptions, createApplication, createHttpServer } from '../../server/app.ts'
 import { validateConfig } from '../../server/config.ts'
-import { same, token } from '../../server/http/tokens.ts'
+import { isSameSecret, createToken } from '../../server/http/tokens.ts'
 import { MAIL_PROVIDERS } from '../policy.ts'
 import { browserSignIn } from '../sign-in/browser-sign-in.ts'
 import { VAULT } from '../vault-key.ts'
@@ -81,10 +81,10 @@ export async function startDesktop(options: DesktopRuntimeOptions): Promise<Desk
       return application.sessions.recall()
     },
   }
-  const capability = token()
+  const capability = createToken()
   const routes = new DesktopRoutes(ORIGIN, state, options)
   const server = createHttpServer((request, response) => {
-    if (!same(request.headers[CAPABILITY], capability)) return void response.writeHead(403).end()
+    if (!isSameSecret(request.headers[CAPABILITY], capability)) return void response.writeHead(403).end()
     const [, name] = /^\/desktop\/([a-z]+)(?:\?|$)/.exec(request.url ?? '') ?? []
     if (name && name !== 'setup') return void routes.answer(request, response, name)
     if (name) request.url = '/desktop/setup.html'

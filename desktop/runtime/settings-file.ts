@@ -1,6 +1,6 @@
 import { rename } from 'node:fs/promises'
 import { join } from 'node:path'
-import { object } from '../../shared/lib/json.ts'
+import { isObject } from '../../shared/lib/json.ts'
 import { readIfThere, writeWhole } from '../files.ts'
 import { connection, type OwnServer } from '../policy.ts'
 
@@ -30,12 +30,12 @@ export async function readSettings(directory: string): Promise<Settings> {
 
 /** Never what the user did not type: each entry is made anew from its address. */
 function settingsIn(saved: unknown): Settings {
-  if (!object(saved) || !Array.isArray(saved.servers)) throw new Error('The saved settings cannot be read.')
-  const servers = saved.servers.map((server) => connection(object(server) ? server.sessionUrl : server))
+  if (!isObject(saved) || !Array.isArray(saved.servers)) throw new Error('The saved settings cannot be read.')
+  const servers = saved.servers.map((server) => connection(isObject(server) ? server.sessionUrl : server))
   const { server, provider } = saved
   return {
     servers,
-    ...(object(server) && typeof server.sessionUrl === 'string' && { server: { sessionUrl: server.sessionUrl } }),
+    ...(isObject(server) && typeof server.sessionUrl === 'string' && { server: { sessionUrl: server.sessionUrl } }),
     ...(typeof provider === 'string' && { provider }),
   }
 }

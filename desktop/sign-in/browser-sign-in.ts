@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { createServer, type IncomingMessage, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { same, token } from '../../server/http/tokens.ts'
+import { isSameSecret, createToken } from '../../server/http/tokens.ts'
 import type { Fetcher } from '../../server/jmap/protocol.ts'
 import { type DesktopRegistration, registerDesktopOAuth } from './registration.ts'
 
@@ -56,8 +56,8 @@ export async function browserSignIn<Value>(options: BrowserSignInOptions<Value>)
 
 class Attempt<Value> {
   readonly #options: BrowserSignInOptions<Value>
-  readonly #state = token()
-  readonly #verifier = token()
+  readonly #state = createToken()
+  readonly #verifier = createToken()
   readonly #ended = new AbortController()
   readonly #outcome = Promise.withResolvers<Value>()
   readonly #server: Server
@@ -126,7 +126,7 @@ class Attempt<Value> {
     const registration = this.#registration
     if (!registration || this.#consumed || this.finished) return [410, GONE]
     const [state, ...more] = target.searchParams.getAll('state')
-    if (more.length > 0 || !same(state, this.#state))
+    if (more.length > 0 || !isSameSecret(state, this.#state))
       return [400, 'This sign-in could not be verified. Return to Tavro.']
     this.#consumed = true
     try {

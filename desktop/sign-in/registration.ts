@@ -2,7 +2,7 @@ import { DESKTOP_SCOPES, isClientId, MAIL_SCOPE } from '../../server/accounts/de
 import type { ServerEntry } from '../../server/config-types.ts'
 import { type Fetcher, fetchBytes, trustedUrl } from '../../server/jmap/protocol.ts'
 import { Failure } from '../../server/lib/failure.ts'
-import { object, text } from '../../shared/lib/json.ts'
+import { isObject, isNonEmptyString } from '../../shared/lib/json.ts'
 import { connection } from '../policy.ts'
 
 const ANSWER_LIMIT = 65_536
@@ -49,7 +49,7 @@ export async function discoverDesktopOAuth(address: string, fetcher: Fetcher): P
     throw refused('This server does not support renewable desktop sign-in.')
   const [authorization, token, registration] = ['authorization', 'token', 'registration'].map((name) => {
     const endpoint = data[`${name}_endpoint`]
-    if (!text(endpoint, LONGEST_ENDPOINT))
+    if (!isNonEmptyString(endpoint, LONGEST_ENDPOINT))
       throw refused('This server does not advertise a usable desktop sign-in endpoint.')
     return trustedUrl(server, endpoint)
   }) as [string, string, string]
@@ -114,7 +114,7 @@ async function fetchObject(
   const bytes = await fetchBytes(server, url, options, fetcher, { limit: ANSWER_LIMIT })
   try {
     const answer: unknown = JSON.parse(Buffer.from(bytes).toString())
-    if (object(answer)) return answer
+    if (isObject(answer)) return answer
   } catch {
     // Told below.
   }

@@ -4,7 +4,7 @@ import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Readable, Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import { object, text, whole } from '../../shared/lib/json.ts'
+import { isObject, isNonEmptyString, isWholeNumber } from '../../shared/lib/json.ts'
 
 /** Where releases come from, and whose they must be. It is part of the package. */
 export interface ReleaseSource {
@@ -41,11 +41,11 @@ export async function latestRelease({ feed, publicKey }: ReleaseSource, kind: st
   if (!verify(null, Buffer.from(description), key, Buffer.from(signature, 'base64')))
     throw new Error('The signature of the release does not fit.')
   const { version, packages }: Record<string, unknown> = JSON.parse(description)
-  const found = object(packages) && packages[kind]
-  if (!object(found)) throw new Error('404: no package of this kind')
+  const found = isObject(packages) && packages[kind]
+  if (!isObject(found)) throw new Error('404: no package of this kind')
   const { file, size, sha256 } = found
-  const isFile = text(file, 200) && /^[\w.+~-]+$/.test(file) && whole(size, 1, LARGEST_PACKAGE)
-  if (!isFile || !text(sha256, 64) || !isVersion(version))
+  const isFile = isNonEmptyString(file, 200) && /^[\w.+~-]+$/.test(file) && isWholeNumber(size, 1, LARGEST_PACKAGE)
+  if (!isFile || !isNonEmptyString(sha256, 64) || !isVersion(version))
     throw new Error('The release is not described as it should be.')
   return { version, file, size, sha256 }
 }

@@ -1,5 +1,5 @@
 import { overridesOf } from '../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { type JsonObject, isObject } from '../../shared/lib/json.ts'
 import { type Reply, reply } from '../http.ts'
 import type { Account } from '../store/account.ts'
 import type { Calendar, CalendarEvent } from '../store/calendars.ts'
@@ -17,7 +17,7 @@ export interface DavRequest {
   body: Buffer
 }
 
-/** Files of events need an extension (RFC 8607) that the real server lacks: a switch turns it on. */
+/** Files of events need an extension (RFC 8607) that Stalwart lacks: a switch turns it on. */
 const MANAGED_TOKEN = 'calendar-managed-attachments'
 const OFFERED =
   '1, 2, 3, access-control, extended-mkcol, calendar-access, calendar-auto-schedule, calendar-no-timezone, addressbook'
@@ -76,7 +76,7 @@ export class CalDav {
   #change(owner: Account, event: CalendarEvent, { url, headers, body }: DavRequest): Reply {
     if (!this.#takesFiles()) return reply(412, '')
     const { links } = event.content
-    const before = object(links) ? Object.entries(links) : []
+    const before = isObject(links) ? Object.entries(links) : []
     const action = url.searchParams.get('action')
     if (action === 'attachment-remove') {
       const folder = `/.attachments/${url.searchParams.get('managed-id')}/`

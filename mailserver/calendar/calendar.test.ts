@@ -42,7 +42,7 @@ const moved = { '2032-05-13T10:00:00': { start: '2032-05-13T15:00:00', duration:
 
 describe('a series with a moved date', () => {
   test.each([
-    ['main peer: under its new start, with nothing of the series', peer!, '2032-05-13T15:00:00', undefined],
+    ['Stalwart: under its new start, with nothing of the series', peer!, '2032-05-13T15:00:00', undefined],
     ['standard: under the date of the rule, whole', standard!, '2032-05-13T10:00:00', 'Walk'],
   ])('%s', async (_, server, recurrenceId, title) => {
     const one = client(server)
@@ -60,7 +60,7 @@ describe('a series with a moved date', () => {
     await one.call('CalendarEvent/set', { destroy: [baseEventId] })
   })
 
-  test('main peer: a changed day hides an all-day series, and the zone of a date is lost with the next write', async () => {
+  test('Stalwart: a changed day hides an all-day series, and the zone of a date is lost with the next write', async () => {
     const one = client()
     const allDay = { ...daily, start: '2033-05-12T00:00:00', timeZone: null, showWithoutTime: true, duration: 'P1D' }
     const days = await create(one, { ...allDay, recurrenceOverrides: { '2033-05-13T00:00:00': { title: 'Run' } } })
@@ -112,7 +112,7 @@ test('a guest on the same server is invited, answers and hears of a change', asy
   expect(peer!.sent().map(({ to }) => to[0])).toEqual([ben, anna, ben, ben].map(({ login }) => login))
 })
 
-test('main peer: who declined or is expected not to answer hears no more, unless the organizer expects it again', async () => {
+test('Stalwart: who declined or is expected not to answer hears no more, unless the organizer expects it again', async () => {
   const [host, guest] = [client(), client(peer!, ben)]
   const sendSchedulingMessages = true
   const place = { '@type': 'Participant', roles: { attendee: true } }
@@ -140,7 +140,7 @@ test('main peer: who declined or is expected not to answer hears no more, unless
   expect(await told(14)).toBe(false)
 })
 
-test('main peer: a sharee is told the ids of calendars that are not shared, and reads only the others', async () => {
+test('Stalwart: a sharee is told the ids of calendars that are not shared, and reads only the others', async () => {
   const [owner, sharee] = [client(), client(peer!, ben)]
   const shareWith = { [sharee.accountId]: { mayReadItems: true } }
   const { created } = await owner.call<{ created: { c: { id: string } } }>('Calendar/set', {

@@ -1,6 +1,6 @@
 import { applyOverride, overridesOf } from '../../shared/calendar/calendar-overrides.ts'
 import { ruleStarts } from '../../shared/calendar/recurrence.ts'
-import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { type JsonObject, isObject } from '../../shared/lib/json.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
 import { isForFollowing } from '../store/stored-event.ts'
 
@@ -26,7 +26,7 @@ export interface Occurrence {
 interface Span {
   from: number
   to: number
-  /** The clock skips the time at which it ends: the main peer lists no such date. */
+  /** The clock skips the time at which it ends: Stalwart lists no such date. */
   endsNever: boolean
 }
 
@@ -34,7 +34,7 @@ const known = new WeakMap<JsonObject, Occurrence[]>()
 const spans = new WeakMap<Occurrence, Span>()
 
 /**
- * All dates of an event in the order in which their ids count them. On the main peer those with an exception come after the
+ * All dates of an event in the order in which their ids count them. On Stalwart those with an exception come after the
  * others, so that one change gives most dates the id of another. An event's content is never changed in place, so they are
  * found once.
  */
@@ -61,7 +61,7 @@ function withChangedDays(dates: Occurrence[], content: JsonObject, days: JsonObj
 
 /** The day of its series that an entry stands for, as its file has it. */
 export function dayNamed({ iCalendar }: JsonObject): string | undefined {
-  const rows = object(iCalendar) && Array.isArray(iCalendar.properties) ? iCalendar.properties : []
+  const rows = isObject(iCalendar) && Array.isArray(iCalendar.properties) ? iCalendar.properties : []
   const name = rows.find((row) => Array.isArray(row) && row[0] === 'recurrence-id')
   return name && `${String(name[3]).replace(/(....)(..)(..)/, '$1-$2-$3')}T00:00:00`
 }
@@ -146,16 +146,16 @@ function withReadersClock(series: Occurrence): Occurrence {
 
 export const isUtc = (zone: string | undefined) => zone === 'UTC' || zone === 'Etc/UTC'
 
-/** The real server compares the end of a rule in UTC with dates on their own clock. */
+/** Stalwart compares the end of a rule in UTC with dates on their own clock. */
 function endedInUtc(rule: unknown, zone: string | undefined): unknown {
-  if (!object(rule) || typeof rule.until !== 'string' || !zone) return rule
+  if (!isObject(rule) || typeof rule.until !== 'string' || !zone) return rule
   const until = Temporal.PlainDateTime.from(rule.until).toZonedDateTime(zone).withTimeZone('UTC').toPlainDateTime()
   return { ...rule, until: until.toString({ smallestUnit: 'second' }) }
 }
 
-/** The main peer lists the first date only where it fits the rule; one that nobody can follow leaves it at most. */
+/** Stalwart lists the first date only where it fits the rule; one that nobody can follow leaves it at most. */
 function startsOf(rule: unknown, start: string, standard: boolean): string[] {
-  if (!object(rule)) return [start]
+  if (!isObject(rule)) return [start]
   try {
     return ruleStarts(rule, start, { to: LAST_DATE, limit: MOST_DATES, excluding: !standard })
   } catch {

@@ -1,4 +1,4 @@
-import { Dropped, MethodError } from '../../server/jmap-host/errors.ts'
+import { ConnectionDropped, MethodError } from '../../server/jmap-host/errors.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
 import { accountOf, type Context } from '../protocol/context.ts'
 import { readBlob } from '../store/read-blob.ts'
@@ -16,8 +16,8 @@ export function parseCalendarFiles(args: JsonObject, context: Context): JsonObje
   for (const id of blobIds) {
     const bytes = readBlob(context.store, context.user, id)
     const entries = bytes && readIcalendar(bytes.toString())
-    // The real server fails without an answer here.
-    if (entries?.length === 0) throw new Dropped()
+    // Stalwart fails without an answer here.
+    if (entries?.length === 0) throw new ConnectionDropped()
     if (entries) parsed[id] = entries
     else if (bytes) notParsable.push(id)
   }

@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto'
 import ICAL from 'ical.js'
-import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { type JsonObject, isObject, asObject } from '../../shared/lib/json.ts'
 import { isZone, zoneNamed } from '../store/stored-event.ts'
 
 /** A property as jCal has it (RFC 7265): name, parameters, type and values. */
@@ -58,7 +58,7 @@ function withinSeries(entries: JsonObject[]): JsonObject[] {
 }
 
 function hasRow(iCalendar: unknown, wanted: string): boolean {
-  const rows = object(iCalendar) && Array.isArray(iCalendar.properties) ? (iCalendar.properties as Row[]) : []
+  const rows = isObject(iCalendar) && Array.isArray(iCalendar.properties) ? (iCalendar.properties as Row[]) : []
   return rows.some(([name]) => name === wanted)
 }
 
@@ -144,7 +144,7 @@ function readProperty(reading: Reading, row: Row): boolean {
       const href = parameters.value === 'BINARY' || type === 'binary' ? `data:;base64,${value}` : value
       const contentType = parameters.fmttype ? { contentType: parameters.fmttype } : {}
       const link = { '@type': 'Link', href, rel: 'enclosure', ...contentType }
-      return put(entry, 'links', { ...(object(entry.links) ? entry.links : {}), [idOf(String(href))]: link })
+      return put(entry, 'links', { ...asObject(entry.links), [idOf(String(href))]: link })
     }
     case 'organizer':
       entry.organizerCalendarAddress = value
@@ -285,8 +285,8 @@ function readParticipant(entry: JsonObject, row: Row, role: JsonObject | undefin
   const participants = (entry.participants ?? {}) as JsonObject
   const key = jsid ?? idOf(String(value))
   const before = participants[key]
-  const known: JsonObject = object(before) ? before : {}
-  const allRoles = { ...(object(known.roles) ? known.roles : {}), ...role }
+  const known: JsonObject = asObject(before)
+  const allRoles = { ...asObject(known.roles), ...role }
   participants[key] = {
     '@type': 'Participant',
     calendarAddress: value,

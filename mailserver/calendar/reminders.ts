@@ -1,4 +1,4 @@
-import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { type JsonObject, isObject, asObject } from '../../shared/lib/json.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
 import { type Occurrence, occurrencesOf, spanOf } from './occurrences.ts'
 
@@ -26,10 +26,10 @@ export function remindersOf(event: CalendarEvent, standard: boolean): Reminder[]
 
 function alertsOf(occurrence: Occurrence): Reminder[] {
   const { alerts } = occurrence.members
-  if (!object(alerts)) return []
+  if (!isObject(alerts)) return []
   const { from, to } = spanOf(occurrence, 'Etc/UTC')
   return Object.entries(alerts).flatMap(([alertId, alert]) => {
-    const trigger = object(alert) && object(alert.trigger) ? alert.trigger : {}
+    const trigger = asObject(asObject(alert).trigger)
     const at = typeof trigger.when === 'string' ? Date.parse(trigger.when) : offsetFrom(trigger, from, to)
     return Number.isNaN(at) ? [] : [{ at, recurrenceId: occurrence.recurrenceId ?? null, alertId }]
   })

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
 import { applyOverride, overridesOf, rootOf } from '../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, object, trueKeys } from '../../shared/lib/json.ts'
+import { type JsonObject, isObject, asObject, trueKeys } from '../../shared/lib/json.ts'
 import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import type { Account } from '../store/account.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
@@ -181,7 +181,7 @@ export class Scheduling {
     // An exception without an organizer has made the whole event the guest's own.
     if (after.isOrigin) throw invalidProperties('Only a guest can answer.', 'participants')
     // Here nothing is passed on once an exception has no place for this guest.
-    const isWithout = (patch: JsonObject) => object(patch.participants) && !ownPlace(patch, this.#account)
+    const isWithout = (patch: JsonObject) => isObject(patch.participants) && !ownPlace(patch, this.#account)
     if (!this.#standard && Object.values(overridesOf(after.content)).some(isWithout))
       throw invalidProperties('An exception names other guests alone.', 'participants')
     const organizer = this.#store.byLogin(loginOf(after.content.organizerCalendarAddress))
@@ -288,18 +288,18 @@ function withoutForce(event: JsonObject): JsonObject {
   const dates = Object.entries(overridesOf(content)).map(([date, patch]) => [date, withoutForce(patch)])
   return {
     ...content,
-    ...(object(iCalendar) && { iCalendar: { ...iCalendar, convertedProperties: left } }),
+    ...(isObject(iCalendar) && { iCalendar: { ...iCalendar, convertedProperties: left } }),
     ...(dates.length > 0 && { recurrenceOverrides: Object.fromEntries(dates) }),
   }
 }
 
 function formsOf({ iCalendar }: JsonObject): [string, unknown][] {
-  const { convertedProperties } = object(iCalendar) ? iCalendar : {}
-  return Object.entries(object(convertedProperties) ? convertedProperties : {})
+  const { convertedProperties } = asObject(iCalendar)
+  return Object.entries(asObject(convertedProperties))
 }
 
 const isForced = (form: unknown) =>
-  object(form) && object(form.parameters) && form.parameters['schedule-force-send'] !== undefined
+  isObject(form) && isObject(form.parameters) && form.parameters['schedule-force-send'] !== undefined
 
 /** Only who has not answered yet hears of an exception that is new. What counts is the answer to that date. */
 function isConcerned(login: string, before: Scheduled, after: Scheduled, dates: string[]): boolean {
@@ -360,7 +360,7 @@ function seriesAlone(content: JsonObject): JsonObject {
 }
 
 function participantsOf({ participants }: JsonObject): [string, JsonObject][] {
-  return object(participants) ? (Object.entries(participants) as [string, JsonObject][]) : []
+  return isObject(participants) ? (Object.entries(participants) as [string, JsonObject][]) : []
 }
 
 function ownPlace(content: JsonObject, { login }: Account): [string, JsonObject] | undefined {

@@ -1,5 +1,5 @@
 import { overridesOf } from '../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, object, trueKeys } from '../../shared/lib/json.ts'
+import { type JsonObject, isObject, asObject, trueKeys } from '../../shared/lib/json.ts'
 import { dayNamed } from './occurrences.ts'
 
 /** An event as other servers get it by mail (RFC 5546): the series, and each changed date beside it. */
@@ -46,7 +46,7 @@ function component(event: JsonObject, now: number, more: string[]): string[] {
     ...(event.start ? [timeLine('DTSTART', event.start, event, tzidOf(event, 'start'))] : []),
     ...(event.due ? [timeLine('DUE', event.due, event)] : []),
     ...(event.duration ? [`DURATION:${event.duration}`] : []),
-    ...(object(event.recurrenceRule) ? [`RRULE:${ruleText(event.recurrenceRule)}`] : []),
+    ...(isObject(event.recurrenceRule) ? [`RRULE:${ruleText(event.recurrenceRule)}`] : []),
     ...excluded,
     ...added.map(([date]) => timeLine('RDATE', date, event)),
     ...more,
@@ -77,7 +77,7 @@ function attendeeLine(
   return `ATTENDEE;${parameters.join(';')}:${calendarAddress}`
 }
 
-const entriesOf = (map: unknown) => (object(map) ? (Object.entries(map) as [string, JsonObject][]) : [])
+const entriesOf = (map: unknown) => (isObject(map) ? (Object.entries(map) as [string, JsonObject][]) : [])
 const compact = (time: string) => time.replace(/[-:]/g, '')
 const escaped = (text: unknown) =>
   String(text ?? '')
@@ -97,9 +97,9 @@ function timeLine(
 
 /** How the file that an event came from names the zone of one of its times. */
 function tzidOf({ iCalendar }: JsonObject, name: string): unknown {
-  const forms = object(iCalendar) && object(iCalendar.convertedProperties) ? iCalendar.convertedProperties : {}
-  const { parameters } = object(forms[name]) ? forms[name] : {}
-  return object(parameters) ? parameters.tzid : undefined
+  const forms = asObject(asObject(iCalendar).convertedProperties)
+  const { parameters } = asObject(forms[name])
+  return isObject(parameters) ? parameters.tzid : undefined
 }
 
 const RULE_PARTS: Record<string, string> = {
@@ -128,5 +128,5 @@ export function ruleText(rule: JsonObject): string {
 
 function valueText(value: unknown): string {
   if (Array.isArray(value)) return value.map(valueText).join(',')
-  return (object(value) ? `${value.nthOfPeriod ?? ''}${value.day}` : String(value)).toUpperCase()
+  return (isObject(value) ? `${value.nthOfPeriod ?? ''}${value.day}` : String(value)).toUpperCase()
 }

@@ -1,5 +1,5 @@
 import { MethodError, requestError } from '../../server/jmap-host/errors.ts'
-import { type JsonObject, object, whole } from '../../shared/lib/json.ts'
+import { type JsonObject, isObject, isWholeNumber } from '../../shared/lib/json.ts'
 import { decodeId } from '../store/ids.ts'
 import { STATE_PATTERN } from '../store/journal.ts'
 
@@ -8,9 +8,9 @@ type Check = (value: unknown) => boolean
 const text: Check = (value) => typeof value === 'string'
 const truth: Check = (value) => typeof value === 'boolean'
 const texts: Check = (value) => Array.isArray(value) && value.every(text)
-const count: Check = (value) => whole(value)
+const count: Check = (value) => isWholeNumber(value)
 const state: Check = (value) => typeof value === 'string' && STATE_PATTERN.test(value)
-const record: Check = object
+const record: Check = isObject
 const orNull =
   (check: Check): Check =>
   (value) =>
@@ -34,7 +34,7 @@ const known: Record<string, Check> = {
   update: orNull(record),
   destroy: orNull(texts),
   filter: orNull(record),
-  sort: orNull((value) => Array.isArray(value) && value.every(object)),
+  sort: orNull((value) => Array.isArray(value) && value.every(isObject)),
   position: Number.isSafeInteger,
   anchor: orNull(text),
   anchorOffset: Number.isSafeInteger,
@@ -97,7 +97,7 @@ function wrongMember(given: JsonObject, checks: Record<string, Check>): string |
 }
 
 function wrongCondition(filter: unknown): string | undefined {
-  if (!object(filter)) return undefined
+  if (!isObject(filter)) return undefined
   if (!('operator' in filter)) return wrongMember(filter, conditions)
   if (!Array.isArray(filter.conditions)) return 'conditions'
   return filter.conditions.map(wrongCondition).find((wrong) => wrong !== undefined)

@@ -15,7 +15,7 @@ export interface Context {
   using: ReadonlySet<string>
   /** Behaviour that a test has switched on. */
   switches: Readonly<Switches>
-  /** The server keeps calendars as the standards say, without the main peer's losses. */
+  /** The server keeps calendars as the standards say, without Stalwart's losses. */
   standard: boolean
   /** Server ids of what this request created, by the client's keys. */
   createdIds: Map<string, string>

@@ -1,5 +1,5 @@
 import { MethodError } from '../../server/jmap-host/errors.ts'
-import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { type JsonObject, isObject } from '../../shared/lib/json.ts'
 
 type Replace = (key: string) => string
 
@@ -11,7 +11,7 @@ export function replaceCreationIds<Value>(value: Value, replace: Replace): Value
 function replaced(value: unknown, replace: Replace, name: string): unknown {
   if (typeof value === 'string') return name.endsWith('Id') && value.startsWith('#') ? replace(value.slice(1)) : value
   if (Array.isArray(value)) return value.map((member) => replaced(member, replace, ''))
-  if (!object(value)) return value
+  if (!isObject(value)) return value
   return Object.fromEntries(
     Object.entries(value).map(([key, member]) => [replacedKey(key, replace, name), replaced(member, replace, key)]),
   )

@@ -1,5 +1,5 @@
 import { MethodError } from '../../server/jmap-host/errors.ts'
-import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { type JsonObject, isObject } from '../../shared/lib/json.ts'
 
 export type Test<Item> = (item: Item) => boolean
 
@@ -17,7 +17,7 @@ export function compileFilter<Item>(filter: JsonObject | null | undefined, condi
     })
     return (item) => tests.every((test) => test(item))
   }
-  const inner = Array.isArray(filter.conditions) ? filter.conditions.filter(object) : []
+  const inner = Array.isArray(filter.conditions) ? filter.conditions.filter(isObject) : []
   const tests = inner.map((one) => compileFilter(one, conditions))
   if (filter.operator === 'AND') return (item) => tests.every((test) => test(item))
   if (filter.operator === 'OR') return (item) => tests.some((test) => test(item))

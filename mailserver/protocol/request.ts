@@ -1,6 +1,6 @@
-import { Dropped, limitError, MethodError, RequestError, requestError } from '../../server/jmap-host/errors.ts'
+import { ConnectionDropped, limitError, MethodError, RequestError, requestError } from '../../server/jmap-host/errors.ts'
 import { type Invocation, resolveReferences } from '../../server/jmap-host/references.ts'
-import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { type JsonObject, isObject } from '../../shared/lib/json.ts'
 import type { SharedKind } from '../store/account.ts'
 import { checkArguments } from './arguments.ts'
 import type { Context, Method } from './context.ts'
@@ -18,7 +18,7 @@ export interface JmapRequest {
 /** Checks a request whole before anything of it runs. */
 export function parseRequest(body: string, capabilities: ReadonlySet<string>): JmapRequest {
   const request = parseJson(body)
-  if (!object(request)) throw requestError('notRequest', 'The request is not an object.')
+  if (!isObject(request)) throw requestError('notRequest', 'The request is not an object.')
   const { using, methodCalls, createdIds } = request
   if (!Array.isArray(using) || !Array.isArray(methodCalls)) {
     throw requestError('notRequest', 'using and methodCalls are needed.')
@@ -30,7 +30,7 @@ export function parseRequest(body: string, capabilities: ReadonlySet<string>): J
     if (!isInvocation(call)) throw requestError('notRequest', 'A method call is a name, its arguments and an id.')
     checkArguments(call[1], true)
   }
-  if (createdIds !== undefined && createdIds !== null && !object(createdIds)) {
+  if (createdIds !== undefined && createdIds !== null && !isObject(createdIds)) {
     throw requestError('notRequest', 'createdIds is not an object.')
   }
   return { using, methodCalls, ...(createdIds ? { createdIds: createdIds as Record<string, string> } : {}) }
@@ -45,7 +45,7 @@ function parseJson(body: string): unknown {
 }
 
 function isInvocation(call: unknown): call is Invocation {
-  return Array.isArray(call) && typeof call[0] === 'string' && object(call[1]) && typeof call[2] === 'string'
+  return Array.isArray(call) && typeof call[0] === 'string' && isObject(call[1]) && typeof call[2] === 'string'
 }
 
 const KINDS = new Map<string, SharedKind>([
@@ -81,7 +81,7 @@ export function answer(
     const result: Invocation = [name, method(args, { ...context, follow }), callId]
     return [result, ...following.flatMap(([next, nextArgs]) => answer([next, nextArgs, callId], methods, context, []))]
   } catch (error) {
-    if (error instanceof RequestError || error instanceof Dropped) throw error
+    if (error instanceof RequestError || error instanceof ConnectionDropped) throw error
     if (error instanceof MethodError) return [['error', { type: error.type, description: error.message }, callId]]
     console.error(error)
     return [['error', { type: 'serverUnavailable', description: 'The server failed.' }, callId]]

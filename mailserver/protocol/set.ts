@@ -1,5 +1,5 @@
 import { invalidProperties, MethodError, SetError } from '../../server/jmap-host/errors.ts'
-import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { type JsonObject, isObject } from '../../shared/lib/json.ts'
 import type { Account } from '../store/account.ts'
 import type { Context } from './context.ts'
 import { creationOrder, keysIn, knownId, replaceCreationIds, unknownKey } from './creation-ids.ts'
@@ -36,7 +36,7 @@ export function setObjects(args: JsonObject, context: Context, account: Account,
   if (unknown !== undefined) throw unknownKey(unknown)
 
   const resolved = (given: unknown) => {
-    if (!object(given)) throw invalidProperties('Not an object.')
+    if (!isObject(given)) throw invalidProperties('Not an object.')
     if (writer.ignoresKeys) return given
     return replaceCreationIds(given, (key) => {
       const id = createdIds.get(key)

@@ -1,11 +1,11 @@
-/** Extensions that are carried out here as on the real server. */
+/** Extensions that are carried out here as on Stalwart. */
 const CARRIED_OUT = (
   'body comparator-i;ascii-casemap comparator-i;ascii-numeric comparator-i;octet copy date duplicate envelope ereject ' +
   'fileinto ihave imap4flags mailbox mailboxid regex reject relational special-use subaddress vacation ' +
   'vacation-seconds variables'
 ).split(' ')
 
-/** Those that only the real server carries out. */
+/** Those that only Stalwart carries out. */
 export const NOT_CARRIED_OUT = (
   'comparator-elbonia convert editheader enclose encoded-character enotify envelope-deliverby envelope-dsn ' +
   'environment extlists extracttext fcc foreverypart imapsieve include index mboxmetadata mime redirect-deliverby ' +

@@ -26,7 +26,7 @@ interface Token {
 const BLANK = /(?:\s+|#[^\n]*|\/\*[\s\S]*?\*\/)*/y
 const KINDS: [Token['kind'], RegExp][] = [
   ['text', /text:[ \t]*(?:#[^\n]*)?\r?\n((?:[\s\S]*?\r?\n)??)\.(?:\r?\n|$)/iy],
-  // As the real server reads it: a quote behind a backslash never ends a text, not even behind an escaped one.
+  // As Stalwart reads it: a quote behind a backslash never ends a text, not even behind an escaped one.
   ['text', /"((?:[^"]|(?<=\\)")*)"/y],
   ['number', /(\d+[kmg]?)\b/iy],
   ['tag', /:([a-z_]\w*)/iy],

@@ -35,7 +35,7 @@ export class Scope {
     this.around = around
   }
 
-  /** The texts of a value with their variables filled in: the real server does that in any script. */
+  /** The texts of a value with their variables filled in: Stalwart does that in any script. */
   texts(value: Value | true | undefined): string[] {
     return textsOf(value).map((text) => this.#filled(text))
   }

@@ -20,7 +20,7 @@ export interface Blob {
 
 const ID_LENGTH = 7
 
-/** Whether a text can be the id of a blob at all; for others the real server has another error. */
+/** Whether a text can be the id of a blob at all; for others Stalwart has another error. */
 export function isBlobId(text: string): boolean {
   return text.length >= ID_LENGTH && decodeId(text.slice(0, ID_LENGTH)) !== undefined && /^[a-z792013]+$/.test(text)
 }

@@ -48,10 +48,10 @@ export interface CalendarEvent {
   isOrigin: boolean
   /** Still as it came over CalDAV. */
   isFile?: boolean
-  /** The real server has neither invited to it nor filed it, and tells nobody of changes and answers. */
+  /** Stalwart has neither invited to it nor filed it, and tells nobody of changes and answers. */
   isUnscheduled?: boolean
   /**
-   * The changed dates of its file that are named by a day alone. The real server tells of them only among the dates of the
+   * The changed dates of its file that are named by a day alone. Stalwart tells of them only among the dates of the
    * series, and leaves them in the file whatever else is written.
    */
   days?: JsonObject[]

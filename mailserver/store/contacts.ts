@@ -83,7 +83,7 @@ export class Contacts {
     return this.cards.all().filter((card) => this.mayRead(card, user))
   }
 
-  /** The real server takes a card for the address book that has the same id, and opens it with that. */
+  /** Stalwart takes a card for the address book that has the same id, and opens it with that. */
   mayRead(card: ContactCard, user: Account): boolean {
     // Also what lies in an address book that is gone.
     if (user.id === this.#ownerId) return true

@@ -15,7 +15,7 @@ interface NewMessage {
 
 const THREAD_STEP = 2 ** 32
 const MOST_OWN_KEYWORDS = 99
-/** What the real server makes of a time before 1970. */
+/** What Stalwart makes of a time before 1970. */
 const STRAY_TIME = Date.UTC(32_538, 0, 1)
 
 /** A stored message. Its bytes are parsed when somebody looks, and forgotten when memory is short. */

@@ -20,7 +20,7 @@ export interface ParsedMessage {
   attachments: Part[]
 }
 
-/** A message as the real server sees it: pictures are attachments even within the text, and so is what was cut off. */
+/** A message as Stalwart sees it: pictures are attachments even within the text, and so is what was cut off. */
 export function parseMessage(source: Buffer): ParsedMessage {
   const parts: Part[] = []
   const root = numbered(readable(source), source, parts)
@@ -45,7 +45,7 @@ function readable(source: Buffer): ParsedNode {
 
 function numbered(node: ParsedNode, source: Buffer, parts: Part[]): Part {
   const encoded = source.subarray(node.bodyStart, node.bodyEnd)
-  // Of a multipart without parts the real server makes a file.
+  // Of a multipart without parts Stalwart makes a file.
   const [, type = node.type] =
     (!node.subParts && /^\s*(multipart\/[^\s;]+)/i.exec(last(node.headers, 'Content-Type') ?? '')) || []
   const part: Part = { ...node, type: type.toLowerCase(), number: parts.length, encoded, subParts: null }
@@ -54,7 +54,7 @@ function numbered(node: ParsedNode, source: Buffer, parts: Part[]): Part {
   return part
 }
 
-/** The real server gives up on a quoted-printable part with a "=" that means nothing: its text is empty, its file gone. */
+/** Stalwart gives up on a quoted-printable part with a "=" that means nothing: its text is empty, its file gone. */
 export function isLost({ encoding, encoded }: Part): boolean {
   const isQuoted = encoding?.trim().toLowerCase() === 'quoted-printable'
   return isQuoted && /=(?![0-9a-f]{2}|[ \t]*(?:\r?\n|$))/i.test(encoded.toString('latin1'))
@@ -69,7 +69,7 @@ export function contentText(part: Part): { text: string; problem: boolean } {
   return { text: text.replaceAll('\r\n', '\n'), problem: problem || text.includes('\ufffd') }
 }
 
-/** The real server tells the size of a text after it was decoded, which is not the size of the file. */
+/** Stalwart tells the size of a text after it was decoded, which is not the size of the file. */
 export function statedSize(part: Part): number {
   const { text } = part.type.startsWith('text/') ? decodeText(content(part), part.charset) : {}
   return text === undefined ? part.size : Buffer.byteLength(text)

@@ -14,7 +14,7 @@ export interface ShareNotice {
   newRights: Rights<string>
 }
 
-/** The real server names its administrator in place of who shares a mailbox. */
+/** Stalwart names its administrator in place of who shares a mailbox. */
 const ADMINISTRATOR = { principalId: 'a', name: 'Recovery admin account', email: 'admin' }
 
 /** Tells everybody whose rights to an object differ now. `user` is who changed them. */

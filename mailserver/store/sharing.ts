@@ -1,5 +1,5 @@
 import { invalidProperties } from '../../server/jmap-host/errors.ts'
-import { object } from '../../shared/lib/json.ts'
+import { isObject } from '../../shared/lib/json.ts'
 
 export type Rights<Right extends string> = Record<Right, boolean>
 
@@ -21,14 +21,14 @@ export function patchedShares<Right extends string>(
 ): Shares<Right> {
   const rights = (given: unknown, before = allRights(names, false)): Rights<Right> => {
     const map = given ?? {}
-    if (!object(map) || !Object.entries(map).every(([name, is]) => names.includes(name as Right) && isTruth(is))) {
+    if (!isObject(map) || !Object.entries(map).every(([name, is]) => names.includes(name as Right) && isTruth(is))) {
       throw invalidProperties('Unknown rights.', 'shareWith')
     }
     return { ...before, ...map }
   }
   const patched: Shares<Right> = new Map(sharee === undefined ? [] : shares)
   if (sharee === undefined) {
-    if (value !== null && !object(value)) throw invalidProperties('Not a map of rights.', 'shareWith')
+    if (value !== null && !isObject(value)) throw invalidProperties('Not a map of rights.', 'shareWith')
     for (const [id, given] of Object.entries(value ?? {})) patched.set(id, rights(given))
   } else {
     patched.set(sharee, right === undefined ? rights(value) : rights({ [right]: value ?? false }, shares.get(sharee)))

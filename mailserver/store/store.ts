@@ -17,7 +17,7 @@ export class Store {
   readonly #accounts = new Map<string, Account>()
   readonly #byLogin = new Map<string, Account>()
 
-  /** `hasLimits` is false for tests that upload and send more in an hour than the real server takes. */
+  /** `hasLimits` is false for tests that upload and send more in an hour than Stalwart takes. */
   constructor(clock: Clock, switches: Switches, seeds: readonly SeedAccount[], deliver: Deliver, hasLimits = true) {
     this.clock = clock
     this.switches = switches

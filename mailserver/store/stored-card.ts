@@ -1,5 +1,5 @@
 import { invalidProperties } from '../../server/jmap-host/errors.ts'
-import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { type JsonObject, isObject, asObject } from '../../shared/lib/json.ts'
 import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import { regrouped } from '../vcard/regroup.ts'
 
@@ -50,8 +50,8 @@ export function storedCard(given: JsonObject): JsonObject {
   if (sizeOf(given) > LARGEST) throw invalidProperties('The card is too large.')
   const kept = Object.fromEntries(Object.entries(given).filter(([name, value]) => isKept(name, value)))
   const card = regrouped(withOtherName(kept))
-  const isDerived = !object(card.name) || typeof card.name.full !== 'string'
-  const name = storedName(object(card.name) ? card.name : {})
+  const isDerived = !isObject(card.name) || typeof card.name.full !== 'string'
+  const name = storedName(asObject(card.name))
   const { addresses, vCard: split } = withSplitAddresses(card)
   const organizations = entriesOf(card.organizations)
   const titles = mapped(card.titles, ({ kind = 'title', ...title }) => ({
@@ -74,9 +74,9 @@ export function storedCard(given: JsonObject): JsonObject {
 /** Of two names the one that was kept beside the card comes first in its vCard, and counts when that is read again. */
 function withOtherName(card: JsonObject): JsonObject {
   const { name, vCard } = card
-  const rows = object(vCard) && Array.isArray(vCard.properties) ? vCard.properties : []
+  const rows = isObject(vCard) && Array.isArray(vCard.properties) ? vCard.properties : []
   const other = rows.findIndex((row) => Array.isArray(row) && row[0] === 'fn')
-  if (!object(name) || !object(vCard) || other < 0) return card
+  if (!isObject(name) || !isObject(vCard) || other < 0) return card
   const properties = rows.with(other, ['fn', {}, 'unknown', name.full])
   return { ...card, name: { ...name, full: rows[other][3] }, vCard: { ...vCard, properties } }
 }
@@ -85,18 +85,18 @@ function withOtherName(card: JsonObject): JsonObject {
 function stillThere(converted: JsonObject, card: JsonObject): JsonObject {
   const valueAt = (path: string) => {
     const steps = path.split('/').map((step) => unescapePointer(step))
-    return steps.reduce<unknown>((inner, step) => (object(inner) ? inner[step] : undefined), card)
+    return steps.reduce<unknown>((inner, step) => (isObject(inner) ? inner[step] : undefined), card)
   }
   return Object.fromEntries(Object.entries(converted).filter(([path]) => valueAt(path) !== undefined))
 }
 
 function isKept(name: string, value: unknown): boolean {
   if (value === null) return KEPT_NULL.includes(name)
-  return TEXTS.includes(name) ? typeof value === 'string' : object(value) && Object.keys(value).length > 0
+  return TEXTS.includes(name) ? typeof value === 'string' : isObject(value) && Object.keys(value).length > 0
 }
 
 function storedName({ defaultSeparator, ...name }: JsonObject): JsonObject {
-  const components = Array.isArray(name.components) ? name.components.filter(object) : []
+  const components = Array.isArray(name.components) ? name.components.filter(isObject) : []
   if (components.length === 0) return { ...name, full: name.full ?? '' }
   const separator = typeof defaultSeparator === 'string' && defaultSeparator !== '' ? defaultSeparator : undefined
   const full = components.map(({ value }) => value).join(separator ?? ' ')
@@ -111,14 +111,14 @@ function storedName({ defaultSeparator, ...name }: JsonObject): JsonObject {
 
 /** Rows without a place in JSContact, and how the others were written in the vCard. */
 function storedExtras(given: unknown, hasDerivedName: boolean): JsonObject | undefined {
-  const { properties, convertedProperties } = object(given) ? given : {}
+  const { properties, convertedProperties } = asObject(given)
   const rows = (Array.isArray(properties) ? properties : [])
     .filter(Array.isArray)
     .map(([name, parameters, , value]) => [String(name).toLowerCase(), parameters, 'unknown', value])
     // Their order can change with any write.
     .reverse()
   const converted = {
-    ...(object(convertedProperties) ? convertedProperties : {}),
+    ...asObject(convertedProperties),
     ...(hasDerivedName ? { 'name/full': { parameters: { derived: 'true' } } } : {}),
   }
   const extras = {
@@ -161,18 +161,18 @@ function withSplitAddresses(card: JsonObject): { addresses: JsonObject | undefin
   return {
     addresses: Object.keys(split).length > 0 ? split : undefined,
     vCard: {
-      ...(object(vCard) ? vCard : {}),
+      ...asObject(vCard),
       convertedProperties: stillThere(converted, { ...card, addresses: split }),
     },
   }
 }
 
 function convertedOf(vCard: unknown): JsonObject {
-  return object(vCard) && object(vCard.convertedProperties) ? vCard.convertedProperties : {}
+  return asObject(asObject(vCard).convertedProperties)
 }
 
 function entriesOf(map: unknown): [string, JsonObject][] {
-  return object(map) ? Object.entries(map).filter((entry): entry is [string, JsonObject] => object(entry[1])) : []
+  return isObject(map) ? Object.entries(map).filter((entry): entry is [string, JsonObject] => isObject(entry[1])) : []
 }
 
 function mapped(map: unknown, change: (entry: JsonObject) => JsonObject): JsonObject | undefined {
@@ -185,7 +185,7 @@ const TIME = /^(\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d)\.\d+Z$/
 function wholeSeconds(value: JsonObject): JsonObject {
   return Object.fromEntries(
     Object.entries(value).map(([name, member]) => {
-      if (object(member)) return [name, wholeSeconds(member)]
+      if (isObject(member)) return [name, wholeSeconds(member)]
       return [name, typeof member === 'string' ? member.replace(TIME, '$1Z') : member]
     }),
   )

@@ -1,7 +1,7 @@
 import { findIana } from 'windows-iana'
 import { invalidProperties } from '../../server/jmap-host/errors.ts'
 import { applyOverride, overridesOf, rootOf } from '../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, object, trueKeys } from '../../shared/lib/json.ts'
+import { type JsonObject, isObject, asObject, trueKeys } from '../../shared/lib/json.ts'
 
 /** What an event or a task can have; the server refuses any other member. */
 export const EVENT_MEMBERS = [
@@ -86,7 +86,7 @@ export function withoutDays(event: JsonObject): JsonObject {
 /** Its length may also stand in the form of the file, which does no harm. */
 function withLength(event: JsonObject): JsonObject {
   const { iCalendar } = event
-  const rows = object(iCalendar) && Array.isArray(iCalendar.properties) ? iCalendar.properties : []
+  const rows = isObject(iCalendar) && Array.isArray(iCalendar.properties) ? iCalendar.properties : []
   const row = rows.find((each) => Array.isArray(each) && each[0] === 'estimated-duration')
   if (!row) return event
   const properties = rows.filter((each) => each !== row)
@@ -108,9 +108,9 @@ function storedMembers(given: JsonObject): JsonObject {
  */
 function inFileZone(event: JsonObject): JsonObject {
   const { timeZone, ...rest } = event
-  const converted = object(event.iCalendar) ? event.iCalendar.convertedProperties : undefined
-  const { parameters } = object(converted) && object(converted.start) ? converted.start : {}
-  const name = object(parameters) ? parameters.tzid : undefined
+  const converted = isObject(event.iCalendar) ? event.iCalendar.convertedProperties : undefined
+  const { parameters } = asObject(asObject(converted).start)
+  const name = isObject(parameters) ? parameters.tzid : undefined
   const isKnown = name === undefined || zoneNamed(String(name)) !== undefined
   return timeZone === undefined || isKnown ? event : rest
 }
@@ -124,8 +124,8 @@ function asFormed(event: JsonObject): JsonObject {
   const { timeZone, endTimeZone, showWithoutTime } = event
   // The zone in which something ends counts for its start, too, where that has none.
   if (endTimeZone && !timeZone) return { ...event, timeZone: endTimeZone }
-  const isDay = object(start?.parameters) && start.parameters.value === 'DATE' && showWithoutTime !== true
-  const zone = object(due?.parameters) && !timeZone && showWithoutTime !== true ? due.parameters.tzid : undefined
+  const isDay = isObject(start?.parameters) && start.parameters.value === 'DATE' && showWithoutTime !== true
+  const zone = isObject(due?.parameters) && !timeZone && showWithoutTime !== true ? due.parameters.tzid : undefined
   if (isDay && event.start) return { ...event, start: `${String(event.start).slice(0, 10)}T00:00:00` }
   if (!isZone(zone) || !event.due) return event
   const moved = Temporal.PlainDateTime.from(String(event.due)).toZonedDateTime('UTC').withTimeZone(zone)
@@ -137,7 +137,7 @@ function withTimeForms(event: JsonObject): JsonObject {
   const { start: named, due: _, ...others } = formsOf(event)
   const { start, due, timeZone, showWithoutTime } = event
   const isDay = showWithoutTime === true && !timeZone
-  const { tzid } = object(named) && object(named.parameters) ? named.parameters : {}
+  const { tzid } = asObject(asObject(named).parameters)
   const forms = {
     ...others,
     // Under a name of its own, its zone stays in the file.
@@ -148,19 +148,19 @@ function withTimeForms(event: JsonObject): JsonObject {
       due !== undefined && { due: { parameters: { tzid: timeZone } } }),
   }
   if (Object.keys(forms).length === 0) return event
-  const known = object(event.iCalendar) ? event.iCalendar : { name: event['@type'] === 'Task' ? 'vtodo' : 'vevent' }
+  const known = isObject(event.iCalendar) ? event.iCalendar : { name: event['@type'] === 'Task' ? 'vtodo' : 'vevent' }
   return { ...event, iCalendar: { ...known, convertedProperties: forms } }
 }
 
 function formsOf({ iCalendar }: JsonObject): JsonObject {
-  return object(iCalendar) && object(iCalendar.convertedProperties) ? iCalendar.convertedProperties : {}
+  return asObject(asObject(iCalendar).convertedProperties)
 }
 
 /** The name of a place is lost where its file form has a point on the map, which is told again after each write. */
 function withoutDoublePlaces(event: JsonObject): JsonObject {
   const { locations } = event
   const converted = formsOf(event)
-  if (!object(locations)) return event
+  if (!isObject(locations)) return event
   const kept = Object.entries(locations as Record<string, JsonObject>).map(([id, place]) => {
     const { name: _, ...rest } = place
     return [id, pointOf(id) in converted ? rest : place]
@@ -172,12 +172,12 @@ const pointOf = (id: string) => `locations/${id}/coordinates`
 
 /** With the form of its places on the map. */
 function withPoints(event: JsonObject): JsonObject {
-  const places = Object.entries(object(event.locations) ? event.locations : {})
+  const places = Object.entries(asObject(event.locations))
   const points = places.flatMap(([id, place]) =>
-    object(place) && place.coordinates !== undefined ? [[pointOf(id), { name: 'geo' }]] : [],
+    isObject(place) && place.coordinates !== undefined ? [[pointOf(id), { name: 'geo' }]] : [],
   )
   if (points.length === 0) return event
-  const form = object(event.iCalendar) ? event.iCalendar : { name: 'vevent' }
+  const form = isObject(event.iCalendar) ? event.iCalendar : { name: 'vevent' }
   const convertedProperties = { ...(form.convertedProperties as JsonObject), ...Object.fromEntries(points) }
   return { ...event, iCalendar: { ...form, convertedProperties } }
 }
@@ -216,16 +216,16 @@ function storedMember(name: string, value: unknown): unknown {
   if (name === 'timeZone') return isZone(value) ? value : undefined
   if (name === 'start' || name === 'due') return localTime(name, value)
   if (name === 'recurrenceRule') return withoutTypes(value)
-  if (!object(value)) return value
+  if (!isObject(value)) return value
   const entries = Object.entries(value).flatMap(([id, entry]) => storedEntry(name, id, entry))
   return entries.length > 0 ? Object.fromEntries(entries) : undefined
 }
 
 function storedEntry(name: string, id: string, entry: unknown): [string, unknown][] {
-  if (!object(entry)) return [[id, entry]]
+  if (!isObject(entry)) return [[id, entry]]
   if (name === 'links') return entry.blobId === undefined ? [[id, entry]] : []
   if (name === 'relatedTo') return [[id, withoutTypes(entry)]]
-  if (name === 'alerts' && object(entry.relatedTo)) {
+  if (name === 'alerts' && isObject(entry.relatedTo)) {
     return [[id, { ...entry, relatedTo: withoutTypes(entry.relatedTo) }]]
   }
   if (name !== 'participants') return [[id, entry]]
@@ -276,7 +276,7 @@ export function zoneNamed(name: string): string | undefined {
 
 function withoutTypes(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(withoutTypes)
-  if (!object(value)) return value
+  if (!isObject(value)) return value
   const members = Object.entries(value).filter(([name]) => name !== '@type')
   return Object.fromEntries(members.map(([name, member]) => [name, withoutTypes(member)]))
 }
@@ -312,16 +312,16 @@ function withoutLosses(content: JsonObject): JsonObject {
 }
 
 function rangeOf({ iCalendar }: JsonObject): unknown {
-  const converted = object(iCalendar) ? iCalendar.convertedProperties : undefined
-  const id = object(converted) ? converted.recurrenceId : undefined
+  const converted = isObject(iCalendar) ? iCalendar.convertedProperties : undefined
+  const id = isObject(converted) ? converted.recurrenceId : undefined
   const [, parameters] = namesIn({ iCalendar })[0] ?? []
-  const told = object(id) && object(id.parameters) ? id.parameters : parameters
-  return object(told) ? told.range : undefined
+  const told = isObject(id) && isObject(id.parameters) ? id.parameters : parameters
+  return isObject(told) ? told.range : undefined
 }
 
 /** The lines of its file by which an exception is named. */
 function namesIn({ iCalendar }: JsonObject): unknown[][] {
-  const rows = object(iCalendar) && Array.isArray(iCalendar.properties) ? iCalendar.properties : []
+  const rows = isObject(iCalendar) && Array.isArray(iCalendar.properties) ? iCalendar.properties : []
   return rows.filter((row): row is unknown[] => Array.isArray(row) && row[0] === 'recurrence-id')
 }
 

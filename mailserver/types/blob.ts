@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { invalidProperties, MethodError, SetError } from '../../server/jmap-host/errors.ts'
-import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { type JsonObject, isObject } from '../../shared/lib/json.ts'
 import { accountOf, type Context, type DataType, ownAccountOf } from '../protocol/context.ts'
 import { knownId, withKnownIds } from '../protocol/creation-ids.ts'
 import { filled, outcomes } from '../protocol/set.ts'
@@ -105,8 +105,8 @@ function described(bytes: Buffer, args: JsonObject): JsonObject {
 }
 
 function upload(given: unknown, account: Account, context: Context) {
-  const sources = object(given) && Array.isArray(given.data) ? given.data.filter(object) : []
-  if (!object(given) || sources.length === 0 || sources.length > BLOB_LIMITS.maxDataSources) {
+  const sources = isObject(given) && Array.isArray(given.data) ? given.data.filter(isObject) : []
+  if (!isObject(given) || sources.length === 0 || sources.length > BLOB_LIMITS.maxDataSources) {
     throw invalidProperties('Data sources are needed.', 'data')
   }
   const bytes = Buffer.concat(sources.map((source) => bytesOf(source, context)))

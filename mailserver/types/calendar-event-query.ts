@@ -1,5 +1,5 @@
 import { MethodError } from '../../server/jmap-host/errors.ts'
-import { type JsonObject, object, trueKeys } from '../../shared/lib/json.ts'
+import { type JsonObject, isObject, asObject, trueKeys } from '../../shared/lib/json.ts'
 import { type Occurrence, occurrencesOf, spanOf } from '../calendar/occurrences.ts'
 import type { Context } from '../protocol/context.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
@@ -22,7 +22,7 @@ interface Hit {
 const MOST_HITS = 3000
 
 export function findEvents(account: Account, args: JsonObject, context: Context): Hit[] {
-  const filter = object(args.filter) ? args.filter : {}
+  const filter = asObject(args.filter)
   const expands = args.expandRecurrences === true
   if (expands && !(names(filter, 'after') && names(filter, 'before'))) {
     throw new MethodError('invalidArguments', 'Give a range to expand recurrences in.')
@@ -39,7 +39,7 @@ export function findEvents(account: Account, args: JsonObject, context: Context)
 
 function names(filter: JsonObject, condition: string): boolean {
   if (!Array.isArray(filter.conditions)) return condition in filter
-  return filter.conditions.filter(object).some((inner) => names(inner, condition))
+  return filter.conditions.filter(isObject).some((inner) => names(inner, condition))
 }
 
 function dates(event: CalendarEvent, standard: boolean, zone: string): Hit[] {
@@ -89,7 +89,7 @@ function words(textOf: (content: JsonObject) => unknown) {
   }
 }
 
-const entries = (map: unknown) => (object(map) ? Object.values(map).filter(object) : [])
+const entries = (map: unknown) => (isObject(map) ? Object.values(map).filter(isObject) : [])
 const placeNames = (locations: unknown) => entries(locations).map(({ name }) => name)
 
 const byText = (textOf: (hit: Hit) => unknown): Comparison<Hit> => {

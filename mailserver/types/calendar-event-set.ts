@@ -1,7 +1,7 @@
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
-import { pointerPatched } from '../../server/jmap-host/pointer-patch.ts'
+import { applyPointerPatch } from '../../server/jmap-host/pointer-patch.ts'
 import { overrideAt, overridesOf } from '../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, object, trueKeys } from '../../shared/lib/json.ts'
+import { type JsonObject, isObject, trueKeys } from '../../shared/lib/json.ts'
 import { isOccurrenceId } from '../calendar/occurrence-id.ts'
 import { isOrganizedBy, Scheduling } from '../calendar/scheduling.ts'
 import { accountOf, type Context } from '../protocol/context.ts'
@@ -64,13 +64,13 @@ class EventWriter {
     const shown = shownEvent(event.content, standard)
     const { useDefaultAlerts: _, ...withoutFlag } = given
     const patch = standard ? given : withoutFlag
-    const { place, content } = this.#parted(pointerPatched({ ...shown, calendarIds, isDraft: event.isDraft }, patch))
+    const { place, content } = this.#parted(applyPointerPatch({ ...shown, calendarIds, isDraft: event.isDraft }, patch))
     this.#permit(place)
     if (content.uid !== event.content.uid) throw invalidProperties('A uid cannot change.', 'uid')
     const series = asSeries(event.content, content, standard)
     const changed = this.#stored(standard ? series : withWrittenRanges(withoutDays(series)))
     if (switches.dropsAlertOnlyExceptions) changed.content = withoutAlertOnlyExceptions(changed.content)
-    // The real server finds the uid of a reminder first then, and takes it for that of the event.
+    // Stalwart finds the uid of a reminder first then, and takes it for that of the event.
     if (!standard && event.isFile && hasReminderUid(changed.content))
       throw invalidProperties('A uid cannot change.', 'uid')
     if (!event.isUnscheduled) this.#scheduling?.change(event, changed)
@@ -114,7 +114,7 @@ class EventWriter {
     const now = timeText(store.clock.now())
     const content = storedEvent({ ...given, ...(titled === undefined ? {} : { title: titled }) }, now, standard)
     if (content.participants && !content.organizerCalendarAddress) {
-      // The real server takes whoever writes for it, also in a calendar that somebody shares.
+      // Stalwart takes whoever writes for it, also in a calendar that somebody shares.
       const host = standard ? own : `mailto:${user.login}`
       content.organizerCalendarAddress = host
       if (!standard) content.participants = withOwner(content.participants as JsonObject, host)
@@ -149,7 +149,7 @@ function hasReminderUid({ alerts, recurrenceOverrides }: JsonObject): boolean {
 }
 
 function withOwner(participants: JsonObject, calendarAddress: string): JsonObject {
-  const isOwn = (one: unknown) => object(one) && String(one.calendarAddress).toLowerCase() === calendarAddress
+  const isOwn = (one: unknown) => isObject(one) && String(one.calendarAddress).toLowerCase() === calendarAddress
   if (Object.values(participants).some(isOwn)) return participants
   return { ...participants, owner: { '@type': 'Participant', calendarAddress, roles: { owner: true } } }
 }
@@ -168,6 +168,6 @@ function withoutAlertOnlyExceptions(content: JsonObject): JsonObject {
     return members.length === 0 || members.some((name) => name !== 'alerts')
   })
   const { recurrenceOverrides, ...rest } = content
-  if (!object(recurrenceOverrides) || kept.length === 0) return rest
+  if (!isObject(recurrenceOverrides) || kept.length === 0) return rest
   return { ...rest, recurrenceOverrides: Object.fromEntries(kept.map((date) => [date, recurrenceOverrides[date]])) }
 }

@@ -1,5 +1,5 @@
 import { overridesOf } from '../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { type JsonObject, isObject } from '../../shared/lib/json.ts'
 import { occurrenceId, readEventId } from '../calendar/occurrence-id.ts'
 import { isUtc, type Occurrence, occurrencesOf, spanOf } from '../calendar/occurrences.ts'
 import { parseCalendarFiles } from '../calendar/parse-files.ts'
@@ -118,7 +118,7 @@ function propertyOf(found: Found, property: string, context: Context, reader: st
 /** A task that is only due, with its rule in the form of the file alone. */
 function withHiddenRule(content: JsonObject): JsonObject {
   const { recurrenceRule, recurrenceOverrides, ...rest } = content
-  if (content['@type'] !== 'Task' || content.start || !object(recurrenceRule)) return content
+  if (content['@type'] !== 'Task' || content.start || !isObject(recurrenceRule)) return content
   const excluded = Object.entries(overridesOf({ recurrenceOverrides })).filter(([, patch]) => patch.excluded)
   const zone = typeof content.timeZone === 'string' ? { tzid: content.timeZone } : {}
   const properties = [
@@ -170,7 +170,7 @@ function onToldClock(date: Occurrence, reader: string): Occurrence {
 
 /** How members stand in a file is told with those alone that are asked for by name. */
 function withoutFileForm(value: unknown): unknown {
-  if (!object(value)) return value
+  if (!isObject(value)) return value
   const members = Object.entries(value).filter(([name]) => name !== 'iCalendar')
   return Object.fromEntries(members.map(([name, member]) => [name, withoutFileForm(member)]))
 }

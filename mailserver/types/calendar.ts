@@ -1,6 +1,6 @@
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
-import { pointerPatched } from '../../server/jmap-host/pointer-patch.ts'
-import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { applyPointerPatch } from '../../server/jmap-host/pointer-patch.ts'
+import { type JsonObject, isObject } from '../../shared/lib/json.ts'
 import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import { changesOf } from '../protocol/changes.ts'
 import { accountOf, type Context, type DataType } from '../protocol/context.ts'
@@ -159,7 +159,7 @@ class CalendarWriter {
 }
 
 function changedView(before: CalendarView, patch: JsonObject): CalendarView {
-  const view = { ...newCalendar, ...pointerPatched({ ...before }, patch) }
+  const view = { ...newCalendar, ...applyPointerPatch({ ...before }, patch) }
   const wrong = Object.entries(view).find(([property, value]) => !fits(property, value))
   if (wrong) throw invalidProperties('The value cannot be set.', wrong[0])
   return view
@@ -184,12 +184,12 @@ function fits(property: string, value: unknown): boolean {
       return ['all', 'attending', 'none'].includes(value as string)
     case 'defaultAlertsWithTime':
     case 'defaultAlertsWithoutTime':
-      return object(value) && Object.values(value).every(isOffsetAlert)
+      return isObject(value) && Object.values(value).every(isOffsetAlert)
     default:
       return false
   }
 }
 
 function isOffsetAlert(alert: unknown): boolean {
-  return object(alert) && object(alert.trigger) && typeof alert.trigger.offset === 'string'
+  return isObject(alert) && isObject(alert.trigger) && typeof alert.trigger.offset === 'string'
 }

@@ -1,6 +1,6 @@
 import { invalidProperties, MethodError, SetError } from '../../server/jmap-host/errors.ts'
-import { pointerPatched } from '../../server/jmap-host/pointer-patch.ts'
-import { type JsonObject, object, trueKeys } from '../../shared/lib/json.ts'
+import { applyPointerPatch } from '../../server/jmap-host/pointer-patch.ts'
+import { type JsonObject, isObject, trueKeys } from '../../shared/lib/json.ts'
 import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import { changesOf } from '../protocol/changes.ts'
 import { accountOf, type Context, type DataType } from '../protocol/context.ts'
@@ -97,7 +97,7 @@ function setCards(args: JsonObject, context: Context): JsonObject {
     update: (id, patch) => {
       const card = find(id, 'mayWrite')
       const before = { ...card.content, addressBookIds: propertyOf(card, 'addressBookIds') }
-      const { addressBookIds, ...given } = pointerPatched(before, withEmptied(before, patch))
+      const { addressBookIds, ...given } = applyPointerPatch(before, withEmptied(before, patch))
       for (const name of ['created', 'updated', 'prodId']) if (patch[name] === null) given[name] = null
       if (given.uid !== card.content.uid) throw invalidProperties('A uid cannot change.', 'uid')
       const bookIds = checkedBooks(account, user, addressBookIds)
@@ -116,7 +116,7 @@ function setCards(args: JsonObject, context: Context): JsonObject {
 function withEmptied(card: JsonObject, patch: JsonObject): JsonObject {
   const isEntry = (path: string) => {
     const [map = '', id, ...deeper] = path.split('/')
-    return id !== undefined && deeper.length === 0 && object(card[map]) && object(card[map][unescapePointer(id)])
+    return id !== undefined && deeper.length === 0 && isObject(card[map]) && isObject(card[map][unescapePointer(id)])
   }
   return Object.fromEntries(
     Object.entries(patch).map(([path, value]) => [path, value === null && isEntry(path) ? {} : value]),

@@ -1,4 +1,4 @@
-import { type JsonObject, object, trueKeys } from '../../shared/lib/json.ts'
+import { type JsonObject, isObject, trueKeys } from '../../shared/lib/json.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
 import { type Comparison, sorted } from '../protocol/sort.ts'
 import type { Account } from '../store/account.ts'
@@ -10,7 +10,7 @@ const wordsOf = (text: string) => new Set(text.toLowerCase().match(/[\p{L}\p{M}\
 
 /** Where each text filter looks: the member, and what it reads of an entry (all text unless said). */
 const fields: Record<string, (content: JsonObject) => string> = {
-  name: ({ name }) => (object(name) ? `${String(name.full ?? '')} ${valuesOf(name.components)}` : ''),
+  name: ({ name }) => (isObject(name) ? `${String(name.full ?? '')} ${valuesOf(name.components)}` : ''),
   nickname: inEntries('nicknames', ['name']),
   organization: inEntries('organizations', ['name', 'units']),
   email: inEntries('emails', ['address']),
@@ -22,9 +22,9 @@ const fields: Record<string, (content: JsonObject) => string> = {
 
 function inEntries(member: string, names: string[]) {
   return ({ [member]: entries }: JsonObject) =>
-    object(entries)
+    isObject(entries)
       ? Object.values(entries)
-          .filter(object)
+          .filter(isObject)
           .flatMap((entry) => names.map((name) => valuesOf(entry[name])))
           .join(' ')
       : ''
@@ -34,7 +34,7 @@ function valuesOf(value: unknown): string {
   if (typeof value === 'string') return value
   return Array.isArray(value)
     ? value
-        .filter(object)
+        .filter(isObject)
         .map((part) => String(part.value ?? part.name ?? ''))
         .join(' ')
     : ''

@@ -10,7 +10,7 @@ import {
   transferEncode,
 } from '../../server/mime/write.ts'
 import { dateHeader, octets, writeHeader } from '../../server/mime/write-headers.ts'
-import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { type JsonObject, isObject } from '../../shared/lib/json.ts'
 import { isBlobId } from '../store/blobs.ts'
 import { namedHeaders } from './email-properties.ts'
 
@@ -69,7 +69,7 @@ export class MessageWriter {
 
   #body(): Entity {
     const { bodyStructure, textBody, htmlBody, attachments } = this.#email
-    if (object(bodyStructure)) {
+    if (isObject(bodyStructure)) {
       const others = ['textBody', 'htmlBody', 'attachments'].filter((name) => this.#email[name] !== undefined)
       if (others.length > 0) throw invalidProperties('Give these or bodyStructure.', ...others, 'bodyStructure')
       return this.#part(bodyStructure, 'bodyStructure')
@@ -116,8 +116,8 @@ export class MessageWriter {
     }
     if (charset || size) throw invalidProperties('The server sets the charset and the size.', 'charset', 'size')
     const { bodyValues } = this.#email
-    const value = object(bodyValues) ? bodyValues[partId as string] : undefined
-    if (!object(value) || typeof value.value !== 'string' || value.isTruncated || value.isEncodingProblem) {
+    const value = isObject(bodyValues) ? bodyValues[partId as string] : undefined
+    if (!isObject(value) || typeof value.value !== 'string' || value.isTruncated || value.isEncodingProblem) {
       throw invalidProperties('A part has no whole value.', `${within}/partId`)
     }
     return Buffer.from(value.value.replace(/\r?\n/g, '\r\n'))
@@ -152,7 +152,7 @@ function headerLines(property: string, value: unknown): string[] {
 
 function partsOf(value: unknown, name: string): JsonObject[] {
   if (value === undefined || value === null) return []
-  if (!Array.isArray(value) || !value.every(object)) throw invalidProperties('A list of parts is needed.', name)
+  if (!Array.isArray(value) || !value.every(isObject)) throw invalidProperties('A list of parts is needed.', name)
   return value
 }
 

@@ -89,7 +89,7 @@ const conditions = ({ messages }: Account): Conditions<Message> => {
     subject: inOneOf([inHeader('Subject')]),
     body: inOneOf([bodyText]),
     text: inOneOf([...['Subject', 'From', 'To', 'Cc', 'Bcc'].map(inHeader), bodyText, attachedText]),
-    // The real server indexes no headers unless it is set up to: the filter is known and finds nothing.
+    // Stalwart indexes no headers unless it is set up to: the filter is known and finds nothing.
     header: () => () => false,
   }
 }

@@ -1,7 +1,7 @@
 import { invalidProperties, MethodError, SetError } from '../../server/jmap-host/errors.ts'
 import { asDate, headerValues } from '../../server/mime/headers.ts'
 import { messageHeaders } from '../../server/mime/parse.ts'
-import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { type JsonObject, isObject } from '../../shared/lib/json.ts'
 import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import { accountOf, type Context } from '../protocol/context.ts'
 import { withKnownIds } from '../protocol/creation-ids.ts'
@@ -36,12 +36,12 @@ export function importEmails(args: JsonObject, context: Context): JsonObject {
   const account = accountOf(args, context)
   const oldState = account.journal.state('Email')
   checkState(args.ifInState, oldState)
-  if (!object(args.emails)) throw new MethodError('invalidArguments', 'Missing emails.')
+  if (!isObject(args.emails)) throw new MethodError('invalidArguments', 'Missing emails.')
   const emails = withKnownIds(args.emails, context.createdIds)
   const filer = new Filer(account, context)
   const { done, failed } = outcomes(Object.keys(emails), (key) => {
     const given = emails[key]
-    if (!object(given) || typeof given.blobId !== 'string' || !isBlobId(given.blobId)) {
+    if (!isObject(given) || typeof given.blobId !== 'string' || !isBlobId(given.blobId)) {
       throw invalidProperties('A blobId is needed.', 'blobId')
     }
     const place = filer.place(given)
@@ -74,7 +74,7 @@ export function copyEmails(args: JsonObject, context: Context): JsonObject {
   const copied: string[] = []
   const { done, failed } = outcomes(Object.keys(create), (key) => {
     const given = create[key]
-    if (!object(given)) throw invalidProperties('Not an object.')
+    if (!isObject(given)) throw invalidProperties('Not an object.')
     const original = from.messages.get(String(given.id))
     if (!original || !mayReadMessage(from, original, context.user)) throw new SetError('notFound', 'No such message.')
     const place = { keywords: original.keywords, receivedAt: original.receivedAt, ...filer.place(given) }
@@ -144,7 +144,7 @@ class Filer {
   }
 
   update(id: string, patch: JsonObject): undefined {
-    // The real server does not ask whether the user may read the message, which can so be taken out of a hidden folder.
+    // Stalwart does not ask whether the user may read the message, which can so be taken out of a hidden folder.
     const message = this.#account.messages.get(id) ?? this.#find(id)
     const mailboxIds = this.#checkedMailboxes(patched(message.mailboxIds, 'mailboxIds', patch))
     const keywords = patched(message.keywords, 'keywords', patch)
@@ -187,7 +187,7 @@ class Filer {
 }
 
 function truths(value: unknown, property: string): Set<string> {
-  if (!object(value)) throw invalidProperties('A map is needed.', property)
+  if (!isObject(value)) throw invalidProperties('A map is needed.', property)
   return new Set(Object.keys(value).filter((key) => isSet(value[key], property)))
 }
 

@@ -1,6 +1,6 @@
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
 import { headerValues } from '../../server/mime/headers.ts'
-import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { type JsonObject, isObject, asObject } from '../../shared/lib/json.ts'
 import { changesOf } from '../protocol/changes.ts'
 import { type Context, type DataType, ownAccountOf } from '../protocol/context.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
@@ -189,14 +189,14 @@ function addressesIn({ parsed }: Message, ...names: string[]): string[] {
 function envelopeOf(given: unknown, message: Message, sender: string): Envelope {
   const named = [...new Set(addressesIn(message, 'To', 'Cc', 'Bcc'))].map((email) => ({ email, parameters: null }))
   if (given === undefined || given === null) return { mailFrom: { email: sender, parameters: null }, rcptTo: named }
-  const { mailFrom, rcptTo } = object(given) ? given : {}
+  const { mailFrom, rcptTo } = asObject(given)
   if (!isAddress(mailFrom) || !Array.isArray(rcptTo) || !rcptTo.every(isAddress)) {
     throw invalidProperties('An envelope names a sender and recipients.', 'envelope')
   }
   return { mailFrom: withParameters(mailFrom), rcptTo: rcptTo.length > 0 ? rcptTo.map(withParameters) : named }
 }
 
-const isAddress = (value: unknown): value is EnvelopeAddress => object(value) && typeof value.email === 'string'
+const isAddress = (value: unknown): value is EnvelopeAddress => isObject(value) && typeof value.email === 'string'
 const withParameters = ({ email, parameters }: EnvelopeAddress) => ({ email, parameters: parameters ?? null })
 
 /** When the sender wants the message to leave (RFC 4865). */
@@ -216,7 +216,7 @@ function followWithEmails(args: JsonObject, answer: JsonObject, account: Account
     const submission = account.submissions.get(created[key.slice(1)]?.id ?? '')
     return submission ? [submission.emailId] : []
   }
-  const patches = object(args.onSuccessUpdateEmail) ? Object.entries(args.onSuccessUpdateEmail) : []
+  const patches = isObject(args.onSuccessUpdateEmail) ? Object.entries(args.onSuccessUpdateEmail) : []
   const update = patches.flatMap(([key, patch]) => emailOf(key).map((id) => [id, patch]))
   const destroy = Array.isArray(args.onSuccessDestroyEmail) ? args.onSuccessDestroyEmail.flatMap(emailOf) : []
   if (update.length + destroy.length === 0) return

@@ -1,5 +1,5 @@
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
-import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { type JsonObject, isObject } from '../../shared/lib/json.ts'
 import { changesOf } from '../protocol/changes.ts'
 import { type Context, type DataType, ownAccountOf } from '../protocol/context.ts'
 import { getObjects } from '../protocol/get.ts'
@@ -73,7 +73,7 @@ const named = (address: JsonObject) => ({ name: null, ...address })
 function fits(property: string, value: unknown): boolean {
   if (property === 'name') return typeof value === 'string'
   if (property === 'replyTo' || property === 'bcc')
-    return value === null || (Array.isArray(value) && value.every(object))
+    return value === null || (Array.isArray(value) && value.every(isObject))
   const isSignature = property === 'textSignature' || property === 'htmlSignature'
   return isSignature && typeof value === 'string' && Buffer.byteLength(value) <= LONGEST_SIGNATURE
 }

@@ -4,7 +4,7 @@ import { type Comparison, sorted } from '../protocol/sort.ts'
 import type { Account, Mailbox } from '../store/account.ts'
 
 const comparisons: Record<string, Comparison<Mailbox>> = {
-  // The real server takes 0, which nearly all folders have, for the greatest.
+  // Stalwart takes 0, which nearly all folders have, for the greatest.
   sortOrder: (a, b) => (a.sortOrder || Number.MAX_VALUE) - (b.sortOrder || Number.MAX_VALUE),
   name: (a, b) => a.name.localeCompare(b.name, 'en'),
   parentId: (a, b) => (a.parentId ?? '').localeCompare(b.parentId ?? ''),

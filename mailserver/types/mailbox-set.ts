@@ -1,5 +1,5 @@
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
-import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { type JsonObject, isObject } from '../../shared/lib/json.ts'
 import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import { type Context, METADATA_EXTENSION } from '../protocol/context.ts'
 import { setObjects } from '../protocol/set.ts'
@@ -199,7 +199,7 @@ class MailboxWriter {
     const { id } = this.#context.user
     const metadata = new Map(namespace === undefined ? [] : draft.privateMetadata.get(id))
     const given = namespace === undefined ? (value ?? {}) : { [namespace]: value }
-    if (!object(given)) throw invalidProperties('Not a map of namespaces.', 'privateMetadata')
+    if (!isObject(given)) throw invalidProperties('Not a map of namespaces.', 'privateMetadata')
     for (const [name, content] of Object.entries(given)) {
       if (content === null) metadata.delete(name)
       else metadata.set(name, content)

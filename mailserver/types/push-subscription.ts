@@ -84,7 +84,7 @@ function checked({ deviceClientId, url, types, expires, keys }: JsonObject, now:
   return { deviceClientId, url, types: typesOf(types), expires: endOf(expires, now) }
 }
 
-/** The real server wants HTTPS; here the client runs on the same machine without it. */
+/** Stalwart wants HTTPS; here the client runs on the same machine without it. */
 function isReachable(value: string): boolean {
   const url = URL.parse(value)
   if (!url || value.length > LONGEST_URL) return false

@@ -1,5 +1,5 @@
 import { MethodError } from '../../server/jmap-host/errors.ts'
-import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { type JsonObject, isObject } from '../../shared/lib/json.ts'
 import { accountOf, type DataType } from '../protocol/context.ts'
 import { knownId } from '../protocol/creation-ids.ts'
 import { mayReadMessage } from '../store/access.ts'
@@ -37,7 +37,7 @@ export const searchSnippet: DataType = {
 }
 
 function searchedWords(filter: unknown, names: string[]): Set<string> {
-  if (!object(filter) || filter.operator === 'NOT') return new Set()
+  if (!isObject(filter) || filter.operator === 'NOT') return new Set()
   const own = names.flatMap((name) => (typeof filter[name] === 'string' ? [...wordsOf(filter[name])] : []))
   const inner = Array.isArray(filter.conditions) ? filter.conditions : []
   return new Set([...own, ...inner.flatMap((condition) => [...searchedWords(condition, names)])])

@@ -93,7 +93,7 @@ function setScripts(args: JsonObject, context: Context): JsonObject {
   const checkName = (name: unknown, id: string | undefined): string => {
     const isText = typeof name === 'string' && name !== '' && Buffer.byteLength(name) <= SIEVE_LIMITS.maxSizeScriptName
     if (!isText || name.toLowerCase() === VACATION_SCRIPT) throw invalidProperties('Not a fitting name.', 'name')
-    // The real server compares the name as it is with those that it keeps in lower case.
+    // Stalwart compares the name as it is with those that it keeps in lower case.
     const twin = sieveScripts.all().find((other) => other.id !== id && other.name.toLowerCase() === name)
     if (twin) throw new SetError('alreadyExists', 'The name is taken.', { existingId: twin.id })
     return name
@@ -136,7 +136,7 @@ function refuse(others: JsonObject): void {
   if (other !== undefined) throw invalidProperties('This property cannot be set.', other)
 }
 
-/** Only one script is in use. The real server does not count this as a change, and ignores an unknown script. */
+/** Only one script is in use. Stalwart does not count this as a change, and ignores an unknown script. */
 function activate(args: JsonObject, account: Account, { createdIds }: Context): void {
   const { onSuccessActivateScript: wanted, onSuccessDeactivateScript: none } = args
   if (typeof wanted === 'string') {

@@ -52,7 +52,7 @@ function unfolded(text: string): string[] {
     const last = lines.length - 1
     if (isOpen) lines[last] += line
     else if (/^[ \t]/.test(line) && last >= 0)
-      // The main peer leaves the break in such a list, and loses what it is in.
+      // Stalwart leaves the break in such a list, and loses what it is in.
       lines[last] += (/jscomps="[^"]*$/i.test(lines[last]!) ? '\n' : '') + line.slice(1)
     else lines.push(line)
     isOpen = /^[^:]*quoted-printable[^:]*:/i.test(lines.at(-1)!) && lines.at(-1)!.endsWith('=')
@@ -90,7 +90,7 @@ function parseLine(line: string): VcardLine | undefined {
   return { name: name.toLowerCase(), group, parameters, value: encoding ? value.replace(/\s/g, '') : utf8(value) }
 }
 
-/** As the real mail server does: of several parts it leaves out the broken ones, and a text becomes a file. */
+/** As Stalwart does: of several parts it leaves out the broken ones, and a text becomes a file. */
 function soundParts(bytes: Buffer): string {
   const found = bytes.toString('latin1').split(';')
   if (found.length === 1) return `data:\\;base64,${bytes.toString('base64')}`

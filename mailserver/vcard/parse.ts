@@ -1,5 +1,5 @@
-import { type JsonObject, object } from '../../shared/lib/json.ts'
-import { pointer, unescapePointer } from '../../shared/lib/json-pointer.ts'
+import { type JsonObject, isObject } from '../../shared/lib/json.ts'
+import { escapePointer, unescapePointer } from '../../shared/lib/json-pointer.ts'
 import { components, NAME_KINDS, OWN_ADDRESS_KINDS, usedAddressParts } from './components.ts'
 import { dateOf, timeOf, zoneOf } from './dates.ts'
 import { firstVcard, parts, unescaped, type VcardLine } from './lines.ts'
@@ -158,7 +158,7 @@ class CardReader {
     const types = line.parameters.get('type') ?? []
     line.parameters.delete('type')
     this.#mark('relatedTo', text, { relation: Object.fromEntries(types.map((type) => [type.toLowerCase(), true])) })
-    this.#keepParameters(line, `relatedTo/${pointer(text)}`)
+    this.#keepParameters(line, `relatedTo/${escapePointer(text)}`)
   }
 
   #addPronouns(line: VcardLine, text: string) {
@@ -317,7 +317,7 @@ class CardReader {
   #linkRoles(): void {
     const groupOf = (path: string) => {
       const kept = this.#converted[path]
-      return object(kept) && object(kept.parameters) ? kept.parameters.group : undefined
+      return isObject(kept) && isObject(kept.parameters) ? kept.parameters.group : undefined
     }
     for (const [id, title] of Object.entries(this.#entries('titles'))) {
       if (title.kind !== 'role') continue

@@ -1,5 +1,5 @@
-import { type JsonObject, object, objectOf } from '../../shared/lib/json.ts'
-import { pointer, unescapePointer } from '../../shared/lib/json-pointer.ts'
+import { type JsonObject, isObject, asObject } from '../../shared/lib/json.ts'
+import { escapePointer, unescapePointer } from '../../shared/lib/json-pointer.ts'
 
 const LABEL = 'x-ablabel'
 /** A vCard of more lines is read in another order than it was written in. */
@@ -30,17 +30,17 @@ export function regrouped(given: JsonObject): JsonObject {
 }
 
 function withOwnLabels(card: JsonObject): JsonObject {
-  const { convertedProperties, properties, ...others } = objectOf(card.vCard)
-  const origins = originsOf(objectOf(convertedProperties))
+  const { convertedProperties, properties, ...others } = asObject(card.vCard)
+  const origins = originsOf(asObject(convertedProperties))
   const labelled = [...origins].filter(([, all]) => all.some(({ member }) => member === 'label'))
   if (labelled.length === 0) return withoutEmptied(card)
   const isLong = countOf(card) + labelled.flatMap(([, all]) => all).length / 2 > MOST_IN_ORDER
   const after = { ...card }
-  const converted = { ...objectOf(convertedProperties) }
+  const converted = { ...asObject(convertedProperties) }
   const rows = Array.isArray(properties) ? [...properties] : []
   for (const [map, all] of labelled) {
     for (const { id, member } of all) delete converted[pathOf(map, id, member)]
-    const read = withNextLabels(map, objectOf(card[map]), all)
+    const read = withNextLabels(map, asObject(card[map]), all)
     after[map] = Object.fromEntries(isLong ? read.entries.reverse() : read.entries)
     Object.assign(converted, read.converted)
     rows.push(...read.rows)
@@ -50,36 +50,36 @@ function withOwnLabels(card: JsonObject): JsonObject {
 
 /** Of an entry that was taken out singly an empty line stays. */
 function withoutEmptied(card: JsonObject): JsonObject {
-  const isEmptied = (entry: unknown) => object(entry) && Object.keys(entry).length === 0
+  const isEmptied = (entry: unknown) => isObject(entry) && Object.keys(entry).length === 0
   const rows: unknown[] = []
   const maps = Object.keys(LINES).flatMap((map) => {
-    const entries = Object.entries(objectOf(card[map]))
+    const entries = Object.entries(asObject(card[map]))
     const left = entries.filter(([, entry]) => !isEmptied(entry))
     for (const [id, entry] of entries) if (isEmptied(entry)) rows.push([LINES[map], { 'prop-id': id }, 'unknown', []])
     return left.length < entries.length ? [[map, Object.fromEntries(left)]] : []
   })
   if (rows.length === 0) return card
-  const { properties, ...others } = objectOf(card.vCard)
+  const { properties, ...others } = asObject(card.vCard)
   const all = [...(Array.isArray(properties) ? properties : []), ...rows]
   return { ...card, ...Object.fromEntries(maps), vCard: { ...others, properties: all } }
 }
 
 /** Of an entry whose line has no place for its label, the text becomes the label of nothing. */
 function withoutMistaken(card: JsonObject): JsonObject {
-  const { convertedProperties, properties, ...others } = objectOf(card.vCard)
-  const converted = { ...objectOf(convertedProperties) }
+  const { convertedProperties, properties, ...others } = asObject(card.vCard)
+  const converted = { ...asObject(convertedProperties) }
   const rows = Array.isArray(properties) ? [...properties] : []
   const after = { ...card }
   for (const [map, all] of originsOf(converted))
     for (const { id, kept } of all.filter(({ member }) => member === 'label')) {
       if (WITHOUT_LABELS.includes(map)) {
-        const { [id]: entry, ...left } = objectOf(after[map])
-        const { label, kind: _, ...content } = objectOf(entry)
+        const { [id]: entry, ...left } = asObject(after[map])
+        const { label, kind: _, ...content } = asObject(entry)
         if (label === undefined) continue
         if (Object.keys(left).length > 0) after[map] = left
         else delete after[map]
         for (const each of all) if (each.id === id) delete converted[pathOf(map, id, each.member)]
-        const parameters = { ...objectOf(kept.parameters), 'prop-id': id }
+        const parameters = { ...asObject(kept.parameters), 'prop-id': id }
         rows.push([LABEL, parameters, 'unknown', Object.values(content).find((value) => typeof value === 'string')])
       } else if (['addresses', 'anniversaries'].includes(map)) delete converted[pathOf(map, id, 'label')]
     }
@@ -87,18 +87,18 @@ function withoutMistaken(card: JsonObject): JsonObject {
 }
 
 function withLabelLines(card: JsonObject): JsonObject {
-  const { convertedProperties, properties, ...others } = objectOf(card.vCard)
-  const converted = { ...objectOf(convertedProperties) }
+  const { convertedProperties, properties, ...others } = asObject(card.vCard)
+  const converted = { ...asObject(convertedProperties) }
   const origins = [...originsOf(converted)].flatMap(([map, all]) => all.map((origin) => ({ map, ...origin })))
   const after = { ...card }
   const left = (Array.isArray(properties) ? properties : []).filter((row) => {
     const [name, parameters, , text] = Array.isArray(row) ? row : []
-    const { group } = objectOf(parameters)
+    const { group } = asObject(parameters)
     const own = name === LABEL && group !== undefined && origins.find((origin) => groupOf(origin) === group)
     if (!own) return true
     const { map, id } = own
-    const entries = objectOf(after[map])
-    const entry = objectOf(entries[id])
+    const entries = asObject(after[map])
+    const entry = asObject(entries[id])
     if (entry.label !== undefined) return true
     after[map] = { ...entries, [id]: { ...entry, label: text } }
     converted[pathOf(map, id, 'label')] = { name: LABEL, parameters: { group } }
@@ -120,7 +120,7 @@ function withNextLabels(map: string, before: JsonObject, origins: Origin[]) {
   const converted: JsonObject = {}
   const rows: unknown[] = []
   for (const [id, entry] of Object.entries(before)) {
-    const { label, ...others } = objectOf(entry)
+    const { label, ...others } = asObject(entry)
     const isApart = label !== undefined && origins.some((origin) => origin.id === id && origin.member === 'label')
     if (isApart) labels.push({ group: groupOf(take(({ member }) => member === 'label')), text: label })
     const origin = take((each) => each.id === id)
@@ -151,22 +151,22 @@ function originsOf(converted: JsonObject): Map<string, Origin[]> {
     const [map = '', id, member, ...deeper] = path.split('/').map(unescapePointer)
     return id === undefined || member === undefined || deeper.length > 0
       ? []
-      : { map, id, member, kept: objectOf(kept) }
+      : { map, id, member, kept: asObject(kept) }
   })
   return Map.groupBy(all, ({ map }) => map)
 }
 
 function pathOf(...steps: string[]): string {
-  return steps.map(pointer).join('/')
+  return steps.map(escapePointer).join('/')
 }
 
 function groupOf(origin: Origin | undefined): unknown {
-  return objectOf(origin?.kept.parameters).group
+  return asObject(origin?.kept.parameters).group
 }
 
 function countOf(card: JsonObject): number {
   return Object.values(card).reduce<number>(
-    (count, value) => count + (object(value) ? Object.keys(value).length : 1),
+    (count, value) => count + (isObject(value) ? Object.keys(value).length : 1),
     0,
   )
 }

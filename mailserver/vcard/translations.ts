@@ -1,5 +1,5 @@
-import { type JsonObject, object } from '../../shared/lib/json.ts'
-import { pointer } from '../../shared/lib/json-pointer.ts'
+import { type JsonObject, isObject } from '../../shared/lib/json.ts'
+import { escapePointer } from '../../shared/lib/json-pointer.ts'
 import type { VcardLine } from './lines.ts'
 
 const altIdOf = ({ parameters }: VcardLine) => (parameters.get('altid') ?? parameters.get('alt-id'))?.[0]
@@ -40,8 +40,8 @@ function commonLanguage(lines: readonly VcardLine[]): string | undefined {
 export function differences(original: JsonObject, translated: JsonObject, above = ''): [string, unknown][] {
   return Object.entries(translated).flatMap(([name, value]): [string, unknown][] => {
     const before = original[name]
-    const path = above + pointer(name)
-    if (object(value) && object(before)) return differences(before, value, `${path}/`)
+    const path = above + escapePointer(name)
+    if (isObject(value) && isObject(before)) return differences(before, value, `${path}/`)
     return JSON.stringify(value) === JSON.stringify(before) ? [] : [[path, value]]
   })
 }

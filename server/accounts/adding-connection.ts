@@ -1,15 +1,15 @@
 import type { JsonObject } from '../../shared/lib/json.ts'
 import type { Exchange } from '../http/route.ts'
-import { selected } from '../http/selection.ts'
-import { same } from '../http/tokens.ts'
+import { selectConnection } from '../http/select-connection.ts'
+import { isSameSecret } from '../http/tokens.ts'
 import { Failure } from '../lib/failure.ts'
 import type { ParentConnection } from './sessions.ts'
 
 /** The connection beside which a sign-in adds another, when it asks for that and proves that it may. */
 export function addingConnection(exchange: Exchange, data: JsonObject): ParentConnection | undefined {
   if (data.addConnection !== true) return undefined
-  const { id, selector, session } = selected(exchange)
-  if (!same(exchange.request.headers['x-tavro-csrf'], session.csrf))
+  const { id, selector, session } = selectConnection(exchange)
+  if (!isSameSecret(exchange.request.headers['x-tavro-csrf'], session.csrf))
     throw new Failure(403, 'INVALID_CSRF', 'Reload before adding a connection.')
   return { id, selector }
 }

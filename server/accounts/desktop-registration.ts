@@ -1,4 +1,4 @@
-import { object, text } from '../../shared/lib/json.ts'
+import { asObject, isNonEmptyString } from '../../shared/lib/json.ts'
 import type { OAuthSettings, ServerEntry } from '../config-types.ts'
 import { trustedUrl } from '../jmap/protocol.ts'
 import { Failure } from '../lib/failure.ts'
@@ -11,7 +11,7 @@ export const DESKTOP_SCOPES = ['offline_access', MAIL_SCOPE, `${SCOPE}contacts`,
 const LONGEST_CLIENT_ID = 2048
 
 export function isClientId(value: unknown): value is string {
-  return text(value) && Buffer.byteLength(value) <= LONGEST_CLIENT_ID && !/[\p{Cc} ]/u.test(value)
+  return isNonEmptyString(value) && Buffer.byteLength(value) <= LONGEST_CLIENT_ID && !/[\p{Cc} ]/u.test(value)
 }
 
 /**
@@ -20,7 +20,7 @@ export function isClientId(value: unknown): value is string {
  */
 export function desktopOAuthServer(server: ServerEntry, oauth: unknown): ServerEntry & { oauth: OAuthSettings } {
   const { origin } = new URL(server.sessionUrl)
-  const { issuer, metadataUrl, clientId, scope, clientSecret } = object(oauth) ? oauth : {}
+  const { issuer, metadataUrl, clientId, scope, clientSecret } = asObject(oauth)
   const scopes = typeof scope === 'string' ? scope.split(' ') : []
   if (
     (issuer !== origin && issuer !== `${origin}/`) ||

@@ -1,9 +1,9 @@
 import type { AppContext } from '../app-context.ts'
 import type { ServerEntry } from '../config-types.ts'
-import { connectionCookie, cookie, cookies, setCookie } from '../http/cookies.ts'
+import { connectionCookie, formatCookie, parseCookies, setCookie } from '../http/cookies.ts'
 import { body, limitSignIns, originCheck } from '../http/guards.ts'
-import { type Exchange, type PublicRoute, publicWrite } from '../http/route.ts'
-import { same, token } from '../http/tokens.ts'
+import { type Exchange, type PublicRoute, publicPost } from '../http/route.ts'
+import { createToken, isSameSecret } from '../http/tokens.ts'
 import type { JmapDiscovery } from '../jmap/discovery.ts'
 import { trustedUrl } from '../jmap/protocol.ts'
 import { Failure } from '../lib/failure.ts'
@@ -66,9 +66,9 @@ export class DesktopSignIns {
   routes(): PublicRoute[] {
     const guards = [originCheck, body(), () => this.#isOpen()]
     return [
-      publicWrite('api/oauth/start', guards, (exchange) => this.#begin(exchange)),
-      publicWrite('api/oauth/finish', guards, (exchange) => this.#finish(exchange)),
-      publicWrite('api/oauth/cancel', guards, (exchange) => this.#cancel(exchange)),
+      publicPost('api/oauth/start', guards, (exchange) => this.#begin(exchange)),
+      publicPost('api/oauth/finish', guards, (exchange) => this.#finish(exchange)),
+      publicPost('api/oauth/cancel', guards, (exchange) => this.#cancel(exchange)),
     ]
   }
 
@@ -88,13 +88,13 @@ export class DesktopSignIns {
     if (server.kind === 'imap') throw new Failure(400, 'OAUTH_DISABLED', 'This provider signs in with an app password.')
     const parent = addingConnection(exchange, body)
     const wanted = { server, parent, owners: ownersOf(exchange), remember: body.remember === true }
-    const resumed = this.#resumed(cookies(request).get(bindingCookie(app)), wanted)
+    const resumed = this.#resumed(parseCookies(request).get(bindingCookie(app)), wanted)
     if (resumed) return { external: true as const, ticket: resumed, resumed: true as const }
     if (this.#attempts.size > 0)
       throw new Failure(409, 'DESKTOP_OAUTH_PENDING', 'Finish or cancel the current browser sign-in first.')
     limitSignIns(exchange)
 
-    const ticket = token()
+    const ticket = createToken()
     const attempt: Attempt = { ...wanted, binding: prepareBinding(exchange) }
     this.#attempts.set(ticket, attempt)
     this.#endAfter(ticket, attempt, LIFE_SECONDS * 1000)
@@ -123,7 +123,7 @@ export class DesktopSignIns {
   /** A page that was loaded again goes on with what it began. One that chose otherwise has given that up. */
   #resumed(binding: string | undefined, wanted: Omit<Attempt, 'binding'>): string | undefined {
     for (const [ticket, attempt] of this.#attempts) {
-      if (!same(binding, attempt.binding)) continue
+      if (!isSameSecret(binding, attempt.binding)) continue
       const { server, parent, owners, remember } = attempt
       const isSame =
         server === wanted.server &&
@@ -144,7 +144,7 @@ export class DesktopSignIns {
     if (completed) {
       if (!isLive(app, completed.session)) throw this.#ended(ticket, expired())
       setCookie(response, completed.cookie)
-      setCookie(response, cookie(app.config, bindingCookie(app), '', 0))
+      setCookie(response, formatCookie(app.config, bindingCookie(app), '', 0))
       return { session: publicSession(app, completed.session) }
     }
     if (ownersOf(exchange) !== attempt.owners) {
@@ -163,7 +163,7 @@ export class DesktopSignIns {
     attempt.completed = { session, cookie: [response.getHeader('set-cookie')].flat().map(String).at(-1)! }
     attempt.ready = undefined
     this.#endAfter(ticket, attempt, COMPLETED_MS)
-    setCookie(response, cookie(app.config, bindingCookie(app), '', 0))
+    setCookie(response, formatCookie(app.config, bindingCookie(app), '', 0))
     return { session: publicSession(app, session) }
   }
 
@@ -181,7 +181,7 @@ export class DesktopSignIns {
     if (!attempt) throw expired()
     const hasSignIn = () =>
       app.sessions.connections(request).some(({ session }) => session === attempt.completed?.session)
-    if (!same(cookies(request).get(bindingCookie(app)), attempt.binding) && !hasSignIn())
+    if (!isSameSecret(parseCookies(request).get(bindingCookie(app)), attempt.binding) && !hasSignIn())
       throw new Failure(403, 'DESKTOP_OAUTH_BINDING', 'Return to the Tavro window that started this sign-in.')
     return [ticket, attempt]
   }
@@ -206,9 +206,9 @@ export class DesktopSignIns {
 
 /** Gives the browser what ties a sign-in to it, or leaves it what it has. */
 export function prepareBinding({ app, request, response }: Exchange): string {
-  const sent = cookies(request).get(bindingCookie(app)) ?? ''
-  const binding = /^[\w-]{43}$/.test(sent) ? sent : token()
-  setCookie(response, cookie(app.config, bindingCookie(app), binding, LIFE_SECONDS))
+  const sent = parseCookies(request).get(bindingCookie(app)) ?? ''
+  const binding = /^[\w-]{43}$/.test(sent) ? sent : createToken()
+  setCookie(response, formatCookie(app.config, bindingCookie(app), binding, LIFE_SECONDS))
   return binding
 }
 

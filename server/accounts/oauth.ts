@@ -1,4 +1,4 @@
-import { object, text } from '../../shared/lib/json.ts'
+import { asObject, isNonEmptyString } from '../../shared/lib/json.ts'
 import type { OAuthSettings, ServerEntry } from '../config-types.ts'
 import { basicAuthorization, type Fetcher, fetchJson, trustedUrl } from '../jmap/protocol.ts'
 import { Failure } from '../lib/failure.ts'
@@ -22,7 +22,7 @@ export function oauthSettings(server: ServerEntry): OAuthSettings {
 export async function metadata(server: ServerEntry, fetcher: Fetcher): Promise<OAuthEndpoints> {
   const { issuer, metadataUrl, scope } = oauthSettings(server)
   const answer = await fetchJson(server, metadataUrl, {}, fetcher)
-  const data = object(answer) ? answer : {}
+  const data = asObject(answer)
   const methods = data.code_challenge_methods_supported
   if (data.issuer !== issuer || !Array.isArray(methods) || !methods.includes('S256'))
     throw new Failure(502, 'OAUTH_METADATA', 'OAuth issuer or PKCE configuration does not match this client.')
@@ -68,19 +68,14 @@ export async function exchange(
 
 /** The credential in a token answer; one without a refresh token keeps the previous. */
 export function oauthTokens(answer: unknown, now: number, previous?: string): OAuthCredential {
-  const {
-    access_token: access,
-    token_type: type,
-    expires_in: life,
-    refresh_token: refresh,
-  } = object(answer) ? answer : {}
-  if (!text(access) || /[\r\n]/.test(access) || String(type).toLowerCase() !== 'bearer')
+  const { access_token: access, token_type: type, expires_in: life, refresh_token: refresh } = asObject(answer)
+  if (!isNonEmptyString(access) || /[\r\n]/.test(access) || String(type).toLowerCase() !== 'bearer')
     throw new Failure(401, 'OAUTH_TOKEN', 'The server did not return a usable access token.')
   const seconds = Number(life)
   return {
     kind: 'oauth',
     access,
-    refresh: text(refresh) ? refresh : previous,
+    refresh: isNonEmptyString(refresh) ? refresh : previous,
     expires: now + (Number.isFinite(seconds) && seconds > 0 ? seconds * 1000 : DEFAULT_LIFE_MS),
   }
 }

@@ -3,11 +3,11 @@ import { discoverProvider } from '../bridge/discovery/discover-provider.ts'
 import { CustomError } from '../bridge/providers/other-provider.ts'
 import { UNSUPPORTED } from '../bridge/providers/presets.ts'
 import type { AppConfig } from '../config.ts'
-import { senderLimits } from '../http/client-address.ts'
+import { limitsPerAddress } from '../http/client-address.ts'
 import { body, originCheck } from '../http/guards.ts'
-import { type Exchange, type PublicRoute, publicWrite } from '../http/route.ts'
+import { type Exchange, type PublicRoute, publicPost } from '../http/route.ts'
+import { runLimited } from '../lib/concurrency.ts'
 import { Failure } from '../lib/failure.ts'
-import { inTurn } from '../lib/turns.ts'
 import { customFailure } from './other-provider.ts'
 import { providerGate } from './sign-in-routes.ts'
 
@@ -22,11 +22,11 @@ const BODY_LIMIT = 2048
 export function providerDiscoveryRoutes(): PublicRoute[] {
   let running = 0
   const find = async ({ app, request, body }: Exchange): Promise<FoundProvider> => {
-    const limits = senderLimits(request, app.config.proxies, 'provider searches', MOST_A_MINUTE)
+    const limits = limitsPerAddress(request, app.config.proxies, 'provider searches', MOST_A_MINUTE)
     app.attempts.count(limits)
     const { email } = body
     if (typeof email !== 'string' || email.length > LONGEST_ADDRESS) throw customFailure(new CustomError('INVALID'))
-    return inTurn(Object.keys(limits).join(), MOST_OF_SENDER, async () => {
+    return runLimited(Object.keys(limits).join(), MOST_OF_SENDER, async () => {
       if (running >= MOST_AT_ONCE) throw new Failure(503, 'CAPACITY', 'Try again in a moment.')
       running++
       try {
@@ -36,7 +36,7 @@ export function providerDiscoveryRoutes(): PublicRoute[] {
       }
     })
   }
-  return [publicWrite('api/provider-discover', [originCheck, isEnabled, providerGate, body(BODY_LIMIT)], find)]
+  return [publicPost('api/provider-discover', [originCheck, isEnabled, providerGate, body(BODY_LIMIT)], find)]
 }
 
 function isEnabled({ app }: Exchange): void {

@@ -1,22 +1,22 @@
 import { isDeepStrictEqual } from 'node:util'
-import { connectionCookie, cookie, setCookie } from '../http/cookies.ts'
+import { connectionCookie, formatCookie, setCookie } from '../http/cookies.ts'
 import { csrf, originCheck } from '../http/guards.ts'
-import { type Route, read, type SignedInExchange, write } from '../http/route.ts'
-import { hasCurrentForm, savedDiscovery } from '../jmap/discovery.ts'
+import { get, post, type Route, type SignedInExchange } from '../http/route.ts'
+import { hasCurrentForm, toStoredDiscovery } from '../jmap/discovery.ts'
 import { Failure } from '../lib/failure.ts'
 import { publicSession } from './public-session.ts'
 
 export const sessionRoutes: Route[] = [
-  read('api/session', [], async (exchange) => {
+  get('api/session', [], async (exchange) => {
     await refreshDiscovery(exchange)
     return publicSession(exchange.app, exchange.session)
   }),
-  read('api/connections', [], ({ app, request }) => ({
+  get('api/connections', [], ({ app, request }) => ({
     items: app.sessions.connections(request).map(({ session }) => publicSession(app, session)),
   })),
-  write('api/logout', [originCheck, csrf('Reload before signing out.')], ({ app, response, connection }) => {
+  post('api/logout', [originCheck, csrf('Reload before signing out.')], ({ app, response, connection }) => {
     app.sessions.forget(connection.id, 'signed-out')
-    setCookie(response, cookie(app.config, connectionCookie(app.config, connection.selector), '', 0))
+    setCookie(response, formatCookie(app.config, connectionCookie(app.config, connection.selector), '', 0))
     return { signedOut: true }
   }),
 ]
@@ -27,7 +27,7 @@ async function refreshDiscovery({ app, session, query }: SignedInExchange): Prom
   if (!outdated && query.get('refresh') !== '1') return
   try {
     const fresh = await app.sessions.discover(session.server, await app.sessions.authorization(session))
-    if (isDeepStrictEqual(savedDiscovery(session.jmap), savedDiscovery(fresh))) return
+    if (isDeepStrictEqual(toStoredDiscovery(session.jmap), toStoredDiscovery(fresh))) return
     // Into the same object: services key caches on it.
     Object.assign(session.jmap, fresh)
     app.sessions.persist(session)

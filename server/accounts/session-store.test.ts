@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { validateConfig } from '../config.ts'
 import type { JmapDiscovery } from '../jmap/discovery.ts'
-import { perPerson } from '../jmap/sign-in-memory.ts'
+import { perUser } from '../jmap/per-sign-in.ts'
 import type { SignInSession } from '../session-types.ts'
 import { openVault } from '../vault/vault.ts'
 import { VaultFile } from '../vault/vault-file.ts'
@@ -97,7 +97,7 @@ test('all sign-ins of a person remember together what is large, also after a res
   const sessions = new Sessions({ config, now, store: vault(), fetcher: fetch, release: () => {}, desktop: false })
   const request = Object.assign(new IncomingMessage(new Socket()), { headers: {} })
   sessions.establish(request, new ServerResponse(request), sessionOf('ada'))
-  const tasksOf = perPerson(() => new Set<string>())
+  const tasksOf = perUser(() => new Set<string>())
   for (const { jmap } of sessions.values()) tasksOf(jmap).add(jmap.username)
   const seen = Array.from(sessions.values(), ({ jmap }) => `${jmap.username} ${tasksOf(jmap).size}`)
   expect(seen.toSorted()).toEqual([' 1', ' 1', 'Ada 2', 'Ben 1', 'ada 2', 'ada 2', 'ben 1'])

@@ -1,13 +1,13 @@
 import { hash } from 'node:crypto'
 import type { ProviderSettings } from '../../shared/accounts/session.ts'
-import { object } from '../../shared/lib/json.ts'
+import { isObject } from '../../shared/lib/json.ts'
 import { customRecord } from '../bridge/providers/other-provider.ts'
 import { isHalfAddress } from '../bridge/senders/mail-address.ts'
 import type { AppConfig } from '../config.ts'
 import type { MailEndpoint, ServerEntry } from '../config-types.ts'
-import { type JmapDiscovery, savedDiscovery } from '../jmap/discovery.ts'
+import { type JmapDiscovery, toStoredDiscovery } from '../jmap/discovery.ts'
 import type { SessionAuth, SignInSession } from '../session-types.ts'
-import { type RecordName, SealedRecords } from '../vault/sealed-records.ts'
+import { EncryptedRecords, type RecordName } from '../vault/encrypted-records.ts'
 import type { Vault } from '../vault/vault.ts'
 import { olderSignIns } from './older-sign-ins.ts'
 
@@ -48,11 +48,11 @@ export function sessionStore(
   const records = vault.store(
     'sign-ins',
     (directory, key) =>
-      new SealedRecords<SavedSignIn>(directory, key, {
+      new EncryptedRecords<SavedSignIn>(directory, key, {
         label: 'sign-in-2',
         // Whoever signs in again and again would hold up all others, and after a power cut people can sign in again.
         flush: false,
-        accept: (saved) => (object(saved) ? (saved as unknown as SavedSignIn) : undefined),
+        parse: (saved) => (isObject(saved) ? (saved as unknown as SavedSignIn) : undefined),
         failed: (cause) => new Error('Remembered sign-ins cannot be read or saved', { cause }),
       }),
   )
@@ -117,7 +117,7 @@ function savedForm(id: string, session: SignInSession): SavedSignIn {
     serverId: server.id,
     ...(server.custom && { custom: customRecord(server) }),
     connectionId,
-    jmap: savedDiscovery(jmap),
+    jmap: toStoredDiscovery(jmap),
     auth,
     csrf,
     expires,

@@ -4,16 +4,17 @@ import { isDeepStrictEqual } from 'node:util'
 import type { Bridge } from '../bridge/bridge.ts'
 import type { AppConfig } from '../config.ts'
 import type { ServerEntry } from '../config-types.ts'
-import { connectionCookie, cookie, cookies, HOST_COOKIE, OPEN_COOKIE, setCookie } from '../http/cookies.ts'
+import { connectionCookie, formatCookie, HOST_COOKIE, parseCookies, SECURE_COOKIE, setCookie } from '../http/cookies.ts'
 import { isSameUser, userKey } from '../http/same-user.ts'
-import { token } from '../http/tokens.ts'
+import { createToken } from '../http/tokens.ts'
+import { findAccessibleAccounts } from '../jmap/accessible-accounts.ts'
 import { JmapConnection } from '../jmap/connection.ts'
 import { type JmapDiscovery, parseSession } from '../jmap/discovery.ts'
-import { openAccounts } from '../jmap/open-accounts.ts'
+import { linkSignIns } from '../jmap/per-sign-in.ts'
 import { type Fetcher, fetchJson } from '../jmap/protocol.ts'
-import { ofOnePerson } from '../jmap/sign-in-memory.ts'
 import { Failure } from '../lib/failure.ts'
-import { logCause } from '../lib/log.ts'
+import { logOncePerMinute } from '../lib/log.ts'
+import { isOutsider } from '../lib/outsiders.ts'
 import type { OAuthCredential, SelectedConnection, SessionAuth, SessionEnd, SignInSession } from '../session-types.ts'
 import { desktopOAuthServer } from './desktop-registration.ts'
 import { exchange, metadata, oauthTokens } from './oauth.ts'
@@ -54,7 +55,7 @@ interface Surroundings {
   /** Absent where sign-ins end with the process. */
   store?: SessionStore
   /** Told when nobody is signed in with a password any more. */
-  release: Bridge['release']
+  release: Bridge['closeAccount']
   /** Only there are sign-ins through the system's browser renewed. */
   desktop: boolean
 }
@@ -100,12 +101,12 @@ export class Sessions {
   connections(request: IncomingMessage): SelectedConnection[] {
     // Not "signed out": the page would believe it, and the remembered sign-in would be back after the restart.
     if (this.#closed) throw atCapacity()
-    const sent = cookies(request)
+    const sent = parseCookies(request)
     const own = connectionCookie(this.#around.config)
     const live = this.#named(sent, own)
     const isOlder = ({ selector, session }: SelectedConnection) =>
       !session.hasHostCookie && !live.some((each) => each.selector === selector)
-    const older = own === HOST_COOKIE ? this.#named(sent, OPEN_COOKIE).filter(isOlder) : []
+    const older = own === HOST_COOKIE ? this.#named(sent, SECURE_COOKIE).filter(isOlder) : []
     const used = [...live, ...older].slice(0, MOST_CONNECTIONS)
     for (const { id, session } of used) this.#use(id, session)
     return used
@@ -128,7 +129,7 @@ export class Sessions {
   /** What services remember of a person is there once, however many sign-ins there are. */
   #joinPeople(): void {
     const people = Map.groupBy(this.#table.values(), userKey)
-    for (const signIns of people.values()) ofOnePerson(signIns.map(({ jmap }) => jmap))
+    for (const signIns of people.values()) linkSignIns(signIns.map(({ jmap }) => jmap))
   }
 
   #named(sent: Map<string, string>, base: string): SelectedConnection[] {
@@ -151,21 +152,21 @@ export class Sessions {
       server: signIn.server,
       jmap: signIn.jmap,
       auth: signIn.auth,
-      csrf: token(),
+      csrf: createToken(),
       expires: now() + SIGN_IN_MS,
       remember: false,
       usedAt: now(),
       hasHostCookie: true,
       connectionId: replaced?.selector ?? (signIn.parent ? randomBytes(16).toString('base64url') : 'default'),
     }
-    const id = token()
+    const id = createToken()
     if (signIn.remember && store) remember(store, id, session, now())
     if (replaced) this.forget(replaced.id)
     this.#table.set(id, session)
     this.#joinPeople()
     this.#nextEnd = Math.min(this.#nextEnd, session.expires)
     const name = connectionCookie(config, session.connectionId)
-    setCookie(response, cookie(config, name, id, session.remember ? REMEMBERED_SECONDS : undefined))
+    setCookie(response, formatCookie(config, name, id, session.remember ? REMEMBERED_SECONDS : undefined))
     return session
   }
 
@@ -241,7 +242,10 @@ export class Sessions {
     try {
       const { fetcher } = this.#around
       const jmap = parseSession(server, await fetchJson(server, server.sessionUrl, options, fetcher))
-      return { ...jmap, ...(await openAccounts(new JmapConnection(server, jmap, async () => authorization, fetcher))) }
+      return {
+        ...jmap,
+        ...(await findAccessibleAccounts(new JmapConnection(server, jmap, async () => authorization, fetcher))),
+      }
     } catch (error) {
       reportWrongSession(server, error)
       throw error
@@ -260,8 +264,8 @@ export class Sessions {
     const own = others.filter(([, each]) => isSameUser(each, signIn))
     for (const [id] of own.slice(0, Math.max(0, own.length + 1 - MOST_OF_USER))) this.forget(id)
     if (replaced || this.#table.size < MOST_SESSIONS) return
-    // A mail server of one's own has as many users as one likes, so those that people named themselves go first.
-    const oldest = others.find(([, each]) => each.server.custom)
+    // Outsiders are signed out first.
+    const oldest = others.find(([, session]) => isOutsider(session))
     if (!oldest) throw atCapacity()
     this.forget(oldest[0])
   }
@@ -316,5 +320,5 @@ function reportWrongSession({ id, kind, sessionUrl }: ServerEntry, error: unknow
   const { code = '', upstreamStatus = 0 } = error as Partial<Failure>
   if (kind === 'imap' || !NO_SESSION.includes(code) || upstreamStatus >= 500) return
   const found = upstreamStatus ? `answers with status ${upstreamStatus}` : 'gives no JMAP session'
-  logCause(`${id} ${found}`, `The sessionUrl of server "${id}", ${sessionUrl}, ${found}.`)
+  logOncePerMinute(`${id} ${found}`, `The sessionUrl of server "${id}", ${sessionUrl}, ${found}.`)
 }

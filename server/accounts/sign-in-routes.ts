@@ -4,13 +4,13 @@ import { providerGuide, UNSUPPORTED } from '../bridge/providers/presets.ts'
 import { isOwnServer } from '../bridge/providers/provider-policy.ts'
 import { isHalfAddress, senderAddress } from '../bridge/senders/mail-address.ts'
 import type { ServerEntry } from '../config-types.ts'
-import { senderLimits } from '../http/client-address.ts'
-import { body, limitGuesses, originCheck } from '../http/guards.ts'
-import { type Exchange, type PublicRoute, publicRead, publicWrite } from '../http/route.ts'
+import { limitsPerAddress } from '../http/client-address.ts'
+import { body, limitPasswordAttempts, originCheck } from '../http/guards.ts'
+import { type Exchange, type PublicRoute, publicGet, publicPost } from '../http/route.ts'
 import type { JmapDiscovery } from '../jmap/discovery.ts'
 import { basicAuthorization } from '../jmap/protocol.ts'
 import { Failure } from '../lib/failure.ts'
-import { logCause } from '../lib/log.ts'
+import { logOncePerMinute } from '../lib/log.ts'
 import { addingConnection } from './adding-connection.ts'
 import { serverById } from './configured-server.ts'
 import { prepareBinding } from './desktop-sign-in.ts'
@@ -30,8 +30,8 @@ const MOST_OTHERS = 5
 /** `registering` holds the "Other mail provider" entries whose sign-in is in flight. */
 export function signInRoutes(registering: HeldIds): PublicRoute[] {
   return [
-    publicRead('api/config', [], publicConfig),
-    publicWrite('api/login', [originCheck, body()], (exchange) => login(exchange, registering)),
+    publicGet('api/config', [], publicConfig),
+    publicPost('api/login', [originCheck, body()], (exchange) => login(exchange, registering)),
   ]
 }
 
@@ -114,7 +114,7 @@ function otherServer(exchange: Exchange): ServerEntry {
   providerGate(exchange)
   const { app, request, body } = exchange
   // Whatever they name and however that ends: else this server could be sent knocking at the doors of others.
-  app.attempts.count(senderLimits(request, app.config.proxies, 'other providers', MOST_OTHERS))
+  app.attempts.count(limitsPerAddress(request, app.config.proxies, 'other providers', MOST_OTHERS))
   try {
     return customEntry(app, body.provider, body.username)
   } catch (error) {
@@ -134,7 +134,7 @@ async function signIn(exchange: Exchange, server: ServerEntry) {
   const isSpaced = SPACED_PASSWORDS.has(guide ?? '') || (guide === 'zoho' && IN_GROUPS.test(password))
   const secret = isSpaced ? password.replace(/\s/g, '') : password
   const value = basicAuthorization(username, secret)
-  const jmap = await limitGuesses(exchange, `${server.id}:${server.login ?? username}`, () =>
+  const jmap = await limitPasswordAttempts(exchange, `${server.id}:${server.login ?? username}`, () =>
     discover(app, server, value),
   )
   reportMissingDomain(server, username)
@@ -160,7 +160,7 @@ function credentials({ username, password }: Exchange['body']): { username: stri
 /** People see only that they cannot write; whoever looks after this server knows their addresses. */
 function reportMissingDomain({ id, kind, sending, emailDomain }: ServerEntry, username: string): void {
   if (kind !== 'imap' || sending !== true || senderAddress(username, emailDomain)) return
-  logCause(
+  logOncePerMinute(
     `domain of ${id}`,
     `Who signs in to server "${id}" with a name alone can read and not write: it has no emailDomain.`,
   )

@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto'
 import type { ServerEntry } from '../config-types.ts'
-import { connectionCookie, cookie, cookies, setCookie } from '../http/cookies.ts'
+import { connectionCookie, formatCookie, parseCookies, setCookie } from '../http/cookies.ts'
 import { body, limitSignIns, originCheck } from '../http/guards.ts'
-import { type Exchange, type PublicRoute, publicRead, publicWrite } from '../http/route.ts'
-import { same, token } from '../http/tokens.ts'
-import { ShortMemory } from '../jmap/sign-in-memory.ts'
+import { type Exchange, type PublicRoute, publicGet, publicPost } from '../http/route.ts'
+import { createToken, isSameSecret } from '../http/tokens.ts'
+import { ExpiringCache } from '../lib/expiring-cache.ts'
 import { Failure } from '../lib/failure.ts'
 import { addingConnection } from './adding-connection.ts'
 import { serverById } from './configured-server.ts'
@@ -28,14 +28,14 @@ interface PendingSignIn {
 export class PendingSignIns {
   readonly #now: () => number
   /** Where somebody begins one after the other, the oldest end: the server stays open for all others. */
-  readonly #pending = new ShortMemory<PendingSignIn>({ lifetime: LIFE_SECONDS * 1000, most: MOST_PENDING })
+  readonly #pending = new ExpiringCache<PendingSignIn>({ lifetimeMs: LIFE_SECONDS * 1000, maxSize: MOST_PENDING })
 
   constructor(now: () => number) {
     this.#now = now
   }
 
   add(attempt: PendingSignIn): string {
-    const state = token()
+    const state = createToken()
     this.#pending.set(state, attempt, this.#now())
     return state
   }
@@ -43,7 +43,7 @@ export class PendingSignIns {
   /** Gives the attempt to the browser that began it, once. */
   take(state: string | null, binding: string | undefined): PendingSignIn {
     const attempt = this.#pending.get(state ?? '', this.#now())
-    if (!attempt || !same(binding, attempt.binding))
+    if (!attempt || !isSameSecret(binding, attempt.binding))
       throw new Failure(400, 'OAUTH_STATE', 'Sign-in could not be verified. Return to Tavro and try again.')
     this.#pending.delete(state!)
     return attempt
@@ -52,8 +52,8 @@ export class PendingSignIns {
 
 export function webOAuthRoutes(pending: PendingSignIns): PublicRoute[] {
   return [
-    publicWrite('api/oauth/start', [originCheck, body()], (exchange) => start(exchange, pending)),
-    publicRead('api/oauth/callback', [], (exchange) => callback(exchange, pending)),
+    publicPost('api/oauth/start', [originCheck, body()], (exchange) => start(exchange, pending)),
+    publicGet('api/oauth/callback', [], (exchange) => callback(exchange, pending)),
   ]
 }
 
@@ -64,7 +64,7 @@ async function start(exchange: Exchange, pending: PendingSignIns) {
   const { clientId, scope } = oauthSettings(server)
   const parent = addingConnection(exchange, body)
   const endpoints = await metadata(server, app.fetcher)
-  const [verifier, binding] = [token(), token()]
+  const [verifier, binding] = [createToken(), createToken()]
   const remember = body.remember === true
   const state = pending.add({ server, endpoints, verifier, binding, parent, remember })
   const url = new URL(endpoints.authorization)
@@ -77,13 +77,13 @@ async function start(exchange: Exchange, pending: PendingSignIns) {
     code_challenge: createHash('sha256').update(verifier).digest('base64url'),
     code_challenge_method: 'S256',
   }).toString()
-  setCookie(response, cookie(app.config, bindingCookie(exchange), binding, LIFE_SECONDS))
+  setCookie(response, formatCookie(app.config, bindingCookie(exchange), binding, LIFE_SECONDS))
   return { url: url.href }
 }
 
 async function callback(exchange: Exchange, pending: PendingSignIns): Promise<void> {
   const { app, request, response, query } = exchange
-  const binding = cookies(request).get(bindingCookie(exchange))
+  const binding = parseCookies(request).get(bindingCookie(exchange))
   const { server, endpoints, verifier, remember, parent } = pending.take(query.get('state'), binding)
   const code = query.get('code')
   if (query.has('error') || !code)
@@ -105,7 +105,7 @@ async function callback(exchange: Exchange, pending: PendingSignIns): Promise<vo
   const auth = oauthTokens(answer, app.now())
   const jmap = await app.sessions.discover(server, `Bearer ${auth.access}`)
   const session = app.sessions.establish(request, response, { server, jmap, auth, remember, parent })
-  setCookie(response, cookie(app.config, bindingCookie(exchange), '', 0))
+  setCookie(response, formatCookie(app.config, bindingCookie(exchange), '', 0))
   response.writeHead(303, { location: `${app.config.publicUrl}?connectionId=${session.connectionId}` }).end()
 }
 

@@ -1,147 +1,155 @@
 import { hash } from 'node:crypto'
 import type { ServerEntry } from '../config-types.ts'
-import { asker, inTurn } from '../lib/turns.ts'
-import { Account, type Connection, type Surroundings } from './account.ts'
+import { currentUser, runLimited } from '../lib/concurrency.ts'
+import { isOutsider } from '../lib/outsiders.ts'
+import { Account, type AccountServices, type ProviderClients } from './account.ts'
 import { BridgeError } from './bridge-error.ts'
-import { forgetWhenFull } from './imap/outsiders.ts'
+import { onLowMemory } from './imap/outsider-memory.ts'
 import type { Credentials } from './imap/sign-in.ts'
-import { makeMissingFolders } from './writing/missing-folders.ts'
+import { createMissingFolders } from './writing/create-missing-folders.ts'
 
-const IDLE = 1_800_000
-const SWEEP = 60_000
-/** Beyond this many, those who are away make room. */
-const MANY = 200
-/** Milliseconds without a request, which an open page sends every minute at least. */
-const AWAY = 300_000
+const MAX_IDLE_MS = 1_800_000
+const SWEEP_INTERVAL_MS = 60_000
+/** With more accounts than this, those of users who are away are closed earlier. */
+const CROWDED_SIZE = 200
+/** An open page sends a request every minute. */
+const AWAY_AFTER_MS = 300_000
 
-/** Milliseconds in which work that is under way asks for more, as sending does once a draft is reserved. */
-const PAUSE = 1000
+/** When shutting down, since an operation may consist of several requests, such as reserving a draft and sending it. */
+const CLOSE_DELAY_MS = 1000
 
-/** Sign-ins that a provider gets at once, as after a restart when everybody comes back: it refuses what is too much. */
-const MOST_SIGN_INS = 50
+/** After a restart, all users return at once, and providers refuse too many sign-ins at the same time. */
+const MAX_SIGN_INS = 50
 
-export type Connect = (server: ServerEntry, credentials: Credentials) => Connection
+export type CreateClients = (server: ServerEntry, credentials: Credentials) => ProviderClients
 
 interface Entry {
   account: Account
-  /** When it was last asked for something. */
-  used: number
-  /** Requests under way. */
-  busy: number
-  /** Nobody else gets it, and it is closed after them. */
-  isLeft: boolean
+  lastUsed: number
+  activeRequests: number
+  /** It is no longer in the pool, and closed after the last request. */
+  isRemoved: boolean
 }
 
-/** The accounts of all who are signed in to IMAP providers. Only sign-ins that the provider has accepted get in. */
+/**
+ * The accounts of all users who are signed in to IMAP providers. An account is added only when the provider has
+ * accepted the sign-in.
+ */
 export class AccountPool {
-  readonly #connect: Connect
-  readonly #around: Surroundings
-  readonly #opened: (account: Account) => void
+  readonly #createClients: CreateClients
+  readonly #services: AccountServices
+  readonly #onOpen: (account: Account) => void
   readonly #entries = new Map<string, Entry>()
-  readonly #proofs = new Map<string, Promise<Entry>>()
-  readonly #endForgetting: () => void
-  #sweep?: NodeJS.Timeout
+  readonly #signIns = new Map<string, Promise<Entry>>()
+  readonly #stopMemoryWatch: () => void
+  #sweepTimer?: NodeJS.Timeout
   #closed = false
 
-  /** `opened` goes on with what was left undone in a mailbox. */
-  constructor(connect: Connect, around: Surroundings, opened: (account: Account) => void) {
-    this.#connect = connect
-    this.#around = around
-    this.#opened = opened
-    this.#endForgetting = forgetWhenFull(() => this.#leave(0, ({ server }) => server.custom === true))
+  /** `onOpen` resumes unfinished work in a mailbox. */
+  constructor(createClients: CreateClients, services: AccountServices, onOpen: (account: Account) => void) {
+    this.#createClients = createClients
+    this.#services = services
+    this.#onOpen = onOpen
+    this.#stopMemoryWatch = onLowMemory(() => this.#removeIdle(0, isOutsider))
   }
 
   get size(): number {
     return this.#entries.size
   }
 
-  /** Works with the account of a sign-in. Those who come first with the same one wait for one proof. */
+  /** Runs `work` with the account of a user. Several first requests with the same credentials share one sign-in. */
   async use<T>(server: ServerEntry, credentials: Credentials, work: (account: Account) => Promise<T>): Promise<T> {
     const key = keyOf(server, credentials)
-    // Those who are signed in do not stand behind those who guess passwords: servers take their time over wrong ones.
-    const line = `${asker() ? 'returns' : 'sign-ins'} at ${server.id}`
-    const prove = () =>
-      inTurn(line, MOST_SIGN_INS, () => this.#prove(key, server, credentials)).finally(() => this.#proofs.delete(key))
-    const entry = this.#entries.get(key) ?? (await this.#proofs.getOrInsertComputed(key, prove))
-    entry.busy++
+    // Users who are already signed in have a queue of their own. Otherwise they would have to wait for people who guess
+    // passwords, as servers delay their response to wrong ones.
+    const queue = `${currentUser() ? 'returns' : 'sign-ins'} at ${server.id}`
+    const signIn = () =>
+      runLimited(queue, MAX_SIGN_INS, () => this.#signIn(key, server, credentials)).finally(() =>
+        this.#signIns.delete(key),
+      )
+    const entry = this.#entries.get(key) ?? (await this.#signIns.getOrInsertComputed(key, signIn))
+    entry.activeRequests++
     try {
       return await work(entry.account)
     } catch (error) {
-      if (error instanceof BridgeError && error.kind === 'auth') this.#drop(key)
+      if (error instanceof BridgeError && error.kind === 'auth') this.#remove(key)
       throw error
     } finally {
-      entry.busy--
-      entry.used = this.#around.now()
-      if (entry.isLeft) closeUnused(entry)
-      else if (this.#closed) this.#dropUnused(key, entry)
+      entry.activeRequests--
+      entry.lastUsed = this.#services.now()
+      if (entry.isRemoved) closeIfUnused(entry)
+      else if (this.#closed) this.#removeWhenIdle(key, entry)
     }
   }
 
   release(server: ServerEntry, credentials: Credentials): void {
     const key = keyOf(server, credentials)
-    this.#drop(key)
-    // Who signs out in the middle of the proof is not kept after it.
-    this.#proofs.get(key)?.then(
-      () => this.#drop(key),
+    this.#remove(key)
+    // If the user signs out during the sign-in, the account is removed afterwards.
+    this.#signIns.get(key)?.then(
+      () => this.#remove(key),
       () => {},
     )
   }
 
-  /** Lets nobody else in. Who is at work comes to an end first: a letter that has left is still to be filed. */
+  /**
+   * Accepts no new accounts. Running requests are completed first, since a message that has been sent still has to be
+   * filed.
+   */
   close(): void {
     this.#closed = true
-    this.#endForgetting()
-    clearInterval(this.#sweep)
-    for (const [key, entry] of this.#entries) this.#dropUnused(key, entry)
+    this.#stopMemoryWatch()
+    clearInterval(this.#sweepTimer)
+    for (const [key, entry] of this.#entries) this.#removeWhenIdle(key, entry)
   }
 
-  #dropUnused(key: string, { used }: Entry): void {
+  #removeWhenIdle(key: string, { lastUsed }: Entry): void {
     setTimeout(() => {
       const entry = this.#entries.get(key)
-      if (entry?.busy === 0 && entry.used === used) this.#drop(key)
-    }, PAUSE).unref()
+      if (entry?.activeRequests === 0 && entry.lastUsed === lastUsed) this.#remove(key)
+    }, CLOSE_DELAY_MS).unref()
   }
 
-  async #prove(key: string, server: ServerEntry, credentials: Credentials): Promise<Entry> {
-    const connection = this.#connect(server, credentials)
-    const { mailbox } = connection
-    const account = new Account(server, credentials.user, connection, this.#around)
+  async #signIn(key: string, server: ServerEntry, credentials: Credentials): Promise<Entry> {
+    const clients = this.#createClients(server, credentials)
+    const { mailbox } = clients
+    const account = new Account(server, credentials.user, clients, this.#services)
     try {
       await mailbox.verify()
-      await makeMissingFolders(account)
+      await createMissingFolders(account)
       if (this.#closed) throw new BridgeError('unavailable')
     } catch (error) {
       account.close()
       throw error
     }
-    this.#sweep ??= setInterval(() => this.#leave(IDLE), SWEEP).unref()
-    if (this.#entries.size >= MANY) this.#leave(AWAY)
-    const entry = { account, used: this.#around.now(), busy: 0, isLeft: false }
+    this.#sweepTimer ??= setInterval(() => this.#removeIdle(MAX_IDLE_MS), SWEEP_INTERVAL_MS).unref()
+    if (this.#entries.size >= CROWDED_SIZE) this.#removeIdle(AWAY_AFTER_MS)
+    const entry = { account, lastUsed: this.#services.now(), activeRequests: 0, isRemoved: false }
     this.#entries.set(key, entry)
-    this.#opened(account)
+    this.#onOpen(account)
     return entry
   }
 
-  /** Lets go of everybody, or of some, who has been away for so long. */
-  #leave(away: number, isMeant = (_: Account) => true): void {
-    for (const [key, { account, busy, used }] of this.#entries)
-      if (busy === 0 && used + away <= this.#around.now() && isMeant(account)) this.#drop(key)
+  /** Removes the accounts that were idle for this long, or only some of them. */
+  #removeIdle(idleTime: number, matches = (_: Account) => true): void {
+    for (const [key, { account, activeRequests, lastUsed }] of this.#entries)
+      if (activeRequests === 0 && lastUsed + idleTime <= this.#services.now() && matches(account)) this.#remove(key)
   }
 
-  #drop(key: string): void {
+  #remove(key: string): void {
     const entry = this.#entries.get(key)
     this.#entries.delete(key)
     if (!entry) return
-    entry.isLeft = true
-    closeUnused(entry)
+    entry.isRemoved = true
+    closeIfUnused(entry)
   }
 }
 
-function closeUnused({ account, busy }: Entry): void {
-  if (busy === 0) account.close()
+function closeIfUnused({ account, activeRequests }: Entry): void {
+  if (activeRequests === 0) account.close()
 }
 
-/** Holds the password as no one can read it. */
+/** Hashed, so that the key doesn't reveal the password. */
 function keyOf({ id }: ServerEntry, { user, pass }: Credentials): string {
   return hash('sha256', JSON.stringify([id, user, pass]))
 }

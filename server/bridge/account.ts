@@ -5,35 +5,35 @@ import type { MailboxConnection } from './imap/mailbox-connection.ts'
 import { senderAddress } from './senders/mail-address.ts'
 import type { SenderProfile, SenderProfiles } from './senders/sender-profiles.ts'
 import type { Submit } from './sending/submit.ts'
-import type { UnfiledLetters, UnfiledLettersOf } from './sending/unfiled-letters.ts'
+import type { UnfiledMessages, UnfiledMessagesOf } from './sending/unfiled-messages.ts'
 
-/** What all accounts share. */
-export interface Surroundings {
+/** Shared by all accounts. */
+export interface AccountServices {
   now: () => number
   profiles: SenderProfiles
-  unfiled: UnfiledLettersOf
+  unfiled: UnfiledMessagesOf
 }
 
-/** What a sign-in opens at a provider. */
-export interface Connection {
-  /** Not connected yet. */
+/** The clients for one user at a provider. */
+export interface ProviderClients {
+  /** Connects when it is first used. */
   mailbox: MailboxConnection
-  /** Absent where nothing can be sent. */
+  /** Undefined if the account can't send mail. */
   submit?: Submit
 }
 
-/** One signed-in mailbox, as long as the pool holds it. */
+/** A signed-in mailbox at an IMAP provider. It exists as long as it is in the pool. */
 export class Account {
   readonly id: string
   readonly server: ServerEntry
   readonly username: string
-  /** What the mailbox sends from; without one it cannot send. */
+  /** The sender address. Without one, the account can't send mail. */
   readonly address: string | undefined
   readonly mailbox: MailboxConnection
   readonly submit: Submit | undefined
   readonly folders: Folders
   readonly now: () => number
-  readonly unfiled: UnfiledLetters
+  readonly unfiled: UnfiledMessages
   isClosed = false
 
   readonly #profiles: SenderProfiles
@@ -41,8 +41,8 @@ export class Account {
   constructor(
     server: ServerEntry,
     username: string,
-    { mailbox, submit }: Connection,
-    { now, profiles, unfiled }: Surroundings,
+    { mailbox, submit }: ProviderClients,
+    { now, profiles, unfiled }: AccountServices,
   ) {
     this.id = accountId(server.id, username)
     this.server = server
@@ -56,7 +56,7 @@ export class Account {
     this.#profiles = profiles
   }
 
-  /** How the mailbox presents itself to others; nothing when that was never set. */
+  /** The name, signature and so on with which the user writes. Undefined until it is set. */
   get profile(): SenderProfile | undefined {
     return this.#profiles.get([this.server.id, this.username])
   }
@@ -74,7 +74,7 @@ export class Account {
     return this.submit !== undefined && this.address !== undefined
   }
 
-  /** Gmail keeps each message once and shows it in every folder that it belongs to. */
+  /** Gmail stores each message once and shows it in several folders. */
   get isGmail(): boolean {
     return this.mailbox.capabilities.has('X-GM-EXT-1')
   }

@@ -1,16 +1,16 @@
 /**
- * What can go wrong with a provider:
- * - auth: it refused the sign-in
- * - unavailable: it was not reached, or did not finish in time
- * - busy: it says so itself, or too much waits for it already
- * - rejected: it refused the command
- * - missing, exists: the folder
- * - limit: no space left, or too big
- * - unknown: a message may have been sent, or not
+ * What can go wrong at a provider:
+ * - auth: it has refused the sign-in
+ * - unavailable: it can't be reached, or hasn't responded in time
+ * - busy: it is overloaded, or too many tasks are waiting for it
+ * - rejected: it has refused the command
+ * - missing, exists: the folder doesn't exist, or exists already
+ * - limit: the mailbox is full, or something is too large
+ * - unknown: a message may or may not have been sent
  */
 export type FailureKind = 'auth' | 'unavailable' | 'busy' | 'rejected' | 'missing' | 'exists' | 'limit' | 'unknown'
 
-/** A failure at the provider. It carries none of the provider's own text, which nobody has checked. */
+/** A failure at the provider. Its message never contains the provider's text, which may be anything. */
 export class BridgeError extends Error {
   readonly kind: FailureKind
 

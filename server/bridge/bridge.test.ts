@@ -3,7 +3,7 @@ import type { JsonObject } from '../../shared/lib/json.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { MAIL } from '../jmap/capabilities.ts'
 import { basicAuthorization } from '../jmap/protocol.ts'
-import { onBehalfOf } from '../lib/turns.ts'
+import { runForUser } from '../lib/concurrency.ts'
 import { type Bridge, createBridge } from './bridge.ts'
 import { messageBlobId } from './ids.ts'
 import { TestMailbox } from './imap/test-mailbox.ts'
@@ -22,7 +22,7 @@ function bridgeTo(mailbox = new TestMailbox(), { now = (): number => 0, entry = 
     {
       now,
       fetcher: async (url) => Response.json({ outside: url }),
-      connect: (_, { user, pass }) => {
+      createClients: (_, { user, pass }) => {
         connected.push(`${user} ${pass}`)
         return { mailbox }
       },
@@ -113,13 +113,13 @@ test('many people do not push out those who are at work', async () => {
   expect(connected).toHaveLength(251)
   await person(2)
   expect(connected).toHaveLength(252)
-  bridge.release(server as ServerEntry, basicAuthorization('person1@tavro.test', 'x'))
+  bridge.closeAccount(server as ServerEntry, basicAuthorization('person1@tavro.test', 'x'))
   await person(1)
   expect(connected).toHaveLength(253)
 })
 
 test.each<[string, (bridge: Bridge) => void]>([
-  ['who signs out', (bridge) => bridge.release(server as ServerEntry, ada)],
+  ['who signs out', (bridge) => bridge.closeAccount(server as ServerEntry, ada)],
   ['a server that stops', (bridge) => bridge.close()],
 ])('%s leaves no work half done', async (_, end) => {
   vi.useFakeTimers({ toFake: ['setTimeout'] })
@@ -137,7 +137,7 @@ test.each<[string, (bridge: Bridge) => void]>([
   expect(await working).toMatchObject([{ notFound: [] }])
   await vi.advanceTimersByTimeAsync(2000)
   expect(mailbox.asked).toContain('close')
-  expect(bridge.accounts()).toBe(0)
+  expect(bridge.accountCount()).toBe(0)
 })
 
 test('a provider is not asked for more sign-ins at once than it takes', async () => {
@@ -159,13 +159,13 @@ test('a provider is not asked for more sign-ins at once than it takes', async ()
 test('a provider that takes its time over wrong passwords keeps nobody waiting who is signed in', async () => {
   const { ask, mailbox } = bridgeTo()
   const verify = mailbox.verify.bind(mailbox)
-  const { promise: end, resolve } = Promise.withResolvers<void>()
-  mailbox.verify = () => end
+  const { promise, resolve } = Promise.withResolvers<void>()
+  mailbox.verify = () => promise
   const ofPerson = (name: string) => ask('/session', {}, basicAuthorization(`${name}@tavro.test`, 'x'))
   const guesses = Array.from({ length: 60 }, (_, index) => ofPerson(`person${index}`))
   mailbox.verify = verify
   const anna = { server: { sessionUrl: 'server' }, jmap: { username: 'anna' } }
-  expect((await onBehalfOf(anna, () => ofPerson('anna'))).status).toBe(200)
+  expect((await runForUser(anna, () => ofPerson('anna'))).status).toBe(200)
   resolve()
   await Promise.all(guesses)
 })

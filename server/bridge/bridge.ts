@@ -1,56 +1,59 @@
 import type { ServerEntry } from '../config-types.ts'
-import type { OutsideTransport } from '../http/outside-transport.ts'
+import type { InternetTransport } from '../http/internet-transport.ts'
 import type { Fetcher } from '../jmap/protocol.ts'
-import { AccountPool, type Connect } from './account-pool.ts'
-import { newCall, problem } from './api.ts'
-import { answerAsServer, basicCredentials, refusal } from './endpoint.ts'
+import { AccountPool, type CreateClients } from './account-pool.ts'
+import { basicCredentials, errorResponse, handleRequest } from './handle-request.ts'
 import { ImapMailbox } from './imap/imap-mailbox.ts'
 import { BRIDGE_SUFFIX, isBridged } from './providers/bridged-server.ts'
+import { createCall, requestProblem } from './run-method-calls.ts'
 import { profilesInMemory, type SenderProfiles } from './senders/sender-profiles.ts'
 import { resumeFiling } from './sending/submissions.ts'
-import { submitTo } from './sending/submit.ts'
-import { lettersInMemory, type UnfiledLettersOf } from './sending/unfiled-letters.ts'
+import { createSubmit } from './sending/submit.ts'
+import { type UnfiledMessagesOf, unfiledMessagesInMemory } from './sending/unfiled-messages.ts'
 
-/** Stands between the server and the network and answers for IMAP providers, whose entries have origins that exist only here. */
+/**
+ * Answers requests to IMAP providers as a JMAP server would, and passes all others on to the network. The origins of
+ * the providers exist only here.
+ */
 export interface Bridge {
   fetcher: Fetcher
-  /** Adds an entry; one with the same origin gives way. */
+  /** Adds a server entry, or replaces the one with the same origin. */
   register: (server: ServerEntry) => ServerEntry
-  /** Drops the entries of "Other mail provider" sign-ins whose ids are no longer wanted. */
-  retain: (wanted: (id: string) => boolean) => void
-  /** How many entries there are. */
-  registered: () => number
-  /** How many mailboxes are open. */
-  accounts: () => number
-  /** Closes the mailbox of a sign-in that has ended. */
-  release: (server: ServerEntry, authorization: string) => void
-  /** Ends once all that is under way has ended. */
+  /** Removes the entries of "Other mail provider" sign-ins that are no longer needed. */
+  retain: (isNeeded: (id: string) => boolean) => void
+  /** The number of server entries. */
+  serverCount: () => number
+  /** The number of open mailboxes. */
+  accountCount: () => number
+  /** Closes the mailbox of a user who has signed out. */
+  closeAccount: (server: ServerEntry, authorization: string) => void
+  /** Closes all mailboxes once their running requests are done. */
   close: () => void
 }
 
 export interface BridgeOptions {
   fetcher: Fetcher
   now: () => number
-  /** Absent where nothing is kept on disk. */
+  /** By default, nothing is stored on disk. */
   profiles?: SenderProfiles
-  unfiled?: UnfiledLettersOf
-  /** Another way to find the addresses of hosts that users name. */
-  lookup?: OutsideTransport['lookup']
-  /** Another way to providers. */
-  connect?: Connect
+  unfiled?: UnfiledMessagesOf
+  /** Replaces the lookup of hosts that users have specified. */
+  lookup?: InternetTransport['lookup']
+  /** Replaces the connections to providers. */
+  createClients?: CreateClients
 }
 
 export function createBridge({ servers }: { servers: ServerEntry[] }, options: BridgeOptions): Bridge {
-  const { fetcher, now, lookup, profiles = profilesInMemory(), unfiled = lettersInMemory() } = options
-  const atProvider: Connect = ({ imap, smtp, login }, { user, pass }) => {
+  const { fetcher, now, lookup, profiles = profilesInMemory(), unfiled = unfiledMessagesInMemory() } = options
+  const clientsFor: CreateClients = ({ imap, smtp, login }, { user, pass }) => {
     const credentials = { user: login ?? user, pass }
     return {
       mailbox: ImapMailbox.at(imap!, credentials, lookup),
-      ...(smtp && { submit: submitTo(smtp, credentials, lookup) }),
+      ...(smtp && { submit: createSubmit(smtp, credentials, lookup) }),
     }
   }
-  const pool = new AccountPool(options.connect ?? atProvider, { now, profiles, unfiled }, (account) =>
-    resumeFiling(newCall(account, new AbortController().signal)),
+  const pool = new AccountPool(options.createClients ?? clientsFor, { now, profiles, unfiled }, (account) =>
+    resumeFiling(createCall(account, new AbortController().signal)),
   )
   const entries = new Map<string, ServerEntry>()
   const register = (server: ServerEntry) => {
@@ -63,18 +66,18 @@ export function createBridge({ servers }: { servers: ServerEntry[] }, options: B
     async fetcher(url, init) {
       const target = URL.parse(url)
       const server = target && entries.get(target.origin)
-      if (server) return answerAsServer(pool, server, target, init)
-      // An entry that is gone is no reason to ask the network for a name that leads nowhere.
-      if (target?.hostname.endsWith(BRIDGE_SUFFIX)) return refusal(problem(404, 'notFound'))
+      if (server) return handleRequest(pool, server, target, init)
+      // The entry has been removed. The network doesn't know this host either.
+      if (target?.hostname.endsWith(BRIDGE_SUFFIX)) return errorResponse(requestProblem(404, 'notFound'))
       return fetcher(url, init)
     },
     register,
-    retain(wanted) {
-      for (const [origin, { id, custom }] of entries) if (custom && !wanted(id)) entries.delete(origin)
+    retain(isNeeded) {
+      for (const [origin, { id, custom }] of entries) if (custom && !isNeeded(id)) entries.delete(origin)
     },
-    registered: () => entries.size,
-    accounts: () => pool.size,
-    release(server, authorization) {
+    serverCount: () => entries.size,
+    accountCount: () => pool.size,
+    closeAccount(server, authorization) {
       const credentials = isBridged(server) ? basicCredentials(authorization) : undefined
       if (credentials) pool.release(server, credentials)
     },

@@ -2,24 +2,27 @@ import type { JsonObject } from '../../shared/lib/json.ts'
 import type { Account } from './account.ts'
 import type { MailboxConnection } from './imap/mailbox-connection.ts'
 
-/** What a method works with. */
+/** The context in which a method runs. */
 export interface Call {
   account: Account
-  /** Where it reads: that ends when nobody waits for the answer any more. */
+  /** For reading. It stops when the client has disconnected. */
   mailbox: MailboxConnection
-  /** Whether anybody still waits for the answer. */
+  /** Whether the client is still waiting for the response. */
   isAwaited: () => boolean
-  /** To be told after each change at the provider, also after one that failed half way, and where it can be seen. */
-  changed: (where?: 'in the mailbox' | 'elsewhere') => void
+  /**
+   * Has to be called after each change at the provider, even after one that failed halfway. `where` says whether the
+   * change shows in the mailbox.
+   */
+  noteChange: (where?: 'in the mailbox' | 'elsewhere') => void
   /** Whether this request has changed anything so far. */
   hasChanged: () => boolean
-  /** Adds the answer to a further method, which the one that runs has carried out along the way. */
-  follow: (method: string, answer: JsonObject) => void
+  /** Adds the response of another method that was carried out implicitly. */
+  addResponse: (method: string, answer: JsonObject) => void
 }
 
 export type Method = (args: JsonObject, call: Call) => Promise<JsonObject>
 
-/** The same call for what has to be done to its end, whether anybody waits for it or not. */
-export function goingOn(call: Call): Call {
+/** Returns the same call for work that has to be completed even if the client disconnects. */
+export function uninterruptible(call: Call): Call {
   return { ...call, mailbox: call.account.mailbox, isAwaited: () => true }
 }

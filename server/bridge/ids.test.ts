@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import {
   accountId,
   emailId,
-  isNameablePath,
+  isSupportedPath,
   mailboxId,
   mailboxPath,
   nativeThreadId,
@@ -50,8 +50,8 @@ test.each([
 test('a part has at most 20 levels, and a path 600 bytes', () => {
   expect(parseBlobId(partBlobId(place, '1.'.repeat(20) + 1))).toBeUndefined()
   expect(parseBlobId(partBlobId(place, '12345'))).toBeUndefined()
-  expect(isNameablePath('ü'.repeat(300))).toBe(true)
-  expect(isNameablePath(`${'ü'.repeat(300)}x`)).toBe(false)
+  expect(isSupportedPath('ü'.repeat(300))).toBe(true)
+  expect(isSupportedPath(`${'ü'.repeat(300)}x`)).toBe(false)
 })
 
 test('one mailbox is one account however its name was typed, and another at another provider', () => {

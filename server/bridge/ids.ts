@@ -1,17 +1,17 @@
 import { hash } from 'node:crypto'
 
 /**
- * The ids that the bridge gives out name places at the IMAP server, so they stay the same after a restart and nothing
- * has to be kept. A message that moves gets another one.
+ * The bridge's ids contain the place of an object at the IMAP server. So they stay valid after a restart, and nothing
+ * has to be stored. A message that is moved gets a new id.
  */
 
-/** Folders with longer paths are not offered at all. */
-const LONGEST_PATH = 600
-const LONGEST_ID = 1024
-/** Levels of a message's parts, and digits of each number. */
-const PART = /^\d{1,4}(?:\.\d{1,4}){0,19}$/
+/** Folders with longer paths are ignored. */
+const MAX_PATH_BYTES = 600
+const MAX_ID_LENGTH = 1024
+/** Up to 20 levels of parts, with numbers of up to four digits. */
+const PART_ID = /^\d{1,4}(?:\.\d{1,4}){0,19}$/
 
-/** Where a message lies. */
+/** The place of a message on the IMAP server. */
 export interface Place {
   path: string
   uidValidity: number
@@ -26,35 +26,35 @@ export function accountId(serverId: string, username: string): string {
   return `a${hash('sha256', JSON.stringify([serverId, username.toLowerCase()])).slice(0, 24)}`
 }
 
-export function isNameablePath(path: string): boolean {
-  return path !== '' && Buffer.byteLength(path) <= LONGEST_PATH
+export function isSupportedPath(path: string): boolean {
+  return path !== '' && Buffer.byteLength(path) <= MAX_PATH_BYTES
 }
 
 export function mailboxId(path: string): string {
-  return `b${encoded(path)}`
+  return `b${encode(path)}`
 }
 
 export function emailId(place: Place): string {
-  return `e${coordinates(place)}`
+  return `e${encodePlace(place)}`
 }
 
-/** Of a conversation that is one message. */
+/** The id of a conversation that consists of one message. */
 export function threadId(place: Place): string {
-  return `t${coordinates(place)}`
+  return `t${encodePlace(place)}`
 }
 
-/** Of a conversation that the provider knows by a number of its own. */
+/** The id of a conversation that the provider identifies by a number. */
 export function nativeThreadId(path: string, key: string): string {
-  return `g${encoded(path)}.${key}`
+  return `g${encode(path)}.${key}`
 }
 
 export function messageBlobId(place: Place): string {
-  return `m${coordinates(place)}`
+  return `m${encodePlace(place)}`
 }
 
-/** `part` is a section such as "1.2". */
+/** `part` is a section number such as "1.2". */
 export function partBlobId(place: Place, part: string): string {
-  return `p${coordinates(place)}.${part.replaceAll('.', '-')}`
+  return `p${encodePlace(place)}.${part.replaceAll('.', '-')}`
 }
 
 /** `token` is 32 hexadecimal digits. */
@@ -62,62 +62,64 @@ export function uploadBlobId(token: string): string {
   return `u${token}`
 }
 
-/** The readers give nothing for what none of the above has made. */
+/** This and the following functions return undefined for an invalid id. */
 export function mailboxPath(id: unknown): string | undefined {
-  const [path, ...more] = stepsOf(id, 'b') ?? []
-  return path !== undefined && more.length === 0 ? decoded(path) : undefined
+  const [path, ...more] = segmentsOf(id, 'b') ?? []
+  return path !== undefined && more.length === 0 ? decodePath(path) : undefined
 }
 
 export function parseEmailId(id: unknown): Place | undefined {
-  return placeOf(stepsOf(id, 'e'))
+  return parsePlace(segmentsOf(id, 'e'))
 }
 
 export function parseThreadId(id: unknown): ThreadPlace | undefined {
-  const place = placeOf(stepsOf(id, 't'))
+  const place = parsePlace(segmentsOf(id, 't'))
   if (place) return { kind: 'single', ...place }
-  const [encodedPath = '', key = '', ...more] = stepsOf(id, 'g') ?? []
-  const path = decoded(encodedPath)
+  const [encodedPath = '', key = '', ...more] = segmentsOf(id, 'g') ?? []
+  const path = decodePath(encodedPath)
   return path !== undefined && /^\d{1,24}$/.test(key) && more.length === 0 ? { kind: 'native', path, key } : undefined
 }
 
 export function parseBlobId(id: unknown): BlobPlace | undefined {
-  const token = stepsOf(id, 'u')?.join('.') ?? ''
+  const token = segmentsOf(id, 'u')?.join('.') ?? ''
   if (/^[\da-f]{32}$/.test(token)) return { kind: 'upload', token }
-  const message = placeOf(stepsOf(id, 'm'))
+  const message = parsePlace(segmentsOf(id, 'm'))
   if (message) return { kind: 'message', ...message }
-  const steps = stepsOf(id, 'p') ?? []
-  const part = steps.pop()?.replaceAll('-', '.') ?? ''
-  const place = placeOf(steps)
-  return place && PART.test(part) ? { kind: 'part', part, ...place } : undefined
+  const segments = segmentsOf(id, 'p') ?? []
+  const part = segments.pop()?.replaceAll('-', '.') ?? ''
+  const place = parsePlace(segments)
+  return place && PART_ID.test(part) ? { kind: 'part', part, ...place } : undefined
 }
 
-function coordinates({ path, uidValidity, uid }: Place): string {
-  return [encoded(path), uidValidity.toString(36), uid.toString(36)].join('.')
+function encodePlace({ path, uidValidity, uid }: Place): string {
+  return [encode(path), uidValidity.toString(36), uid.toString(36)].join('.')
 }
 
-function encoded(path: string): string {
+function encode(path: string): string {
   return Buffer.from(path).toString('base64url')
 }
 
-function stepsOf(id: unknown, kind: string): string[] | undefined {
-  return typeof id === 'string' && id.length <= LONGEST_ID && id.startsWith(kind) ? id.slice(1).split('.') : undefined
+function segmentsOf(id: unknown, kind: string): string[] | undefined {
+  return typeof id === 'string' && id.length <= MAX_ID_LENGTH && id.startsWith(kind)
+    ? id.slice(1).split('.')
+    : undefined
 }
 
-function placeOf([encodedPath = '', validity = '', number = '', ...more]: string[] = []): Place | undefined {
-  const path = decoded(encodedPath)
-  const uidValidity = wholeNumber(validity)
-  const uid = wholeNumber(number)
+function parsePlace([encodedPath = '', uidValidityText = '', uidText = '', ...more]: string[] = []): Place | undefined {
+  const path = decodePath(encodedPath)
+  const uidValidity = parseNumber(uidValidityText)
+  const uid = parseNumber(uidText)
   if (path === undefined || uidValidity === undefined || !uid || more.length > 0) return undefined
   return { path, uidValidity, uid }
 }
 
-/** One place has one id: what would be written otherwise is none. */
-function decoded(text: string): string | undefined {
+/** Rejects other encodings of the same path, so that each place has exactly one id. */
+function decodePath(text: string): string | undefined {
   const path = Buffer.from(text, 'base64url').toString()
-  return isNameablePath(path) && encoded(path) === text ? path : undefined
+  return isSupportedPath(path) && encode(path) === text ? path : undefined
 }
 
-function wholeNumber(text: string): number | undefined {
+function parseNumber(text: string): number | undefined {
   const value = Number.parseInt(text, 36)
   return Number.isSafeInteger(value) && value >= 0 && value.toString(36) === text ? value : undefined
 }

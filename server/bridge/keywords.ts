@@ -4,8 +4,8 @@ const SYSTEM_KEYWORDS: Record<string, string> = {
   '\\answered': '$answered',
   '\\draft': '$draft',
 }
-/** As other programs write them; some servers tell letters apart by their case. */
-const FLAGS: Record<string, string> = {
+/** In the spelling of other programs, as some servers distinguish upper and lower case. */
+const FLAG_SPELLINGS: Record<string, string> = {
   $seen: '\\Seen',
   $flagged: '\\Flagged',
   $answered: '\\Answered',
@@ -17,42 +17,42 @@ const FLAGS: Record<string, string> = {
   $phishing: '$Phishing',
 }
 const ATOM = /^[!#$&'+-Z[^-z|}~]{1,255}$/
-/** Dovecot, which many providers run, refuses flags that are longer. */
-const LONGEST_FLAG = 50
-/** The keyword of a tag that somebody made, which ends in a UUID, and the flag for one that is too long. */
-const OWN_TAG = /^tavro-([\w-]+)-([\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})$/
+/** Dovecot, which many providers use, rejects longer flags. */
+const MAX_FLAG_LENGTH = 50
+/** The keyword of a user's tag ends in a UUID. If it is too long, the flag contains the UUID in base 36. */
+const TAG_KEYWORD = /^tavro-([\w-]+)-([\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})$/
 const SHORTENED_TAG = /^([\w-]+)~([\da-z]{25})$/
 
-/** The keywords that a message's flags stand for. What belongs to the server itself is none. */
+/** Returns the keywords for the flags of a message. Flags of the server itself are left out. */
 export function keywordsFromFlags(flags: Iterable<string>): Record<string, true> {
   const keywords = Array.from(flags, (flag) => {
     const lower = flag.toLowerCase()
-    return lower.startsWith('\\') ? SYSTEM_KEYWORDS[lower] : ATOM.test(lower) ? lengthened(lower) : undefined
+    return lower.startsWith('\\') ? SYSTEM_KEYWORDS[lower] : ATOM.test(lower) ? expandTag(lower) : undefined
   })
   return Object.fromEntries(keywords.flatMap((keyword) => (keyword ? [[keyword, true as const]] : [])))
 }
 
-/** The flag that stores a keyword; nothing for one that IMAP cannot write. */
+/** Returns the flag that stores a keyword, or undefined if IMAP can't express it. */
 export function flagFromKeyword(keyword: string): string | undefined {
   if (!ATOM.test(keyword) || keyword !== keyword.toLowerCase()) return undefined
-  return Object.hasOwn(FLAGS, keyword) ? FLAGS[keyword] : shortened(keyword)
+  return Object.hasOwn(FLAG_SPELLINGS, keyword) ? FLAG_SPELLINGS[keyword] : shortenTag(keyword)
 }
 
-/** All flags that may store a keyword: where longer ones are taken, mail may have the whole one since earlier. */
+/** Returns all flags that may store a keyword. Older messages may have the long form if the server accepted it. */
 export function flagsFromKeyword(keyword: string): string[] {
   const flag = flagFromKeyword(keyword)
   if (flag === undefined) return []
-  return shortened(keyword) === keyword ? [flag] : [flag, keyword]
+  return shortenTag(keyword) === keyword ? [flag] : [flag, keyword]
 }
 
-function shortened(keyword: string): string {
-  const [, name, uuid] = OWN_TAG.exec(keyword) ?? []
-  if (!uuid || keyword.length <= LONGEST_FLAG) return keyword
+function shortenTag(keyword: string): string {
+  const [, name, uuid] = TAG_KEYWORD.exec(keyword) ?? []
+  if (!uuid || keyword.length <= MAX_FLAG_LENGTH) return keyword
   const number = BigInt(`0x${uuid.replaceAll('-', '')}`)
   return `${name}~${number.toString(36).padStart(25, '0')}`
 }
 
-function lengthened(flag: string): string {
+function expandTag(flag: string): string {
   const [, name, digits = ''] = SHORTENED_TAG.exec(flag) ?? []
   if (!name) return flag
   const number = Array.from(digits).reduce((sum, digit) => sum * 36n + BigInt(Number.parseInt(digit, 36)), 0n)
@@ -60,7 +60,7 @@ function lengthened(flag: string): string {
   return `tavro-${name}-${uuid.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-')}`
 }
 
-/** Whether a folder keeps a keyword. A server that names no permanent flags keeps all. */
+/** Whether a folder can store a keyword. If the server reports no permanent flags, it stores all. */
 export function canStore(keyword: string, permanentFlags: ReadonlySet<string> | undefined): boolean {
   const flag = flagFromKeyword(keyword)
   if (!flag || !permanentFlags) return flag !== undefined

@@ -1,89 +1,93 @@
 import { SEND_CANCELED, SEND_PENDING } from '../../shared/mail/mail-tags.ts'
-import { perSignIn, ShortMemory } from '../jmap/sign-in-memory.ts'
-import { SetAside } from '../vault/set-aside.ts'
+import { perSignIn } from '../jmap/per-sign-in.ts'
+import { ExpiringCache } from '../lib/expiring-cache.ts'
+import { isOutsider } from '../lib/outsiders.ts'
+import { TemporaryFile } from '../vault/temporary-file.ts'
 import type { Account } from './account.ts'
 import { emailId, type Place, parseEmailId } from './ids.ts'
 
-const MOST_MOVES = 2000
-const LONGEST_WAY = 8
-const MOST_MARKED = 500
-const MOST_BYTES = 50_331_648
-const SOURCE_LIFETIME = 300_000
+const MAX_ALIASES = 2000
+const MAX_ALIAS_CHAIN = 8
+const MAX_VOLATILE = 500
+const MAX_SOURCE_BYTES = 50_331_648
+const SOURCE_LIFETIME_MS = 300_000
 
-/** Marks that sending relies on. They are kept here for folders that cannot store them. */
-export const VITAL_MARKS: readonly string[] = [SEND_PENDING, SEND_CANCELED]
+/** Sending relies on these keywords, so they are kept in memory for folders that can't store them. */
+export const VOLATILE_KEYWORDS: readonly string[] = [SEND_PENDING, SEND_CANCELED]
 
-/** A message that is moved gets another id; by these, the one before still leads to it. */
-const moves = perSignIn<ShortMemory<string>, Account>(() => new ShortMemory({ most: MOST_MOVES }))
-/** Ids that messages got by being moved here. */
-const arrivals = perSignIn<ShortMemory<true>, Account>(() => new ShortMemory({ most: MOST_MOVES }))
-const marks = perSignIn<ShortMemory<ReadonlySet<string>>, Account>(() => new ShortMemory({ most: MOST_MARKED }))
-/** Messages that were just stored: whoever saves a letter reads it back, with all its files. */
-const sources = perSignIn<ShortMemory<SetAside>, Account>(
-  () => new ShortMemory({ most: MOST_BYTES, lifetime: SOURCE_LIFETIME, weigh: ({ size }) => size + 1000 }),
+/** A moved message gets a new id. These lead from the old ids to the new ones. */
+const aliases = perSignIn<ExpiringCache<string>, Account>(() => new ExpiringCache({ maxSize: MAX_ALIASES }))
+/** The new ids of moved messages. */
+const movedIds = perSignIn<ExpiringCache<true>, Account>(() => new ExpiringCache({ maxSize: MAX_ALIASES }))
+const volatileKeywords = perSignIn<ExpiringCache<ReadonlySet<string>>, Account>(
+  () => new ExpiringCache({ maxSize: MAX_VOLATILE }),
+)
+/** Messages that were just stored. The client reads a saved draft back with all its files. */
+const sources = perSignIn<ExpiringCache<TemporaryFile>, Account>(
+  () =>
+    new ExpiringCache({ maxSize: MAX_SOURCE_BYTES, lifetimeMs: SOURCE_LIFETIME_MS, sizeOf: ({ size }) => size + 1000 }),
 )
 
-/** Where a message was put last, by any id that it has had. */
-export function placeNow(account: Account, id: unknown): Place | undefined {
-  let now = id
-  for (let step = 0; typeof now === 'string' && step < LONGEST_WAY; step++) {
-    const next = moves(account).get(now)
+/** Returns the current place of a message, by any id that it has had. */
+export function currentPlace(account: Account, id: unknown): Place | undefined {
+  let current = id
+  for (let step = 0; typeof current === 'string' && step < MAX_ALIAS_CHAIN; step++) {
+    const next = aliases(account).get(current)
     if (next === undefined) break
-    now = next
+    current = next
   }
-  return parseEmailId(now)
+  return parseEmailId(current)
 }
 
-export function noteMove(account: Account, from: Place, to: Place): void {
-  moves(account).set(emailId(from), emailId(to))
-  arrivals(account).set(emailId(to), true)
-  const kept = marks(account).get(emailId(from))
-  if (kept) marks(account).set(emailId(to), kept)
+export function recordMove(account: Account, from: Place, to: Place): void {
+  aliases(account).set(emailId(from), emailId(to))
+  movedIds(account).set(emailId(to), true)
+  const keywords = volatileKeywords(account).get(emailId(from))
+  if (keywords) volatileKeywords(account).set(emailId(to), keywords)
   const source = sources(account).get(emailId(from), account.now())
   if (source) sources(account).set(emailId(to), source, account.now())
 }
 
-/** Whether a message only looks new, having been moved to where it is. */
+/** Whether a message is not new, but was moved to its folder. */
 export function wasMoved(account: Account, id: string): boolean {
-  return arrivals(account).get(id) === true
+  return movedIds(account).get(id) === true
 }
 
-export function marksOf(account: Account, place: Place): ReadonlySet<string> {
-  return marks(account).get(emailId(place)) ?? new Set()
+export function volatileKeywordsOf(account: Account, place: Place): ReadonlySet<string> {
+  return volatileKeywords(account).get(emailId(place)) ?? new Set()
 }
 
-export function mark(account: Account, place: Place, wanted: ReadonlySet<string>): void {
-  if (marksOf(account, place).symmetricDifference(wanted).size === 0) return
-  marks(account).set(emailId(place), wanted)
-  account.folders.marked()
+export function setVolatileKeywords(account: Account, place: Place, keywords: ReadonlySet<string>): void {
+  if (volatileKeywordsOf(account, place).symmetricDifference(keywords).size === 0) return
+  volatileKeywords(account).set(emailId(place), keywords)
+  account.folders.noteVolatileChange()
 }
 
-/** Letters that are being stored. */
-const underWay = perSignIn<Set<Promise<unknown>>, Account>(() => new Set())
+const pendingStores = perSignIn<Set<Promise<unknown>>, Account>(() => new Set())
 
-/** Lets nobody say that a letter is not there while it is still on its way into the mailbox. */
-export async function whileStored<T>(account: Account, storing: Promise<T>): Promise<T> {
-  const all = underWay(account)
-  all.add(storing)
-  return storing.finally(() => all.delete(storing))
+/** Registers a message that is being stored, so that a search can wait for it. */
+export async function trackStoring<T>(account: Account, storing: Promise<T>): Promise<T> {
+  const pending = pendingStores(account)
+  pending.add(storing)
+  return storing.finally(() => pending.delete(storing))
 }
 
-/** Waits for the letters that are being stored; false when there are none. */
-export async function allStored(account: Account): Promise<boolean> {
-  const all = [...underWay(account)]
-  await Promise.allSettled(all)
-  return all.length > 0
+/** Waits for all messages that are being stored. Returns false if there are none. */
+export async function waitForStoring(account: Account): Promise<boolean> {
+  const pending = [...pendingStores(account)]
+  await Promise.allSettled(pending)
+  return pending.length > 0
 }
 
-/** Only spares the way to the provider, so nothing depends on it. */
-export async function keepSource(account: Account, place: Place, source: Buffer): Promise<void> {
-  const kept = await SetAside.put([source], { isOutsider: account.server.custom }).catch(() => undefined)
-  if (kept) sources(account).set(emailId(place), kept, account.now())
+/** Caches a message to save a download. If that fails, it is read from the provider. */
+export async function cacheSource(account: Account, place: Place, source: Buffer): Promise<void> {
+  const file = await TemporaryFile.create([source], { isOutsider: isOutsider(account) }).catch(() => undefined)
+  if (file) sources(account).set(emailId(place), file, account.now())
 }
 
-export async function sourceOf(account: Account, place: Place): Promise<Buffer | undefined> {
+export async function cachedSource(account: Account, place: Place): Promise<Buffer | undefined> {
   return sources(account)
     .get(emailId(place), account.now())
-    ?.whole()
+    ?.readAll()
     .catch(() => undefined)
 }

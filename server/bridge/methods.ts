@@ -6,7 +6,7 @@ import { readingMethods } from './reading/reading-methods.ts'
 import { sendingMethods } from './sending/sending-methods.ts'
 import { writingMethods } from './writing/email-set.ts'
 
-/** All that the bridge answers: groups of methods with the capability that a request has to name for them. */
+/** All JMAP methods of the bridge, with the capability that a request has to list in `using`. */
 const groups: [capability: string, methods: Record<string, Method>][] = [
   [MAIL, folderMethods],
   [MAIL, readingMethods],

@@ -3,17 +3,17 @@ import type { JsonObject } from '../../shared/lib/json.ts'
 import { CORE, MAIL, QUOTA, SUBMISSION } from '../jmap/capabilities.ts'
 import type { Account } from './account.ts'
 
-/** Names no state: what the resource tells of an account holds for as long as its sign-in. */
+/** A constant, since the session resource never changes while a user is signed in. */
 export const SESSION_STATE = 'bridge-1'
-export const MOST_CALLS = 16
-export const LARGEST_REQUEST = 10_485_760
+export const MAX_CALLS = 16
+export const MAX_REQUEST_SIZE = 10_485_760
 
 const CORE_LIMITS = {
   maxSizeUpload: ATTACHMENT_LIMIT,
   maxConcurrentUpload: 2,
-  maxSizeRequest: LARGEST_REQUEST,
+  maxSizeRequest: MAX_REQUEST_SIZE,
   maxConcurrentRequests: 4,
-  maxCallsInRequest: MOST_CALLS,
+  maxCallsInRequest: MAX_CALLS,
   maxObjectsInGet: 50,
   maxObjectsInSet: 50,
   collationAlgorithms: [],
@@ -28,7 +28,7 @@ const MAIL_LIMITS = {
   mayCreateTopLevelMailbox: true,
 }
 
-/** What an account can do. The page shows only what it finds here. */
+/** The capabilities of an account. The page offers only these features. */
 export function accountCapabilities({ mailbox, canSend }: Account): Record<string, JsonObject> {
   return {
     [MAIL]: MAIL_LIMITS,

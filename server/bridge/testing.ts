@@ -2,24 +2,24 @@ import type { JsonObject } from '../../shared/lib/json.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { MAIL, QUOTA, SUBMISSION } from '../jmap/capabilities.ts'
 import { Account } from './account.ts'
-import { newCall } from './api.ts'
 import { TestMailbox } from './imap/test-mailbox.ts'
 import { methodsFor } from './methods.ts'
+import { createCall } from './run-method-calls.ts'
 import { profilesInMemory } from './senders/sender-profiles.ts'
 import type { Submit } from './sending/submit.ts'
-import { lettersInMemory } from './sending/unfiled-letters.ts'
+import { unfiledMessagesInMemory } from './sending/unfiled-messages.ts'
 
-/** An account over a mailbox in memory, whose methods can be called. */
+/** Creates an account with a mailbox in memory, and functions to call its methods. */
 export function testAccount(
   folders: ConstructorParameters<typeof TestMailbox>[0],
   submit?: Submit,
   mailbox = new TestMailbox(folders),
 ) {
   let time = 0
-  const surroundings = { now: () => time, profiles: profilesInMemory(), unfiled: lettersInMemory() }
-  const account = new Account({ id: 'mail' } as ServerEntry, 'ada@tavro.test', { mailbox, submit }, surroundings)
-  const newRequest = (asker = new AbortController().signal) => newCall(account, asker)
-  const run = (method: string, args: JsonObject = {}, asker?: AbortSignal) =>
-    methodsFor([MAIL, QUOTA, SUBMISSION]).get(method)!(args, newRequest(asker))
-  return { account, mailbox, run, newRequest, wait: (milliseconds: number) => (time += milliseconds) }
+  const services = { now: () => time, profiles: profilesInMemory(), unfiled: unfiledMessagesInMemory() }
+  const account = new Account({ id: 'mail' } as ServerEntry, 'ada@tavro.test', { mailbox, submit }, services)
+  const newRequest = (signal = new AbortController().signal) => createCall(account, signal)
+  const run = (method: string, args: JsonObject = {}, signal?: AbortSignal) =>
+    methodsFor([MAIL, QUOTA, SUBMISSION]).get(method)!(args, newRequest(signal))
+  return { account, mailbox, run, newRequest, advanceTime: (milliseconds: number) => (time += milliseconds) }
 }

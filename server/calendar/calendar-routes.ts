@@ -1,5 +1,5 @@
 import { body, csrf, originCheck } from '../http/guards.ts'
-import { type Route, read, type SignedInExchange, write } from '../http/route.ts'
+import { get, post, type Route, type SignedInExchange } from '../http/route.ts'
 import { CalendarAttachments } from './attachments/calendar-attachments.ts'
 import { CalendarManagement } from './calendars/calendar-management.ts'
 import { EventEditor } from './events/event-editor.ts'
@@ -8,18 +8,18 @@ import { CalendarAvailability } from './guests/calendar-availability.ts'
 import { CalendarsJmap } from './reading/calendars.ts'
 import { CalendarReminders } from './reminders/calendar-reminders.ts'
 
-/** A long description and many guests. */
+/** In bytes: enough for a long description and many guests. */
 const EVENT_LIMIT = 131_072
 
-const changing = (what: string, limit?: number) => [
+const changeGuards = (what: string, limit?: number) => [
   originCheck,
   csrf(`Reconnect before changing ${what}.`),
   body(limit),
 ]
 
 export const calendarRoutes: Route[] = [
-  read('api/calendars', [], (exchange) => calendars(exchange).calendars()),
-  read('api/calendar-events', [], (exchange) => {
+  get('api/calendars', [], (exchange) => calendars(exchange).calendars()),
+  get('api/calendar-events', [], (exchange) => {
     const { query } = exchange
     return listEvents(calendars(exchange), {
       after: query.get('after') ?? '',
@@ -31,42 +31,42 @@ export const calendarRoutes: Route[] = [
       position: Number(query.get('position')),
     })
   }),
-  read('api/calendar-event', [], async (exchange) => {
+  get('api/calendar-event', [], async (exchange) => {
     const { query } = exchange
     const expected = { uid: query.get('uid') ?? undefined, recurrenceId: query.get('recurrenceId') ?? undefined }
     const [event, attachmentsWritable] = await Promise.all([
       calendars(exchange).event(query.get('id'), expected),
-      new CalendarAttachments(exchange.mailServer, query.get('accountId')).writable(),
+      new CalendarAttachments(exchange.mailServer, query.get('accountId')).canAdd(),
     ])
     return { ...event, attachmentsWritable }
   }),
-  read('api/calendar-editor', [], ({ mailServer, query }) =>
+  get('api/calendar-editor', [], ({ mailServer, query }) =>
     new EventEditor(mailServer, query.get('accountId')).editor(query.get('id'), {
       uid: query.get('uid') ?? '',
       recurrenceId: query.get('recurrenceId') ?? '',
       scope: query.get('scope') ?? '',
     }),
   ),
-  write('api/calendar-event-action', changing('the calendar', EVENT_LIMIT), ({ mailServer, body }) =>
+  post('api/calendar-event-action', changeGuards('the calendar', EVENT_LIMIT), ({ mailServer, body }) =>
     new EventEditor(mailServer, body.accountId).save(body.action),
   ),
-  read('api/calendar-reminders', [], ({ mailServer, query }) =>
+  get('api/calendar-reminders', [], ({ mailServer, query }) =>
     new CalendarReminders(mailServer, query.get('accountId')).reminders(query.get('id'), {
       uid: query.get('uid'),
       recurrenceId: query.get('recurrenceId') || null,
       scope: query.get('scope'),
     }),
   ),
-  write('api/calendar-reminders-save', changing('reminders'), ({ mailServer, body }) =>
+  post('api/calendar-reminders-save', changeGuards('reminders'), ({ mailServer, body }) =>
     new CalendarReminders(mailServer, body.accountId).saveReminders(body.action),
   ),
-  read('api/calendar-manager', [], ({ mailServer, query }) =>
+  get('api/calendar-manager', [], ({ mailServer, query }) =>
     new CalendarManagement(mailServer, query.get('accountId')).manager(),
   ),
-  write('api/calendar-manage', changing('calendar settings'), ({ mailServer, body }) =>
+  post('api/calendar-manage', changeGuards('calendar settings'), ({ mailServer, body }) =>
     new CalendarManagement(mailServer, body.accountId).manage(body.action),
   ),
-  read('api/calendar-availability', [], ({ mailServer, query }) =>
+  get('api/calendar-availability', [], ({ mailServer, query }) =>
     new CalendarAvailability(mailServer, query.get('accountId')).check({
       email: query.get('email'),
       utcStart: query.get('utcStart'),

@@ -14,8 +14,8 @@ import { weatherRoutes } from './weather/weather-routes.ts'
 
 export function calendar(app: AppContext): Feature {
   const streams = new OpenStreams(app.now)
-  // Apart: a subscribed calendar that is slow to read must not take the place of reminders.
-  const readings = new OpenStreams(app.now)
+  // Limited separately, so that slow feeds can't use up the connections for reminders.
+  const feedReads = new OpenStreams(app.now)
   const notices = noticeRoutes(streams)
   const store = app.vault?.store('calendar-feeds', (directory, key) => new FeedStore(directory, key))
   const feeds = store && new FeedService(store, app.now, app.feedTransport)
@@ -28,7 +28,7 @@ export function calendar(app: AppContext): Feature {
       ...calendarMailRoutes,
       ...notices.routes,
       ...attachmentRoutes,
-      ...feedRoutes(feeds, readings),
+      ...feedRoutes(feeds, feedReads),
       ...weatherRoutes(app),
     ],
     sessionFacts: ({ server, jmap }) => ({
@@ -39,7 +39,7 @@ export function calendar(app: AppContext): Feature {
     }),
     close: () => {
       streams.close()
-      readings.close()
+      feedReads.close()
     },
   }
 }

@@ -1,13 +1,13 @@
-import { text } from '../../shared/lib/json.ts'
+import { isNonEmptyString } from '../../shared/lib/json.ts'
 
-/** How a local time is written; the day may not exist. */
+/** The format of a local time. It may still be a day that doesn't exist. */
 export const LOCAL_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d$/
 const LAST_YEAR = 9999
-const LONGEST_ZONE = 100
+const MAX_ZONE_LENGTH = 100
 
 /**
- * Reads a local time as calendars write them, "2031-03-03T10:00:00", or throws: exactly this form, and a day and a time
- * that exist. `Temporal` alone would take more: a leap second, a zone behind the time, a fraction.
+ * Parses a local time of JSCalendar, such as "2031-03-03T10:00:00". Throws for other formats and for days that don't exist.
+ * `Temporal` alone would also accept leap seconds, fractions and a zone after the time.
  */
 export function localTime(value: unknown): Temporal.PlainDateTime {
   if (typeof value === 'string' && LOCAL_TIME.test(value) && !value.endsWith('60'))
@@ -23,18 +23,18 @@ export function isLocalTime(value: unknown): value is string {
   }
 }
 
-export function stamp(time: Temporal.PlainDateTime | Temporal.ZonedDateTime): string {
+export function formatLocalTime(time: Temporal.PlainDateTime | Temporal.ZonedDateTime): string {
   return (time instanceof Temporal.ZonedDateTime ? time.toPlainDateTime() : time).toString({ smallestUnit: 'second' })
 }
 
-/** The moment that a change of progress is written with. */
+/** The current time as JSCalendar has it for changes. */
 export function utcNow(): string {
   return Temporal.Now.instant().toString({ smallestUnit: 'second' })
 }
 
-/** Whether the time-zone database knows a name. A mere offset such as "+02:00" is none. */
+/** Whether a value is the name of a zone in the time-zone database. An offset such as "+02:00" is not. */
 export function isZone(value: unknown): value is string {
-  if (!text(value, LONGEST_ZONE) || !/^[A-Za-z]/.test(value)) return false
+  if (!isNonEmptyString(value, MAX_ZONE_LENGTH) || !/^[A-Za-z]/.test(value)) return false
   try {
     return new Temporal.ZonedDateTime(0n, value) !== undefined
   } catch {
@@ -42,8 +42,8 @@ export function isZone(value: unknown): value is string {
   }
 }
 
-/** The one name of a zone that has several, such as "Asia/Calcutta" and "Asia/Kolkata". */
-export function zoneId(zone: string): string | undefined {
+/** Returns the same name for all aliases of a zone, such as "Asia/Calcutta" and "Asia/Kolkata". */
+export function canonicalZone(zone: string): string | undefined {
   try {
     return new Intl.DateTimeFormat('en', { timeZone: zone }).resolvedOptions().timeZone
   } catch {
@@ -52,37 +52,40 @@ export function zoneId(zone: string): string | undefined {
 }
 
 /**
- * Puts a time on the clock into a zone. Where the clock is put forward or back, a time that is only carried along takes
- * the earlier of two, or moves on by the hour that is missing; one that somebody has chosen must be exact, else this
- * throws.
+ * Returns a local time in its zone. When clocks change, a time can exist twice or not at all. Then "compatible" takes the
+ * earlier one, or an hour later. "exact" throws, which is for times that a user has entered.
  */
-export function placed(time: unknown, zone: string, rule: 'compatible' | 'exact' = 'compatible') {
+export function toZonedTime(time: unknown, zone: string, rule: 'compatible' | 'exact' = 'compatible') {
   const disambiguation = rule === 'exact' ? 'reject' : 'compatible'
   return localTime(time).toZonedDateTime(zone, { disambiguation })
 }
 
-/** The same moment on the clock of another zone. */
-export function inZone(time: unknown, from: string, to: string, rule?: 'compatible' | 'exact'): string {
-  return stamp(placed(time, from, rule).withTimeZone(to))
+/** Converts a local time from one zone to another. */
+export function changeZone(time: unknown, from: string, to: string, rule?: 'compatible' | 'exact'): string {
+  return formatLocalTime(toZonedTime(time, from, rule).withTimeZone(to))
 }
 
-const MONTHS = 12
+const MONTHS_TO_COMPARE = 12
 
-/** Whether the clocks of two zones agree from month to month in the year after a time. */
-export function agree(one: string, other: string, near: string): boolean {
-  const times = Array.from({ length: MONTHS }, (_, index) => localTime(near).add({ months: index }))
+/** Whether two zones have the same UTC offset in each month of the year that follows. */
+export function haveSameOffsets(one: string, other: string, near: string): boolean {
+  const times = Array.from({ length: MONTHS_TO_COMPARE }, (_, index) => localTime(near).add({ months: index }))
   return times.every((time) => time.toZonedDateTime(one).offset === time.toZonedDateTime(other).offset)
 }
 
-/** Which times the clock skips in a zone, from one time to another. */
-export function skippedTimes(zone: string, from: string, to: string): { from: string; to: string }[] {
-  const skipped: { from: string; to: string }[] = []
-  for (let next = placed(from, zone).getTimeZoneTransition('next'); next; next = next.getTimeZoneTransition('next')) {
-    // Later ones are written otherwise, and do not compare as texts.
-    if (next.year > LAST_YEAR) break
-    const before = stamp(next.subtract({ seconds: 1 }).toPlainDateTime().add({ seconds: 1 }))
-    if (before > to) break
-    if (before < stamp(next)) skipped.push({ from: before, to: stamp(next) })
+/** Returns the local times that a zone skips between two times, such as the hour lost in spring. */
+export function timeGaps(zone: string, from: string, to: string): { from: string; to: string }[] {
+  const gaps: { from: string; to: string }[] = []
+  for (
+    let transition = toZonedTime(from, zone).getTimeZoneTransition('next');
+    transition;
+    transition = transition.getTimeZoneTransition('next')
+  ) {
+    // Later years have more digits, so their texts can't be compared.
+    if (transition.year > LAST_YEAR) break
+    const gapStart = formatLocalTime(transition.subtract({ seconds: 1 }).toPlainDateTime().add({ seconds: 1 }))
+    if (gapStart > to) break
+    if (gapStart < formatLocalTime(transition)) gaps.push({ from: gapStart, to: formatLocalTime(transition) })
   }
-  return skipped
+  return gaps
 }

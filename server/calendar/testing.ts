@@ -3,33 +3,33 @@ import { type MailServer, startMailServer } from '../../mailserver/server.ts'
 import { anna, ben } from '../../mailserver/test-people.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
 import type { JmapConnection } from '../jmap/connection.ts'
-import { serviceFor, type TestUser } from '../jmap/testing.ts'
+import { connectionFor, type TestUser } from '../jmap/testing.ts'
 
 export const zone = 'Europe/Berlin'
 
-/** The development mail server in one of its two families, with what a test does to its calendars from outside. */
-export interface Family {
+/** A development mail server, with functions that change its calendars like another client. */
+export interface CalendarServer {
   name: string
   mail: MailServer
   connection: JmapConnection
   accountId: string
-  /** Writes an event as another client would, and gives its id. */
+  /** Creates an event as another client would, and returns its id. */
   put: (event: JsonObject, user?: TestUser) => Promise<string>
   change: (id: string, patch: JsonObject) => Promise<void>
-  /** Writes an entry as phones do, over CalDAV. */
+  /** Writes a calendar file over CalDAV, as phones do. */
   putFile: (lines: string[]) => Promise<void>
 }
 
-/** The main peer with all that it loses, and a server that keeps to the standard. */
-export function families(): Promise<Family[]> {
-  return Promise.all([false, true].map(family))
+/** Starts one server that behaves like Stalwart, and one that follows the standard. */
+export function startCalendarServers(): Promise<CalendarServer[]> {
+  return Promise.all([false, true].map(startCalendarServer))
 }
 
 let count = 0
 
-async function family(metadata: boolean): Promise<Family> {
+async function startCalendarServer(metadata: boolean): Promise<CalendarServer> {
   const mail = await startMailServer({ accounts: [anna, ben], rateLimits: false, metadata })
-  const connection = await serviceFor(mail, anna)
+  const connection = await connectionFor(mail, anna)
   const set = async (args: JsonObject, user: TestUser = anna) => {
     const accountId = mail.account(user.login).id
     const using = ['urn:ietf:params:jmap:core', 'urn:ietf:params:jmap:calendars']
@@ -40,19 +40,19 @@ async function family(metadata: boolean): Promise<Family> {
       body: JSON.stringify({ using, methodCalls: [['CalendarEvent/set', { accountId, ...args }, '0']] }),
     })
     const { methodResponses } = (await response.json()) as { methodResponses: [string, JsonObject][] }
-    const [, answer] = methodResponses[0]!
-    if (answer.notCreated || answer.notUpdated) throw new Error(JSON.stringify(answer))
-    return answer
+    const [, result] = methodResponses[0]!
+    if (result.notCreated || result.notUpdated) throw new Error(JSON.stringify(result))
+    return result
   }
   return {
-    name: metadata ? 'a standard server' : 'the main peer',
+    name: metadata ? 'a standard server' : 'Stalwart',
     mail,
     connection,
     accountId: mail.account(anna.login).id,
     async put(event, user = anna) {
       const calendarIds = { [mail.account(user.login).calendars.defaultId]: true }
-      const usual = { '@type': 'Event', uid: `u${++count}`, timeZone: zone, duration: 'PT1H', calendarIds }
-      const { created } = await set({ create: { e: { ...usual, ...event } } }, user)
+      const defaults = { '@type': 'Event', uid: `u${++count}`, timeZone: zone, duration: 'PT1H', calendarIds }
+      const { created } = await set({ create: { e: { ...defaults, ...event } } }, user)
       return (created as { e: { id: string } }).e.id
     },
     async change(id, patch) {

@@ -1,4 +1,4 @@
-import { type Route, read, type SignedInExchange } from '../http/route.ts'
+import { type Route, get, type SignedInExchange } from '../http/route.ts'
 import { ContactsJmap } from './cards/contacts-jmap.ts'
 import { categoryPage, contactPage } from './lists/contact-list.ts'
 import { birthdayPage } from './people/contact-birthdays.ts'
@@ -9,7 +9,7 @@ import { relatedEvents } from './people/related-events.ts'
 import { relatedMail } from './people/related-mail.ts'
 
 export const contactReadingRoutes: Route[] = [
-  read('api/contacts', [], (exchange) => {
+  get('api/contacts', [], (exchange) => {
     const { query } = exchange
     return contactPage(contacts(exchange), {
       ...place(query),
@@ -23,20 +23,20 @@ export const contactReadingRoutes: Route[] = [
       viewId: query.get('viewId') || undefined,
     })
   }),
-  read('api/contact', [], (exchange) => {
+  get('api/contact', [], (exchange) => {
     const { query } = exchange
     return contact(contacts(exchange), given(query, 'id'), given(query, 'uid'))
   }),
-  read('api/contact-by-address', [], async (exchange) => ({
+  get('api/contact-by-address', [], async (exchange) => ({
     contact: await contactByAddress(contacts(exchange), given(exchange.query, 'address')),
   })),
-  read('api/contact-detail', [], (exchange) => contactDetail(contacts(exchange), given(exchange.query, 'id'))),
-  read('api/contact-categories', [], (exchange) => {
+  get('api/contact-detail', [], (exchange) => contactDetail(contacts(exchange), given(exchange.query, 'id'))),
+  get('api/contact-categories', [], (exchange) => {
     const { query } = exchange
     return categoryPage(contacts(exchange), { ...place(query), bookId: given(query, 'bookId') })
   }),
-  read('api/contact-birthdays', [], (exchange) => birthdayPage(contacts(exchange), place(exchange.query))),
-  read('api/contact-photo', [], (exchange) => {
+  get('api/contact-birthdays', [], (exchange) => birthdayPage(contacts(exchange), place(exchange.query))),
+  get('api/contact-photo', [], (exchange) => {
     const { query } = exchange
     const metadataOnly = query.get('metadataOnly') === 'true'
     return contactPhoto(contacts(exchange), given(query, 'id'), {
@@ -44,14 +44,14 @@ export const contactReadingRoutes: Route[] = [
       metadataOnly,
     })
   }),
-  read('api/contact-related-mail', [], (exchange) => {
+  get('api/contact-related-mail', [], (exchange) => {
     const { query } = exchange
     return relatedMail(contacts(exchange), given(query, 'id'), given(query, 'mailAccountId'), {
       ...place(query),
       contactState: query.get('contactState') || undefined,
     })
   }),
-  read('api/contact-related-events', [], (exchange) => {
+  get('api/contact-related-events', [], (exchange) => {
     const { query } = exchange
     return relatedEvents(contacts(exchange), given(query, 'id'), given(query, 'calendarAccountId'), {
       ...place(query),
@@ -61,12 +61,12 @@ export const contactReadingRoutes: Route[] = [
       contactState: query.get('contactState') || undefined,
     })
   }),
-  read('api/address-books', [], async (exchange) => ({ items: await contacts(exchange).books() })),
-  read('api/group-members', [], (exchange) => {
+  get('api/address-books', [], async (exchange) => ({ items: await contacts(exchange).books() })),
+  get('api/group-members', [], (exchange) => {
     const { position, state } = place(exchange.query)
     return new ContactGroups(contacts(exchange)).members(given(exchange.query, 'id'), position, state)
   }),
-  read('api/group-recipients', [], (exchange) =>
+  get('api/group-recipients', [], (exchange) =>
     new ContactGroups(contacts(exchange)).recipients(given(exchange.query, 'id')),
   ),
 ]

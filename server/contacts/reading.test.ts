@@ -5,7 +5,7 @@ import type { ContactPage } from '../../shared/contacts/contacts.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
 import { JmapConnection } from '../jmap/connection.ts'
 import type { Fetcher } from '../jmap/protocol.ts'
-import { changedConnection, serviceFor } from '../jmap/testing.ts'
+import { withChanges, connectionFor } from '../jmap/testing.ts'
 import { contactSummary } from './cards/contact-summary.ts'
 import { ContactsJmap } from './cards/contacts-jmap.ts'
 import { contactSnapshot } from './cards/snapshot.ts'
@@ -126,7 +126,7 @@ const mail = await startMailServer({
 afterAll(() => mail.close())
 
 async function contactsOf(name: string): Promise<ContactsJmap> {
-  const service = await serviceFor(mail, { login: `${name}@tavro.test`, password: 'tavro' })
+  const service = await connectionFor(mail, { login: `${name}@tavro.test`, password: 'tavro' })
   return new ContactsJmap(service, mail.account(`${name}@tavro.test`).id)
 }
 const stored = (name: string) => mail.account(`${name}@tavro.test`).contacts
@@ -142,7 +142,7 @@ describe('the contact list', () => {
   test('shows subscribed address books, the newest first, and notices when another is subscribed', async () => {
     const { connection, accountId } = await contactsOf('few')
     const session = { ...connection.session, legacyCalendarAlerts: false }
-    const contacts = new ContactsJmap(changedConnection(connection, { session }), accountId)
+    const contacts = new ContactsJmap(withChanges(connection, { session }), accountId)
     const view = stored('few').books.get('b')!.views.values().next().value!
     view.isSubscribed = false
     const first = await contactPage(contacts, wholeList)
@@ -154,7 +154,7 @@ describe('the contact list', () => {
     expect(names(await contactPage(contacts, { ...wholeList, bookId: 'b' }))).toEqual(['Ann Reed'])
   })
 
-  test('shows what a phone has put into an address book of its own, to which the main peer subscribes nobody', async () => {
+  test('shows what a phone has put into an address book of its own, to which Stalwart subscribes nobody', async () => {
     const view = stored('few').books.get('b')!.views.values().next().value!
     view.isSubscribed = false
     expect(names(await contactPage(await contactsOf('few'), wholeList))).toContain('Ann Reed')
@@ -204,7 +204,7 @@ describe('the contact list', () => {
       return Response.json(answer)
     }
     const session = { ...connection.session }
-    const strict = new ContactsJmap(changedConnection(connection, { session, fetcher }), accountId)
+    const strict = new ContactsJmap(withChanges(connection, { session, fetcher }), accountId)
     const { items } = await contactPage(strict, { ...wholeList, bookId: 'b' })
     const first = refusals
     expect(items.map(({ name }) => name)).toEqual(['Ann Reed'])

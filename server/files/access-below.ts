@@ -2,8 +2,8 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { type JsonObject, trueKeys } from '../../shared/lib/json.ts'
 import { FILES } from '../jmap/capabilities.ts'
 import { batches } from '../jmap/ids.ts'
-import { mostObjects } from '../jmap/limits.ts'
-import { updateObjects, type WriteWords } from '../jmap/object-write.ts'
+import { maxObjectsPerCall } from '../jmap/limits.ts'
+import { updateObjects, type WriteFailures } from '../jmap/object-write.ts'
 import { Failure } from '../lib/failure.ts'
 import { canonicalJson } from '../lib/revision.ts'
 import { type AccessShift, accessWithin, takenBy } from './access-shift.ts'
@@ -42,7 +42,7 @@ export async function changeAccessBelow(
     const wanted = below.flat()
     changes.push(...wanted)
     const written = []
-    for (const batch of batches(wanted, mostObjects(files.connection))) written.push(await wrote(files, batch, state))
+    for (const batch of batches(wanted, maxObjectsPerCall(files.connection))) written.push(await wrote(files, batch, state))
     hasChanged ||= wanted.length > 0
     if (!written.every(Boolean)) continue
     if (!looksAgain) return hasChanged
@@ -54,7 +54,7 @@ export async function changeAccessBelow(
 
 /** Takes changes of access back, but for what has changed again since. */
 export async function giveBackAccess(files: FilesJmap, changes: Opening[]): Promise<void> {
-  for (const batch of batches(changes, mostObjects(files.connection)))
+  for (const batch of batches(changes, maxObjectsPerCall(files.connection)))
     for (let round = 1, isDone = false; !isDone && round <= MOST_ROUNDS; round++) {
       const { state, tree } = await files.get(batch.map(({ node }) => node.id))
       const wanted = batch.flatMap(({ node, shareWith, folderId }) => {
@@ -110,10 +110,10 @@ async function wrote(files: FilesJmap, wanted: Opening[], state: string): Promis
   // Without its date, each would become one of today.
   const patches = wanted.map(({ node, shareWith }) => [String(node.id), { shareWith, modified: node.modified }])
   try {
-    const outcomes = [...(await updateObjects(connection, written, Object.fromEntries(patches), words)).values()]
+    const outcomes = [...(await updateObjects(connection, written, Object.fromEntries(patches), failures)).values()]
     const refused = outcomes.find((outcome) => outcome instanceof Failure && !(outcome instanceof Overtaken))
     if (refused) throw refused
-    return outcomes.every((outcome) => !(outcome instanceof Failure) && outcome.own?.name === undefined)
+    return outcomes.every((outcome) => !(outcome instanceof Failure) && outcome.serverSet?.name === undefined)
   } catch (error) {
     if (!(error instanceof Overtaken)) throw error
     // Where others change one of many all the time, the rest must not wait for that.
@@ -128,11 +128,11 @@ function isSame(node: JsonObject, now?: JsonObject): boolean {
   return now?.modified === node.modified && canonicalJson(now?.shareWith) === canonicalJson(node.shareWith)
 }
 
-const words: WriteWords = {
+const failures: WriteFailures = {
   changed: () => new Overtaken(),
-  lost: uncertain,
+  noResponse: uncertain,
   // Somebody else was writing one of them at that moment.
-  refused: (type) => (type === 'serverUnavailable' ? new Overtaken() : undefined),
+  methodError: (type) => (type === 'serverUnavailable' ? new Overtaken() : undefined),
   rejected: (error) => sharedWithMost(error) ?? (error.type === 'notFound' ? new Overtaken() : uncertain()),
 }
 

@@ -1,7 +1,7 @@
-import { type JsonObject, whole } from '../../shared/lib/json.ts'
-import { foundIds, foundObjects, inOrder } from '../jmap/answers.ts'
-import { fromAnswer } from '../jmap/joint-reads.ts'
-import { endOfPage, readOnFrom, wholeList } from '../jmap/paged-read.ts'
+import { type JsonObject, isWholeNumber } from '../../shared/lib/json.ts'
+import { idsIn, objectsIn, orderByIds } from '../jmap/responses.ts'
+import { resultReference } from '../jmap/batched-reads.ts'
+import { pageCursor, readFromCursor, readWholeList } from '../jmap/paged-read.ts'
 import type { Failure } from '../lib/failure.ts'
 import { type FilesJmap, filesChanged } from './files-jmap.ts'
 
@@ -26,19 +26,19 @@ export async function allNodes(files: FilesJmap, wanted: Wanted): Promise<JsonOb
   const readPlace = async (place: JsonObject) => {
     const found = files.call('FileNode/query', { filter, sort, ...place, calculateTotal: true })
     const read = files.call('FileNode/get', {
-      ids: fromAnswer(found, '/ids'),
+      ids: resultReference(found, '/ids'),
       ...(properties && { properties: ['id', ...properties] }),
     })
     const { total, ...answer } = await found
-    const ids = foundIds(answer, COMPLAINT)
-    if (whole(total, most + 1)) throw tooMany()
-    return { ids, state: null, total, nodes: inOrder(ids, foundObjects(await read, COMPLAINT)) }
+    const ids = idsIn(answer, COMPLAINT)
+    if (isWholeNumber(total, most + 1)) throw tooMany()
+    return { ids, state: null, total, nodes: orderByIds(ids, objectsIn(await read, COMPLAINT)) }
   }
   const readPage = async (position: number) => {
-    const page = await (end === undefined ? readPlace({}) : readOnFrom(position, end, readPlace, filesChanged))
-    end = endOfPage(page.ids, position)
+    const page = await (end === undefined ? readPlace({}) : readFromCursor(position, end, readPlace, filesChanged))
+    end = pageCursor(page.ids, position)
     return page
   }
-  const pages = await wholeList(readPage, { most, changed: filesChanged, tooLong: tooMany })
+  const pages = await readWholeList(readPage, { maxLength: most, changed: filesChanged, tooLong: tooMany })
   return pages.flatMap(({ nodes }) => nodes)
 }

@@ -1,6 +1,6 @@
-import { isIdList } from '../jmap/answers.ts'
+import { isIdList } from '../jmap/responses.ts'
 import { batches } from '../jmap/ids.ts'
-import { mostObjects } from '../jmap/limits.ts'
+import { maxObjectsPerCall } from '../jmap/limits.ts'
 import { Failure } from '../lib/failure.ts'
 import { type FileNode, fileKind } from './file-node.ts'
 import type { FilesJmap } from './files-jmap.ts'
@@ -31,7 +31,7 @@ export async function idsCreatedSince(files: FilesJmap, state: string): Promise<
 /** Those that are still there. */
 export async function nodesOf(files: FilesJmap, ids: string[]): Promise<FileNode[]> {
   const read = await Promise.all(
-    batches(ids, mostObjects(files.connection)).map(async (batch) => {
+    batches(ids, maxObjectsPerCall(files.connection)).map(async (batch) => {
       const { tree } = await files.get(batch)
       return batch.flatMap((id) => tree.find(id) ?? [])
     }),

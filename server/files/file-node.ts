@@ -1,5 +1,5 @@
 import type { FileKind } from '../../shared/files/files.ts'
-import { type JsonObject, object, text } from '../../shared/lib/json.ts'
+import { type JsonObject, isObject, isNonEmptyString } from '../../shared/lib/json.ts'
 import { revisionOf } from '../lib/revision.ts'
 
 /** A file or folder as the mail server tells it, in either form of the standard. */
@@ -53,11 +53,11 @@ export function contentRevision({ id, blobId, size }: FileNode): string {
 
 /** Principal to rights; nothing where the user may not know them. */
 export function accessOf(node: JsonObject | undefined): Record<string, JsonObject> | undefined {
-  return object(node?.shareWith) ? (node.shareWith as Record<string, JsonObject>) : undefined
+  return isObject(node?.shareWith) ? (node.shareWith as Record<string, JsonObject>) : undefined
 }
 
 export function isFileNode(value: unknown): value is FileNode {
   return (
-    object(value) && text(value.id) && (value.parentId === null || value.parentId === undefined || text(value.parentId))
+    isObject(value) && isNonEmptyString(value.id) && (value.parentId === null || value.parentId === undefined || isNonEmptyString(value.parentId))
   )
 }

@@ -1,8 +1,8 @@
 import type { FileAccount } from '../../shared/accounts/session.ts'
 import { FILE_RIGHTS, type FileItem, type FileRight, type FolderName } from '../../shared/files/files.ts'
-import { object, whole } from '../../shared/lib/json.ts'
-import { shortText } from '../jmap/answers.ts'
-import { knownName } from '../jmap/file-names.ts'
+import { isObject, isWholeNumber } from '../../shared/lib/json.ts'
+import { shortText } from '../jmap/responses.ts'
+import { decodeFileName } from '../jmap/file-names.ts'
 import { isId } from '../jmap/ids.ts'
 import { Failure } from '../lib/failure.ts'
 import { type FileNode, fileKind, fileRevision, isOlderForm, mediaTypeOf } from './file-node.ts'
@@ -84,17 +84,17 @@ export class FileTree {
     const kind = fileKind(node)
     const rights = this.#rights(node)
     const role = typeof node.role === 'string' ? node.role.slice(0, 80) : null
-    const size = whole(node.size) ? node.size : null
+    const size = isWholeNumber(node.size) ? node.size : null
     const isChangeable = writable && !role
     // Older servers have one right for all changes: without it, those to contents and to sharing alone do nothing.
     const isOthers = isOlderForm(node) && !account.personal
     const mayWrite = !isOthers || rights.mayRename
     const shareable =
-      isChangeable && mayWrite && object(node.myRights) && rights.mayShare && Object.hasOwn(node, 'shareWith')
+      isChangeable && mayWrite && isObject(node.myRights) && rights.mayShare && Object.hasOwn(node, 'shareWith')
     return {
       id: node.id,
       parentId: this.placeOf(node),
-      name: shortText(knownName(node.name)) || 'Unnamed item',
+      name: shortText(decodeFileName(node.name)) || 'Unnamed item',
       kind,
       size,
       mediaType: mediaTypeOf(node).slice(0, 200),
@@ -112,7 +112,7 @@ export class FileTree {
 
   #rights(node: FileNode): Record<FileRight, boolean> {
     const above = this.ancestors(node).reverse()
-    const told = [node, ...above].map(({ myRights }) => myRights).filter(object)
+    const told = [node, ...above].map(({ myRights }) => myRights).filter(isObject)
     const own = told[0] ?? {}
     // Older servers tell only what was granted on the node itself, and yet open what lies in a folder that may be read.
     const inherits = isOlderForm(node) && told.some(({ mayRead }) => mayRead === true)
@@ -128,5 +128,5 @@ export class FileTree {
 }
 
 export function folderName({ id, name }: FileNode): FolderName {
-  return { id, name: shortText(knownName(name)) || 'Unnamed folder' }
+  return { id, name: shortText(decodeFileName(name)) || 'Unnamed folder' }
 }

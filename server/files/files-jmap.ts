@@ -1,10 +1,10 @@
 import type { FileAccount } from '../../shared/accounts/session.ts'
 import { ATTACHMENT_LIMIT } from '../../shared/lib/attachment-limit.ts'
-import { type JsonObject, object, text, whole } from '../../shared/lib/json.ts'
+import { type JsonObject, isObject, asObject, isNonEmptyString, isWholeNumber } from '../../shared/lib/json.ts'
 import { BLOB, FILES } from '../jmap/capabilities.ts'
 import type { JmapConnection } from '../jmap/connection.ts'
 import { isId } from '../jmap/ids.ts'
-import { type ReadArea, type ReadCall, readCall } from '../jmap/read-call.ts'
+import { type ReadRules, type ReadCall, readCall } from '../jmap/read-call.ts'
 import { Failure } from '../lib/failure.ts'
 import { isFileNode } from './file-node.ts'
 import { FileTree } from './file-tree.ts'
@@ -13,7 +13,7 @@ import type { FileTurns } from './turns/file-turns.ts'
 const MOST_NODES = 4000
 
 const DENIED = [403, 'FILE_PERMISSION', 'This account does not permit reading these files.'] as const
-const reading: ReadArea = {
+const readRules: ReadRules = {
   methods: {
     'FileNode/query': [FILES],
     'FileNode/get': [FILES],
@@ -54,7 +54,7 @@ export class FilesJmap {
     this.connection = connection
     this.account = account
     this.turns = turns
-    this.call = readCall(connection, account.id, reading)
+    this.call = readCall(connection, account.id, readRules)
   }
 
   /** Names the account among those of all mail servers. */
@@ -65,7 +65,7 @@ export class FilesJmap {
   /** What the mail server says of files in this account. */
   get capability(): JsonObject {
     const capability = this.connection.session.accountCapabilities[this.account.id]?.[FILES]
-    return object(capability) ? capability : {}
+    return asObject(capability)
   }
 
   get writable(): boolean {
@@ -79,7 +79,7 @@ export class FilesJmap {
   /** Most bytes of one file. */
   get uploadLimit(): number {
     const { maxSizeUpload } = this.connection.session.coreLimits
-    return whole(maxSizeUpload, 1) ? maxSizeUpload : ATTACHMENT_LIMIT
+    return isWholeNumber(maxSizeUpload, 1) ? maxSizeUpload : ATTACHMENT_LIMIT
   }
 
   checkWritable(): void {
@@ -93,9 +93,9 @@ export class FilesJmap {
     const { list, state, notFound } = answer
     // Items that were read in portions share their folders.
     const nodes = Array.isArray(list)
-      ? [...new Map(list.map((node) => [object(node) ? node.id : node, node])).values()]
+      ? [...new Map(list.map((node) => [isObject(node) ? node.id : node, node])).values()]
       : []
-    if (!Array.isArray(list) || nodes.length > MOST_NODES || !text(state) || !nodes.every(isFileNode))
+    if (!Array.isArray(list) || nodes.length > MOST_NODES || !isNonEmptyString(state) || !nodes.every(isFileNode))
       throw invalidFiles('The server returned invalid file details.')
     return { tree: this.treeOf(nodes), state, missing: Array.isArray(notFound) ? notFound.filter(isId) : [] }
   }
@@ -116,5 +116,5 @@ export function invalidFiles(message: string): Failure {
 }
 
 export function filesChanged(): Failure {
-  return new Failure(...reading.errors.anchorNotFound!)
+  return new Failure(...readRules.errors.anchorNotFound!)
 }

@@ -2,7 +2,7 @@ import type { SeedFile } from '../../mailserver/seed.ts'
 import { type MailServer, startMailServer } from '../../mailserver/server.ts'
 import { readOnly } from '../../mailserver/store/files.ts'
 import { basicAuthorization, type Fetcher } from '../jmap/protocol.ts'
-import { changedConnection, serviceFor } from '../jmap/testing.ts'
+import { withChanges, connectionFor } from '../jmap/testing.ts'
 import { FilesJmap } from './files-jmap.ts'
 
 export const ANN = { login: 'ann@example.org', password: 'secret' }
@@ -27,7 +27,7 @@ export function fileServer(files: SeedFile[], newerFiles = false): Promise<MailS
 
 /** Ann's files, as one of the users reaches them. */
 export async function filesOf(server: MailServer, user = ANN): Promise<FilesJmap> {
-  return new FilesJmap(await serviceFor(server, user), server.account(ANN.login).id)
+  return new FilesJmap(await connectionFor(server, user), server.account(ANN.login).id)
 }
 
 /** The same while another program saves `path` after nearly every answer: whatever was read is old by then. */
@@ -41,7 +41,7 @@ export async function busyFilesOf(server: MailServer, path: string): Promise<Fil
     return answer
   }
   const { connection, account } = await filesOf(server)
-  return new FilesJmap(changedConnection(connection, { fetcher }), account.id)
+  return new FilesJmap(withChanges(connection, { fetcher }), account.id)
 }
 
 /** What the mail server gives a user who asks it directly for a blob of Ann's. */

@@ -1,7 +1,7 @@
 import { isUuid } from '../../shared/lib/uuid.ts'
 import type { Failure } from '../lib/failure.ts'
 import type { Scope } from '../vault/scope-files.ts'
-import type { RecordName } from '../vault/sealed-records.ts'
+import type { RecordName } from '../vault/encrypted-records.ts'
 
 /** Where an upload is stored. What a person has in all accounts lies under one owner, since limits are a person's. */
 export function uploadName(scope: Scope, id: unknown, invalid: () => Failure): RecordName {

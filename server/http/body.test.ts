@@ -11,8 +11,8 @@ const SECOND = 1000
 const MEGABYTE = 1_048_576
 
 test.each([
-  ['a slow line takes its time', 10 * SECOND, 10, 10 * MEGABYTE],
-  ['a line that stands still is given up', 60 * SECOND, 2, 'BODY_TIMEOUT'],
+  ['accepts a file over a slow connection', 10 * SECOND, 10, 10 * MEGABYTE],
+  ['closes a stalled connection', 60 * SECOND, 2, 'BODY_TIMEOUT'],
 ])('%s', async (_, pause, pieces, expected) => {
   const request = Object.assign(new PassThrough({ highWaterMark: MEGABYTE }), { headers: {} })
   const read = readFileBody(request as unknown as IncomingMessage, 16 * MEGABYTE, () => new Error() as never).then(
@@ -27,7 +27,7 @@ test.each([
   expect(await read).toBe(expected)
 })
 
-test('a large file comes as it was sent, and one that is too large or breaks off is refused', async () => {
+test('returns a large file unchanged, and rejects one that is too large or incomplete', async () => {
   vi.useRealTimers()
   const session = { server: { id: 'home' }, jmap: { username: 'anna' } }
   const file = Buffer.from(Array.from({ length: 5 * MEGABYTE }, (_, index) => (index * 7919) >> 5))

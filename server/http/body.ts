@@ -1,20 +1,21 @@
 import type { IncomingMessage } from 'node:http'
 import { PassThrough } from 'node:stream'
-import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { isObject, type JsonObject } from '../../shared/lib/json.ts'
 import { transferTimeout } from '../../shared/lib/transfer-time.ts'
-import { parseJson } from '../lib/bounded-json.ts'
 import { Failure } from '../lib/failure.ts'
-import { inThread } from '../lib/in-thread.ts'
-import { SetAside } from '../vault/set-aside.ts'
+import { isOutsider } from '../lib/outsiders.ts'
+import { runInThread } from '../lib/run-in-thread.ts'
+import { parseUntrustedJson } from '../lib/untrusted-json.ts'
+import { TemporaryFile } from '../vault/temporary-file.ts'
 import type { SignedInExchange } from './route.ts'
 
 const BODY_LIMIT = 16_384
-const BODY_TIMEOUT = 30_000
-/** Bodies up to this size may come from as many people at once as like to send them. */
-export const SMALL_BODY = 1_048_576
+const BODY_TIMEOUT_MS = 30_000
+/** Smaller files may be in memory without counting as a transfer. */
+export const SMALL_FILE_SIZE = 1_048_576
 
-const JSON_MODULE = new URL('../lib/bounded-json.ts', import.meta.url)
-const MEMORY = 256
+const JSON_MODULE = new URL('../lib/untrusted-json.ts', import.meta.url)
+const MAX_THREAD_MEMORY_MB = 256
 
 /** Reads a request body that must be a JSON object. */
 export async function readBody(request: IncomingMessage, limit = BODY_LIMIT): Promise<JsonObject> {
@@ -22,20 +23,23 @@ export async function readBody(request: IncomingMessage, limit = BODY_LIMIT): Pr
   const bytes = await readBytes(request, limit, tooLarge)
   try {
     const text = bytes.toString('utf8')
-    const value = bytes.length > SMALL_BODY ? await parsedElsewhere(text) : parseJson(text)
-    if (object(value)) return value
+    const value = bytes.length > SMALL_FILE_SIZE ? await parseInThread(text) : parseUntrustedJson(text)
+    if (isObject(value)) return value
   } catch {
-    // Told below, as for any other value that is no object.
+    // Invalid JSON fails below, like a value that isn't an object.
   }
   throw new Failure(400, 'INVALID_BODY', 'Invalid request.')
 }
 
-/** A file as JSON text takes a while to read, in which others are served. */
-function parsedElsewhere(text: string): Promise<unknown> {
-  return inThread<typeof parseJson>(JSON_MODULE, 'parseJson', [text], { line: 'large bodies', memory: MEMORY })
+/** Parsing a file in JSON takes a while, and must not delay other requests. */
+function parseInThread(text: string): Promise<unknown> {
+  return runInThread<typeof parseUntrustedJson>(JSON_MODULE, 'parseUntrustedJson', [text], {
+    queue: 'large bodies',
+    maxMemoryMb: MAX_THREAD_MEMORY_MB,
+  })
 }
 
-/** Reads a file that a request carries as its body. One that says it is too large is not read at all. */
+/** Reads a file from the body of a request. If the declared size is too large, nothing is read. */
 export async function readFileBody(
   request: IncomingMessage,
   limit: number,
@@ -45,27 +49,27 @@ export async function readFileBody(
   return readBytes(request, limit, tooLarge)
 }
 
-/** Takes in a file that may come slowly: only once it is there does it need room in memory. */
+/** Reads a file that may arrive slowly. It is stored on disk meanwhile, and only needs memory once it is complete. */
 export async function receiveFile(
   { session, request, transfer }: SignedInExchange,
   limit: number,
   tooLarge: () => Failure,
 ): Promise<Buffer<ArrayBuffer>> {
   const length = Number(request.headers['content-length'] ?? limit)
-  if (length <= SMALL_BODY || length > limit) return readFileBody(request, limit, tooLarge)
-  const passing = new PassThrough().on('error', () => {})
-  const come = receive(request, limit, tooLarge, (chunk) => {
-    if (passing.write(chunk)) return
+  if (length <= SMALL_FILE_SIZE || length > limit) return readFileBody(request, limit, tooLarge)
+  const content = new PassThrough().on('error', () => {})
+  const received = receive(request, limit, tooLarge, (chunk) => {
+    if (content.write(chunk)) return
     request.pause()
-    passing.once('drain', () => request.resume())
+    content.once('drain', () => request.resume())
   })
-  come.then(
-    () => passing.end(),
-    (error: Failure) => passing.destroy(error),
+  received.then(
+    () => content.end(),
+    (error: Failure) => content.destroy(error),
   )
-  const kept = await SetAside.put(passing, { isOutsider: session.server.custom })
-  await transfer?.hold(kept.size)
-  return kept.whole()
+  const file = await TemporaryFile.create(content, { isOutsider: isOutsider(session) })
+  await transfer?.reserveMemory(file.size)
+  return file.readAll()
 }
 
 async function readBytes(
@@ -82,33 +86,33 @@ function receive(
   request: IncomingMessage,
   limit: number,
   tooLarge: () => Failure,
-  keep: (chunk: Buffer) => unknown,
+  onChunk: (chunk: Buffer) => unknown,
 ): Promise<void> {
   return new Promise((resolve, reject) => {
-    const begun = Date.now()
+    const start = Date.now()
     let size = 0
     const settle = (act: () => void) => {
       clearTimeout(deadline)
-      request.off('data', take).off('end', end).off('error', fail).off('close', fail)
+      request.off('data', add).off('end', end).off('error', fail).off('close', fail)
       act()
     }
-    const take = (chunk: Buffer) => {
+    const add = (chunk: Buffer) => {
       size += chunk.length
-      if (size <= limit) return void keep(chunk)
+      if (size <= limit) return void onChunk(chunk)
       request.pause()
       settle(() => reject(tooLarge()))
     }
     const end = () => settle(resolve)
     const fail = () => settle(() => reject(new Failure(400, 'INVALID_BODY', 'Invalid request.')))
-    /** What has come in earns the time for more: a slow line gets its file through, and one that stands still ends soon. */
-    const endLate = () => {
-      const left = begun + transferTimeout(size, BODY_TIMEOUT) - Date.now()
-      if (left > 0) deadline = setTimeout(endLate, left)
+    /** The more has arrived, the later is the deadline. So slow connections succeed, and stalled ones are closed soon. */
+    const checkDeadline = () => {
+      const remaining = start + transferTimeout(size, BODY_TIMEOUT_MS) - Date.now()
+      if (remaining > 0) deadline = setTimeout(checkDeadline, remaining)
       else settle(() => reject(new Failure(408, 'BODY_TIMEOUT', 'The request body timed out.')))
     }
-    let deadline = setTimeout(endLate, BODY_TIMEOUT)
-    request.on('data', take).on('end', end).on('error', fail).on('close', fail)
-    // A client that has gone already does not leave a second time.
+    let deadline = setTimeout(checkDeadline, BODY_TIMEOUT_MS)
+    request.on('data', add).on('end', end).on('error', fail).on('close', fail)
+    // The "close" event has already been emitted.
     if (request.destroyed) fail()
   })
 }

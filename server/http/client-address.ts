@@ -2,8 +2,8 @@ import type { IncomingMessage } from 'node:http'
 import { BlockList, isIP } from 'node:net'
 import { networksOf } from './public-address.ts'
 
-/** The addresses of the operator's own proxies, each an address or a block such as "10.0.0.0/8". */
-export function proxyList(addresses: readonly string[]): BlockList {
+/** Parses the addresses of trusted proxies. Each is an IP address or a block such as "10.0.0.0/8". */
+export function parseProxies(addresses: readonly string[]): BlockList {
   const list = new BlockList()
   for (const entry of addresses) {
     const [address = '', length] = entry.split('/')
@@ -17,28 +17,31 @@ export function proxyList(addresses: readonly string[]): BlockList {
   return list
 }
 
-/** A site with thousands of networks may do this many times what one of them may. */
-const SITE_SHARE = 5
+/** How much higher the limit is for a whole site, which may have thousands of networks. */
+const SITE_FACTOR = 5
 
-/** How often a sender may do something in a minute, for `Attempts`: whoever has many addresses counts as one. */
-export function senderLimits(
+/**
+ * Returns limits for the `AttemptLimiter`, by the network of the client. Many addresses of the same network count as one
+ * client. `action` distinguishes limits for different things.
+ */
+export function limitsPerAddress(
   request: IncomingMessage,
   proxies: BlockList,
-  what: string,
-  most: number,
+  action: string,
+  max: number,
 ): Record<string, number> {
   const { own, site } = networksOf(clientAddress(request, proxies))
-  return { [`${own} ${what}`]: most, ...(site && { [`${site} ${what}`]: SITE_SHARE * most }) }
+  return { [`${own} ${action}`]: max, ...(site && { [`${site} ${action}`]: SITE_FACTOR * max }) }
 }
 
-/** The neighbour on the network, or whom a trusted proxy names as its own neighbour. */
+/** The IP address of the client, or if the request comes from a trusted proxy, the address that it reports. */
 export function clientAddress({ headers, socket }: IncomingMessage, proxies: BlockList): string {
-  const neighbour = socket.remoteAddress ?? ''
-  const family = isIP(neighbour) === 6 ? 'ipv6' : 'ipv4'
-  if (!isIP(neighbour) || !proxies.check(neighbour, family)) return neighbour
-  // Whatever stands before the last one was sent by the client, who may claim anything.
+  const peer = socket.remoteAddress ?? ''
+  const family = isIP(peer) === 6 ? 'ipv6' : 'ipv4'
+  if (!isIP(peer) || !proxies.check(peer, family)) return peer
+  // The proxy appends the address, so earlier ones come from the client and may be forged.
   const last = [headers['x-forwarded-for'] ?? []].flat().join(',').split(',').at(-1)?.trim() ?? ''
-  // Some proxies add the port, a new one with each connection.
-  const named = last.replace(/^([\d.]+):\d+$|^\[(.+)\](?::\d+)?$/, '$1$2')
-  return isIP(named) ? named : neighbour
+  // Some proxies add the port, which differs for each connection.
+  const address = last.replace(/^([\d.]+):\d+$|^\[(.+)\](?::\d+)?$/, '$1$2')
+  return isIP(address) ? address : peer
 }

@@ -1,13 +1,13 @@
 import type { IncomingMessage } from 'node:http'
 
-/** How the build keeps the page's text files beside the files themselves, the smallest first. */
+/** The content codings of the compressed copies that the build creates, and their file extensions. Smaller ones come first. */
 export const CODINGS = [
   { coding: 'br', ending: '.br' },
   { coding: 'gzip', ending: '.gz' },
 ] as const
 
-/** Whether a client takes a coding of an answer (RFC 9110, section 12.5.3). */
-export function accepts({ headers }: IncomingMessage, coding: (typeof CODINGS)[number]['coding']): boolean {
+/** Whether a client accepts a content coding (RFC 9110, section 12.5.3). */
+export function acceptsCoding({ headers }: IncomingMessage, coding: (typeof CODINGS)[number]['coding']): boolean {
   return String(headers['accept-encoding'] ?? '')
     .split(',')
     .some((offer) => {

@@ -1,10 +1,13 @@
 import { once } from 'node:events'
 import type { ServerResponse } from 'node:http'
 
-const IDLE = 60_000
-const HEARTBEAT = 15_000
+const IDLE_TIMEOUT_MS = 60_000
+const HEARTBEAT_MS = 15_000
 
-/** A reply that goes on telling the page of events, until `stop` fires. It fires itself when the page is gone or does not keep up. */
+/**
+ * A response with server-sent events, until `stop` is aborted. The stream itself aborts it when the page closes the connection
+ * or reads too slowly.
+ */
 export class EventStream {
   readonly #response: ServerResponse
   readonly #stop: AbortController
@@ -13,7 +16,7 @@ export class EventStream {
   constructor(response: ServerResponse, stop: AbortController) {
     this.#response = response
     this.#stop = stop
-    response.setTimeout(IDLE)
+    response.setTimeout(IDLE_TIMEOUT_MS)
     response.once('close', () => stop.abort())
   }
 
@@ -26,16 +29,16 @@ export class EventStream {
     })
     this.#heartbeat = setInterval(() => {
       if (!this.#response.write(': heartbeat\n\n')) this.#stop.abort()
-    }, HEARTBEAT)
+    }, HEARTBEAT_MS)
     await this.send('ready', {})
   }
 
-  /** Waits while the page has not taken what was sent before. */
+  /** Waits until the page has received most of the earlier events. */
   async send(event: string, data: object): Promise<void> {
     const { signal } = this.#stop
     if (signal.aborted) return
-    const isTaken = this.#response.write(`event: ${event}\ndata: ${JSON.stringify(data)}\n\n`)
-    if (!isTaken) await once(this.#response, 'drain', { signal })
+    const hasRoom = this.#response.write(`event: ${event}\ndata: ${JSON.stringify(data)}\n\n`)
+    if (!hasRoom) await once(this.#response, 'drain', { signal })
   }
 
   end(): void {

@@ -1,26 +1,27 @@
 import { randomBytes } from 'node:crypto'
-import { perPerson, perSignIn, ShortMemory } from '../jmap/sign-in-memory.ts'
+import { perSignIn, perUser } from '../jmap/per-sign-in.ts'
+import { ExpiringCache } from '../lib/expiring-cache.ts'
 import { Failure } from '../lib/failure.ts'
 import type { SignInSession } from '../session-types.ts'
 
 const LIFETIME = 10 * 60_000
-const MOST_FOR_SESSION = 2
-const MOST_OF_PERSON = 4
+const MAX_PER_SIGN_IN = 2
+const MAX_PER_USER = 4
 
-/** What a prepared archive holds; each kind of export adds what it needs to write it. */
+/** The contents of a prepared archive. Each type of export adds what it needs to write the files. */
 export interface Manifest {
   accountId: string
-  /** The archive's own name. */
+  /** The file name of the archive. */
   name: string
   files: unknown[]
   bytes: number
 }
 
-/** Prepared exports, each for the sign-in that asked for it, until it has had time to fetch them. */
+/** Keeps prepared exports for ten minutes. Only the sign-in that has prepared an export can download it. */
 export class ExportTickets<Kind extends Manifest> {
   readonly #now: () => number
-  readonly #tickets = perSignIn(() => new ShortMemory<true>({ lifetime: LIFETIME, most: MOST_FOR_SESSION }))
-  readonly #held = perPerson(() => new ShortMemory<Kind>({ lifetime: LIFETIME, most: MOST_OF_PERSON }))
+  readonly #tickets = perSignIn(() => new ExpiringCache<true>({ lifetimeMs: LIFETIME, maxSize: MAX_PER_SIGN_IN }))
+  readonly #manifests = perUser(() => new ExpiringCache<Kind>({ lifetimeMs: LIFETIME, maxSize: MAX_PER_USER }))
 
   constructor(now: () => number) {
     this.#now = now
@@ -29,15 +30,15 @@ export class ExportTickets<Kind extends Manifest> {
   issue(session: SignInSession, manifest: Kind): { ticket: string; name: string; count: number; bytes: number } {
     const ticket = randomBytes(32).toString('base64url')
     this.#tickets(session.jmap).set(ticket, true, this.#now())
-    this.#held(session.jmap).set(ticket, manifest, this.#now())
+    this.#manifests(session.jmap).set(ticket, manifest, this.#now())
     const { name, files, bytes } = manifest
     return { ticket, name, count: files.length, bytes }
   }
 
-  /** A download that broke off can be started again with the same ticket. */
+  /** A ticket can be used several times, in case a download fails. */
   get(session: SignInSession, accountId: string | null, ticket: string | null): Kind {
     const isOwn = this.#tickets(session.jmap).get(ticket ?? '', this.#now())
-    const manifest = this.#held(session.jmap).get(ticket ?? '', this.#now())
+    const manifest = this.#manifests(session.jmap).get(ticket ?? '', this.#now())
     if (isOwn && manifest?.accountId === accountId) return manifest
     throw new Failure(404, 'EXPORT_EXPIRED', 'Prepare this export again.')
   }

@@ -1,63 +1,64 @@
 import { ATTACHMENT_LIMIT } from '../../shared/lib/attachment-limit.ts'
+import { runLimited, runLimitedPerUser } from '../lib/concurrency.ts'
 import { Failure } from '../lib/failure.ts'
-import { inOwnTurn, inTurn } from '../lib/turns.ts'
-import { readBody, SMALL_BODY } from './body.ts'
-import { senderLimits } from './client-address.ts'
-import { IDLE_TIMEOUT } from './reply.ts'
+import { readBody, SMALL_FILE_SIZE } from './body.ts'
+import { limitsPerAddress } from './client-address.ts'
+import { IDLE_TIMEOUT_MS } from './response.ts'
 import type { Exchange, Guard, SignedInExchange } from './route.ts'
-import { same } from './tokens.ts'
+import { isSameSecret } from './tokens.ts'
 import type { TransferOptions } from './transfers.ts'
 
-/** The request comes from this server's own page. */
+/** Only allows requests from this server's own page. */
 export const originCheck: Guard = ({ request, app }) => {
   const { origin } = request.headers
   if (origin === app.config.origin) return
   const failure = new Failure(403, 'INVALID_ORIGIN', 'Reload this page before trying again.')
-  failure.report = `A page at ${URL.parse(origin ?? '')?.origin ?? 'an unknown address'} was refused, as publicUrl is ${app.config.publicUrl}. It must be the address that people open.`
+  failure.logMessage = `A page at ${URL.parse(origin ?? '')?.origin ?? 'an unknown address'} was rejected, since publicUrl is ${app.config.publicUrl}. It must be the address that people open.`
   throw failure
 }
 
-/** The request comes from a page that knows the connection's secret. */
+/** Only allows requests with the CSRF token of the sign-in. */
 export function csrf(message: string): Guard<SignedInExchange> {
   return ({ request, session }) => {
-    if (!same(request.headers['x-tavro-csrf'], session.csrf)) throw new Failure(403, 'INVALID_CSRF', message)
+    if (!isSameSecret(request.headers['x-tavro-csrf'], session.csrf)) throw new Failure(403, 'INVALID_CSRF', message)
   }
 }
 
-/** Bodies of one person that come in at once: whoever sends slowly could else have any number of them in memory. */
-const MOST_BODIES = 32
+/** Per user, so that slow requests can't fill the memory with partial bodies. */
+const MAX_BODIES = 32
 
+/** Parses the JSON body of the request. */
 export function body(limit?: number): Guard {
   return async (exchange) => {
     const read = () => readBody(exchange.request, limit)
-    exchange.body = limit === undefined ? await read() : await inOwnTurn('bodies', MOST_BODIES, read)
+    exchange.body = limit === undefined ? await read() : await runLimitedPerUser('bodies', MAX_BODIES, read)
   }
 }
 
-/** A body that can be as large as a file: one that is takes the place of one. */
+/** Like `body`, for one that may be as large as a file. Then it counts as a file transfer. */
 export function largeBody(limit: number): Guard<SignedInExchange>[] {
-  const gate = heldUploadGate('UPLOAD_BUSY', limit)
-  return [(exchange) => (heldLength(exchange, limit) > SMALL_BODY ? gate(exchange) : undefined), body(limit)]
+  const gate = bufferedUploadGate('UPLOAD_BUSY', limit)
+  return [(exchange) => (bufferedLength(exchange, limit) > SMALL_FILE_SIZE ? gate(exchange) : undefined), body(limit)]
 }
 
-/** Bytes of a request that will be in memory: nothing beyond the limit is read, whatever it says of its size. */
-function heldLength({ request }: Exchange, limit: number): number {
+/** How much of a request will be in memory. Nothing beyond the limit is read, whatever size the client declares. */
+function bufferedLength({ request }: Exchange, limit: number): number {
   return Math.min(Number(request.headers['content-length'] ?? limit), limit)
 }
 
-/** For what the page asks again and again: whoever reads mail meanwhile must not wait for its end. */
+/** For routes that the page calls many times in a row. They leave a part of the rate limit to other requests of the user. */
 export const longWork: Guard<SignedInExchange> = ({ mailServer }) => {
   mailServer.isLongWork = true
 }
 
-/** A feature whose store needs the encrypted directory. */
+/** For features that store something in the vault. */
 export function vault(code: string, message: string): Guard {
   return ({ app }) => {
     if (!app.vault) throw new Failure(503, code, message)
   }
 }
 
-/** For files that pass through. */
+/** Limits uploads that are streamed. */
 export function uploadGate(code: string): Guard<SignedInExchange> {
   return transferGate('upload', code, () => ({}))
 }
@@ -66,14 +67,14 @@ export function downloadGate(code: string): Guard<SignedInExchange> {
   return transferGate('download', code, () => ({}))
 }
 
-/** For files that are in memory until they have come in as a whole. */
-export function heldUploadGate(code: string, limit = ATTACHMENT_LIMIT): Guard<SignedInExchange> {
-  return transferGate('upload', code, (exchange) => ({ held: heldLength(exchange, limit) }))
+/** Limits uploads that are read into memory. */
+export function bufferedUploadGate(code: string, limit = ATTACHMENT_LIMIT): Guard<SignedInExchange> {
+  return transferGate('upload', code, (exchange) => ({ bufferedBytes: bufferedLength(exchange, limit) }))
 }
 
-/** For files that are read whole before the client has any of them. */
-export function heldDownloadGate(code: string, message?: string): Guard<SignedInExchange> {
-  return transferGate('download', code, () => ({ message, held: ATTACHMENT_LIMIT }))
+/** Limits downloads that are read into memory before they are sent. */
+export function bufferedDownloadGate(code: string, message?: string): Guard<SignedInExchange> {
+  return transferGate('download', code, () => ({ message, bufferedBytes: ATTACHMENT_LIMIT }))
 }
 
 function transferGate(
@@ -88,7 +89,7 @@ function transferGate(
   }
 }
 
-/** Refuses as `downloadGate` would, but holds no place. */
+/** Fails if `downloadGate` would, but doesn't count as a transfer. */
 export function downloadGateCheck(code: string): Guard<SignedInExchange> {
   return async ({ app, session }) => {
     const transfer = await app.transfers.begin('download', session, code)
@@ -96,47 +97,47 @@ export function downloadGateCheck(code: string): Guard<SignedInExchange> {
   }
 }
 
-/** A long transfer, here or on the way to the mail server, may pause for longer than other requests. */
+/** Allows long pauses, as in transfers between the browser, this server and the mail server. */
 export const noIdleLimit: Guard = ({ response }) => {
   response.setTimeout(0)
-  return () => void response.setTimeout(IDLE_TIMEOUT)
+  return () => void response.setTimeout(IDLE_TIMEOUT_MS)
 }
 
-/** What the route did not read of the request's body is thrown away, so that its reply arrives. */
+/** Discards the part of the body that the route hasn't read. Otherwise the client would not receive the response. */
 export const drain: Guard = ({ request }) => {
   return () => void request.resume()
 }
 
-/** Passwords that one address may get wrong in a minute: for one name, and for all names together. */
-const WRONG_FOR_NAME = 5
-const WRONG_FROM_ADDRESS = 100
-/** Sign-ins from one address that are tried at once; each may turn out to be a wrong one. */
-const MOST_SIGNING_IN = 50
+/** Wrong passwords per minute and network: for one name, and for all names together. */
+const MAX_WRONG_PER_NAME = 5
+const MAX_WRONG_PER_ADDRESS = 100
+/** Per network, since each simultaneous attempt may turn out to be wrong. */
+const MAX_CONCURRENT_SIGN_INS = 50
 
-/** Counts a sign-in that leaves for another page, where its password is entered. */
+/** Limits sign-ins that continue on the page of an identity provider, where users enter their password. */
 export function limitSignIns({ app, request }: Exchange): void {
-  app.attempts.count(senderLimits(request, app.config.proxies, 'sign-ins', WRONG_FROM_ADDRESS))
+  app.attempts.count(limitsPerAddress(request, app.config.proxies, 'sign-ins', MAX_WRONG_PER_ADDRESS))
 }
 
-/** Runs a sign-in with a password. Only wrong ones count, and whoever guesses locks out nobody else. */
-export async function limitGuesses<T>(
+/** Runs a sign-in with a password. Only wrong passwords count, and only for the network that they come from. */
+export async function limitPasswordAttempts<T>(
   { app, request }: Exchange,
   username: string,
   signIn: () => Promise<T>,
 ): Promise<T> {
-  const limits = (what: string, most: number) => senderLimits(request, app.config.proxies, what, most)
-  const fromAddress = limits('sign-ins', WRONG_FROM_ADDRESS)
-  const ofName = limits(`sign-ins as ${username.toLowerCase()}`, WRONG_FOR_NAME)
-  // Hundreds of people behind one address may come in the same moment, as after a restart.
-  return inTurn(Object.keys(fromAddress).join(), MOST_SIGNING_IN, async () => {
-    const takeBack = app.attempts.count({ ...ofName, ...fromAddress })
+  const limits = (action: string, max: number) => limitsPerAddress(request, app.config.proxies, action, max)
+  const fromAddress = limits('sign-ins', MAX_WRONG_PER_ADDRESS)
+  const ofName = limits(`sign-ins as ${username.toLowerCase()}`, MAX_WRONG_PER_NAME)
+  // After a restart, hundreds of people behind the same address may sign in at the same time.
+  return runLimited(Object.keys(fromAddress).join(), MAX_CONCURRENT_SIGN_INS, async () => {
+    const uncount = app.attempts.count({ ...ofName, ...fromAddress })
     try {
       const value = await signIn()
-      takeBack()
+      uncount()
       return value
     } catch (error) {
-      // A mail server that is away has tried no password.
-      if (error instanceof Failure && error.status >= 500) takeBack()
+      // The mail server didn't respond, so it hasn't checked the password.
+      if (error instanceof Failure && error.status >= 500) uncount()
       throw error
     }
   })

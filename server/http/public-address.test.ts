@@ -33,7 +33,7 @@ test.each([
   ['fe80::1', 'link-local', false],
   ['fe80::1%eth0', 'invalid', false],
   ['100::1', 'reserved', false],
-])('%s is %s; a feed may live there: %s', (address, kind, feed) => {
+])('%s is %s, allowed for feeds: %s', (address, kind, feed) => {
   expect(addressClass(address)).toBe(kind)
   expect(publicFeedAddress(address)).toBe(feed)
 })
@@ -44,6 +44,6 @@ test.each([
   ['10.0.0.1', '10.0.0.2', false],
   ['::7f00:1', '127.0.0.1', false],
   ['mail.test', 'mail.test', false],
-])('%s and %s are one address: %s', (one, other, same) => {
+])('%s and %s are the same address: %s', (one, other, same) => {
   expect(sameAddress(one, other)).toBe(same)
 })

@@ -5,7 +5,7 @@ export type AddressClass =
 
 type Rule = AddressClass | ((address: Uint8Array) => AddressClass)
 
-/** The first range that holds an address decides. */
+/** The first range that contains an address applies. */
 const RANGES = (
   [
     ['0.0.0.0/8', 'unspecified'],
@@ -45,37 +45,33 @@ const RANGES = (
 
 const MAPPED = parsedRange('::ffff:0:0/96')
 const GLOBAL_UNICAST = parsedRange('2000::/3')
-/** Global unicast by its prefix, but set aside for protocols, 6to4 and documentation. */
-const SET_ASIDE = ['2001::/23', '2002::/16', '3fff::/20'].map(parsedRange)
+/** Within the global unicast prefix, but reserved for protocols, 6to4 and documentation. */
+const SPECIAL_PURPOSE = ['2001::/23', '2002::/16', '3fff::/20'].map(parsedRange)
 
-/** What kind of network an IP address belongs to; "invalid" for any other text. */
+/** The type of network that an IP address belongs to, or "invalid" for any other text. */
 export function addressClass(address: string): AddressClass {
   const bytes = addressBytes(address)
   return bytes ? classOf(bytes) : 'invalid'
 }
 
-export function isPublicAddress(address: string): boolean {
-  return addressClass(address) === 'public'
-}
-
-/** Whether an address that anybody may name is safe to fetch from: public unicast, and no tunnel to somewhere else. */
+/** Whether it is safe to fetch a feed from an address that a user has specified: a public one that isn't a tunnel. */
 export function publicFeedAddress(address: string): boolean {
   const bytes = addressBytes(address)
   if (!bytes || classOf(bytes) !== 'public') return false
   if (bytes.length === 4) return true
-  // Mapped and translated forms have the class of the address inside, but no feed lives there.
-  return within(bytes, GLOBAL_UNICAST) && !SET_ASIDE.some((range) => within(bytes, range))
+  // Mapped and translated IPv4 addresses have the class of that address, but aren't allowed here.
+  return within(bytes, GLOBAL_UNICAST) && !SPECIAL_PURPOSE.some((range) => within(bytes, range))
 }
 
-/** Whether two texts name one address; an IPv4 address may be written in its IPv6 form. */
+/** Whether two texts mean the same IP address. An IPv4 address equals its IPv6-mapped form. */
 export function sameAddress(one: string, other: string): boolean {
   const [first, second] = [one, other].map(plainBytes)
   return first !== undefined && second !== undefined && Buffer.compare(first, second) === 0
 }
 
 /**
- * What one sender has for itself: an IPv4 address, or the 64 bits that every home and every server gets with IPv6. Anybody
- * can have the 65,536 such networks of a site, too.
+ * Identifies the network of a client. `own` is an IPv4 address, or the first 64 bits of an IPv6 address, which every home and
+ * server has for itself. `site` is the first 48 bits, since an attacker may have all 65,536 networks below them.
  */
 export function networksOf(address: string): { own: string; site?: string } {
   const bytes = plainBytes(address.split('%')[0]!)
@@ -84,13 +80,13 @@ export function networksOf(address: string): { own: string; site?: string } {
   return bytes.length === 4 ? { own } : { own, site: own.slice(0, 12) }
 }
 
-/** The bytes of an address, of an IPv4 one also when it is written in its IPv6 form. */
+/** The bytes of an IP address. An IPv6-mapped IPv4 address becomes 4 bytes. */
 function plainBytes(address: string): Uint8Array | undefined {
   const bytes = addressBytes(address)
   return bytes && within(bytes, MAPPED) ? bytes.subarray(12) : bytes
 }
 
-/** The 4 or 16 bytes of an IP address; nothing for any other text. */
+/** The 4 or 16 bytes of an IP address, or undefined for any other text. */
 function addressBytes(address: string): Uint8Array | undefined {
   if (isIPv4(address)) return Uint8Array.from(address.split('.'), Number)
   if (!isIPv6(address) || address.includes('%')) return undefined
@@ -134,7 +130,7 @@ function classOf(address: Uint8Array): AddressClass {
   return typeof rule === 'function' ? rule(address) : rule
 }
 
-/** The class of the IPv4 address that stands inside an IPv6 one. */
+/** The class of the IPv4 address inside an IPv6 address. */
 function embedded(offset: number) {
   return (address: Uint8Array) => classOf(address.subarray(offset, offset + 4))
 }

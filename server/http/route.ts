@@ -6,15 +6,15 @@ import type { JmapConnection } from '../jmap/connection.ts'
 import type { SelectedConnection, SignInSession } from '../session-types.ts'
 import type { Transfer } from './transfers.ts'
 
-/** One request on its way to a reply, with what the application keeps between requests. */
+/** A request and its response, with everything that guards and handlers need. */
 export interface Exchange<Body = JsonObject> {
   request: IncomingMessage
   response: ServerResponse
   query: URLSearchParams
-  /** The path below the base, without a leading "/". */
+  /** Relative to the base path of the application, without a leading "/". */
   path: string
   app: AppContext
-  /** The JSON object that the `body` guard has read; empty before. */
+  /** The JSON of the request, once the `body` guard has read it. */
   body: Body
 }
 
@@ -22,35 +22,37 @@ export interface Exchange<Body = JsonObject> {
 export interface SignedInExchange<Body = JsonObject> extends Exchange<Body> {
   connection: SelectedConnection
   session: SignInSession
-  /** The way to the connection's mail server, for which services are made. */
   mailServer: JmapConnection
-  /** The place of its file, once a gate has let that in. */
+  /** Set by the guards for file transfers. */
   transfer?: Transfer
 }
 
-/** Checks or prepares a request; throws to refuse it. A function that it gives back runs when the route ends, however it ends. */
+/**
+ * Checks or prepares a request before the handler is called. It throws to reject the request, and may return a function to call
+ * when the response is complete or has failed.
+ */
 export type Guard<E extends Exchange = Exchange> = (exchange: E) => unknown
 
-/** Gives the JSON of a 200 reply, or nothing when it replies itself, as with a file. */
+/** Returns the JSON for the response. Handlers that send a file or a stream themselves return undefined. */
 type Handler<E, Answer> = (exchange: E) => [Answer] extends [undefined] ? Promise<void> : Answer | Promise<Answer>
 
 export interface Route<E extends Exchange = SignedInExchange> {
-  /** With "any", the route answers also those that it does not know. */
+  /** "any" is for routes that handle all methods themselves, unsupported ones included. */
   method: 'GET' | 'POST' | 'PUT' | 'DELETE' | 'any'
-  /** The exact path below the base, or with a final "*" everything that begins so. */
+  /** Relative to the base path. With "*" at the end, it matches all paths that start like this. */
   path: string
-  /** In the order in which they answer. */
+  /** In the order in which they run. */
   guards: Guard<E>[]
   handler(exchange: E): unknown
 }
 
 export type PublicRoute = Route<Exchange>
 
-/** What a request should hold, before anybody has checked it. */
+/** The expected fields of a request, whose values haven't been checked yet. */
 type Unchecked<T> = { [Field in keyof T]?: unknown }
 type Sent<Name> = Name extends keyof Requests ? Unchecked<Requests[Name]> : JsonObject
 
-export function read<Name extends keyof Answers>(
+export function get<Name extends keyof Answers>(
   path: `api/${Name}`,
   guards: Guard<SignedInExchange>[],
   handler: Handler<SignedInExchange, Answers[Name]>,
@@ -58,7 +60,7 @@ export function read<Name extends keyof Answers>(
   return { method: 'GET', path, guards, handler }
 }
 
-export function write<Name extends keyof Answers>(
+export function post<Name extends keyof Answers>(
   path: `api/${Name}`,
   guards: Guard<SignedInExchange>[],
   handler: Handler<SignedInExchange<Sent<Name>>, Answers[Name]>,
@@ -66,7 +68,7 @@ export function write<Name extends keyof Answers>(
   return { method: 'POST', path, guards, handler }
 }
 
-export function publicRead<Name extends keyof Answers>(
+export function publicGet<Name extends keyof Answers>(
   path: `api/${Name}`,
   guards: Guard[],
   handler: Handler<Exchange, Answers[Name]>,
@@ -74,7 +76,7 @@ export function publicRead<Name extends keyof Answers>(
   return { method: 'GET', path, guards, handler }
 }
 
-export function publicWrite<Name extends keyof Answers>(
+export function publicPost<Name extends keyof Answers>(
   path: `api/${Name}`,
   guards: Guard[],
   handler: Handler<Exchange<Sent<Name>>, Answers[Name]>,

@@ -1,23 +1,23 @@
 import type { RequestListener, ServerResponse } from 'node:http'
 import type { AppContext } from '../app-context.ts'
+import { runForUser, waitForUserTurn } from '../lib/concurrency.ts'
 import { Failure } from '../lib/failure.ts'
-import { onBehalfOf, ownRound } from '../lib/turns.ts'
 import type { SelectedConnection } from '../session-types.ts'
-import { connectionCookie, cookie, setCookie } from './cookies.ts'
-import { json, refusal } from './reply.ts'
-import { reportFault } from './report-fault.ts'
+import { connectionCookie, formatCookie, setCookie } from './cookies.ts'
+import { logError } from './log-error.ts'
+import { sendError, sendJson } from './response.ts'
 import type { Exchange, Route } from './route.ts'
 import { pagePolicy, setSecurityHeaders } from './security-headers.ts'
-import { mailServerOf, selected } from './selection.ts'
+import { mailServerFor, selectConnection } from './select-connection.ts'
 import { notFound, pageVersion, serveStatic } from './static-files.ts'
-import { token } from './tokens.ts'
+import { createToken } from './tokens.ts'
 
-/** The one function through which every request passes. */
-export function createHandler(app: AppContext): RequestListener {
+/** Returns the function that handles all requests. */
+export function createRequestHandler(app: AppContext): RequestListener {
   const publicRoutes = app.features.flatMap((feature) => feature.publicRoutes ?? [])
   const routes = app.features.flatMap((feature) => feature.routes ?? [])
   const policy = pagePolicy(app.features.flatMap((feature) => feature.framedOrigins ?? []))
-  const started: Started = { id: token(), page: pageVersion(app.staticDir) }
+  const started: StartVersions = { id: createToken(), page: pageVersion(app.staticDir) }
   return async (request, response) => {
     setSecurityHeaders(response, policy, app.config.secure)
     let connection: SelectedConnection | undefined
@@ -25,30 +25,30 @@ export function createHandler(app: AppContext): RequestListener {
       prune(app)
       const url = URL.parse(request.url ?? '/', app.config.origin)
       if (!url) throw notFound()
-      if (url.pathname === '/healthz' && request.method === 'GET') return json(response, 200, health(app))
+      if (url.pathname === '/healthz' && request.method === 'GET') return sendJson(response, 200, health(app))
       if (!url.pathname.startsWith(app.config.base)) throw notFound()
       const path = url.pathname.slice(app.config.base.length)
-      if (path.startsWith('api/')) tellVersions(response, app, started)
+      if (path.startsWith('api/')) setVersionHeaders(response, app, started)
       const exchange: Exchange = { request, response, query: url.searchParams, path, app, body: {} }
-      const open = find(publicRoutes, exchange)
-      if (open) return await run(open, exchange)
+      const open = findRoute(publicRoutes, exchange)
+      if (open) return await runRoute(open, exchange)
       if (!path.startsWith('api/')) return serveStatic(exchange)
-      connection = selected(exchange)
+      connection = selectConnection(exchange)
       await runSignedIn(routes, exchange, connection)
     } catch (error) {
-      refuse(app, response, error, connection)
+      sendFailure(app, response, error, connection)
     }
   }
 }
 
-interface Started {
+interface StartVersions {
   id: string
-  /** The page that lay here then, and fits this server. */
+  /** The version of the page when the server started. It works with this version of the server. */
   page: string | undefined
 }
 
-/** What tells an open page that the server was updated or restarted. */
-function tellVersions(response: ServerResponse, { staticDir }: AppContext, started: Started): void {
+/** Sets headers by which an open page recognises that the server was updated or restarted. */
+function setVersionHeaders(response: ServerResponse, { staticDir }: AppContext, started: StartVersions): void {
   response.setHeader('x-tavro-start', started.id)
   const version = pageVersion(staticDir)
   if (version) response.setHeader('x-tavro-page', version)
@@ -67,20 +67,20 @@ function health({ config }: AppContext) {
 
 async function runSignedIn(routes: Route[], exchange: Exchange, connection: SelectedConnection): Promise<void> {
   const { app, request } = exchange
-  const route = find(routes, exchange)
+  const route = findRoute(routes, exchange)
   const isKnown = routes.some(({ path }) => path === exchange.path)
   if (!route && (isKnown || request.method !== 'GET'))
     throw new Failure(405, 'READ_ONLY', 'This build only reads mail.')
   if (!route) throw notFound()
   const { session } = connection
-  const signedIn = { ...exchange, connection, session, mailServer: mailServerOf(app, session) }
-  await onBehalfOf(session, async () => {
-    await ownRound()
-    await run(route, signedIn)
+  const signedIn = { ...exchange, connection, session, mailServer: mailServerFor(app, session) }
+  await runForUser(session, async () => {
+    await waitForUserTurn()
+    await runRoute(route, signedIn)
   })
 }
 
-function find<E extends Exchange>(table: Route<E>[], { request, path }: Exchange): Route<E> | undefined {
+function findRoute<E extends Exchange>(table: Route<E>[], { request, path }: Exchange): Route<E> | undefined {
   return table.find(
     (route) =>
       (route.method === 'any' || route.method === request.method) &&
@@ -88,7 +88,7 @@ function find<E extends Exchange>(table: Route<E>[], { request, path }: Exchange
   )
 }
 
-async function run<E extends Exchange>(route: Route<E>, exchange: E): Promise<void> {
+async function runRoute<E extends Exchange>(route: Route<E>, exchange: E): Promise<void> {
   const releases: (() => void)[] = []
   try {
     for (const guard of route.guards) {
@@ -96,15 +96,15 @@ async function run<E extends Exchange>(route: Route<E>, exchange: E): Promise<vo
       if (typeof release === 'function') releases.push(release as () => void)
     }
     const value = await route.handler(exchange)
-    if (value !== undefined) json(exchange.response, 200, value)
+    if (value !== undefined) sendJson(exchange.response, 200, value)
   } finally {
     for (const release of releases.reverse()) release()
   }
 }
 
-function refuse(app: AppContext, response: ServerResponse, error: unknown, connection?: SelectedConnection): void {
-  reportFault(error)
-  // A download that breaks off must not look complete.
+function sendFailure(app: AppContext, response: ServerResponse, error: unknown, connection?: SelectedConnection): void {
+  logError(error)
+  // Close the connection, so that an incomplete download doesn't look complete.
   if (response.headersSent) return void response.destroy()
   let failure =
     error instanceof Failure ? error : new Failure(500, 'INTERNAL_ERROR', 'The request could not be completed.')
@@ -113,17 +113,17 @@ function refuse(app: AppContext, response: ServerResponse, error: unknown, conne
   if (failure.retryAfter !== undefined) response.setHeader('retry-after', failure.retryAfter)
   if (failure.status === 401 && connection && !signOut(app, response, connection))
     failure = new Failure(503, 'SESSION_STORAGE', 'Sign-in storage is unavailable. Try again shortly.')
-  void refusal(response, failure.status, { code: failure.code, message: failure.message })
+  void sendError(response, failure.status, { code: failure.code, message: failure.message })
 }
 
-/** A connection that the mail server no longer accepts ends here too; false when that cannot be saved. */
+/** Signs out a connection that the mail server no longer accepts. Returns false if that can't be saved. */
 function signOut(app: AppContext, response: ServerResponse, { id, selector }: SelectedConnection): boolean {
-  const held = app.sessions.get(id) !== undefined
+  const existed = app.sessions.get(id) !== undefined
   try {
     app.sessions.forget(id, 'refused')
   } catch {
     return false
   }
-  if (held) setCookie(response, cookie(app.config, connectionCookie(app.config, selector), '', 0))
+  if (existed) setCookie(response, formatCookie(app.config, connectionCookie(app.config, selector), '', 0))
   return true
 }

@@ -1,19 +1,20 @@
 import type { SignInSession } from '../session-types.ts'
 
-/** What tells whose a sign-in is. */
-export interface OfUser {
+/** The parts of a sign-in that identify its user. */
+export interface SignInOwner {
   server: Pick<SignInSession['server'], 'id' | 'custom' | 'kind'>
   jmap: Pick<SignInSession['jmap'], 'username' | 'primaryAccountId'>
 }
 
-/** The same text for all sign-ins of a person, who may write the own name in many ways. */
-export function userKey({ server, jmap }: OfUser): string {
-  // Some mail servers tell "Ann" from "ann", or name nobody. At IMAP providers the account is named after what was typed.
+/** Returns the same text for all sign-ins of a user, whatever the case of the user name. */
+export function userKey({ server, jmap }: SignInOwner): string {
+  // JMAP servers may distinguish "Ann" from "ann", or return an empty name, so the account counts as well. For IMAP providers
+  // its id is derived from the name as it was typed.
   const account = server.kind === 'imap' ? '' : jmap.primaryAccountId
   return [server.id, account, jmap.username.toLowerCase()].join('\n')
 }
 
-/** Whether two sign-ins belong to one person, who may have many. */
-export function isSameUser(one: OfUser, other: OfUser): boolean {
+/** Whether two sign-ins belong to the same user. */
+export function isSameUser(one: SignInOwner, other: SignInOwner): boolean {
   return userKey(one) === userKey(other)
 }

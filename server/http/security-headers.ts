@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http'
 
-/** What the page may load. Some sites it also shows in a frame, and posts forms to. */
+/** The page's `Content-Security-Policy`. Frames and forms may also use the given origins. */
 export function pagePolicy(framedOrigins: string[]): string {
   const framed = framedOrigins.map((origin) => ` ${origin}`).join('')
   return [
@@ -24,9 +24,9 @@ export function setSecurityHeaders(response: ServerResponse, policy: string, sec
   response.setHeader('cache-control', 'no-store')
   response.setHeader('x-content-type-options', 'nosniff')
   response.setHeader('referrer-policy', 'no-referrer')
-  // Whatever page has opened this one could else put a false sign-in in its place.
+  // Otherwise a site that has opened this page could replace it with a fake sign-in page.
   response.setHeader('cross-origin-opener-policy', 'same-origin-allow-popups')
-  // A browser that looks up the hosts of links tells the sender that the message was opened.
+  // If browsers looked up the hosts of links in advance, senders could see that a message was opened.
   response.setHeader('x-dns-prefetch-control', 'off')
   response.setHeader('content-security-policy', policy)
   if (secure) response.setHeader('strict-transport-security', 'max-age=31536000')

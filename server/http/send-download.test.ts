@@ -5,11 +5,11 @@ import type { SignedInExchange } from './route.ts'
 import { sendFile } from './send-download.ts'
 import { Transfers } from './transfers.ts'
 
-test('a large file that somebody takes slowly leaves its room to others, and comes whole', async () => {
+test('a large file does not stay in memory during a slow download, and arrives completely', async () => {
   const transfers = new Transfers()
   const person = (username: string) => ({ server: { id: 'home' }, jmap: { username, primaryAccountId: 'home' } })
   const begin = (session: ReturnType<typeof person>) =>
-    transfers.begin('download', session, 'BUSY', { held: ATTACHMENT_LIMIT })
+    transfers.begin('download', session, 'BUSY', { bufferedBytes: ATTACHMENT_LIMIT })
   const slow = person('slow')
   const transfer = await begin(slow)
   for (let index = 0; index < 15; index++) await begin(person(`person ${index}`))
@@ -20,8 +20,8 @@ test('a large file that somebody takes slowly leaves its room to others, and com
   const sent = sendFile(exchange, 'Attachment', async () => ({ name: 'film', bytes }))
   await begin(person('another'))
 
-  const taken: Buffer[] = []
-  for await (const chunk of response) taken.push(chunk as Buffer)
+  const chunks: Buffer[] = []
+  for await (const chunk of response) chunks.push(chunk as Buffer)
   await sent
-  expect(Buffer.concat(taken).equals(bytes)).toBe(true)
+  expect(Buffer.concat(chunks).equals(bytes)).toBe(true)
 })

@@ -3,9 +3,10 @@ import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { BlobDownload } from '../jmap/blob-streams.ts'
 import type { RangeHeaders } from '../jmap/download-ranges.ts'
-import { SetAside } from '../vault/set-aside.ts'
-import { SMALL_BODY } from './body.ts'
-import { cutOffStalled, disconnectSignal, IDLE_TIMEOUT } from './reply.ts'
+import { isOutsider } from '../lib/outsiders.ts'
+import { TemporaryFile } from '../vault/temporary-file.ts'
+import { SMALL_FILE_SIZE } from './body.ts'
+import { closeWhenStalled, disconnectSignal, IDLE_TIMEOUT_MS } from './response.ts'
 import type { Exchange, SignedInExchange } from './route.ts'
 
 export interface OpenDownload extends BlobDownload {
@@ -14,8 +15,8 @@ export interface OpenDownload extends BlobDownload {
 }
 
 /**
- * Streams a stored file, or the range of it that the client asks for.
- * `fallback` is its plain name for clients that cannot read the other: "Attachment", "Download" or "File".
+ * Streams a file, or the requested range of it. `fallback` is the name for clients that only support ASCII: "Attachment",
+ * "Download" or "File".
  */
 export async function sendDownload(
   { request, response }: Exchange,
@@ -49,7 +50,7 @@ export interface OpenArchive {
   size: number
 }
 
-/** Streams a ZIP of which the size is known. */
+/** Streams a ZIP archive. */
 export async function sendArchive(
   response: ServerResponse,
   name: string,
@@ -63,7 +64,7 @@ export async function sendArchive(
     'accept-ranges': 'none',
     'x-accel-buffering': 'no',
   })
-  cutOffStalled(response)
+  closeWhenStalled(response)
   await pipeline(stream, response, { signal })
 }
 
@@ -72,29 +73,30 @@ interface WholeFile {
   bytes: Buffer
 }
 
-/** Hands out a file that is read whole. It takes up a transfer slot until the client has it or is gone. */
+/** Sends a file that is read into memory first. It counts as a transfer until the client has received it or disconnected. */
 export async function sendFile(
   exchange: SignedInExchange,
   fallback: string,
   read: () => Promise<WholeFile>,
 ): Promise<void> {
   const { response } = exchange
-  const { name, size, content } = await outOfMemory(exchange, await read())
-  response.setTimeout(IDLE_TIMEOUT)
+  const { name, size, content } = await moveToDisk(exchange, await read())
+  response.setTimeout(IDLE_TIMEOUT_MS)
   response.writeHead(200, downloadHeaders(fallback, name, size))
   await pipeline(content, response)
 }
 
-/** A large file waits on the disk: its reader may have a slow line, and others need the room. */
-async function outOfMemory({ session, transfer }: SignedInExchange, { name, bytes }: WholeFile) {
+/** Moves a large file from memory to a temporary file, since the client may have a slow connection. */
+async function moveToDisk({ session, transfer }: SignedInExchange, { name, bytes }: WholeFile) {
   const size = bytes.length
-  const aside =
-    size > SMALL_BODY && (await SetAside.put([bytes], { isOutsider: session.server.custom }).catch(() => undefined))
-  await transfer?.hold(aside ? 0 : size)
-  return { name, size, content: aside ? aside.read() : [bytes] }
+  const file =
+    size > SMALL_FILE_SIZE &&
+    (await TemporaryFile.create([bytes], { isOutsider: isOutsider(session) }).catch(() => undefined))
+  await transfer?.reserveMemory(file ? 0 : size)
+  return { name, size, content: file ? file.read() : [bytes] }
 }
 
-/** The headers under which stored bytes leave as a file that no browser will ever run. */
+/** Makes the browser save the file instead of opening it, since it may contain scripts. */
 function downloadHeaders(fallback: string, name: string, size: number): Record<string, string | number> {
   return {
     'content-type': 'application/octet-stream',

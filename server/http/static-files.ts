@@ -2,7 +2,7 @@ import { hash } from 'node:crypto'
 import { readFileSync, statSync } from 'node:fs'
 import { extname, resolve, sep } from 'node:path'
 import { Failure } from '../lib/failure.ts'
-import { accepts, CODINGS } from './compression.ts'
+import { acceptsCoding, CODINGS } from './compression.ts'
 import type { Exchange } from './route.ts'
 
 const TYPES: Record<string, string> = {
@@ -23,64 +23,64 @@ export function notFound(): Failure {
   return new Failure(404, 'NOT_FOUND', 'Not found.')
 }
 
-/** What the build names after its content: it never changes, and it holds nothing private. */
-const HASHED = /^assets\/[^/]+-[\w-]{8}\.\w+$/
-const FOR_GOOD = 'public, max-age=31536000, immutable'
-/** What hardly ever changes, and does no harm for a day when it does. The page waits for its first script. */
-const LASTING = /^(icons|brand|sounds|pdfjs-[\d.]+)\/|^old-browser\.js$/
-const FOR_A_DAY = 'public, max-age=86400'
+/** The names of built files contain a hash, so their content never changes. */
+const HASHED_NAME = /^assets\/[^/]+-[\w-]{8}\.\w+$/
+const CACHE_FOREVER = 'public, max-age=31536000, immutable'
+/** Files that rarely change, and that may be outdated for a day. */
+const RARELY_CHANGED = /^(icons|brand|sounds|pdfjs-[\d.]+)\/|^old-browser\.js$/
+const CACHE_FOR_A_DAY = 'public, max-age=86400'
 
-/** Serves one of the page's files, packed where the browser takes that; there is no fallback page. */
+/** Serves a file of the page, compressed if the browser supports it. Unknown paths get status 404. */
 export function serveStatic({ app, request, response, path }: Exchange): void {
   if (!app.staticDir || (request.method !== 'GET' && request.method !== 'HEAD')) throw notFound()
   const root = resolve(app.staticDir)
   const name = decoded(path) || 'index.html'
   const file = resolve(root, name)
   if (!file.startsWith(root + sep)) throw notFound()
-  const content = contentOf(file)
+  const content = readCached(file)
   if (!content) throw notFound()
-  const copies = CODINGS.filter(({ coding }) => accepts(request, coding))
-  const packed = copies.flatMap(({ coding, ending }) => {
-    const bytes = contentOf(file + ending)
+  const copies = CODINGS.filter(({ coding }) => acceptsCoding(request, coding))
+  const compressed = copies.flatMap(({ coding, ending }) => {
+    const bytes = readCached(file + ending)
     return bytes ? [{ coding, bytes }] : []
   })[0]
-  const bytes = packed?.bytes ?? content
+  const bytes = compressed?.bytes ?? content
   response.writeHead(200, {
     'content-type': TYPES[extname(file)] ?? 'application/octet-stream',
     'content-length': bytes.length,
     vary: 'accept-encoding',
-    ...(packed && { 'content-encoding': packed.coding }),
-    ...(HASHED.test(name) && { 'cache-control': FOR_GOOD }),
-    ...(LASTING.test(name) && { 'cache-control': FOR_A_DAY }),
+    ...(compressed && { 'content-encoding': compressed.coding }),
+    ...(HASHED_NAME.test(name) && { 'cache-control': CACHE_FOREVER }),
+    ...(RARELY_CHANGED.test(name) && { 'cache-control': CACHE_FOR_A_DAY }),
   })
   response.end(request.method === 'HEAD' ? undefined : bytes)
 }
 
 const versions = new WeakMap<Buffer, string>()
 
-/** Names the page as it lies here now. One that was opened before an update hears another name than its own. */
+/** The current version of the page. An open page compares it with its own to notice an update. */
 export function pageVersion(staticDir: string | undefined): string | undefined {
-  const page = staticDir && contentOf(resolve(staticDir, 'index.html'))
+  const page = staticDir && readCached(resolve(staticDir, 'index.html'))
   if (!page) return undefined
   const version = versions.get(page) ?? hash('sha256', page).slice(0, 16)
   versions.set(page, version)
   return version
 }
 
-const held = new Map<string, { changed: number; content: Buffer }>()
+const cache = new Map<string, { changed: number; content: Buffer }>()
 
 /**
- * Holds each file once: whoever asks for one a thousand times and takes none must not fill the memory. A folder, a
- * missing file and a name that no file can have are all the same, and give nothing.
+ * Reads a file, and keeps it in memory only once, however many clients request it. Returns undefined for a folder, a missing
+ * file and an invalid name.
  */
-function contentOf(file: string): Buffer | undefined {
+function readCached(file: string): Buffer | undefined {
   try {
-    // When it came here, not the date it carries: builds that can be repeated give all their files the same one.
+    // Not the modification time, which reproducible builds set to the same value for all files.
     const changed = statSync(file).ctimeMs
-    const known = held.get(file)
+    const known = cache.get(file)
     if (known?.changed === changed) return known.content
     const content = readFileSync(file)
-    held.set(file, { changed, content })
+    cache.set(file, { changed, content })
     return content
   } catch {
     return undefined

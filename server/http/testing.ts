@@ -1,21 +1,21 @@
 import { request, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import type { HostAddress } from './name-lookup.ts'
-import type { OutsideTransport } from './outside-transport.ts'
+import type { HostAddress } from './host-lookup.ts'
+import type { InternetTransport } from './internet-transport.ts'
 
 export const PUBLIC = { address: '93.184.216.34', family: 4 }
 
-/** Plain http to a server on this machine, where the real road is TLS to the address that was looked up. */
-export function outsideWays(server: Server, addresses: HostAddress[] = [PUBLIC], signal?: AbortSignal) {
+/** Sends requests to a local server over plain HTTP. `connected` contains the addresses that they would have connected to. */
+export function localTransport(server: Server, addresses: HostAddress[] = [PUBLIC], signal?: AbortSignal) {
   const connected: unknown[] = []
-  const ways: Partial<OutsideTransport> = {
+  const transport: Partial<InternetTransport> = {
     lookup: async () => addresses,
     request: ((url: URL, { lookup, ...options }: Parameters<typeof request>[1], answer: never) => {
-      lookup!(url.hostname, { all: true }, (_, found) => connected.push(...(found as unknown[])))
+      lookup!(url.hostname, { all: true }, (_, addresses) => connected.push(...(addresses as unknown[])))
       const { port } = server.address() as AddressInfo
       return request(`http://127.0.0.1:${port}${url.pathname}`, options, answer)
-    }) as unknown as OutsideTransport['request'],
+    }) as unknown as InternetTransport['request'],
     signal,
   }
-  return { ways, connected }
+  return { transport, connected }
 }

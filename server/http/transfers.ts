@@ -1,109 +1,108 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { ATTACHMENT_LIMIT } from '../../shared/lib/attachment-limit.ts'
 import { Failure } from '../lib/failure.ts'
-import { isSameUser, type OfUser } from './same-user.ts'
+import { isOutsider } from '../lib/outsiders.ts'
+import { isSameUser, type SignInOwner } from './same-user.ts'
 
-/** Milliseconds that a transfer waits for its place. */
-const PATIENCE = 10_000
-/** The same of one whose file is here already. */
-const PATIENCE_WITH_FILE = 120_000
+/** How long a new transfer waits until others have finished. */
+const START_TIMEOUT_MS = 10_000
+/** How long a transfer waits for more memory. It is longer, since the file has already arrived. */
+const MEMORY_TIMEOUT_MS = 120_000
 const BUSY = 'Another file is transferring. Try again shortly.'
-/** Files up to this size find room in memory besides. */
-const SMALL = 1_048_576
+/** Files up to this size don't count for the memory limits. */
+const SMALL_FILE = 1_048_576
 
-interface Room {
-  /** One that passes through takes next to nothing, however slow its line is. */
+interface TransferLimits {
+  /** Includes streamed files, which need hardly any memory. */
   transfers: number
-  /** Of all files that are held whole while they are on their way. */
+  /** The total size of the files in memory. */
   bytes: number
 }
 
-const OF_ALL: Room = { transfers: 400, bytes: 419_430_400 }
-/** Who has named the own mail server can be as many people as they like: half of all is for those who have not. */
-const OF_OUTSIDERS: Room = { transfers: OF_ALL.transfers / 2, bytes: OF_ALL.bytes / 2 }
-/** Long ones at several computers keep nobody from the next photo, and one person leaves places for others. */
-const OF_USER: Room = { transfers: 10, bytes: 3 * ATTACHMENT_LIMIT }
+const TOTAL_LIMITS: TransferLimits = { transfers: 400, bytes: 419_430_400 }
+/** Leaves half of it to everybody else. */
+const OUTSIDER_LIMITS: TransferLimits = { transfers: TOTAL_LIMITS.transfers / 2, bytes: TOTAL_LIMITS.bytes / 2 }
+/** Enough to attach a photo during long transfers on several devices. */
+const USER_LIMITS: TransferLimits = { transfers: 10, bytes: 3 * ATTACHMENT_LIMIT }
 
 export interface TransferOptions {
-  /** What a user reads who found no place. */
+  /** Shown to the user if too many other files are being transferred. */
   message?: string
-  /** Most bytes that it keeps in memory; none where the file passes through. */
-  held?: number
+  /** How much of the file will be in memory at the same time. 0 for a streamed file. */
+  bufferedBytes?: number
 }
 
-interface Running {
-  session: OfUser
-  held: number
+interface RunningTransfer {
+  session: SignInOwner
+  bufferedBytes: number
 }
 
-/** The place of a file that is on its way. */
 export interface Transfer {
-  /** Tells how many bytes of it are in memory from now on. For more than before it waits until there is room. */
-  hold(bytes: number): Promise<void>
+  /** Sets how much of the file is in memory. Waits until there is room for more than before. */
+  reserveMemory(bytes: number): Promise<void>
   end(): void
 }
 
-/** Admits file transfers: only so many of a user, and of all people. */
+/** Limits how many files are transferred at the same time, and how much memory they need. */
 export class Transfers {
-  readonly #running = { upload: new Set<Running>(), download: new Set<Running>() }
+  readonly #running = { upload: new Set<RunningTransfer>(), download: new Set<RunningTransfer>() }
   #changed = Promise.withResolvers<void>()
 
-  /** Counts a transfer, as soon as there is room for it. The caller ends it. */
+  /** Starts a transfer as soon as the limits allow it. The caller has to end it. */
   async begin(
     kind: 'upload' | 'download',
-    session: OfUser,
+    session: SignInOwner,
     code: string,
-    { message = BUSY, held = 0 }: TransferOptions = {},
+    { message = BUSY, bufferedBytes = 0 }: TransferOptions = {},
   ): Promise<Transfer> {
     const running = this.#running[kind]
-    const own: Running = { session, held }
-    const enter = async (bytes: number, patience: number) => {
-      const isIn = () => {
-        if (!hasRoom(running, own, bytes)) return false
-        own.held = bytes
-        running.add(own)
+    const transfer: RunningTransfer = { session, bufferedBytes }
+    const reserve = async (bytes: number, timeoutMs: number) => {
+      const tryToReserve = () => {
+        if (!isWithinLimits(running, transfer, bytes)) return false
+        transfer.bufferedBytes = bytes
+        running.add(transfer)
         return true
       }
-      if (!(await this.#succeeds(isIn, patience))) throw new Failure(429, code, message)
+      if (!(await this.#retryOnChange(tryToReserve, timeoutMs))) throw new Failure(429, code, message)
     }
-    await enter(held, PATIENCE)
+    await reserve(bufferedBytes, START_TIMEOUT_MS)
     return {
-      hold: async (bytes) => {
-        if (bytes > own.held) return enter(bytes, PATIENCE_WITH_FILE)
-        own.held = bytes
-        this.#tell()
+      reserveMemory: async (bytes) => {
+        if (bytes > transfer.bufferedBytes) return reserve(bytes, MEMORY_TIMEOUT_MS)
+        transfer.bufferedBytes = bytes
+        this.#notifyWaiting()
       },
       end: () => {
-        if (running.delete(own)) this.#tell()
+        if (running.delete(transfer)) this.#notifyWaiting()
       },
     }
   }
 
-  /** Tries whenever a transfer has left room; false when that takes too long. */
-  async #succeeds(tries: () => boolean, patience: number): Promise<boolean> {
-    if (tries()) return true
+  /** Repeats an attempt each time another transfer needs less memory or ends. Returns false after the timeout. */
+  async #retryOnChange(attempt: () => boolean, timeoutMs: number): Promise<boolean> {
+    if (attempt()) return true
     const waiting = new AbortController()
-    const late = sleep(patience, true, { signal: waiting.signal, ref: false }).catch(() => true)
-    while (!tries()) if (await Promise.race([this.#changed.promise, late])) return false
+    const timeout = sleep(timeoutMs, true, { signal: waiting.signal, ref: false }).catch(() => true)
+    while (!attempt()) if (await Promise.race([this.#changed.promise, timeout])) return false
     waiting.abort()
     return true
   }
 
-  /** Lets those who wait look again. */
-  #tell(): void {
+  #notifyWaiting(): void {
     const changed = this.#changed
     this.#changed = Promise.withResolvers()
     changed.resolve()
   }
 }
 
-/** Whether what runs besides leaves room for a transfer that holds so many bytes. */
-function hasRoom(running: Iterable<Running>, own: Running, bytes: number): boolean {
-  const others = Array.from(running).filter((other) => other !== own)
-  const ofUser = others.filter(({ session }) => isSameUser(session, own.session))
-  const ofOutsiders = own.session.server.custom ? others.filter(({ session }) => session.server.custom) : []
-  const fits = (beside: Running[], room: Room) =>
-    beside.length < room.transfers &&
-    (bytes <= SMALL || beside.reduce((sum, { held }) => sum + held, bytes) <= room.bytes)
-  return fits(others, OF_ALL) && fits(ofOutsiders, OF_OUTSIDERS) && fits(ofUser, OF_USER)
+/** Whether a transfer may have so many bytes in memory. */
+function isWithinLimits(running: Iterable<RunningTransfer>, transfer: RunningTransfer, bytes: number): boolean {
+  const others = Array.from(running).filter((other) => other !== transfer)
+  const ofUser = others.filter(({ session }) => isSameUser(session, transfer.session))
+  const ofOutsiders = isOutsider(transfer.session) ? others.filter(({ session }) => isOutsider(session)) : []
+  const fits = (transfers: RunningTransfer[], limits: TransferLimits) =>
+    transfers.length < limits.transfers &&
+    (bytes <= SMALL_FILE || transfers.reduce((sum, { bufferedBytes }) => sum + bufferedBytes, bytes) <= limits.bytes)
+  return fits(others, TOTAL_LIMITS) && fits(ofOutsiders, OUTSIDER_LIMITS) && fits(ofUser, USER_LIMITS)
 }

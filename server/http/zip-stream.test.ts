@@ -10,7 +10,7 @@ async function* bytes(...parts: string[]) {
 }
 
 test.each([0, 3, 2000, 65_535])(
-  'an archive of %i files has the length that was told, and a strict reader takes it',
+  'an archive of %i files has the calculated size, and is valid for a strict reader',
   async (count) => {
     const entries = Array.from({ length: count }, (_, index) => ({ name: `${index} – Übersicht.eml`, size: 5 }))
     const archive = await buffer(zipStream(entries, () => bytes('Fro', 'gs')))
@@ -26,7 +26,7 @@ test.each([0, 3, 2000, 65_535])(
   },
 )
 
-test('whoever unpacks the archive can open its folders, and finds files as old as they are', async () => {
+test('preserves folders and modification times', async () => {
   const entries = [
     { name: 'Trip/', size: 0 },
     { name: 'Trip/plan.txt', size: 5, modified: '2019-05-06T07:08:09Z' },
@@ -44,11 +44,11 @@ test('whoever unpacks the archive can open its folders, and finds files as old a
 test.each([
   ['fewer', 'Frog'],
   ['more', 'Frogs!'],
-])('a file of %s bytes than were told ends it with an error', async (_, text) => {
-  await expect(buffer(zipStream([{ name: 'a', size: 5 }], () => bytes(text)))).rejects.toThrow('length')
+])('fails if a file has %s bytes than expected', async (_, text) => {
+  await expect(buffer(zipStream([{ name: 'a', size: 5 }], () => bytes(text)))).rejects.toThrow('different size')
 })
 
-test('an archive beyond four gigabytes is written with the longer numbers', async () => {
+test('uses ZIP64 for more than four gigabytes', async () => {
   const size = 2 ** 32 + 10
   const entries: ArchiveEntry[] = [
     { name: 'large', size },

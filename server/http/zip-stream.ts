@@ -1,48 +1,48 @@
 import { Readable } from 'node:stream'
 import { crc32 } from 'node:zlib'
 
-const MOST_32 = 0xffff_ffff
-const MOST_16 = 0xffff
-/** A stored file with a name in UTF-8, whose checksum follows its bytes. */
+const MAX_UINT32 = 0xffff_ffff
+const MAX_UINT16 = 0xffff
+/** The name is in UTF-8, and the checksum follows the content. */
 const FLAGS = 0x0808
 const VERSION = 20
-const VERSION_64 = 45
+const ZIP64_VERSION = 45
 const MADE_ON_UNIX = 0x0300
-/** A regular file that only its owner may read and write. */
+/** `-rw-------` */
 const FILE_MODE = 0o100600
-/** A folder that its owner can open, and nobody else. */
+/** `drwx------` */
 const FOLDER_MODE = 0o040700
-/** Programs that know no modes see a folder by this mark. */
-const FOLDER_MARK = 0x10
+/** For programs that don't read Unix modes. */
+const DOS_DIRECTORY = 0x10
 
-const LOCAL = 30
-const LOCAL_64 = 20
-const DESCRIPTOR = 16
-const DESCRIPTOR_64 = 24
-const CENTRAL = 46
-/** The time of a file in UTC, which its header tells only as a clock on a wall shows it. */
-const TIME = 9
-const CENTRAL_64 = 28
-const END = 22
-const END_64 = 76
+const LOCAL_HEADER_SIZE = 30
+const ZIP64_LOCAL_EXTRA_SIZE = 20
+const DESCRIPTOR_SIZE = 16
+const ZIP64_DESCRIPTOR_SIZE = 24
+const CENTRAL_HEADER_SIZE = 46
+/** For the modification time in UTC. The header only has local time, without a time zone. */
+const TIME_EXTRA_SIZE = 9
+const ZIP64_CENTRAL_EXTRA_SIZE = 28
+const END_SIZE = 22
+const ZIP64_END_SIZE = 76
 
 export interface ArchiveEntry {
-  /** A path with "/" between its parts. That of a folder ends in one, and nobody is asked for its content. */
+  /** A path with "/" as separator. The name of a folder ends with "/". */
   name: string
   size: number
-  /** When it was changed last; now unless given. */
+  /** The modification time. By default the current time. */
   modified?: string
 }
 
-/** The exact length of the archive that `zipStream` writes. */
+/** Calculates the exact size of the archive that `zipStream` creates. */
 export function zipSize(entries: readonly ArchiveEntry[]): number {
-  const { offset, central } = entries.reduce(placed, { offset: 0, central: 0 })
-  return offset + central + (isLong(entries.length, offset, central) ? END_64 : 0) + END
+  const { offset, central } = entries.reduce(addEntry, { offset: 0, central: 0 })
+  return offset + central + (needsZip64(entries.length, offset, central) ? ZIP64_END_SIZE : 0) + END_SIZE
 }
 
 /**
- * Writes files into a ZIP as they come, uncompressed, so that its length is known before their bytes.
- * One that is not as long as was said ends the stream with an error.
+ * Streams files as a ZIP archive. They aren't compressed, so that the size of the archive is known in advance. If a file doesn't
+ * have the expected size, the stream ends with an error.
  */
 export function zipStream(
   entries: readonly ArchiveEntry[],
@@ -56,7 +56,7 @@ async function* archive(entries: readonly ArchiveEntry[], content: (index: numbe
   const checksums = new Uint32Array(entries.length)
   for (const [index, entry] of entries.entries()) {
     const { name, size } = entry
-    yield localHeader(entry, momentOf(entry, now))
+    yield localHeader(entry, timestampOf(entry, now))
     let checksum = 0
     let length = 0
     for await (const chunk of isFolder(name) ? [] : content(index)) {
@@ -65,60 +65,71 @@ async function* archive(entries: readonly ArchiveEntry[], content: (index: numbe
       if (length > size) break
       yield chunk
     }
-    if (length !== size) throw new Error('A file of an archive has not the length that was told.')
+    if (length !== size) throw new Error('A file in the archive has a different size than expected.')
     checksums[index] = checksum
     yield descriptor(checksum, size)
   }
 
   let at = { offset: 0, central: 0 }
   for (const [index, entry] of entries.entries()) {
-    yield centralHeader(entry, { offset: at.offset, checksum: checksums[index]!, moment: momentOf(entry, now) })
-    at = placed(at, entry)
+    yield centralHeader(entry, { offset: at.offset, checksum: checksums[index]!, timestamp: timestampOf(entry, now) })
+    at = addEntry(at, entry)
   }
-  yield end(entries.length, at)
+  yield endRecord(entries.length, at)
 }
 
 function isFolder(name: string): boolean {
   return name.endsWith('/')
 }
 
-interface Place {
-  /** Where the next file begins. */
+interface Offsets {
+  /** Where the next file starts. */
   offset: number
-  /** The length of the directory up to there. */
+  /** The size of the central directory so far. */
   central: number
 }
 
-function placed({ offset, central }: Place, { name, size }: ArchiveEntry): Place {
-  const named = Buffer.byteLength(name)
-  const isLarge = size >= MOST_32
+function addEntry({ offset, central }: Offsets, { name, size }: ArchiveEntry): Offsets {
+  const nameLength = Buffer.byteLength(name)
+  const isLarge = size >= MAX_UINT32
   return {
-    offset: offset + LOCAL + TIME + named + size + (isLarge ? LOCAL_64 + DESCRIPTOR_64 : DESCRIPTOR),
-    central: central + CENTRAL + TIME + named + (isLarge || offset >= MOST_32 ? CENTRAL_64 : 0),
+    offset:
+      offset +
+      LOCAL_HEADER_SIZE +
+      TIME_EXTRA_SIZE +
+      nameLength +
+      size +
+      (isLarge ? ZIP64_LOCAL_EXTRA_SIZE + ZIP64_DESCRIPTOR_SIZE : DESCRIPTOR_SIZE),
+    central:
+      central +
+      CENTRAL_HEADER_SIZE +
+      TIME_EXTRA_SIZE +
+      nameLength +
+      (isLarge || offset >= MAX_UINT32 ? ZIP64_CENTRAL_EXTRA_SIZE : 0),
   }
 }
 
-function isLong(count: number, offset: number, central: number): boolean {
-  return count >= MOST_16 || offset >= MOST_32 || central >= MOST_32
+function needsZip64(count: number, offset: number, central: number): boolean {
+  return count >= MAX_UINT16 || offset >= MAX_UINT32 || central >= MAX_UINT32
 }
 
-function localHeader({ name, size }: ArchiveEntry, moment: Date): Buffer {
-  const isLarge = size >= MOST_32
-  const named = Buffer.from(name)
-  const header = Buffer.alloc(LOCAL)
+function localHeader({ name, size }: ArchiveEntry, timestamp: Date): Buffer {
+  const isLarge = size >= MAX_UINT32
+  const encodedName = Buffer.from(name)
+  const header = Buffer.alloc(LOCAL_HEADER_SIZE)
   header.write('PK\x03\x04', 0, 'latin1')
-  header.writeUInt16LE(isLarge ? VERSION_64 : VERSION, 4)
+  header.writeUInt16LE(isLarge ? ZIP64_VERSION : VERSION, 4)
   header.writeUInt16LE(FLAGS, 6)
-  header.writeUInt32LE(dosTime(moment), 10)
+  header.writeUInt32LE(dosTime(timestamp), 10)
   if (isLarge) header.fill(0xff, 18, 26)
-  header.writeUInt16LE(named.length, 26)
-  header.writeUInt16LE((isLarge ? LOCAL_64 : 0) + TIME, 28)
-  return Buffer.concat([header, named, ...(isLarge ? [extraField(0, 0)] : []), timeField(moment)])
+  header.writeUInt16LE(encodedName.length, 26)
+  header.writeUInt16LE((isLarge ? ZIP64_LOCAL_EXTRA_SIZE : 0) + TIME_EXTRA_SIZE, 28)
+  return Buffer.concat([header, encodedName, ...(isLarge ? [zip64Extra(0, 0)] : []), timeExtra(timestamp)])
 }
 
 function descriptor(checksum: number, size: number): Buffer {
-  const isLarge = size >= MOST_32
-  const bytes = Buffer.alloc(isLarge ? DESCRIPTOR_64 : DESCRIPTOR)
+  const isLarge = size >= MAX_UINT32
+  const bytes = Buffer.alloc(isLarge ? ZIP64_DESCRIPTOR_SIZE : DESCRIPTOR_SIZE)
   bytes.write('PK\x07\x08', 0, 'latin1')
   bytes.writeUInt32LE(checksum, 4)
   for (const at of isLarge ? [8, 16] : []) bytes.writeBigUInt64LE(BigInt(size), at)
@@ -128,35 +139,40 @@ function descriptor(checksum: number, size: number): Buffer {
 
 function centralHeader(
   { name, size }: ArchiveEntry,
-  { offset, checksum, moment }: { offset: number; checksum: number; moment: Date },
+  { offset, checksum, timestamp }: { offset: number; checksum: number; timestamp: Date },
 ): Buffer {
-  const isLarge = size >= MOST_32 || offset >= MOST_32
-  const named = Buffer.from(name)
-  const header = Buffer.alloc(CENTRAL)
+  const isLarge = size >= MAX_UINT32 || offset >= MAX_UINT32
+  const encodedName = Buffer.from(name)
+  const header = Buffer.alloc(CENTRAL_HEADER_SIZE)
   header.write('PK\x01\x02', 0, 'latin1')
-  header.writeUInt16LE(MADE_ON_UNIX | VERSION_64, 4)
-  header.writeUInt16LE(isLarge ? VERSION_64 : VERSION, 6)
+  header.writeUInt16LE(MADE_ON_UNIX | ZIP64_VERSION, 4)
+  header.writeUInt16LE(isLarge ? ZIP64_VERSION : VERSION, 6)
   header.writeUInt16LE(FLAGS, 8)
-  header.writeUInt32LE(dosTime(moment), 12)
+  header.writeUInt32LE(dosTime(timestamp), 12)
   header.writeUInt32LE(checksum, 16)
-  header.writeUInt32LE(isLarge ? MOST_32 : size, 20)
-  header.writeUInt32LE(isLarge ? MOST_32 : size, 24)
-  header.writeUInt16LE(named.length, 28)
-  header.writeUInt16LE((isLarge ? CENTRAL_64 : 0) + TIME, 30)
-  header.writeUInt32LE(isFolder(name) ? FOLDER_MODE * 0x10000 + FOLDER_MARK : FILE_MODE * 0x10000, 38)
-  header.writeUInt32LE(isLarge ? MOST_32 : offset, 42)
-  return Buffer.concat([header, named, ...(isLarge ? [extraField(size, size, offset)] : []), timeField(moment)])
+  header.writeUInt32LE(isLarge ? MAX_UINT32 : size, 20)
+  header.writeUInt32LE(isLarge ? MAX_UINT32 : size, 24)
+  header.writeUInt16LE(encodedName.length, 28)
+  header.writeUInt16LE((isLarge ? ZIP64_CENTRAL_EXTRA_SIZE : 0) + TIME_EXTRA_SIZE, 30)
+  header.writeUInt32LE(isFolder(name) ? FOLDER_MODE * 0x10000 + DOS_DIRECTORY : FILE_MODE * 0x10000, 38)
+  header.writeUInt32LE(isLarge ? MAX_UINT32 : offset, 42)
+  return Buffer.concat([
+    header,
+    encodedName,
+    ...(isLarge ? [zip64Extra(size, size, offset)] : []),
+    timeExtra(timestamp),
+  ])
 }
 
-function timeField(moment: Date): Buffer {
-  const field = Buffer.alloc(TIME)
+function timeExtra(timestamp: Date): Buffer {
+  const field = Buffer.alloc(TIME_EXTRA_SIZE)
   field.write('UT\x05\x00\x01', 0, 'latin1')
-  field.writeInt32LE(Math.floor(moment.getTime() / 1000), 5)
+  field.writeInt32LE(Math.floor(timestamp.getTime() / 1000), 5)
   return field
 }
 
-/** Numbers that are too great for their places in a header. */
-function extraField(...numbers: number[]): Buffer {
+/** Contains the numbers that are too large for the fields of a header. */
+function zip64Extra(...numbers: number[]): Buffer {
   const field = Buffer.alloc(4 + numbers.length * 8)
   field.writeUInt16LE(1, 0)
   field.writeUInt16LE(numbers.length * 8, 2)
@@ -164,19 +180,19 @@ function extraField(...numbers: number[]): Buffer {
   return field
 }
 
-function end(count: number, { offset, central }: Place): Buffer {
-  const short = Buffer.alloc(END)
+function endRecord(count: number, { offset, central }: Offsets): Buffer {
+  const short = Buffer.alloc(END_SIZE)
   short.write('PK\x05\x06', 0, 'latin1')
-  for (const at of [8, 10]) short.writeUInt16LE(Math.min(count, MOST_16), at)
-  short.writeUInt32LE(Math.min(central, MOST_32), 12)
-  short.writeUInt32LE(Math.min(offset, MOST_32), 16)
-  if (!isLong(count, offset, central)) return short
+  for (const at of [8, 10]) short.writeUInt16LE(Math.min(count, MAX_UINT16), at)
+  short.writeUInt32LE(Math.min(central, MAX_UINT32), 12)
+  short.writeUInt32LE(Math.min(offset, MAX_UINT32), 16)
+  if (!needsZip64(count, offset, central)) return short
 
-  const long = Buffer.alloc(END_64)
+  const long = Buffer.alloc(ZIP64_END_SIZE)
   long.write('PK\x06\x06', 0, 'latin1')
   long.writeBigUInt64LE(44n, 4)
-  long.writeUInt16LE(MADE_ON_UNIX | VERSION_64, 12)
-  long.writeUInt16LE(VERSION_64, 14)
+  long.writeUInt16LE(MADE_ON_UNIX | ZIP64_VERSION, 12)
+  long.writeUInt16LE(ZIP64_VERSION, 14)
   for (const [at, number] of [
     [24, count],
     [32, count],
@@ -190,14 +206,14 @@ function end(count: number, { offset, central }: Place): Buffer {
   return Buffer.concat([long, short])
 }
 
-/** Archives know no time before 1980, nor after 2037. */
-function momentOf({ modified = '' }: ArchiveEntry, now: Date): Date {
-  const moment = new Date(modified)
-  const year = moment.getFullYear()
-  return year >= 1980 && year < 2038 ? moment : now
+/** MS-DOS times start in 1980, and those in UTC end in January 2038. Otherwise the current time is used. */
+function timestampOf({ modified = '' }: ArchiveEntry, now: Date): Date {
+  const timestamp = new Date(modified)
+  const year = timestamp.getFullYear()
+  return year >= 1980 && year < 2038 ? timestamp : now
 }
 
-/** Time and date as MS-DOS kept them, in one number. */
+/** Local time in the MS-DOS format. */
 function dosTime(date: Date): number {
   const day = ((date.getFullYear() - 1980) << 9) | ((date.getMonth() + 1) << 5) | date.getDate()
   const time = (date.getHours() << 11) | (date.getMinutes() << 5) | (date.getSeconds() >> 1)

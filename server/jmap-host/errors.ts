@@ -1,9 +1,9 @@
 import type { JsonObject } from '../../shared/lib/json.ts'
 
-/** The connection closes without an answer. */
-export class Dropped extends Error {}
+/** Closes the connection without a response. */
+export class ConnectionDropped extends Error {}
 
-/** The whole HTTP request fails, with a problem document. */
+/** Rejects the whole request, with a problem details object (RFC 8620, section 3.6.1). */
 export class RequestError extends Error {
   readonly status: number
   readonly problem: JsonObject
@@ -28,7 +28,7 @@ export const limitError = (limit: string) =>
     limit,
   })
 
-/** One method call fails. */
+/** An error of one method call (RFC 8620, section 3.6.2). */
 export class MethodError extends Error {
   readonly type: string
 
@@ -38,7 +38,7 @@ export class MethodError extends Error {
   }
 }
 
-/** One object of a set call is not created, updated or destroyed. */
+/** An error about one object of a `/set` call (RFC 8620, section 5.3). */
 export class SetError extends Error {
   readonly details: JsonObject
 

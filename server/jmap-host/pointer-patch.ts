@@ -1,16 +1,16 @@
-import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { isObject, type JsonObject } from '../../shared/lib/json.ts'
 import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import { invalidProperties } from './errors.ts'
 
-/** An object after a patch whose keys are JSON pointers of any depth; null removes what a pointer names. */
-export function pointerPatched(before: JsonObject, patch: JsonObject): JsonObject {
+/** Applies a `PatchObject` (RFC 8620, section 5.3) to a copy of an object. A value of null removes the member. */
+export function applyPointerPatch(before: JsonObject, patch: JsonObject): JsonObject {
   const after = structuredClone(before)
   for (const [pointer, value] of Object.entries(patch)) {
-    const steps = pointer.split('/').map(unescapePointer)
-    const last = steps.pop()!
-    const parent = steps.reduce<unknown>((inner, step) => (object(inner) ? inner[step] : undefined), after)
-    // Lists are only replaced whole, and no parent is made on the way.
-    if (!object(parent)) throw invalidProperties('The pointer leads nowhere.', pointer)
+    const names = pointer.split('/').map(unescapePointer)
+    const last = names.pop()!
+    const parent = names.reduce<unknown>((value, name) => (isObject(value) ? value[name] : undefined), after)
+    // A pointer must not lead into an array, and all its parents must exist.
+    if (!isObject(parent)) throw invalidProperties('The pointer leads nowhere.', pointer)
     if (value === null) delete parent[last]
     else parent[last] = structuredClone(value)
   }

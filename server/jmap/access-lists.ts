@@ -1,83 +1,82 @@
 import type { ShareAction, ShareDetail, SharePeople, ShareResult, ShareRights } from '../../shared/accounts/sharing.ts'
-import { object, text, trueKeys } from '../../shared/lib/json.ts'
-import { pointer } from '../../shared/lib/json-pointer.ts'
+import { asObject, isNonEmptyString, isObject, trueKeys } from '../../shared/lib/json.ts'
+import { escapePointer } from '../../shared/lib/json-pointer.ts'
 import { exactRecord, nullable } from '../../shared/lib/record.ts'
 import { Failure } from '../lib/failure.ts'
 import { isRevision, revisionOf } from '../lib/revision.ts'
 import type { JmapConnection } from './connection.ts'
 import { callMethod } from './method-call.ts'
 import { updateObject } from './object-write.ts'
-import { principalId, ShareDirectory, searchWords, unknownPerson } from './share-directory.ts'
+import { isPrincipalId, parseSearchText, ShareDirectory, unknownPerson } from './share-directory.ts'
 
-const MOST_ENTRIES = 200
-const REFUSALS = ['forbidden', 'accountReadOnly', 'accountNotFound']
+const MAX_ENTRIES = 200
+const ACCESS_ERRORS = ['forbidden', 'accountReadOnly', 'accountNotFound']
 
 export const isShareAction = exactRecord<ShareAction>({
-  id: principalId,
+  id: isPrincipalId,
   revision: isRevision,
-  principalId,
-  rights: nullable(shareRights),
+  principalId: isPrincipalId,
+  rights: nullable(isShareRights),
 })
 
-/** Something that its owner can share, and how its access is spoken of. */
-export interface SharedKind {
+/** A type of object that its owner can share, and what error messages call it. */
+export interface Shareable {
   /** The JMAP type. */
   type: 'Mailbox' | 'AddressBook'
   using: string[]
-  /** The properties beside its name that a review covers. */
+  /** Properties that users see in addition to the name. If one has changed, they have to review the access again. */
   properties: string[]
-  /** The rights that sharing edits, in the order to show them. */
+  /** The rights that can be granted, in the order in which they are shown. */
   rights: readonly string[]
-  /** The right without which nobody sees it. */
+  /** The right to see the object at all. */
   readRight: string
-  /** Rights that mail servers keep as one, so that both have to agree. */
+  /** Pairs of rights that mail servers store as one, so both must have the same value. */
   linked?: { pairs: [string, string][]; message: string }
-  /** Nobody gives more than the own rights, and what was saved is read once more: some mail servers keep less of it. */
+  /** Users can only grant rights that they have themselves. The result is checked, since some mail servers save fewer rights. */
   strict?: true
-  /** "MAILBOX": what the error codes are made of. */
+  /** Part of the error codes, for example "MAILBOX". */
   code: string
-  /** "folder" in "for this folder". */
+  /** As in "for this folder". */
   name: string
-  /** "Folder" in "Folder access changed." */
+  /** As in "Folder access changed." */
   title: string
 }
 
-/** Principal to what it may do. */
+/** Rights by principal id. */
 export type AccessList = Map<string, ShareRights>
 
-interface Shared {
+interface SharedObject {
   id: string
   name: string
   state: string
   revision: string
   rights: string[]
-  /** The user's own. */
-  held: string[]
+  ownRights: string[]
   access: AccessList
 }
 
-/** Who else may use the folders, or other things of one kind, of an account. */
+/** Shows and changes who else may use the folders or address books of an account. */
 export class AccessLists {
   readonly #connection: JmapConnection
   readonly #accountId: string
-  readonly #kind: SharedKind
+  readonly #shareable: Shareable
   readonly #directory: ShareDirectory
 
-  constructor(connection: JmapConnection, accountId: string, kind: SharedKind) {
+  constructor(connection: JmapConnection, accountId: string, shareable: Shareable) {
     this.#connection = connection
     this.#accountId = accountId
-    this.#kind = kind
+    this.#shareable = shareable
     this.#directory = new ShareDirectory(connection, accountId, {
-      code: `${kind.code}_DIRECTORY`,
+      code: `${shareable.code}_DIRECTORY`,
       unavailable: 'This connection does not provide a directory for sharing. Existing access can still be removed.',
       disabled: 'Your server does not allow looking up people. Existing access can still be managed.',
     })
   }
 
   async detail(id: unknown): Promise<ShareDetail> {
-    const { legacyCalendarAlerts: isMainPeer } = this.#connection.session
+    const { isStalwart } = this.#connection
     const shared = await this.#read(id)
-    const { people, notice } = await this.#directory.named([...shared.access.keys()])
+    const { people, notice } = await this.#directory.findKnown([...shared.access.keys()])
     return {
       id: shared.id,
       name: shared.name,
@@ -89,53 +88,53 @@ export class AccessLists {
         rights,
         person: people.find((person) => person.id === principal) ?? unknownPerson(principal),
       })),
-      // It asks whether a message may be added to the one folder, and not whether it may be taken from the other.
-      ...(isMainPeer && this.#kind.type === 'Mailbox' && { addersReadAll: true }),
+      // Stalwart only checks whether a user may add messages to a folder, not whether they may read where these come from.
+      ...(isStalwart && this.#shareable.type === 'Mailbox' && { addersReadAll: true }),
     }
   }
 
-  /** Who could be added, by a part of the name or address. */
+  /** Finds people to share with by a part of their name or address. */
   async search(id: unknown, query: unknown): Promise<SharePeople> {
     await this.#read(id)
-    const words = searchWords(query)
-    if (!words) throw this.#invalid()
-    return this.#directory.search(words)
+    const text = parseSearchText(query)
+    if (!text) throw this.#invalid()
+    return this.#directory.search(text)
   }
 
-  /** Gives, changes or takes one person's rights. */
+  /** Grants, changes or removes one person's access. */
   async save(input: unknown): Promise<ShareResult> {
-    const { id, revision, principalId: principal, rights } = this.#action(input)
+    const { id, revision, principalId: principal, rights } = this.#parseAction(input)
     const shared = await this.#read(id)
     if (rights) this.#checkRights(rights, shared.rights)
 
     const existing = shared.access.get(principal)
-    const wanted = rights && { ...existing, ...rights }
-    // Before the comparison with what was reviewed, so that a repeated request finds its own result.
-    if (wanted ? existing && sameRights(existing, wanted) : !existing) return { id, unchanged: true }
+    const newRights = rights && { ...existing, ...rights }
+    // This comes before the check of the revision, so that a repeated request succeeds.
+    if (newRights ? existing && hasSameRights(existing, newRights) : !existing) return { id, unchanged: true }
     if (revision !== shared.revision) throw this.#changed()
-    if (!existing && (await this.#directory.candidates([principal])).length === 0)
+    if (!existing && (await this.#directory.readCandidates([principal])).length === 0)
       throw this.#denied('This person is no longer available for sharing. Search again before saving.')
 
-    const added = granted(wanted).filter((right) => existing?.[right] !== true)
-    if (this.#kind.strict && !added.every((right) => shared.held.includes(right)))
+    const added = grantedRights(newRights).filter((right) => existing?.[right] !== true)
+    if (this.#shareable.strict && !added.every((right) => shared.ownRights.includes(right)))
       throw this.#denied('You cannot grant a permission you do not hold.')
 
     const access = new Map(shared.access)
-    if (wanted) access.set(principal, wanted)
+    if (newRights) access.set(principal, newRights)
     else access.delete(principal)
-    await this.#write(shared, principal, wanted)
-    if (this.#kind.strict && !isSameAccess((await this.#read(id)).access, access))
+    await this.#write(shared, principal, newRights)
+    if (this.#shareable.strict && !isSameAccess((await this.#read(id)).access, access))
       throw new Failure(
         409,
-        `${this.#kind.code}_SHARING_UNCERTAIN`,
+        `${this.#shareable.code}_SHARING_UNCERTAIN`,
         'Saved access differs from the reviewed change. Refresh before continuing.',
       )
     return { id }
   }
 
-  async #read(id: unknown): Promise<Shared> {
-    if (!principalId(id)) throw this.#invalid()
-    const { type, properties, using, name, readRight, rights } = this.#kind
+  async #read(id: unknown): Promise<SharedObject> {
+    if (!isPrincipalId(id)) throw this.#invalid()
+    const { type, properties, using, name, readRight, rights } = this.#shareable
     const outcome = await callMethod(this.#connection, {
       method: `${type}/get`,
       accountId: this.#accountId,
@@ -143,46 +142,46 @@ export class AccessLists {
       using,
       callId: 'share',
     })
-    if (outcome.kind === 'error' && REFUSALS.includes(outcome.type)) throw this.#lost()
-    if (outcome.kind !== 'answer') throw this.#failed(`${this.#kind.title} access could not be confirmed.`)
+    if (outcome.kind === 'error' && ACCESS_ERRORS.includes(outcome.type)) throw this.#accessLost()
+    if (outcome.kind !== 'response') throw this.#failed(`${this.#shareable.title} access could not be confirmed.`)
 
     const { list, state } = outcome.args
-    if (!Array.isArray(list) || list.length > 1 || !text(state))
+    if (!Array.isArray(list) || list.length > 1 || !isNonEmptyString(state))
       throw this.#failed(`The server returned invalid ${name} access.`)
-    const found: unknown = list[0]
-    if (!object(found) || found.id !== id) throw this.#changed()
-    const mine = object(found.myRights) ? found.myRights : {}
-    if (mine[readRight] !== true || mine.mayShare !== true)
+    const object: unknown = list[0]
+    if (!isObject(object) || object.id !== id) throw this.#changed()
+    const myRights = asObject(object.myRights)
+    if (myRights[readRight] !== true || myRights.mayShare !== true)
       throw this.#denied(`You cannot manage sharing for this ${name}.`)
-    const access = accessList(found.shareWith)
+    const access = parseAccessList(object.shareWith)
     if (!access) throw this.#failed('The server returned an unsupported access list.')
 
-    const shown = ['name', ...properties].map((property) => found[property] ?? null)
+    const reviewed = ['name', ...properties].map((property) => object[property] ?? null)
     return {
       id,
-      name: String(found.name),
+      name: String(object.name),
       state,
-      revision: revisionOf([this.#accountId, id, ...shown, granted(mine), comparable(access)]),
-      rights: rights.filter((right) => Object.hasOwn(mine, right)),
-      held: granted(mine),
+      revision: revisionOf([this.#accountId, id, ...reviewed, grantedRights(myRights), normalizedAccess(access)]),
+      rights: rights.filter((right) => Object.hasOwn(myRights, right)),
+      ownRights: grantedRights(myRights),
       access,
     }
   }
 
   /**
-   * Of two who write at once, mail servers can let both through. As each writes one person alone, nobody gets back what the
-   * other one has just taken away.
+   * Mail servers may accept two simultaneous writes in spite of `ifInState`. So this only writes the entry of one person,
+   * and can't restore access that somebody has just removed from another.
    */
-  async #write({ id, state }: Shared, principal: string, rights: ShareRights | null): Promise<void> {
-    const { type, using, code } = this.#kind
+  async #write({ id, state }: SharedObject, principal: string, rights: ShareRights | null): Promise<void> {
+    const { type, using, code } = this.#shareable
     await updateObject(
       this.#connection,
       { type, using, accountId: this.#accountId, state },
       id,
-      { [`shareWith/${pointer(principal)}`]: rights },
+      { [`shareWith/${escapePointer(principal)}`]: rights },
       {
         changed: () => this.#changed(),
-        lost: () =>
+        noResponse: () =>
           new Failure(
             409,
             `${code}_SHARING_UNCERTAIN`,
@@ -194,33 +193,33 @@ export class AccessLists {
             `${code}_SHARING_REJECTED`,
             'The server rejected this access change. Refresh and check your permissions.',
           ),
-        refused: (error) => (REFUSALS.includes(error) ? this.#lost() : undefined),
+        methodError: (error) => (ACCESS_ERRORS.includes(error) ? this.#accessLost() : undefined),
       },
     )
   }
 
-  #action(input: unknown): ShareAction {
+  #parseAction(input: unknown): ShareAction {
     if (!isShareAction(input)) throw this.#invalid()
     return input
   }
 
-  /** All rights that apply have to be decided, and linked ones alike. */
+  /** There must be a value for each applicable right, and the same one for linked rights. */
   #checkRights(rights: ShareRights, applicable: string[]): void {
-    const given = new Set(Object.keys(rights))
-    if (given.symmetricDifference(new Set(applicable)).size > 0) throw this.#invalid()
-    const { linked } = this.#kind
-    const torn = linked?.pairs.some(
-      ([one, other]) => given.has(one) && given.has(other) && rights[one] !== rights[other],
+    const names = new Set(Object.keys(rights))
+    if (names.symmetricDifference(new Set(applicable)).size > 0) throw this.#invalid()
+    const { linked } = this.#shareable
+    const isInconsistent = linked?.pairs.some(
+      ([one, other]) => names.has(one) && names.has(other) && rights[one] !== rights[other],
     )
-    if (torn) throw this.#invalid(linked?.message)
+    if (isInconsistent) throw this.#invalid(linked?.message)
   }
 
   #invalid(message = 'Choose a person and review all access permissions.'): Failure {
-    return new Failure(400, `INVALID_${this.#kind.code}_SHARING`, message)
+    return new Failure(400, `INVALID_${this.#shareable.code}_SHARING`, message)
   }
 
   #changed(): Failure {
-    const { code, title } = this.#kind
+    const { code, title } = this.#shareable
     return new Failure(
       409,
       `${code}_SHARING_CHANGED`,
@@ -229,47 +228,47 @@ export class AccessLists {
   }
 
   #denied(message: string): Failure {
-    return new Failure(403, `${this.#kind.code}_SHARING_PERMISSION`, message)
+    return new Failure(403, `${this.#shareable.code}_SHARING_PERMISSION`, message)
   }
 
-  #lost(): Failure {
-    return this.#denied(`You can no longer manage sharing for this ${this.#kind.name}.`)
+  #accessLost(): Failure {
+    return this.#denied(`You can no longer manage sharing for this ${this.#shareable.name}.`)
   }
 
   #failed(message: string): Failure {
-    return new Failure(502, `${this.#kind.code}_SHARING_FAILED`, message)
+    return new Failure(502, `${this.#shareable.code}_SHARING_FAILED`, message)
   }
 }
 
-/** The access list of a shared object; nothing when it is none that can be edited safely. */
-export function accessList(shareWith: unknown): AccessList | undefined {
+/** Parses the `shareWith` property of an object. Returns undefined if it can't be edited safely. */
+export function parseAccessList(shareWith: unknown): AccessList | undefined {
   if (shareWith === null || shareWith === undefined) return new Map()
-  if (!object(shareWith)) return undefined
+  if (!isObject(shareWith)) return undefined
   const entries = Object.entries(shareWith)
   const valid =
-    entries.length <= MOST_ENTRIES && entries.every(([id, rights]) => principalId(id) && shareRights(rights))
+    entries.length <= MAX_ENTRIES && entries.every(([id, rights]) => isPrincipalId(id) && isShareRights(rights))
   return valid ? new Map(entries as [string, ShareRights][]) : undefined
 }
 
-/** An access list in a form that is equal for equal access: absent and refused rights are alike. */
-export function comparable(access: AccessList): [string, string[]][] {
-  return Array.from(access, ([id, rights]): [string, string[]] => [id, granted(rights)]).sort(([a], [b]) =>
+/** Brings an access list into a form that can be compared: a right that is false equals a missing one. */
+export function normalizedAccess(access: AccessList): [string, string[]][] {
+  return Array.from(access, ([id, rights]): [string, string[]] => [id, grantedRights(rights)]).sort(([a], [b]) =>
     a < b ? -1 : 1,
   )
 }
 
 function isSameAccess(one: AccessList, other: AccessList): boolean {
-  return JSON.stringify(comparable(one)) === JSON.stringify(comparable(other))
+  return JSON.stringify(normalizedAccess(one)) === JSON.stringify(normalizedAccess(other))
 }
 
-export function sameRights(one: ShareRights, other: ShareRights): boolean {
-  return granted(one).join() === granted(other).join()
+export function hasSameRights(one: ShareRights, other: ShareRights): boolean {
+  return grantedRights(one).join() === grantedRights(other).join()
 }
 
-export function granted(rights: unknown): string[] {
+export function grantedRights(rights: unknown): string[] {
   return trueKeys(rights).sort()
 }
 
-function shareRights(value: unknown): value is ShareRights {
-  return object(value) && Object.values(value).every((allowed) => typeof allowed === 'boolean')
+function isShareRights(value: unknown): value is ShareRights {
+  return isObject(value) && Object.values(value).every((allowed) => typeof allowed === 'boolean')
 }

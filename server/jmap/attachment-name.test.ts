@@ -13,12 +13,12 @@ test.each([
   ['\u{1f4ce}'.repeat(200), '\u{1f4ce}'.repeat(180)],
   [`${'a'.repeat(213)}.txt`, `${'a'.repeat(176)}.txt`],
   [`${'a'.repeat(213)}. The last sentence of a title`, `${'a'.repeat(180)}`],
-])('a download called %j is stored as %j', (given, stored) => {
-  expect(attachmentName(given)).toBe(stored)
+])('%j becomes %j', (name, safeName) => {
+  expect(attachmentName(name)).toBe(safeName)
 })
 
-test('a name of megabytes takes no time', () => {
-  const begun = performance.now()
+test('handles a name of 20 MB quickly', () => {
+  const start = performance.now()
   expect(attachmentName(`${'"'.repeat(20_000_000)}.txt`)).toBe(`${'_'.repeat(176)}.txt`)
-  expect(performance.now() - begun).toBeLessThan(500)
+  expect(performance.now() - start).toBeLessThan(500)
 })

@@ -1,33 +1,33 @@
-import { readOneWay } from '../../shared/lib/plain-text.ts'
+import { replaceBidiControls } from '../../shared/lib/plain-text.ts'
 
-const LONGEST_NAME = 180
-/** Strangers write names of any length; what a file is called stands at the end. */
-const MOST_READ = 10_000
-// Control characters, and what Windows forbids in names.
-const UNSAFE = /[\p{Cc}<>:"|?*]/gu
+const MAX_NAME_LENGTH = 180
+/** Names in messages may be of any length. Only the end is used, since it contains the file name and its extension. */
+const MAX_INPUT_LENGTH = 10_000
+/** Control characters, and characters that Windows doesn't allow in file names. */
+const UNSAFE_CHARACTERS = /[\p{Cc}<>:"|?*]/gu
 const DEVICE_NAME = /^(con|prn|aux|nul|(com|lpt)\d)(\..*)?$/is
 
-/** A name under which any system can store a download. */
+/** Returns a file name that is valid on every operating system. */
 export function attachmentName(value?: unknown): string {
-  const name = readOneWay(String(value || 'Attachment').slice(-MOST_READ))
+  const name = replaceBidiControls(String(value || 'Attachment').slice(-MAX_INPUT_LENGTH))
     .toWellFormed()
     .replace(/^.*[/\\]/s, '')
-    .replace(UNSAFE, '_')
+    .replace(UNSAFE_CHARACTERS, '_')
     .replace(/^[. ]+/, '')
-    .replace(/(?<![. ])[. ]+$/, '') // looking behind, or a long row of dots within the name takes forever
-  return noDevice(shortName(name) || 'Attachment')
+    .replace(/(?<![. ])[. ]+$/, '') // Without the lookbehind, many dots within the name would take forever.
+  return avoidDeviceName(shortenFileName(name) || 'Attachment')
 }
 
-/** A long name loses the end of its stem, not the ending by which systems know what opens the file. */
-export function shortName(name: string): string {
-  if (name.length <= LONGEST_NAME) return name
-  const [ending = ''] = /\.[^.]{1,16}$/u.exec(name.slice(-LONGEST_NAME)) ?? []
-  const stem = Array.from(name.slice(0, 2 * LONGEST_NAME + 2))
-  if (stem.length <= LONGEST_NAME) return name
-  return stem.slice(0, LONGEST_NAME - Array.from(ending).length).join('') + ending
+/** Shortens a name, but keeps its extension. */
+export function shortenFileName(name: string): string {
+  if (name.length <= MAX_NAME_LENGTH) return name
+  const [extension = ''] = /\.[^.]{1,16}$/u.exec(name.slice(-MAX_NAME_LENGTH)) ?? []
+  const characters = Array.from(name.slice(0, 2 * MAX_NAME_LENGTH + 2))
+  if (characters.length <= MAX_NAME_LENGTH) return name
+  return characters.slice(0, MAX_NAME_LENGTH - Array.from(extension).length).join('') + extension
 }
 
-/** Windows takes some names for devices, whatever follows their first dot. */
-export function noDevice(name: string): string {
+/** Adds an underscore to names such as "con.txt", which mean a device on Windows. */
+export function avoidDeviceName(name: string): string {
   return DEVICE_NAME.test(name) ? `_${name}` : name
 }

@@ -15,8 +15,8 @@ afterEach(() => {
   mailServer.close()
 })
 
-async function listen(answer: RequestListener): Promise<{ server: ServerEntry; url: string }> {
-  mailServer = createServer(answer)
+async function listen(respond: RequestListener): Promise<{ server: ServerEntry; url: string }> {
+  mailServer = createServer(respond)
   await new Promise<void>((listening) => mailServer.listen(0, '127.0.0.1', listening))
   const origin = `http://127.0.0.1:${(mailServer.address() as AddressInfo).port}`
   const server = { id: 'mail', sessionUrl: `${origin}/session`, allowedOrigins: [origin], allowLoopbackHttp: true }
@@ -25,10 +25,10 @@ async function listen(answer: RequestListener): Promise<{ server: ServerEntry; u
 
 describe('a download', () => {
   async function download(
-    answer: RequestListener,
+    respond: RequestListener,
     options: { size?: number; range?: [number, number]; idleMs?: number } = {},
   ) {
-    const { server, url } = await listen(answer)
+    const { server, url } = await listen(respond)
     const { size = blob.length, range, idleMs } = options
     return openFileDownload(
       server,
@@ -40,25 +40,25 @@ describe('a download', () => {
 
   test.each<[string, RequestListener]>([
     [
-      'from a server that knows ranges',
+      'from a server that supports ranges',
       (_, response) =>
         response
           .writeHead(206, { 'content-range': `bytes 70000-199999/${blob.length}` })
           .end(blob.subarray(70_000, 200_000)),
     ],
-    ['from one that sends the whole blob', (_, response) => response.end(blob)],
-  ])('of a range %s carries just that range', async (_, answer) => {
-    const { stream, ...rest } = await download(answer, { range: [70_000, 199_999] })
+    ['from a server that sends the whole blob', (_, response) => response.end(blob)],
+  ])('of a range %s contains exactly that range', async (_, respond) => {
+    const { stream, ...rest } = await download(respond, { range: [70_000, 199_999] })
     expect(rest).toMatchObject({ status: 206, length: 130_000, contentRange: 'bytes 70000-199999/300000' })
     expect((await buffer(stream)).equals(blob.subarray(70_000, 200_000))).toBe(true)
   })
 
-  test('of an empty blob ends at once', async () => {
+  test('of an empty blob is empty', async () => {
     const { stream, length } = await download((_, response) => response.end(), { size: 0 })
     expect([length, await buffer(stream)]).toEqual([0, Buffer.alloc(0)])
   })
 
-  test('never hands out the end of a body that is too short', async () => {
+  test('fails before the last chunk if the response is too short', async () => {
     const { stream } = await download((_, response) => {
       response.write(blob.subarray(0, 1000))
       setTimeout(() => response.end(blob.subarray(1000, -1)), 20)
@@ -75,7 +75,7 @@ describe('a download', () => {
     expect(received).toBeLessThan(blob.length - 1)
   })
 
-  test('ends when the server stops sending, and when its reader goes away', async () => {
+  test('is aborted when the server stops sending, or when nobody reads it any more', async () => {
     let closed: Promise<unknown> | undefined
     const stalling: RequestListener = (_, response) => {
       closed = new Promise((resolve) => response.on('close', resolve))
@@ -90,7 +90,7 @@ describe('a download', () => {
     abandoned.cancel()
   })
 
-  test('lets go of a body that does not end with its request', async () => {
+  test('cancels the body of the response when it is destroyed', async () => {
     const { server, url } = await listen(() => {})
     const canceled = Promise.withResolvers<void>()
     const body = () =>
@@ -102,27 +102,27 @@ describe('a download', () => {
   })
 
   test.each<[string, RequestListener, string]>([
-    ['a sign-in that ended', (_, response) => response.writeHead(403).end(), 'AUTH_REQUIRED'],
+    ['an expired sign-in', (_, response) => response.writeHead(403).end(), 'AUTH_REQUIRED'],
     ['a missing blob', (_, response) => response.writeHead(404).end(), 'FILE_DOWNLOAD_FAILED'],
-    ['a part nobody asked for', (_, response) => response.writeHead(206).end(blob), 'FILE_DOWNLOAD_FAILED'],
+    ['an unrequested range', (_, response) => response.writeHead(206).end(blob), 'FILE_DOWNLOAD_FAILED'],
     [
       'another size',
       (_, response) => response.writeHead(200, { 'content-length': 7 }).end('seven b'),
       'FILE_SIZE_MISMATCH',
     ],
     [
-      'a compressed answer',
+      'a compressed response',
       (_, response) => response.writeHead(200, { 'content-encoding': 'x-pack' }).end(blob),
       'FILE_ENCODING',
     ],
-    ['a redirect in a circle', (_, response) => response.writeHead(302, { location: '/blob' }).end(), 'REDIRECT_LOOP'],
+    ['a redirect loop', (_, response) => response.writeHead(302, { location: '/blob' }).end(), 'REDIRECT_LOOP'],
     [
-      'a redirect elsewhere',
+      'a redirect to another host',
       (_, response) => response.writeHead(302, { location: 'https://else.test/' }).end(),
       'UNTRUSTED_ENDPOINT',
     ],
-  ])('refuses %s before anything is sent on', async (_, answer, code) => {
-    await expect(download(answer)).rejects.toMatchObject({ code })
+  ])('fails before it returns in case of %s', async (_, respond, code) => {
+    await expect(download(respond)).rejects.toMatchObject({ code })
   })
 })
 
@@ -133,13 +133,13 @@ describe('an upload', () => {
     response.end(JSON.stringify({ blobId: 'b1' }))
   }
 
-  async function upload(answer: RequestListener, source: Readable, size: number) {
-    const { server, url } = await listen(answer)
+  async function upload(respond: RequestListener, source: Readable, size: number) {
+    const { server, url } = await listen(respond)
     const options = { authorization: 'Basic x', size, limit: 1_000_000, mediaType: 'text/plain', idleMs: 300 }
     return streamFileUpload(server, url, source, options, fetch)
   }
 
-  test.each([blob, Buffer.alloc(0)])('arrives whole, with its length announced and its hash taken', async (bytes) => {
+  test.each([blob, Buffer.alloc(0)])('arrives completely, and returns its hash', async (bytes) => {
     const source = Readable.from(bytes.length ? [bytes.subarray(0, 9), bytes.subarray(9)] : [], { objectMode: false })
     expect(await upload(storing, source, bytes.length)).toEqual({
       result: { blobId: 'b1' },
@@ -154,14 +154,14 @@ describe('an upload', () => {
   test.each([
     ['shorter than declared', ['some'], 400, 'The upload was incomplete. Choose the file again.'],
     ['longer than declared', ['some', 'thing', 'more'], 400, 'The upload does not match the selected file size.'],
-  ])('%s is refused and never complete at the mail server', async (_, chunks, status, message) => {
+  ])('%s is rejected, and never complete at the mail server', async (_, chunks, status, message) => {
     const before = received.length
     const refused = upload(storing, Readable.from(chunks, { objectMode: false }), 9)
     await expect(refused).rejects.toMatchObject({ status, message })
     expect(received).toHaveLength(before)
   })
 
-  test('that stalls ends, and what comes late flows on unread', async () => {
+  test('that stalls is aborted, and its remaining bytes are discarded', async () => {
     const source = new PassThrough()
     source.write('some')
     await expect(upload(storing, source, 9)).rejects.toMatchObject({ status: 408, code: 'FILE_UPLOAD_INTERRUPTED' })
@@ -169,7 +169,7 @@ describe('an upload', () => {
     await new Promise((resolve) => source.on('end', resolve))
   })
 
-  test('that was given up may break off without harm to anybody', async () => {
+  test('can fail without harm after it was aborted', async () => {
     const sender = new PassThrough({ highWaterMark: 50_000_000 })
     for (let chunks = 0; chunks < 400; chunks++) sender.write(Buffer.alloc(100_000))
     const source = Readable.from(sender.iterator({ destroyOnReturn: false }))
@@ -184,7 +184,7 @@ describe('an upload', () => {
 
   test.each<[string, RequestListener, object]>([
     [
-      'a server that never answers',
+      'a server that never responds',
       (request) => void request.resume(),
       { status: 502, code: 'FILE_UPLOAD_INTERRUPTED' },
     ],
@@ -193,17 +193,17 @@ describe('an upload', () => {
       (_, response) => response.writeHead(400).end('{"limit":"maxConcurrentRequests"}'),
       { status: 429, code: 'FILE_UPLOAD_LIMIT', retryAfter: 1 },
     ],
-    ['one that answers too early', (_, response) => response.end('{}'), { status: 502 }],
-    ['a full store', (_, response) => response.writeHead(413).end(), { code: 'FILE_TOO_LARGE' }],
+    ['one that responds too early', (_, response) => response.end('{}'), { status: 502 }],
+    ['one that finds the file too large', (_, response) => response.writeHead(413).end(), { code: 'FILE_TOO_LARGE' }],
     [
-      'a long receipt',
+      'one with a very long response',
       (request, response) => void request.resume().on('end', () => response.end(`"${'x'.repeat(32_767)}"`)),
       { code: 'INVALID_FILE_UPLOAD' },
     ],
-  ])('to %s fails', async (_, answer, failure) => {
-    // Larger than what the sockets on the way hold.
+  ])('to %s fails', async (_, respond, failure) => {
+    // Larger than the buffers of the sockets.
     const chunk = Buffer.alloc(100_000)
-    const { server, url } = await listen(answer)
+    const { server, url } = await listen(respond)
     const size = 20_000_000
     const source = Readable.from(Array.from({ length: size / chunk.length }, () => chunk))
     const options = { authorization: '', size, limit: size, mediaType: 'text/plain', idleMs: 1_000 }

@@ -1,28 +1,28 @@
 import { createHash } from 'node:crypto'
 import { Readable } from 'node:stream'
-import { whole } from '../../shared/lib/json.ts'
+import { isWholeNumber } from '../../shared/lib/json.ts'
 import { unlessAborted } from '../../shared/lib/unless-aborted.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { Failure } from '../lib/failure.ts'
 import type { ByteRange } from './download-ranges.ts'
 import {
-  asksTooMuchAtOnce,
-  Crowded,
+  ConcurrencyLimitError,
   type Fetcher,
   followRedirects,
-  REDIRECTS,
-  tooMany,
+  isConcurrencyLimit,
+  REDIRECT_STATUSES,
+  rateLimitFailure,
   trustedUrl,
   USER_AGENT,
 } from './protocol.ts'
 
-const IDLE_TIMEOUT = 30_000
-const BUFFER = 65_536
-const LONGEST_RECEIPT = 32_768
+const IDLE_TIMEOUT_MS = 30_000
+const BUFFER_SIZE = 65_536
+const MAX_RECEIPT_LENGTH = 32_768
 
 interface DownloadOptions {
   authorization: string
-  /** The size of the whole blob, as the mail server reported it. */
+  /** The size of the whole blob, as reported by the mail server. */
   size: number
   signal?: AbortSignal
   range?: ByteRange
@@ -30,7 +30,7 @@ interface DownloadOptions {
 }
 
 export interface BlobDownload {
-  /** Carries exactly `length` bytes or ends in a failure. */
+  /** Provides exactly `length` bytes, or ends with an error. */
   stream: Readable
   cancel: () => void
   status: 200 | 206
@@ -40,7 +40,7 @@ export interface BlobDownload {
 
 interface UploadOptions {
   authorization: string
-  /** The size that the client has declared. */
+  /** In bytes, as declared by the client. */
   size: number
   limit: number
   mediaType: string
@@ -49,14 +49,14 @@ interface UploadOptions {
 }
 
 interface BlobUpload {
-  /** The mail server's receipt; the caller checks it. */
+  /** The JSON of the mail server's response. The caller has to check it. */
   result: unknown
   /** SHA-256 of the bytes sent, in hexadecimal. */
   hash: string
   size: number
 }
 
-/** Opens a download of any size. Its first bytes are there when this returns, so errors can still become a reply. */
+/** Starts a download of any size. Its first bytes have arrived when this returns, so that errors can still be reported. */
 export async function openFileDownload(
   server: ServerEntry,
   url: string,
@@ -64,20 +64,27 @@ export async function openFileDownload(
   fetcher: Fetcher,
 ): Promise<BlobDownload> {
   const { size, range } = options
-  if (!whole(size) || (range && !(whole(range.start) && whole(range.end, range.start, size - 1)))) throw changed()
+  if (
+    !isWholeNumber(size) ||
+    (range && !(isWholeNumber(range.start) && isWholeNumber(range.end, range.start, size - 1)))
+  )
+    throw changed()
   const transfer = new Transfer(options)
   try {
     const response = await requestBlob(server, url, options, fetcher, transfer)
-    const partial = response.status === 206
-    const expected = partial && range ? range.end - range.start + 1 : size
+    const isPartial = response.status === 206
+    const expected = isPartial && range ? range.end - range.start + 1 : size
     checkHeaders(response, expected)
     const chunks = transfer.chunks(response.body)
     const first = await chunks.next()
     if (first.done ? expected > 0 : first.value.length > expected) throw changed()
-    const window = partial || !range ? { start: 0, end: expected - 1 } : range
+    const window = isPartial || !range ? { start: 0, end: expected - 1 } : range
     const { start, end } = range ?? { start: 0, end: size - 1 }
     return {
-      stream: streamOf(exactly(from(first, chunks), expected, { tooMany: changed, tooFew: changed }, window), transfer),
+      stream: toNodeStream(
+        withExactSize(prepend(first, chunks), expected, { tooLong: changed, tooShort: changed }, window),
+        transfer,
+      ),
       cancel: () => transfer.stop(),
       status: range ? 206 : 200,
       length: end - start + 1,
@@ -89,7 +96,10 @@ export async function openFileDownload(
   }
 }
 
-/** Passes a file on to the mail server while it comes in. The source is never destroyed: its connection still has to carry the reply. */
+/**
+ * Forwards a file to the mail server while it is being received. The source is never destroyed, since its connection is
+ * needed for the response to the page.
+ */
 export async function streamFileUpload(
   server: ServerEntry,
   url: string,
@@ -98,13 +108,14 @@ export async function streamFileUpload(
   fetcher: Fetcher,
 ): Promise<BlobUpload> {
   const { authorization, size, limit, mediaType } = options
-  if (!whole(size)) throw new Failure(400, 'INVALID_FILE_SIZE', 'The file size is invalid. Choose the file again.')
+  if (!isWholeNumber(size))
+    throw new Failure(400, 'INVALID_FILE_SIZE', 'The file size is invalid. Choose the file again.')
   if (size > limit) throw tooLarge()
   const target = trustedUrl(server, url)
   const transfer = new Transfer(options)
-  const outgoing = new Outgoing(source, size, transfer)
+  const outgoing = new OutgoingFile(source, size, transfer)
   try {
-    transfer.arm()
+    transfer.restartTimer()
     const response = await fetcher(target, {
       method: 'POST',
       headers: {
@@ -113,15 +124,15 @@ export async function streamFileUpload(
         'content-length': String(size),
         'user-agent': USER_AGENT,
       },
-      body: bodyOf(outgoing.chunks()),
+      body: toReadableStream(outgoing.chunks()),
       duplex: 'half',
       redirect: 'manual',
       signal: transfer.signal,
     })
-    if (!response.ok) throw await uploadRefusal(response)
-    if (!outgoing.complete)
+    if (!response.ok) throw await uploadFailure(response)
+    if (!outgoing.isComplete)
       throw new Failure(502, 'FILE_SIZE_MISMATCH', 'The server did not receive the complete file.')
-    return { result: await receipt(transfer, response), hash: outgoing.hash.digest('hex'), size }
+    return { result: await readReceipt(transfer, response), hash: outgoing.hash.digest('hex'), size }
   } catch (error) {
     throw (
       outgoing.failure ??
@@ -135,51 +146,50 @@ export async function streamFileUpload(
   }
 }
 
-/** Ends a transfer when its caller wants it or when the other side stops moving. */
+/** Aborts a transfer when the caller cancels it, or when the other side stops sending or receiving. */
 class Transfer {
   readonly signal: AbortSignal
   readonly #controller = new AbortController()
   readonly #idleMs: number
   #timer?: NodeJS.Timeout
 
-  constructor({ signal, idleMs = IDLE_TIMEOUT }: { signal?: AbortSignal; idleMs?: number }) {
+  constructor({ signal, idleMs = IDLE_TIMEOUT_MS }: { signal?: AbortSignal; idleMs?: number }) {
     this.signal = AbortSignal.any([this.#controller.signal, ...(signal ? [signal] : [])])
     this.#idleMs = idleMs
   }
 
-  /** Gives the other side its time anew. */
-  arm(): void {
+  restartTimer(): void {
     clearTimeout(this.#timer)
     this.#timer = setTimeout(() => this.stop(), this.#idleMs).unref()
   }
 
-  rest(): void {
+  stopTimer(): void {
     clearTimeout(this.#timer)
   }
 
   stop(): void {
-    this.rest()
+    this.stopTimer()
     this.#controller.abort()
   }
 
-  /** Only the wait for the mail server counts as idle, not the pace of whoever reads this. */
+  /** The timer only runs while waiting for the mail server. The consumer may be slow. */
   async *chunks(body: ReadableStream<Uint8Array> | null): AsyncGenerator<Uint8Array, undefined> {
     const reader = body?.getReader()
     if (!reader) return
-    // Whoever reads this may have gone without a word, and not every body ends with the signal of its request.
+    // The consumer may have stopped reading, and not every body is cancelled by the signal of its request.
     this.signal.addEventListener('abort', () => void reader.cancel().catch(() => {}), { once: true })
     while (true) {
-      this.arm()
+      this.restartTimer()
       const { done, value } = await unlessAborted(this.signal, reader.read())
-      this.rest()
+      this.stopTimer()
       if (done) return
       yield value
     }
   }
 }
 
-/** What a client sends, on its way to the mail server. */
-class Outgoing {
+/** A file that is being forwarded from the client to the mail server. */
+class OutgoingFile {
   readonly hash = createHash('sha256')
   failure?: Failure
   readonly #source: Readable
@@ -196,17 +206,17 @@ class Outgoing {
     this.#transfer = transfer
   }
 
-  get complete(): boolean {
+  get isComplete(): boolean {
     return this.#ended && this.#sent === this.#size
   }
 
   async *chunks(): AsyncGenerator<Uint8Array> {
     try {
-      const words = {
-        tooMany: () => sizeMismatch('The upload does not match the selected file size.'),
-        tooFew: () => sizeMismatch('The upload was incomplete. Choose the file again.'),
+      const failures = {
+        tooLong: () => sizeMismatch('The upload does not match the selected file size.'),
+        tooShort: () => sizeMismatch('The upload was incomplete. Choose the file again.'),
       }
-      for await (const chunk of exactly(this.#read(), this.#size, words)) {
+      for await (const chunk of withExactSize(this.#read(), this.#size, failures)) {
         this.hash.update(chunk)
         this.#sent += chunk.length
         yield chunk
@@ -217,17 +227,17 @@ class Outgoing {
     }
   }
 
-  /** Whatever is left of the source flows on unread. */
+  /** Lets the client finish its request. The remaining bytes are discarded. */
   release(): void {
     if (this.#ended) return
-    // Whether it breaks off then concerns nobody; an error that nobody listens to would end the process.
+    // Errors no longer matter, but without a listener they would end the process.
     this.#source.on('error', () => {})
     const resume = () => void this.#source.resume()
     Promise.resolve(this.#iterator.return?.()).then(resume, resume)
   }
 
-  /** Noted at once, before the broken request can report itself. */
-  #stall(): Failure {
+  /** Sets the failure immediately. Otherwise the error of the aborted request would come first. */
+  #reportStall(): Failure {
     this.failure ??= new Failure(
       408,
       'FILE_UPLOAD_INTERRUPTED',
@@ -238,8 +248,10 @@ class Outgoing {
 
   async *#read(): AsyncGenerator<Uint8Array> {
     while (true) {
-      const { done, value } = await unlessAborted(this.#transfer.signal, this.#iterator.next(), () => this.#stall())
-      this.#transfer.arm()
+      const { done, value } = await unlessAborted(this.#transfer.signal, this.#iterator.next(), () =>
+        this.#reportStall(),
+      )
+      this.#transfer.restartTimer()
       this.#ended = done === true
       if (done) return
       yield value
@@ -248,36 +260,36 @@ class Outgoing {
 }
 
 /**
- * Passes on the window of a body that must have exactly this size.
- * The last bytes are held back until the end has proved it, so nobody takes a broken transfer for a whole one.
+ * Checks that a body has an exact size, and yields a range of it. The last chunk is held back until the size is known to be
+ * right, so that nobody mistakes an incomplete transfer for a complete one.
  */
-async function* exactly(
+async function* withExactSize(
   chunks: AsyncIterable<Uint8Array>,
   size: number,
-  words: { tooMany: () => Failure; tooFew: () => Failure },
+  failures: { tooLong: () => Failure; tooShort: () => Failure },
   { start, end }: ByteRange = { start: 0, end: size - 1 },
 ): AsyncGenerator<Uint8Array> {
   let count = 0
-  let held: Uint8Array | undefined
+  let last: Uint8Array | undefined
   for await (const chunk of chunks) {
     const part = chunk.subarray(Math.max(start - count, 0), Math.max(end + 1 - count, 0))
     count += chunk.length
-    if (count > size) throw words.tooMany()
+    if (count > size) throw failures.tooLong()
     if (part.length === 0) continue
-    if (held) yield held
-    held = part
+    if (last) yield last
+    last = part
   }
-  if (count < size) throw words.tooFew()
-  if (held) yield held
+  if (count < size) throw failures.tooShort()
+  if (last) yield last
 }
 
-async function* from<T>(first: IteratorResult<T, undefined>, rest: AsyncGenerator<T>): AsyncGenerator<T> {
+async function* prepend<T>(first: IteratorResult<T, undefined>, rest: AsyncGenerator<T>): AsyncGenerator<T> {
   if (first.done) return
   yield first.value
   yield* rest
 }
 
-export function bodyOf(chunks: AsyncGenerator<Uint8Array>): ReadableStream<Uint8Array> {
+export function toReadableStream(chunks: AsyncGenerator<Uint8Array>): ReadableStream<Uint8Array> {
   const source = {
     async pull(controller: ReadableStreamDefaultController<Uint8Array>) {
       const { done, value } = await chunks.next()
@@ -289,9 +301,9 @@ export function bodyOf(chunks: AsyncGenerator<Uint8Array>): ReadableStream<Uint8
   return new ReadableStream(source, { highWaterMark: 0 })
 }
 
-function streamOf(parts: AsyncGenerator<Uint8Array>, transfer: Transfer): Readable {
+function toNodeStream(parts: AsyncGenerator<Uint8Array>, transfer: Transfer): Readable {
   return new Readable({
-    highWaterMark: BUFFER,
+    highWaterMark: BUFFER_SIZE,
     read() {
       parts.next().then(
         ({ done, value }) => this.push(done ? null : value),
@@ -318,18 +330,20 @@ async function requestBlob(
     'accept-encoding': 'identity',
     ...(range && { range: `bytes=${range.start}-${range.end}` }),
   }
-  const ask = async (target: string) => {
-    transfer.arm()
+  const request = async (target: string) => {
+    transfer.restartTimer()
     const response = await fetcher(target, { headers, redirect: 'manual', signal: transfer.signal })
-    transfer.rest()
+    transfer.stopTimer()
     return response
   }
-  const response = await followRedirects(server, url, ask, { loop: 'The file server redirected too many times.' })
+  const response = await followRedirects(server, url, request, {
+    loopMessage: 'The file server redirected too many times.',
+  })
   const { status } = response
-  if (status === 401 || status === 403) throw signInRefused()
+  if (status === 401 || status === 403) throw signInRejected()
   if (status === 429)
-    throw tooMany('RATE_LIMITED', 'The file server is busy. Wait before trying again.', response.headers)
-  if (status === 400 && (await asksTooMuchAtOnce(response))) throw new Crowded()
+    throw rateLimitFailure('RATE_LIMITED', 'The file server is busy. Wait before trying again.', response.headers)
+  if (status === 400 && (await isConcurrencyLimit(response))) throw new ConcurrencyLimitError()
   if (status !== 200 && !(status === 206 && range)) {
     const failure = new Failure(502, 'FILE_DOWNLOAD_FAILED', 'The file server could not complete the download.')
     throw Object.assign(failure, { upstreamStatus: status })
@@ -346,14 +360,14 @@ function checkHeaders({ headers, body }: Response, expected: number): void {
   if (!body && expected > 0) throw changed()
 }
 
-async function receipt(transfer: Transfer, response: Response): Promise<unknown> {
+async function readReceipt(transfer: Transfer, response: Response): Promise<unknown> {
   if (!response.body) throw new Failure(502, 'INVALID_FILE_UPLOAD', 'The server did not confirm the upload.')
   const invalid = () => new Failure(502, 'INVALID_FILE_UPLOAD', 'The server returned an invalid upload receipt.')
   const chunks: Uint8Array[] = []
   let size = 0
   for await (const chunk of transfer.chunks(response.body)) {
     size += chunk.length
-    if (size > LONGEST_RECEIPT) throw invalid()
+    if (size > MAX_RECEIPT_LENGTH) throw invalid()
     chunks.push(chunk)
   }
   try {
@@ -363,22 +377,22 @@ async function receipt(transfer: Transfer, response: Response): Promise<unknown>
   }
 }
 
-async function uploadRefusal(response: Response): Promise<Failure> {
+async function uploadFailure(response: Response): Promise<Failure> {
   const { status, headers } = response
-  if (REDIRECTS.has(status))
+  if (REDIRECT_STATUSES.has(status))
     return new Failure(502, 'POST_REDIRECT', 'The file server redirected an upload. Check its published endpoint.')
-  if (status === 401 || status === 403) return signInRefused()
+  if (status === 401 || status === 403) return signInRejected()
   if (status === 413) return tooLarge()
-  const isCrowded = status === 400 && (await asksTooMuchAtOnce(response))
-  const refusal = tooMany('FILE_UPLOAD_LIMIT', 'The server is limiting uploads. Wait and try again.', headers)
-  // Other programs of the user are soon done; what has left cannot be sent again from here.
-  if (isCrowded) return Object.assign(refusal, { retryAfter: 1 })
-  if (status === 429) return refusal
+  const hasTooManyRequests = status === 400 && (await isConcurrencyLimit(response))
+  const failure = rateLimitFailure('FILE_UPLOAD_LIMIT', 'The server is limiting uploads. Wait and try again.', headers)
+  // The limit ends soon, but only the client can send the file again.
+  if (hasTooManyRequests) return Object.assign(failure, { retryAfter: 1 })
+  if (status === 429) return failure
   return new Failure(502, 'FILE_UPLOAD_FAILED', 'The file server could not accept this upload.')
 }
 
-/** A file, or a range of it, whose bytes are here already. */
-export function downloadOf(bytes: Buffer, range?: ByteRange): BlobDownload {
+/** Turns a file that is already in memory, or a range of it, into a download. */
+export function downloadFromBuffer(bytes: Buffer, range?: ByteRange): BlobDownload {
   const part = range ? bytes.subarray(range.start, range.end + 1) : bytes
   return {
     stream: Readable.from(part.length > 0 ? [part] : []),
@@ -402,7 +416,7 @@ function interrupted(error: unknown): Failure {
   return new Failure(502, 'FILE_INTERRUPTED', 'The file transfer was interrupted. Retry the download.')
 }
 
-function signInRefused(): Failure {
+function signInRejected(): Failure {
   return new Failure(401, 'AUTH_REQUIRED', 'Sign-in was rejected or has expired.')
 }
 

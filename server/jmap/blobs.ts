@@ -1,18 +1,18 @@
 import type { Readable } from 'node:stream'
-import { object } from '../../shared/lib/json.ts'
+import { isObject } from '../../shared/lib/json.ts'
 import { type BlobDownload, openFileDownload, streamFileUpload } from './blob-streams.ts'
 import type { JmapConnection } from './connection.ts'
 import type { ByteRange } from './download-ranges.ts'
 import { isId } from './ids.ts'
-import { inServerTurn, inUploadTurn } from './server-turns.ts'
+import { queueRequest, queueUpload } from './request-queue.ts'
 import { type BlobAddress, blobUrl, fillTemplate } from './url-template.ts'
 
 export interface StoredBlob extends Omit<BlobAddress, 'type'> {
-  /** In bytes, as the mail server told it. */
+  /** In bytes, as reported by the mail server. */
   size: number
 }
 
-/** Opens a file of any size, or a range of it, for reading. Its first bytes are there when this returns. */
+/** Starts the download of a file of any size, or of a range of it. Its first bytes have arrived when this returns. */
 export function openBlob(
   connection: JmapConnection,
   { size, ...address }: StoredBlob,
@@ -20,38 +20,38 @@ export function openBlob(
 ): Promise<BlobDownload> {
   const { server, session, fetcher } = connection
   const url = blobUrl(session, { ...address, type: 'application/octet-stream' })
-  return inServerTurn(connection, (authorization) =>
+  return queueRequest(connection, (authorization) =>
     openFileDownload(server, url, { ...options, authorization, size }, fetcher),
   )
 }
 
-interface SentBlob {
+interface BlobContent {
   accountId: string
   type: string
-  /** In bytes, as its sender has declared it. */
+  /** In bytes, as declared by the client. */
   size: number
   content: Readable
 }
 
 interface SendOptions {
-  /** Most bytes that the mail server takes. */
+  /** The largest file that the mail server accepts, in bytes. */
   limit: number
   signal?: AbortSignal
-  /** Tells that the mail server wants something unknown in its upload address. */
-  complaint: string
+  /** For an upload URL with an unknown variable. */
+  urlErrorMessage: string
 }
 
-/** Passes a file of any size on while it comes in; gives nothing when the mail server does not confirm all of it. */
+/** Streams a file of any size to the mail server. Returns undefined unless the server confirms the complete file. */
 export async function sendBlob(
   connection: JmapConnection,
-  { accountId, type, size, content }: SentBlob,
-  { complaint, ...options }: SendOptions,
+  { accountId, type, size, content }: BlobContent,
+  { urlErrorMessage, ...options }: SendOptions,
 ): Promise<{ blobId: string; sha256: string } | undefined> {
   const { server, session, fetcher } = connection
-  const url = fillTemplate(session.uploadUrl ?? '', { accountId }, complaint)
-  const { result, hash } = await inUploadTurn(connection, (authorization) =>
+  const url = fillTemplate(session.uploadUrl ?? '', { accountId }, urlErrorMessage)
+  const { result, hash } = await queueUpload(connection, (authorization) =>
     streamFileUpload(server, url, content, { ...options, authorization, size, mediaType: type }, fetcher),
   )
-  const isWhole = object(result) && result.accountId === accountId && result.size === size
-  return isWhole && isId(result.blobId) ? { blobId: result.blobId, sha256: hash } : undefined
+  const isComplete = isObject(result) && result.accountId === accountId && result.size === size
+  return isComplete && isId(result.blobId) ? { blobId: result.blobId, sha256: hash } : undefined
 }

@@ -1,11 +1,11 @@
-import { type JsonObject, text } from '../../shared/lib/json.ts'
+import { isNonEmptyString, type JsonObject } from '../../shared/lib/json.ts'
 import { Failure } from '../lib/failure.ts'
-import { isIdList } from './answers.ts'
 import type { ReadCall } from './read-call.ts'
+import { isIdList } from './responses.ts'
 
-const LONGEST_STATE = 4096
+const MAX_STATE_LENGTH = 4096
 
-/** What has changed of one type of objects. */
+/** The response to a `/changes` call. */
 export interface Changes {
   created: string[]
   updated: string[]
@@ -15,28 +15,28 @@ export interface Changes {
 }
 
 export function isState(value: unknown): value is string {
-  return text(value, LONGEST_STATE)
+  return isNonEmptyString(value, MAX_STATE_LENGTH)
 }
 
-/** The changes since a state, `most` at a time; nothing when the server no longer knows them. */
+/** Reads up to `max` changes since a state. Returns undefined if the server no longer knows that state. */
 export async function changesSince(
   call: ReadCall,
   type: string,
-  { since, most }: { since: string; most: number },
+  { since, max }: { since: string; max: number },
   invalid: () => Failure,
 ): Promise<Changes | undefined> {
-  const answer = await call(`${type}/changes`, { sinceState: since, maxChanges: most }).catch((error: unknown) => {
-    // After an update some mail servers cannot even read their own states of before, and turn the request away.
-    const isForgotten = error instanceof Failure && (error.code === 'CHANGES_EXPIRED' || error.upstreamStatus === 400)
-    if (isForgotten) return undefined
+  const response = await call(`${type}/changes`, { sinceState: since, maxChanges: max }).catch((error: unknown) => {
+    // After an update, some mail servers respond with status 400 to states from before it.
+    const isUnknown = error instanceof Failure && (error.code === 'CHANGES_EXPIRED' || error.upstreamStatus === 400)
+    if (isUnknown) return undefined
     throw error
   })
-  if (answer && !isChanges(answer, since)) throw invalid()
-  return answer
+  if (response && !isChanges(response, since)) throw invalid()
+  return response
 }
 
-function isChanges(answer: JsonObject, since: string): answer is JsonObject & Changes {
-  const { oldState, newState, hasMoreChanges, created, updated, destroyed } = answer
+function isChanges(response: JsonObject, since: string): response is JsonObject & Changes {
+  const { oldState, newState, hasMoreChanges, created, updated, destroyed } = response
   return (
     oldState === since &&
     isState(newState) &&

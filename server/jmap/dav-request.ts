@@ -1,7 +1,7 @@
 import { transferTimeout } from '../../shared/lib/transfer-time.ts'
 import type { JmapConnection } from './connection.ts'
-import { asksTooMuchAtOnce, Crowded, REQUEST_TIMEOUT, trustedUrl, USER_AGENT } from './protocol.ts'
-import { inServerTurn } from './server-turns.ts'
+import { ConcurrencyLimitError, isConcurrencyLimit, REQUEST_TIMEOUT_MS, trustedUrl, USER_AGENT } from './protocol.ts'
+import { queueDavRequest } from './request-queue.ts'
 
 export interface DavRequest {
   headers?: Record<string, string>
@@ -10,8 +10,8 @@ export interface DavRequest {
   timeout?: number
 }
 
-/** Asks the same server over WebDAV, which some of it takes that JMAP knows nothing of. */
-export async function davRequest(
+/** Sends a WebDAV request to the mail server, for what its JMAP can't do. */
+export async function sendDavRequest(
   connection: JmapConnection,
   method: string,
   path: string,
@@ -19,11 +19,11 @@ export async function davRequest(
 ): Promise<Response> {
   const { server, fetcher } = connection
   const url = trustedUrl(server, path, new URL(server.sessionUrl).origin)
-  return inServerTurn(connection, async (authorization) => {
-    const sent = { authorization, 'user-agent': USER_AGENT, ...headers }
-    const signal = AbortSignal.timeout(timeout ?? transferTimeout(body?.length ?? 0, REQUEST_TIMEOUT))
-    const response = await fetcher(url, { method, headers: sent, body, redirect: 'manual', signal })
-    if (response.status === 400 && (await asksTooMuchAtOnce(response.clone()))) throw new Crowded()
+  return queueDavRequest(connection, async (authorization) => {
+    const allHeaders = { authorization, 'user-agent': USER_AGENT, ...headers }
+    const signal = AbortSignal.timeout(timeout ?? transferTimeout(body?.length ?? 0, REQUEST_TIMEOUT_MS))
+    const response = await fetcher(url, { method, headers: allHeaders, body, redirect: 'manual', signal })
+    if (response.status === 400 && (await isConcurrencyLimit(response.clone()))) throw new ConcurrencyLimitError()
     return response
   })
 }

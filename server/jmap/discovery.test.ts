@@ -26,7 +26,7 @@ function parse(changes: JsonObject = {}) {
   })
 }
 
-test('keeps the accounts that offer mail, and exactly what is saved', () => {
+test('contains the mail accounts, and nothing that is not stored', () => {
   const session = parse()
   expect(session.accounts).toEqual([
     { id: 'a', name: 'ada@mail.test', readOnly: false, capabilities: [MAIL] },
@@ -37,7 +37,7 @@ test('keeps the accounts that offer mail, and exactly what is saved', () => {
   expect(parse({ primaryAccounts: { [MAIL]: 'files' } }).primaryAccountId).toBe('a')
 })
 
-test('keeps what is read of a capability, and refuses a record that would weigh on everybody', () => {
+test('drops unknown capabilities and deep levels, and rejects a very large session resource', () => {
   let deep: unknown = []
   for (let depth = 0; depth < 5000; depth++) deep = [deep]
   const submission = { maxDelayedSend: 60, submissionExtensions: { DSN: [deep] } }
@@ -53,13 +53,13 @@ test('keeps what is read of a capability, and refuses a record that would weigh 
   expect(() => parse({ accounts: { a: { accountCapabilities: long } } })).toThrow(/too great a length/)
 })
 
-test('contacts need the capability of the server and of the account', () => {
+test('an account has contacts if both the server and the account have the capability', () => {
   const session = parse({ capabilities: { [CORE]: {}, [MAIL]: {}, [CONTACTS]: {} } })
   expect(session.contactAccounts).toEqual([{ id: 'b', name: 'b', readOnly: true, mayCreateAddressBook: true }])
 })
 
 describe('endpoints', () => {
-  test('may be relative, and their variables survive', () => {
+  test('may be relative, and keep their variables', () => {
     const session = parse({
       apiUrl: '/jmap/',
       downloadUrl: '/jmap/download/{accountId}/{blobId}/{name}?accept={type}',
@@ -78,7 +78,7 @@ describe('endpoints', () => {
     [{ apiUrl: undefined }, 'INVALID_ENDPOINT'],
     [{ accounts: {} }, 'NO_MAIL_ACCOUNT'],
     [{ capabilities: { [CORE]: {} } }, 'MAIL_UNAVAILABLE'],
-  ])('%j is refused', (changes, code) => {
+  ])('rejects %j', (changes, code) => {
     expect(() => parse(changes)).toThrow(expect.objectContaining({ code }))
   })
 })
@@ -90,11 +90,11 @@ test.each([
   [0.5, 50],
   ['many', 50],
   [undefined, 50],
-])('a server that gives %s objects at once is asked for %i', (maxObjectsInGet, size) => {
+])('with a limit of %s objects, the batch size is %i', (maxObjectsInGet, size) => {
   expect(parse({ capabilities: { [CORE]: { maxObjectsInGet }, [MAIL]: {} } }).batchSize).toBe(size)
 })
 
-test('only the old server without metadata keeps alerts in events', () => {
+test('recognises the version of Stalwart that keeps alerts in events', () => {
   const capabilities = { [CORE]: {}, [MAIL]: {}, [SIEVE]: { implementation: 'Stalwart v1.0.0' } }
   expect(parse({ capabilities }).legacyCalendarAlerts).toBe(true)
   expect(parse({ capabilities: { ...capabilities, [METADATA]: {} } }).legacyCalendarAlerts).toBe(false)

@@ -1,13 +1,13 @@
 import type { JmapConnection } from './connection.ts'
-import { type ByteLimits, fetchBytes } from './protocol.ts'
-import { inServerTurn } from './server-turns.ts'
+import { fetchBytes, type RequestLimits } from './protocol.ts'
+import { queueRequest } from './request-queue.ts'
 import { type BlobAddress, blobUrl } from './url-template.ts'
 
-/** The bytes of a small file, read whole. */
-export function downloadBlob(connection: JmapConnection, blob: BlobAddress, limits: ByteLimits): Promise<Buffer> {
+/** Downloads a small file into memory. For larger ones use `openBlob`. */
+export function downloadBlob(connection: JmapConnection, blob: BlobAddress, limits: RequestLimits): Promise<Buffer> {
   const { server, session, fetcher } = connection
   const url = blobUrl(session, blob)
-  return inServerTurn(connection, (authorization) =>
+  return queueRequest(connection, (authorization) =>
     fetchBytes(server, url, { headers: { authorization } }, fetcher, limits),
   )
 }

@@ -23,13 +23,13 @@ test.each([
   ['bytes=-0', 100],
   ['bytes=100-', 100],
   ['bytes=0-', 0],
-])('%s of %i bytes lies outside', (range, size) => {
+])('%s is outside a file of %i bytes', (range, size) => {
   expect(() => downloadRange({ range }, size, 'r1')).toThrow(
     expect.objectContaining({ status: 416, code: 'RANGE_NOT_SATISFIABLE', size }),
   )
 })
 
-test('a part of an older revision is never continued', () => {
+test('the whole file is sent if the client has a part of an earlier revision', () => {
   expect(downloadRange({ range: 'bytes=10-', ifRange: '"r0"' }, 100, 'r1')).toBeUndefined()
   expect(downloadRange({ range: 'bytes=10-', ifRange: '"r1"' }, 100, 'r1')).toEqual({ start: 10, end: 99 })
 })

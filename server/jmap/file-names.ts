@@ -1,53 +1,56 @@
-import { hasControls } from '../../shared/lib/plain-text.ts'
+import { hasControlCharacters } from '../../shared/lib/plain-text.ts'
 
-const IN_ADDRESS = /^[!-~]*%[\dA-F]{2}[!-~]*$/i
-/** Of two items with one name, mail servers give one a number, whatever else they store. */
+const ENCODED = /^[!-~]*%[\dA-F]{2}[!-~]*$/i
+/** If two files have the same name, mail servers add a number to one of them. */
 const NUMBER = / \(\d+\)(?=(?:\.[^.]*)?$)/
 
-/** Signs that some programs leave in an address as they are, where most write numbers. */
-const LEFT_BY_SOME = ['', "!'()*", '$&+,:;=@', "!$&'()*+,:;=@"]
-const NUMBERS_OF_SIGNS = /%(?:2[1467-9A-C]|3[ABD]|40)/g
-const SAME_IN_ADDRESS = /^[\w.~-]*$/
+/** Characters that some programs don't encode, although most do. */
+const UNENCODED_BY_SOME = ['', "!'()*", '$&+,:;=@', "!$&'()*+,:;=@"]
+const ENCODED_BY_MOST = /%(?:2[1467-9A-C]|3[ABD]|40)/g
+const NEVER_ENCODED = /^[\w.~-]*$/
 
-/** A name as people know it. What comes by WebDAV some mail servers name as it stands in its address: "My%20house.jpg". */
-export function knownName(stored: unknown): string {
+/**
+ * Returns a file name as users know it. Some mail servers store names from WebDAV as they are in the URL, for example
+ * "My%20house.jpg".
+ */
+export function decodeFileName(stored: unknown): string {
   const name = typeof stored === 'string' ? stored : ''
-  if (!IN_ADDRESS.test(name.replace(NUMBER, ''))) return name
+  if (!ENCODED.test(name.replace(NUMBER, ''))) return name
   try {
-    const known = decodeURIComponent(name)
-    return /^\.\.?$|[/\\]/.test(known) || hasControls(known) ? name : known
+    const decoded = decodeURIComponent(name)
+    return /^\.\.?$|[/\\]/.test(decoded) || hasControlCharacters(decoded) ? name : decoded
   } catch {
-    // A percent sign that means one.
+    // The name contains a real percent sign.
     return name
   }
 }
 
-/** Mac computers send accents apart from their letters: the same name in other bytes. */
-export function sameName(stored: unknown, known: string): boolean {
-  return typeof stored === 'string' && knownName(stored).normalize() === known.normalize()
+/** Compares names after normalisation, since macOS sends accents as separate characters. */
+export function isSameFileName(stored: unknown, name: string): boolean {
+  return typeof stored === 'string' && decodeFileName(stored).normalize() === name.normalize()
 }
 
-/** A name as most programs write it in an address. */
-export function nameInAddress(name: string): string {
-  const written = encodeURIComponent(name.toWellFormed())
-  return written.replace(/[!'()*]/g, (sign) => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`)
+/** Encodes a name as most programs do in the URL of a WebDAV request. */
+export function encodeFileName(name: string): string {
+  const encoded = encodeURIComponent(name.toWellFormed())
+  return encoded.replace(/[!'()*]/g, (character) => `%${character.charCodeAt(0).toString(16).toUpperCase()}`)
 }
 
-/** All in which a name can be stored. */
-export function formsOfName(name: string): string[] {
-  if (SAME_IN_ADDRESS.test(name)) return [name]
+/** All forms in which a name may be stored. */
+export function possibleStoredNames(name: string): string[] {
+  if (NEVER_ENCODED.test(name)) return [name]
   const forms = [name.normalize(), name.normalize('NFD')]
-  const plain = forms.filter((form) => knownName(form) === form)
-  const written = [...new Set(forms)].flatMap((form) => {
-    const inAddress = nameInAddress(form)
-    const byPrograms = LEFT_BY_SOME.map((left) =>
-      inAddress.replace(NUMBERS_OF_SIGNS, (code) =>
-        left.includes(decodeURIComponent(code)) ? decodeURIComponent(code) : code,
+  const plain = forms.filter((form) => decodeFileName(form) === form)
+  const encoded = [...new Set(forms)].flatMap((form) => {
+    const byMost = encodeFileName(form)
+    const byAll = UNENCODED_BY_SOME.map((characters) =>
+      byMost.replace(ENCODED_BY_MOST, (code) =>
+        characters.includes(decodeURIComponent(code)) ? decodeURIComponent(code) : code,
       ),
     )
     const [number] = NUMBER.exec(form) ?? []
-    return number ? [...byPrograms, form.split(number).map(nameInAddress).join(number)] : byPrograms
+    return number ? [...byAll, form.split(number).map(encodeFileName).join(number)] : byAll
   })
-  const inSmallLetters = written.map((form) => form.replace(/%../g, (code) => code.toLowerCase()))
-  return [...new Set([...plain, ...written, ...inSmallLetters])]
+  const withLowerCaseCodes = encoded.map((form) => form.replace(/%../g, (code) => code.toLowerCase()))
+  return [...new Set([...plain, ...encoded, ...withLowerCaseCodes])]
 }

@@ -1,127 +1,133 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { asObject, type JsonObject } from '../../shared/lib/json.ts'
 import { Failure } from '../lib/failure.ts'
-import { isIdList } from './answers.ts'
 import { isState } from './changes.ts'
 import type { JmapConnection } from './connection.ts'
 import { callMethod, type MethodCall, type MethodOutcome } from './method-call.ts'
+import { isIdList } from './responses.ts'
 
-/** Where others write all the time, the state has often gone on again before the write arrives. */
-const MOST_TRIES = 40
-/** So many at once: somebody else was only quicker. After that each waits longer, whatever the mail server means by it. */
-const FEW_TRIES = 4
-const FIRST_PAUSE = 10
-const LONGEST_PAUSE = 100
-/** How often it may refuse the very state that it names. */
-const MOST_CONTRADICTIONS = 10
-/** How much may have happened in an account between a reading and the write that follows it. */
-const MOST_CHANGES = 5000
+/** In a busy account, the state has often changed again before a write arrives. */
+const MAX_ATTEMPTS = 40
+/** Attempts without a delay in between. */
+const IMMEDIATE_ATTEMPTS = 4
+const MIN_DELAY_MS = 10
+const MAX_DELAY_MS = 100
+/** How often the server may reject a state that it has just returned as the current one. */
+const MAX_CONTRADICTIONS = 10
+/** Between a read and the write that follows it. */
+const MAX_CHANGES = 5000
 
-/** What a service says when a call that changes something was not carried out, or nobody knows. */
-export interface GuardWords {
-  /** Somebody else changed in between what the write was decided from. */
+/** The failures that users see if a write doesn't succeed, or if that is unknown. */
+export interface GuardFailures {
+  /** Somebody else has changed the objects that the write is based on. */
   changed: () => Failure
-  /** Others write without end; the same as `changed` when left out. */
-  crowded?: () => Failure
-  /** The request may have been applied, but no answer came. */
-  lost: () => Failure
-  /** The server refused the whole call with this type of error; gives nothing where that settles nothing. */
-  refused?: (type: string) => Failure | undefined
-  /** An answer came that confirms nothing; the same as `lost` when left out. */
-  unclear?: () => Failure
+  /** Other programs kept writing, so every attempt failed. By default the same as `changed`. */
+  busy?: () => Failure
+  /** No response arrived, so the write may have been carried out. */
+  noResponse: () => Failure
+  /** The whole call failed with this type of error. Returns undefined for types that leave the outcome open. */
+  methodError?: (type: string) => Failure | undefined
+  /** The response doesn't say whether the write was carried out. By default the same as `noResponse`. */
+  unconfirmed?: () => Failure
 }
 
-/** What a write was decided from, beside the objects that it changes or removes. */
+/** What a write is based on, in addition to the objects that it updates or destroys. */
 export interface Basis {
-  /** Further objects of its type; all where it was decided from a search, in which a new one would count. */
+  /** Other objects of the same type. Use "all" after a search, which might find an object that is created meanwhile. */
   ids?: string[] | 'all'
   /**
-   * Reads again what the write was decided from, where the mail server does not tell what has changed or where a part of
-   * an object counts: gives the state at which the decision still stands, or nothing.
+   * Reads the relevant data again. Used if the mail server doesn't report changes, or if only a part of an object matters.
+   * Returns the state at which the write is still right, or undefined if it no longer is.
    */
   reread?: () => Promise<string | undefined>
 }
 
 /**
- * One call that changes something, guarded by the state in `args.ifInState`: the earliest at which anything was read that
- * it was decided from. That the account has gone on since is no reason to refuse it; then it is sent again under the new
- * state, as long as nothing has changed that counts. What may have been done is never sent again: only the guard, a
- * refused sign-in (401) and a busy server (429) prove that nothing happened.
+ * Sends a call that writes, with the state in `args.ifInState`. That must be the earliest state at which anything was read
+ * that the write is based on. If the account has changed since then, but nothing that matters, the call is repeated with the
+ * new state. Calls that may have been carried out are never repeated. Only a `stateMismatch` and the statuses 401 and 429
+ * prove that nothing has happened.
  */
 export async function guardedWrite(
   connection: JmapConnection,
   call: MethodCall & { args: JsonObject },
-  words: GuardWords,
+  failures: GuardFailures,
   basis: Basis = {},
 ): Promise<JsonObject> {
   let { args } = call
   let contradictions = 0
-  for (let tries = 1; ; tries++) {
+  for (let attempts = 1; ; attempts++) {
     const outcome = await callMethod(connection, { ...call, args }).catch((error: unknown) => {
       if (error instanceof Failure && (error.status === 401 || error.status === 429)) throw error
-      throw words.lost()
+      throw failures.noResponse()
     })
-    if (outcome.kind === 'answer') return outcome.args
-    if (!isOvertaken(outcome)) {
-      const refusal = outcome.kind === 'error' ? words.refused?.(outcome.type) : undefined
-      throw refusal ?? (words.unclear ?? words.lost)()
+    if (outcome.kind === 'response') return outcome.args
+    if (!isStateMismatch(outcome)) {
+      const failure = outcome.kind === 'error' ? failures.methodError?.(outcome.type) : undefined
+      throw failure ?? (failures.unconfirmed ?? failures.noResponse)()
     }
-    const state = await stateToWriteAt(connection, { ...call, args }, basis)
-    if (state === undefined) throw words.changed()
+    const state = await newStateFor(connection, { ...call, args }, basis)
+    if (state === undefined) throw failures.changed()
     if (state === args.ifInState) contradictions++
-    if (tries === MOST_TRIES || contradictions === MOST_CONTRADICTIONS) throw (words.crowded ?? words.changed)()
-    await pauseAfter(tries)
+    if (attempts === MAX_ATTEMPTS || contradictions === MAX_CONTRADICTIONS) throw (failures.busy ?? failures.changed)()
+    await waitBeforeRetry(attempts)
     args = { ...args, ifInState: state }
   }
 }
 
-/** Keeps who tries again and again from asking a mail server without end. */
-export async function pauseAfter(tries: number): Promise<void> {
-  if (tries >= FEW_TRIES) await sleep(Math.min(FIRST_PAUSE * 2 ** (tries - FEW_TRIES), LONGEST_PAUSE))
+/** Waits longer after each attempt, except the first ones. */
+export async function waitBeforeRetry(attempts: number): Promise<void> {
+  if (attempts >= IMMEDIATE_ATTEMPTS)
+    await sleep(Math.min(MIN_DELAY_MS * 2 ** (attempts - IMMEDIATE_ATTEMPTS), MAX_DELAY_MS))
 }
 
-function isOvertaken(outcome: MethodOutcome): boolean {
+function isStateMismatch(outcome: MethodOutcome): boolean {
   return outcome.kind === 'error' && outcome.type === 'stateMismatch'
 }
 
-/** The new state, when nothing that counts has changed since the one that the write names. */
-async function stateToWriteAt(
+/** The current state, unless something that the write is based on has changed. */
+async function newStateFor(
   connection: JmapConnection,
   { method, accountId, using, args }: MethodCall & { args: JsonObject },
   { ids = [], reread }: Basis,
 ): Promise<string | undefined> {
   const { ifInState: since, update, destroy } = args
-  const written = [...Object.keys(object(update) ? update : {}), ...(isIdList(destroy) ? destroy : [])]
-  const untouched =
-    ids === 'all' || ids.length + written.length === 0
+  const writtenIds = [...Object.keys(asObject(update)), ...(isIdList(destroy) ? destroy : [])]
+  const state =
+    ids === 'all' || ids.length + writtenIds.length === 0
       ? undefined
-      : await stateWithout([...ids, ...written], since, { connection, type: method.split('/')[0]!, accountId, using })
-  return untouched ?? reread?.()
+      : await stateIfUnchanged([...ids, ...writtenIds], since, {
+          connection,
+          type: method.split('/')[0]!,
+          accountId,
+          using,
+        })
+  return state ?? reread?.()
 }
 
-interface ObjectsOfType {
+interface ObjectType {
   connection: JmapConnection
   type: string
   accountId: string
   using: string[]
 }
 
-/** The present state, when none of these objects has changed since another one and the mail server can tell. */
-export async function stateWithout(
+/** The current state, if none of the objects has changed since another state. Undefined if the server can't tell. */
+export async function stateIfUnchanged(
   ids: readonly string[],
   since: unknown,
-  { connection, type, accountId, using }: ObjectsOfType,
+  { connection, type, accountId, using }: ObjectType,
 ): Promise<string | undefined> {
-  const args = { sinceState: since, maxChanges: MOST_CHANGES }
+  const args = { sinceState: since, maxChanges: MAX_CHANGES }
   const call = { method: `${type}/changes`, accountId, args, using, callId: 'changes' }
   const outcome = await callMethod(connection, call).catch((error: unknown) => {
     if (error instanceof Failure && error.status === 401) throw error
     return undefined
   })
-  if (outcome?.kind !== 'answer') return undefined
+  if (outcome?.kind !== 'response') return undefined
   const { newState, hasMoreChanges, created, updated, destroyed, updatedProperties } = outcome.args
   if (!isState(newState) || hasMoreChanges !== false || ![created, updated, destroyed].every(isIdList)) return undefined
-  // Of folders it can say that only the numbers of their messages are others.
-  const touched = new Set([created, Array.isArray(updatedProperties) ? [] : updated, destroyed].flat())
-  return ids.some((id) => touched.has(id)) ? undefined : newState
+  // `updatedProperties` says that only message counts of mailboxes have changed (RFC 8621, section 2.2).
+  const changed = new Set([created, Array.isArray(updatedProperties) ? [] : updated, destroyed].flat())
+  return ids.some((id) => changed.has(id)) ? undefined : newState
 }

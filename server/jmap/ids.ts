@@ -1,14 +1,14 @@
-import { text } from '../../shared/lib/json.ts'
+import { isNonEmptyString } from '../../shared/lib/json.ts'
 
-/** Longer than any that a mail server gives out. */
-const LONGEST_ID = 1024
+/** RFC 8620, section 1.2, allows 255. */
+const MAX_ID_LENGTH = 1024
 
-/** Whether a value that came in can be an id of the mail server. */
+/** Whether a value can be a JMAP id. */
 export function isId(value: unknown): value is string {
-  return text(value, LONGEST_ID)
+  return isNonEmptyString(value, MAX_ID_LENGTH)
 }
 
-/** Cuts a list of ids into requests that the mail server accepts. */
+/** Splits a list into batches of a size that the mail server accepts. */
 export function batches<T>(items: T[], size: number): T[][] {
   return Array.from({ length: Math.ceil(items.length / size) }, (_, index) =>
     items.slice(index * size, (index + 1) * size),

@@ -1,10 +1,10 @@
-import { whole } from '../../shared/lib/json.ts'
+import { isWholeNumber } from '../../shared/lib/json.ts'
 import type { JmapConnection } from './connection.ts'
 
-const MOST_OBJECTS = 500
+const MAX_OBJECTS = 500
 
-/** How many objects may be read or written by one call. */
-export function mostObjects({ session }: JmapConnection): number {
+/** How many objects one method call may read or write. */
+export function maxObjectsPerCall({ session }: JmapConnection): number {
   const { maxObjectsInGet, maxObjectsInSet } = session.coreLimits
-  return Math.min(...[maxObjectsInGet, maxObjectsInSet].filter((limit) => whole(limit, 1)), MOST_OBJECTS)
+  return Math.min(...[maxObjectsInGet, maxObjectsInSet].filter((limit) => isWholeNumber(limit, 1)), MAX_OBJECTS)
 }

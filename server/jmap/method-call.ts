@@ -1,38 +1,36 @@
-import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { isObject, type JsonObject } from '../../shared/lib/json.ts'
 import { CORE } from './capabilities.ts'
 import type { JmapConnection } from './connection.ts'
-import { type ByteLimits, fetchJson, REQUEST_TIMEOUT } from './protocol.ts'
-import { inServerTurn } from './server-turns.ts'
+import { fetchJson, REQUEST_TIMEOUT_MS, type RequestLimits } from './protocol.ts'
+import { queueRequest } from './request-queue.ts'
 
-/** Several calls may take longer than one, but nobody waits for more than 25 seconds. */
-const LONG_REQUEST = 24_000
+/** For requests with several calls. The page gives up after 25 seconds. */
+const BATCH_TIMEOUT_MS = 24_000
 
-/** Its limits are for an answer that is not worth the usual wait, or larger than usual. */
-export interface MethodCall extends ByteLimits {
+export interface MethodCall extends RequestLimits {
   method: string
   accountId: string
   args?: JsonObject
-  /** The capabilities beside the core. */
+  /** The capabilities in addition to the core. */
   using: string[]
-  /** Names the caller, so that an answer to something else is never taken for its own. */
   callId: string
 }
 
 export type MethodOutcome =
-  | { kind: 'answer'; args: JsonObject }
+  | { kind: 'response'; args: JsonObject }
   | { kind: 'error'; type: string }
-  /** No answer to this call: another method, another account, or nothing. */
-  | { kind: 'foreign' }
+  /** The response is missing, or belongs to another method or account. */
+  | { kind: 'unexpected' }
 
-/** Posts a request of one or more method calls and gives the server's `methodResponses`. */
+/** Sends a request with one or more method calls. Returns the server's `methodResponses`. */
 export async function postMethods(
   connection: JmapConnection,
   using: string[],
   methodCalls: [string, JsonObject, string][],
-  { limit, timeout = methodCalls.length > 1 ? LONG_REQUEST : REQUEST_TIMEOUT }: ByteLimits = {},
+  { limit, timeout = methodCalls.length > 1 ? BATCH_TIMEOUT_MS : REQUEST_TIMEOUT_MS }: RequestLimits = {},
 ): Promise<unknown[]> {
   const { server, session, fetcher } = connection
-  const reply = await inServerTurn(connection, (authorization) =>
+  const response = await queueRequest(connection, (authorization) =>
     fetchJson(
       server,
       session.apiUrl,
@@ -45,22 +43,22 @@ export async function postMethods(
       { limit, timeout },
     ),
   )
-  return object(reply) && Array.isArray(reply.methodResponses) ? reply.methodResponses : []
+  return isObject(response) && Array.isArray(response.methodResponses) ? response.methodResponses : []
 }
 
-/** One method call. What goes wrong on the way is thrown; what the server answered is told apart. */
+/** Calls one method. Throws only if the request fails. The errors of the method itself are returned. */
 export async function callMethod(connection: JmapConnection, call: MethodCall): Promise<MethodOutcome> {
   const { method, accountId, args, using, callId, limit, timeout } = call
   const responses = await postMethods(connection, using, [[method, { ...args, accountId }, callId]], { limit, timeout })
   return methodOutcome(responses, method, accountId, callId)
 }
 
-/** What the responses say to one call: the first response with its call id counts. */
+/** Finds the outcome of a call in the `methodResponses`. If there are several with its id, the first one counts. */
 export function methodOutcome(responses: unknown[], method: string, accountId: string, callId: string): MethodOutcome {
-  const entry = responses.find((response) => Array.isArray(response) && response[2] === callId)
-  if (!Array.isArray(entry)) return { kind: 'foreign' }
-  const [name, args] = entry
-  if (name === method && object(args) && args.accountId === accountId) return { kind: 'answer', args }
-  if (name === 'error' && object(args)) return { kind: 'error', type: String(args.type) }
-  return { kind: 'foreign' }
+  const invocation = responses.find((response) => Array.isArray(response) && response[2] === callId)
+  if (!Array.isArray(invocation)) return { kind: 'unexpected' }
+  const [name, args] = invocation
+  if (name === method && isObject(args) && args.accountId === accountId) return { kind: 'response', args }
+  if (name === 'error' && isObject(args)) return { kind: 'error', type: String(args.type) }
+  return { kind: 'unexpected' }
 }

@@ -1,130 +1,134 @@
-import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { asObject, isObject, type JsonObject } from '../../shared/lib/json.ts'
 import { Failure } from '../lib/failure.ts'
-import { outcomeOf } from './answers.ts'
 import type { JmapConnection } from './connection.ts'
-import { type Basis, type GuardWords, guardedWrite } from './guarded-write.ts'
+import { type Basis, type GuardFailures, guardedWrite } from './guarded-write.ts'
 import { isId } from './ids.ts'
+import { outcomeOf } from './responses.ts'
 
-/** Names the new object in the request that creates it. */
-const NEW = 'new'
-/** What fills an account. */
-const FILLING = ['Email', 'ContactCard', 'CalendarEvent']
-const NO_ROOM =
+const CREATION_ID = 'new'
+/** The types for which `overQuota` means that the account is full. For others it means that there are too many of them. */
+const STORAGE_TYPES = ['Email', 'ContactCard', 'CalendarEvent']
+const ACCOUNT_FULL =
   'This account is full, so the mail server did not save this. Delete what you no longer need, also from the trash, then try again.'
 
 /** The objects that a write is about. */
-export interface Written {
+export interface WriteTarget {
   /** "Email" for `Email/set`. */
   type: string
-  /** The capabilities beside the core. */
+  /** The capabilities in addition to the core. */
   using: string[]
   accountId: string
   /**
-   * The earliest state at which anything was read that the write was decided from. A new object needs none where the mail
-   * server itself refuses a second one with its name or uid.
+   * The earliest state at which anything was read that the write is based on. Not needed to create an object if the mail
+   * server itself rejects a second one with the same name or uid.
    */
   state?: string
-  /** What it was decided from beside the objects that it changes. */
   basis?: Basis
-  /** Further arguments of the call. */
+  /** Other arguments of the `/set` call. */
   options?: JsonObject
-  /** Milliseconds, where the mail server has to pass on what the objects hold before it can answer. */
+  /** In milliseconds. For large messages, which the bridge uploads to the provider before it responds. */
   timeout?: number
 }
 
-/** What a service says when its write did not go as asked. */
-export interface WriteWords extends GuardWords {
-  /** The server will not do this to the object. */
+/** The failures that users see if a write doesn't succeed, or if that is unknown. */
+export interface WriteFailures extends GuardFailures {
+  /** The server has rejected the change of the object with this `SetError`. */
   rejected: (error: JsonObject) => Failure
-  /** An answer came that does not name the object; the same as `unclear` when left out. */
-  unnamed?: () => Failure
+  /** The response doesn't mention the object. By default the same as `unconfirmed`. */
+  notListed?: () => Failure
 }
 
-/** An object as the mail server confirms it, with the state after the write. */
-export interface Confirmed {
+export interface WriteResult {
   id: string
+  /** The state after the write. */
   state: unknown
-  /** What the mail server has set otherwise than asked, or by itself, where it tells that of an update. */
-  own?: JsonObject
+  /** Properties that the server has set to other values than requested, if it reports them for an update. */
+  serverSet?: JsonObject
 }
 
-/** Creates an object. As the writes below: once, or it throws the service's words for what became of it. */
+/** Creates an object. Like the functions below, it either succeeds or throws one of the failures. */
 export async function createObject(
   connection: JmapConnection,
-  written: Written,
+  target: WriteTarget,
   properties: JsonObject,
-  words: WriteWords,
-): Promise<Confirmed> {
-  const answer = await write(connection, written, { create: { [NEW]: properties } }, words)
-  const created = outcomeOf(answer, 'created', NEW)?.value
-  if (object(created) && isId(created.id)) return { id: created.id, state: answer.newState }
-  throw refusal(outcomeOf(answer, 'notCreated', NEW), words, written.type)
+  failures: WriteFailures,
+): Promise<WriteResult> {
+  const response = await write(connection, target, { create: { [CREATION_ID]: properties } }, failures)
+  const created = outcomeOf(response, 'created', CREATION_ID)?.value
+  if (isObject(created) && isId(created.id)) return { id: created.id, state: response.newState }
+  throw writeFailure(outcomeOf(response, 'notCreated', CREATION_ID), failures, target.type)
 }
 
 export async function updateObject(
   connection: JmapConnection,
-  written: Written,
+  target: WriteTarget,
   id: string,
   patch: JsonObject,
-  words: WriteWords,
-): Promise<Confirmed> {
-  const outcomes = await updateObjects(connection, written, { [id]: patch }, words)
-  const outcome = outcomes.get(id)!
-  if (outcome instanceof Failure) throw outcome
-  return outcome
+  failures: WriteFailures,
+): Promise<WriteResult> {
+  const results = await updateObjects(connection, target, { [id]: patch }, failures)
+  const result = results.get(id)!
+  if (result instanceof Failure) throw result
+  return result
 }
 
-/** Changes several objects at once, and tells of each what became of it. */
+/** Updates several objects with one call. Returns a result or a failure for each. */
 export async function updateObjects(
   connection: JmapConnection,
-  written: Written,
+  target: WriteTarget,
   patches: Record<string, JsonObject>,
-  words: WriteWords,
-): Promise<Map<string, Confirmed | Failure>> {
-  const answer = await write(connection, written, { update: patches }, words)
+  failures: WriteFailures,
+): Promise<Map<string, WriteResult | Failure>> {
+  const response = await write(connection, target, { update: patches }, failures)
   return new Map(
-    Object.keys(patches).map((id): [string, Confirmed | Failure] => {
-      const confirmed = outcomeOf(answer, 'updated', id)
-      if (!confirmed) return [id, refusal(outcomeOf(answer, 'notUpdated', id), words, written.type)]
-      return [id, { id, state: answer.newState, ...(object(confirmed.value) && { own: confirmed.value }) }]
+    Object.keys(patches).map((id): [string, WriteResult | Failure] => {
+      const updated = outcomeOf(response, 'updated', id)
+      if (!updated) return [id, writeFailure(outcomeOf(response, 'notUpdated', id), failures, target.type)]
+      return [id, { id, state: response.newState, ...(isObject(updated.value) && { serverSet: updated.value }) }]
     }),
   )
 }
 
 export async function destroyObject(
   connection: JmapConnection,
-  written: Written,
+  target: WriteTarget,
   id: string,
-  words: WriteWords,
+  failures: WriteFailures,
   options: JsonObject = {},
-): Promise<Confirmed> {
-  const answer = await write(connection, written, { ...options, destroy: [id] }, words)
-  if (Array.isArray(answer.destroyed) && answer.destroyed.includes(id)) return { id, state: answer.newState }
-  throw refusal(outcomeOf(answer, 'notDestroyed', id), words)
+): Promise<WriteResult> {
+  const response = await write(connection, target, { ...options, destroy: [id] }, failures)
+  if (Array.isArray(response.destroyed) && response.destroyed.includes(id)) return { id, state: response.newState }
+  throw writeFailure(outcomeOf(response, 'notDestroyed', id), failures)
 }
 
-/** Only what the options ask for, such as another default; whether it was done has to be read. */
-export async function writeOptions(connection: JmapConnection, written: Written, words: WriteWords): Promise<void> {
-  await write(connection, written, {}, words)
+/**
+ * Sends only the options of a target, such as `onSuccessSetIsDefault`. The response doesn't confirm them, so read the objects
+ * again to see whether it worked.
+ */
+export async function writeOptions(
+  connection: JmapConnection,
+  target: WriteTarget,
+  failures: WriteFailures,
+): Promise<void> {
+  await write(connection, target, {}, failures)
 }
 
 function write(
   connection: JmapConnection,
-  { type, using, accountId, state, basis, options, timeout }: Written,
+  { type, using, accountId, state, basis, options, timeout }: WriteTarget,
   change: JsonObject,
-  words: WriteWords,
+  failures: WriteFailures,
 ): Promise<JsonObject> {
   const args = { ...(state !== undefined && { ifInState: state }), ...options, ...change }
   const call = { method: `${type}/set`, accountId, args, using, callId: 'write', timeout }
-  return guardedWrite(connection, call, words, basis)
+  return guardedWrite(connection, call, failures, basis)
 }
 
-/** What became of an object that an answer does not confirm. */
-export function refusal(error: { value: unknown } | undefined, words: WriteWords, type?: string): Failure {
-  if (!error) return (words.unnamed ?? words.unclear ?? words.lost)()
-  const reason = object(error.value) ? error.value : {}
-  const failure = words.rejected(reason)
-  // Of other types the mail server takes only so many.
-  if (reason.type === 'overQuota' && FILLING.includes(type ?? '')) failure.message = NO_ROOM
+/** The failure for an object that the response doesn't confirm, or for which it contains a `SetError`. */
+export function writeFailure(error: { value: unknown } | undefined, failures: WriteFailures, type?: string): Failure {
+  if (!error) return (failures.notListed ?? failures.unconfirmed ?? failures.noResponse)()
+  const setError = asObject(error.value)
+  const failure = failures.rejected(setError)
+  if (setError.type === 'overQuota' && STORAGE_TYPES.includes(type ?? '')) failure.message = ACCOUNT_FULL
   return failure
 }

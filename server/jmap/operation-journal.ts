@@ -1,11 +1,11 @@
 import { Failure } from '../lib/failure.ts'
 import { revisionOf } from '../lib/revision.ts'
 
-const LIFETIME = 30 * 60_000
+const LIFETIME_MS = 30 * 60_000
 
-/** One change that the page asked for, however often it repeats the request. */
+/** A change that the page has requested, possibly several times. */
 export interface Operation<Plan> {
-  /** What the first attempt worked out; a later one goes on from there. */
+  /** What the first attempt has prepared. The next one continues from there. */
   plan?: Plan
 }
 
@@ -14,22 +14,23 @@ interface Entry<Plan, Result> extends Operation<Plan> {
   expires: number
   running?: Promise<Result>
   result?: Result
-  refusal?: Failure
+  failure?: Failure
 }
 
 interface JournalRules {
-  /** Most operations within half an hour. */
-  most: number
+  /** Within half an hour. */
+  maxOperations: number
   full: () => Failure
-  /** A request has the id of another operation. */
-  altered: () => Failure
-  /** Whether a failure answers every repeat, too; after any other the next repeat makes a new attempt. */
+  /** The id of an operation was used again for another change. */
+  contentChanged: () => Failure
+  /** Whether a failure is returned for each repetition as well. After any other failure, the next one tries again. */
   isFinal: (failure: Failure) => boolean
 }
 
 /**
- * The operations of one sign-in, by ids that the page makes: a repeated request joins the running attempt, gets the
- * result or the refusal again, or goes on where an attempt with an open outcome ended.
+ * Carries out each change only once, although the page repeats a request whose response never arrived. The page gives each
+ * change an id. A repetition waits for the running attempt, gets the same result or failure again, or continues an attempt
+ * whose outcome is unknown. Each sign-in has its own journal.
  */
 export class OperationJournal<Plan, Result extends object> {
   readonly #rules: JournalRules
@@ -46,7 +47,7 @@ export class OperationJournal<Plan, Result extends object> {
   ): Promise<Result | (Result & { unchanged: true })> {
     const entry = this.#entry(id, revisionOf(content))
     if (entry.result) return { ...entry.result, unchanged: true }
-    if (entry.refusal) throw entry.refusal
+    if (entry.failure) throw entry.failure
     if (entry.running) return entry.running
 
     entry.running = attempt(entry)
@@ -54,7 +55,7 @@ export class OperationJournal<Plan, Result extends object> {
       entry.result = await entry.running
       return entry.result
     } catch (error) {
-      if (error instanceof Failure && this.#rules.isFinal(error)) entry.refusal = error
+      if (error instanceof Failure && this.#rules.isFinal(error)) entry.failure = error
       throw error
     } finally {
       delete entry.running
@@ -63,15 +64,15 @@ export class OperationJournal<Plan, Result extends object> {
 
   #entry(id: string, digest: string): Entry<Plan, Result> {
     const now = Date.now()
-    // All live equally long, so that the oldest come first.
-    for (const [old, { running, expires }] of this.#entries) {
+    // All entries have the same lifetime, so the first ones expire first.
+    for (const [earlierId, { running, expires }] of this.#entries) {
       if (expires > now) break
-      if (!running) this.#entries.delete(old)
+      if (!running) this.#entries.delete(earlierId)
     }
-    const known = this.#entries.get(id)
-    if (known && known.digest !== digest) throw this.#rules.altered()
-    if (!known && this.#entries.size >= this.#rules.most) throw this.#rules.full()
-    const entry = known ?? { digest, expires: now + LIFETIME }
+    const existing = this.#entries.get(id)
+    if (existing && existing.digest !== digest) throw this.#rules.contentChanged()
+    if (!existing && this.#entries.size >= this.#rules.maxOperations) throw this.#rules.full()
+    const entry = existing ?? { digest, expires: now + LIFETIME_MS }
     this.#entries.set(id, entry)
     return entry
   }

@@ -1,20 +1,20 @@
-import { whole } from '../../shared/lib/json.ts'
+import { isWholeNumber } from '../../shared/lib/json.ts'
 import { Failure } from '../lib/failure.ts'
 
-const MOST_TRIES = 10
-/** A page ends with several objects to go on from, as the last may leave. */
-const MOST_ANCHORS = 3
+const MAX_ATTEMPTS = 10
+/** How many of its last ids a page cursor contains, in case some of them are removed from the list. */
+const MAX_ANCHORS = 3
 
-/** Where a reader is in a list, and which state of the list the pages before belong to. */
 interface Continuation {
   position: number
+  /** The state of the list when its first page was read. */
   state?: string | null
 }
 
-/** Refuses a later page when the list is no longer the one whose first page was shown. */
-export function sameList({ position, state }: Continuation, now: unknown, message: string): void {
-  const compared = position !== 0 && typeof state === 'string'
-  if (compared && state !== now) throw refreshRequired(message)
+/** Throws a failure with the message if the list has changed since its first page was read. */
+export function checkListState({ position, state }: Continuation, currentState: unknown, message: string): void {
+  const hasState = position !== 0 && typeof state === 'string'
+  if (hasState && state !== currentState) throw refreshRequired(message)
 }
 
 export function refreshRequired(message: string): Failure {
@@ -28,61 +28,66 @@ export interface ListPage {
 }
 
 interface WholeListOptions {
-  most: number
+  maxLength: number
   changed: () => Failure
   tooLong: () => Failure
 }
 
-/** Reads a list to its end, page after page; anew when it changes meanwhile. */
-export async function wholeList<Page extends ListPage>(
+/** Reads all pages of a list. Starts again if the list changes meanwhile. */
+export async function readWholeList<Page extends ListPage>(
   readPage: (position: number) => Promise<Page>,
-  { most, changed, tooLong }: WholeListOptions,
+  { maxLength, changed, tooLong }: WholeListOptions,
 ): Promise<Page[]> {
-  for (let tries = 0; tries < MOST_TRIES; tries++) {
-    const pages = await unchangedList(readPage, { most, tooLong })
+  for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
+    const pages = await readUnchangedList(readPage, { maxLength, tooLong })
     if (pages) return pages
   }
   throw changed()
 }
 
-async function unchangedList<Page extends ListPage>(
+/** Returns undefined if the list changes meanwhile. */
+async function readUnchangedList<Page extends ListPage>(
   readPage: (position: number) => Promise<Page>,
-  { most, tooLong }: Omit<WholeListOptions, 'changed'>,
+  { maxLength, tooLong }: Omit<WholeListOptions, 'changed'>,
 ): Promise<Page[] | undefined> {
   const pages: Page[] = []
   let state: string | undefined
-  let before = 0
-  for (let position = 0; position < most; ) {
+  let previousPosition = 0
+  for (let position = 0; position < maxLength; ) {
     const page = await readPage(position)
-    // Cyrus gives each page a state of its own, which the page keeps until something in it changes.
-    if (state !== undefined && page.state !== state && (await readPage(before)).state !== state) return undefined
+    // In Cyrus each page has its own state. So if two pages differ, the previous one is read again to see if it has changed.
+    if (state !== undefined && page.state !== state && (await readPage(previousPosition)).state !== state)
+      return undefined
     if (page.ids.length === 0) return pages
     pages.push(page)
-    before = position
+    previousPosition = position
     position += page.ids.length
-    if (whole(page.total) && position >= page.total) return pages
+    if (isWholeNumber(page.total) && position >= page.total) return pages
     state = typeof page.state === 'string' ? page.state : undefined
   }
   throw tooLong()
 }
 
-/** The part of a list that a query asks for. */
-export type Place = { position: number } | { anchor: string; anchorOffset: number }
+/** The arguments of a query that say where a page starts (RFC 8620, section 5.5). */
+export type PageStart = { position: number } | { anchor: string; anchorOffset: number }
 
-/** What a reader quotes to go on: how far a page went, and what it ended with. */
-export function endOfPage(ids: readonly string[], position: number): string {
-  return [position + ids.length, ...ids.slice(-MOST_ANCHORS).reverse()].join(' ')
+/** Identifies the end of a page, so that `readFromCursor` can read the next one. */
+export function pageCursor(ids: readonly string[], position: number): string {
+  return [position + ids.length, ...ids.slice(-MAX_ANCHORS).reverse()].join(' ')
 }
 
-/** The place in that list where a reader goes on. One counted from the top would move with everybody's changes. */
-export async function readOnFrom<Page>(
+/**
+ * Reads a page that follows another one. It starts after an object of that page, since a plain position would be wrong once
+ * something was added or removed before it.
+ */
+export async function readFromCursor<Page>(
   position: number,
-  end: string,
-  read: (place: Place) => Promise<Page>,
+  cursor: string,
+  read: (start: PageStart) => Promise<Page>,
   changed: () => Failure,
 ): Promise<Page> {
-  const [counted, ...anchors] = end.split(' ')
-  const anchorOffset = 1 + position - Number(counted)
+  const [end, ...anchors] = cursor.split(' ')
+  const anchorOffset = 1 + position - Number(end)
   if (!Number.isSafeInteger(anchorOffset)) throw changed()
   for (const anchor of anchors)
     try {
@@ -93,6 +98,7 @@ export async function readOnFrom<Page>(
   throw changed()
 }
 
+/** Where the next page starts, or null after the last one. */
 export function nextPosition(position: number, count: number, total: number | null): number | null {
   const next = position + count
   return count > 0 && (total === null || next < total) ? next : null

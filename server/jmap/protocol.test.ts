@@ -9,21 +9,21 @@ const server: ServerEntry = {
   allowLoopbackHttp: true,
 }
 
-/** Answers in order and keeps what was asked. */
-function answers(...responses: (Response | (() => Response))[]) {
-  const asked: string[] = []
+/** A fetcher that returns the responses in order, the last one again and again. */
+function respondWith(...responses: (Response | (() => Response))[]) {
+  const urls: string[] = []
   const fetcher: Fetcher = async (url) => {
-    asked.push(url)
+    urls.push(url)
     const next = responses.length > 1 ? responses.shift()! : responses[0]!
     return typeof next === 'function' ? next() : next
   }
-  return { fetcher, asked }
+  return { fetcher, urls }
 }
 
 const redirect = (location?: string) => () =>
   new Response(null, { status: 307, headers: location === undefined ? {} : { location } })
 
-describe('trusted addresses', () => {
+describe('trusted URLs', () => {
   test.each([
     ['https://mail.test/api?x=1', undefined],
     ['http://127.0.0.1:8080/api', undefined],
@@ -38,14 +38,14 @@ describe('trusted addresses', () => {
     else expect(check()).toBe(url)
   })
 
-  test('plain http needs the switch of its server', () => {
+  test('plain HTTP has to be allowed in the settings of the server', () => {
     expect(() => trustedUrl({ ...server, allowLoopbackHttp: false }, 'http://127.0.0.1:8080/')).toThrow()
   })
 })
 
 describe('requests', () => {
-  test('follow four redirects inside the trusted origins, not five', async () => {
-    const { fetcher, asked } = answers(
+  test('follow four redirects to trusted origins, but not five', async () => {
+    const { fetcher, urls } = respondWith(
       redirect('/b'),
       redirect('c'),
       redirect('/d'),
@@ -53,26 +53,28 @@ describe('requests', () => {
       new Response('done'),
     )
     expect(String(await fetchBytes(server, 'https://mail.test/a/', {}, fetcher))).toBe('done')
-    expect(asked.at(-1)).toBe('https://mail.test/e')
-    await expect(fetchBytes(server, 'https://mail.test/', {}, answers(redirect('/')).fetcher)).rejects.toMatchObject({
+    expect(urls.at(-1)).toBe('https://mail.test/e')
+    await expect(
+      fetchBytes(server, 'https://mail.test/', {}, respondWith(redirect('/')).fetcher),
+    ).rejects.toMatchObject({
       code: 'REDIRECT_LOOP',
     })
   })
 
-  test('never carry their credentials to another host', async () => {
-    const { fetcher, asked } = answers(redirect('https://elsewhere.test/'))
+  test('never send their credentials to another host', async () => {
+    const { fetcher, urls } = respondWith(redirect('https://elsewhere.test/'))
     await expect(fetchBytes(server, 'https://mail.test/', {}, fetcher)).rejects.toMatchObject({
       code: 'UNTRUSTED_ENDPOINT',
     })
-    expect(asked).toHaveLength(1)
+    expect(urls).toHaveLength(1)
   })
 
-  test('are not repeated when a write is redirected', async () => {
-    const { fetcher, asked } = answers(redirect('/'))
+  test('are not redirected if they write', async () => {
+    const { fetcher, urls } = respondWith(redirect('/'))
     await expect(fetchBytes(server, 'https://mail.test/', { method: 'POST' }, fetcher)).rejects.toMatchObject({
       code: 'POST_REDIRECT',
     })
-    expect(asked).toHaveLength(1)
+    expect(urls).toHaveLength(1)
   })
 
   test.each([
@@ -81,22 +83,22 @@ describe('requests', () => {
     [429, { status: 429, code: 'RATE_LIMITED' }],
     [404, { status: 502, code: 'UPSTREAM_ERROR', upstreamStatus: 404 }],
     [304, { status: 502, code: 'UPSTREAM_ERROR', upstreamStatus: 304 }],
-  ])('an answer %i', async (status, failure) => {
-    const { fetcher } = answers(new Response(null, { status }))
+  ])('fail with status %i', async (status, failure) => {
+    const { fetcher } = respondWith(new Response(null, { status }))
     await expect(fetchBytes(server, 'https://mail.test/', {}, fetcher)).rejects.toMatchObject(failure)
   })
 
-  test('take an answer of exactly the limit', async () => {
-    const body = (size: number) => answers(new Response(Buffer.alloc(size))).fetcher
+  test('accept a response of exactly the maximum size', async () => {
+    const body = (size: number) => respondWith(new Response(Buffer.alloc(size))).fetcher
     expect(await fetchBytes(server, 'https://mail.test/', {}, body(10_485_760))).toHaveLength(10_485_760)
     await expect(fetchBytes(server, 'https://mail.test/', {}, body(10_485_761))).rejects.toMatchObject({
       code: 'RESPONSE_TOO_LARGE',
     })
   })
 
-  test('refuse JSON behind a byte-order mark', async () => {
+  test('reject JSON after a byte order mark', async () => {
     await expect(
-      fetchJson(server, 'https://mail.test/', {}, answers(new Response('\ufeff{}')).fetcher),
+      fetchJson(server, 'https://mail.test/', {}, respondWith(new Response('\ufeff{}')).fetcher),
     ).rejects.toMatchObject({ code: 'INVALID_RESPONSE' })
   })
 })

@@ -1,36 +1,37 @@
-import { object, whole } from '../../shared/lib/json.ts'
+import { isObject, isWholeNumber } from '../../shared/lib/json.ts'
 import type { ServerEntry } from '../config-types.ts'
+import { waitForUserTurn } from '../lib/concurrency.ts'
 import { Failure } from '../lib/failure.ts'
-import { ownRound } from '../lib/turns.ts'
 
-/** Most conversation members read for one page of a folder. */
+/** How many messages are read for the conversations on one page of a folder. */
 export const THREAD_MEMBER_LIMIT = 500
-export const REQUEST_TIMEOUT = 15_000
+export const REQUEST_TIMEOUT_MS = 15_000
 export const USER_AGENT = 'TavroMail/0.2'
 
-const DEFAULT_LIMIT = 10_485_760
-const LARGE_ANSWER = 262_144
-export const REDIRECTS = new Set([301, 302, 303, 307, 308])
-const MOST_REDIRECTS = 4
-const LONGEST_PROBLEM = 32_768
+const MAX_RESPONSE_LENGTH = 10_485_760
+/** Larger ones keep the processor busy for a while. */
+const LARGE_RESPONSE = 262_144
+export const REDIRECT_STATUSES = new Set([301, 302, 303, 307, 308])
+const MAX_REDIRECTS = 4
+const MAX_PROBLEM_LENGTH = 32_768
 const BUSY = 'The mail server is busy. Wait before trying again.'
-/** How a kept connection ends that the other side has closed. */
-export const CLOSED = ['UND_ERR_SOCKET', 'ECONNRESET', 'EPIPE']
-/** How a connection fails before anything can be sent over it. */
-const UNREACHED = ['ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN', 'UND_ERR_CONNECT_TIMEOUT']
+/** Errors that occur when an idle connection is used again just after the server has closed it. */
+export const CLOSED_CODES = ['UND_ERR_SOCKET', 'ECONNRESET', 'EPIPE']
+/** Errors that occur before a request is sent. */
+const UNREACHABLE_CODES = ['ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN', 'UND_ERR_CONNECT_TIMEOUT']
 const LOOPBACK_HOSTS = new Set(['localhost', '127.0.0.1', '[::1]'])
 
 /**
- * The mail server answers only so many requests of one user at once, and other programs ask too.
- * It has done nothing of this one (RFC 8620, section 3.6.1).
+ * The mail server has rejected a request because too many others of the same user are running, possibly from other programs.
+ * It has not processed the request (RFC 8620, section 3.6.1).
  */
-export class Crowded extends Failure {
+export class ConcurrencyLimitError extends Failure {
   constructor() {
     super(429, 'RATE_LIMITED', BUSY)
   }
 }
 
-/** The one way out of the server: the platform's `fetch`, or the bridge in front of it. */
+/** Sends all requests to mail servers: `fetch`, or the bridge for IMAP providers. */
 export type Fetcher = (url: string, init: RequestInit & { duplex?: 'half' }) => Promise<Response>
 
 interface RequestOptions {
@@ -39,14 +40,14 @@ interface RequestOptions {
   body?: string | Uint8Array<ArrayBuffer>
 }
 
-export interface ByteLimits {
-  /** Most bytes accepted. */
+export interface RequestLimits {
+  /** The largest response that is accepted, in bytes. */
   limit?: number
-  /** Milliseconds for each request, from sending it to the last byte of its answer. */
+  /** Milliseconds until the last byte of the response must have arrived. */
   timeout?: number
 }
 
-/** The Authorization value of a name and its password. */
+/** The Authorization value for a user name and password. */
 export function basicAuthorization(name: string, password: string): string {
   return `Basic ${Buffer.from(`${name}:${password}`).toString('base64')}`
 }
@@ -55,7 +56,7 @@ export function isLoopbackHost(hostname: string): boolean {
   return LOOPBACK_HOSTS.has(hostname)
 }
 
-/** The normalised URL, when it lies inside the origins that this mail server is trusted with. */
+/** Returns the normalised URL. Throws a failure unless it belongs to one of the server's allowed origins. */
 export function trustedUrl(
   server: Pick<ServerEntry, 'allowedOrigins' | 'allowLoopbackHttp'>,
   value: string,
@@ -77,42 +78,42 @@ export function trustedUrl(
       'UNTRUSTED_ENDPOINT',
       'The server returned an endpoint outside its configured trusted origins.',
     )
-    failure.report = `The mail server of ${server.allowedOrigins[0]} names an address at ${url.origin}. If that is right, add it to allowedOrigins.`
+    failure.logMessage = `The mail server at ${server.allowedOrigins[0]} refers to ${url.origin}. If that is right, add it to allowedOrigins.`
     throw failure
   }
   return url.href
 }
 
-/** One bounded request to a mail server; redirects are followed for GET, inside the trusted origins only. */
+/** Sends a request and returns the body of the response. Only GET requests are redirected, and only to allowed origins. */
 export async function fetchBytes(
   server: ServerEntry,
   url: string,
   options: RequestOptions = {},
   fetcher: Fetcher = fetch,
-  { limit = DEFAULT_LIMIT, timeout = REQUEST_TIMEOUT }: ByteLimits = {},
+  { limit = MAX_RESPONSE_LENGTH, timeout = REQUEST_TIMEOUT_MS }: RequestLimits = {},
 ): Promise<Buffer> {
   const response = await followRedirects(server, url, (target) => send(target, options, fetcher, timeout), {
     method: options.method,
-    loop: 'The server discovery redirected too many times.',
+    loopMessage: 'The server discovery redirected too many times.',
   })
-  return readAnswer(response, limit)
+  return readResponse(response, limit)
 }
 
-/** Asks again where a redirect points: four times at most, and never outside the trusted origins. */
+/** Sends a request, and repeats it for each redirect, at most four times and only to allowed origins. */
 export async function followRedirects(
   server: ServerEntry,
   url: string,
-  ask: (target: string) => Promise<Response>,
-  { method = 'GET', loop }: { method?: string; loop: string },
+  request: (target: string) => Promise<Response>,
+  { method = 'GET', loopMessage }: { method?: string; loopMessage: string },
 ): Promise<Response> {
   let target = trustedUrl(server, url)
-  for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects++) {
-    const response = await ask(target)
-    if (!REDIRECTS.has(response.status)) return response
-    discard(response)
+  for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
+    const response = await request(target)
+    if (!REDIRECT_STATUSES.has(response.status)) return response
+    discardBody(response)
     target = redirectTarget(server, response, target, method)
   }
-  throw new Failure(502, 'REDIRECT_LOOP', loop)
+  throw new Failure(502, 'REDIRECT_LOOP', loopMessage)
 }
 
 export async function fetchJson(
@@ -120,11 +121,11 @@ export async function fetchJson(
   url: string,
   options: RequestOptions = {},
   fetcher: Fetcher = fetch,
-  limits: ByteLimits = {},
+  limits: RequestLimits = {},
 ): Promise<unknown> {
   const bytes = await fetchBytes(server, url, options, fetcher, limits)
-  // To read it takes a while, and so does what is made of it.
-  if (bytes.length > LARGE_ANSWER) await ownRound()
+  // Parsing and processing it take a while, so others come first.
+  if (bytes.length > LARGE_RESPONSE) await waitForUserTurn()
   try {
     return JSON.parse(bytes.toString('utf8'))
   } catch {
@@ -146,16 +147,16 @@ async function send(url: string, options: RequestOptions, fetcher: Fetcher, time
       'CONNECTION_FAILED',
       'The mail server could not be reached. Check its address and TLS configuration.',
     )
-    if (CLOSED.includes(errorCode(error))) failure.closed = true
-    if (UNREACHED.includes(errorCode(error))) failure.unreached = true
+    if (CLOSED_CODES.includes(errorCode(error))) failure.isConnectionClosed = true
+    if (UNREACHABLE_CODES.includes(errorCode(error))) failure.isUnreachable = true
     throw failure
   }
 }
 
-/** What the platform calls the reason why a request got no answer. */
+/** The system's code for a failed request, for example "ECONNREFUSED", or else the name of the error. */
 export function errorCode(error: unknown): string {
   if (!(error instanceof Error)) return ''
-  return object(error.cause) && typeof error.cause.code === 'string' ? error.cause.code : error.name
+  return isObject(error.cause) && typeof error.cause.code === 'string' ? error.cause.code : error.name
 }
 
 function redirectTarget(server: ServerEntry, response: Response, from: string, method: string): string {
@@ -170,17 +171,17 @@ function redirectTarget(server: ServerEntry, response: Response, from: string, m
   return trustedUrl(server, location, from)
 }
 
-async function readAnswer(response: Response, limit: number): Promise<Buffer> {
+async function readResponse(response: Response, limit: number): Promise<Buffer> {
   if (response.ok) return readBody(response, limit)
-  if (response.status === 400 && (await asksTooMuchAtOnce(response))) throw new Crowded()
-  discard(response)
-  throw refusal(response)
+  if (response.status === 400 && (await isConcurrencyLimit(response))) throw new ConcurrencyLimitError()
+  discardBody(response)
+  throw failureOf(response)
 }
 
-export async function asksTooMuchAtOnce(response: Response): Promise<boolean> {
+export async function isConcurrencyLimit(response: Response): Promise<boolean> {
   try {
-    const problem: unknown = JSON.parse(String(await readBody(response, LONGEST_PROBLEM)))
-    return object(problem) && problem.limit === 'maxConcurrentRequests'
+    const problem: unknown = JSON.parse(String(await readBody(response, MAX_PROBLEM_LENGTH)))
+    return isObject(problem) && problem.limit === 'maxConcurrentRequests'
   } catch {
     return false
   }
@@ -191,7 +192,7 @@ export async function readBody(response: Response, limit: number): Promise<Buffe
   const chunks: Uint8Array[] = []
   let size = 0
   try {
-    // Leaving the loop cancels the rest of the answer.
+    // Leaving the loop cancels the rest of the response.
     for await (const chunk of response.body) {
       size += chunk.byteLength
       if (size > limit) throw new Failure(502, 'RESPONSE_TOO_LARGE', 'The server response exceeded the client limit.')
@@ -203,9 +204,9 @@ export async function readBody(response: Response, limit: number): Promise<Buffe
   return Buffer.concat(chunks)
 }
 
-function refusal({ status, headers }: Response): Failure {
-  if (status === 429) return tooMany('RATE_LIMITED', BUSY, headers)
-  // By 402, Stalwart asks for a second factor: an app password needs none.
+function failureOf({ status, headers }: Response): Failure {
+  if (status === 429) return rateLimitFailure('RATE_LIMITED', BUSY, headers)
+  // Stalwart responds with 402 if it needs a second factor, which app passwords don't.
   const failure = [401, 402, 403].includes(status)
     ? new Failure(401, 'AUTH_REQUIRED', 'Sign-in was rejected or has expired.')
     : new Failure(502, 'UPSTREAM_ERROR', 'The mail server could not complete the request.')
@@ -213,11 +214,11 @@ function refusal({ status, headers }: Response): Failure {
   return failure
 }
 
-/** What a server that counts answers to one request too many, with the time after which it takes more. */
-export function tooMany(code: string, message: string, headers: Headers): Failure {
+/** The failure for status 429, with the waiting time from the `Retry-After` header. */
+export function rateLimitFailure(code: string, message: string, headers: Headers): Failure {
   const failure = new Failure(429, code, message)
   const seconds = Number(headers.get('retry-after') ?? Number.NaN)
-  if (whole(seconds)) failure.retryAfter = seconds
+  if (isWholeNumber(seconds)) failure.retryAfter = seconds
   return failure
 }
 
@@ -225,6 +226,6 @@ function invalidResponse(): Failure {
   return new Failure(502, 'INVALID_RESPONSE', 'The server returned an invalid response.')
 }
 
-export function discard(response: Response): void {
+export function discardBody(response: Response): void {
   response.body?.cancel().catch(() => {})
 }

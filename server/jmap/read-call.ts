@@ -1,43 +1,43 @@
 import type { JsonObject } from '../../shared/lib/json.ts'
 import { Failure } from '../lib/failure.ts'
+import { readInBatch } from './batched-reads.ts'
 import type { JmapConnection } from './connection.ts'
-import { readTogether } from './joint-reads.ts'
 import type { MethodOutcome } from './method-call.ts'
 
-type Words = Readonly<ConstructorParameters<typeof Failure>>
+type FailureArguments = Readonly<ConstructorParameters<typeof Failure>>
 
-/** What a service may read, and what it says when that fails. */
-export interface ReadArea {
-  /** The methods that may be called, each with the capabilities that it needs beside the core. */
+/** The methods that a service may call to read, and the failures that users see if that goes wrong. */
+export interface ReadRules {
+  /** The allowed methods, each with the capabilities that it needs in addition to the core. */
   methods: Record<string, string[]>
-  /** For any other method: a reading call changes nothing. */
-  readOnly: Words
-  /** What the errors of the mail server mean, by their types. */
-  errors: Record<string, Words>
-  /** For any other error, and for an answer to something else. */
-  failed: Words
+  /** For any other method. */
+  readOnly: FailureArguments
+  /** For the mail server's errors, by type. */
+  errors: Record<string, FailureArguments>
+  /** For any other error, and if the response is missing. */
+  failed: FailureArguments
 }
 
 export type ReadCall = (method: string, args?: JsonObject) => Promise<JsonObject>
 
 /**
- * The reading call of an area, for one account. Calls that are made before anybody waits travel in one request, and one
- * may take ids from the answer to another:
+ * Returns the function with which a service calls methods that read. All calls before the next `await` are sent in one
+ * request, and one may use ids from the response to another:
  *
  *     const query = call('Email/query', { filter })
- *     const emails = call('Email/get', { ids: fromAnswer(query, '/ids') })
+ *     const emails = call('Email/get', { ids: resultReference(query, '/ids') })
  */
-export function readCall(connection: JmapConnection, accountId: string, area: ReadArea): ReadCall {
-  const understand = (outcome: MethodOutcome) => understood(area, outcome)
+export function readCall(connection: JmapConnection, accountId: string, rules: ReadRules): ReadCall {
+  const parse = (outcome: MethodOutcome) => argumentsOf(outcome, rules)
   return (method, args = {}) => {
-    const using = Object.hasOwn(area.methods, method) ? area.methods[method] : undefined
-    if (!using) return Promise.reject(new Failure(...area.readOnly))
-    return readTogether(connection, { method, accountId, args, using, understand })
+    const using = Object.hasOwn(rules.methods, method) ? rules.methods[method] : undefined
+    if (!using) return Promise.reject(new Failure(...rules.readOnly))
+    return readInBatch(connection, { method, accountId, args, using, parse })
   }
 }
 
-function understood({ errors, failed }: ReadArea, outcome: MethodOutcome): JsonObject {
-  if (outcome.kind === 'answer') return outcome.args
-  const words = outcome.kind === 'error' && Object.hasOwn(errors, outcome.type) ? errors[outcome.type] : undefined
-  throw new Failure(...(words ?? failed))
+function argumentsOf(outcome: MethodOutcome, { errors, failed }: ReadRules): JsonObject {
+  if (outcome.kind === 'response') return outcome.args
+  const known = outcome.kind === 'error' && Object.hasOwn(errors, outcome.type) ? errors[outcome.type] : undefined
+  throw new Failure(...(known ?? failed))
 }

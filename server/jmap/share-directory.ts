@@ -1,87 +1,87 @@
 import type { SharePeople, SharePerson } from '../../shared/accounts/sharing.ts'
-import { type JsonObject, line, object } from '../../shared/lib/json.ts'
+import { isNonEmptyLine, isObject, type JsonObject } from '../../shared/lib/json.ts'
 import { Failure } from '../lib/failure.ts'
 import { PRINCIPALS } from './capabilities.ts'
 import type { JmapConnection } from './connection.ts'
 import { batches } from './ids.ts'
 import { callMethod } from './method-call.ts'
 
-const LONGEST_ID = 1024
-const MOST_AT_ONCE = 50
-const MOST_FOUND = 20
+const MAX_ID_LENGTH = 1024
+const BATCH_SIZE = 50
+const MAX_RESULTS = 20
 
-interface DirectoryWords {
-  /** "MAILBOX_DIRECTORY": what its error codes begin with. */
+interface DirectoryMessages {
+  /** The prefix of the error codes, for example "MAILBOX_DIRECTORY". */
   code: string
   /** The connection has no directory. */
   unavailable: string
-  /** The mail server keeps people from looking others up. */
+  /** The mail server doesn't allow users to look up others. */
   disabled: string
 }
 
 interface Directory {
   id: string
-  /** The principal that the shared account belongs to, when the mail server says so. */
+  /** The principal that owns the account, if the mail server reports it. */
   owner: unknown
   /** The signed-in user's own principal. */
   current: string | null
 }
 
-/** The people and groups with whom something of an account can be shared. */
+/** The people and groups to whom an account's owner can give access (RFC 9670). */
 export class ShareDirectory {
   readonly #connection: JmapConnection
   readonly #accountId: string
-  readonly #words: DirectoryWords
+  readonly #messages: DirectoryMessages
 
-  constructor(connection: JmapConnection, accountId: string, words: DirectoryWords) {
+  constructor(connection: JmapConnection, accountId: string, messages: DirectoryMessages) {
     this.#connection = connection
     this.#accountId = accountId
-    this.#words = words
+    this.#messages = messages
   }
 
-  /** The principals of these ids, without those that the directory does not know. */
-  async people(ids: string[]): Promise<SharePerson[]> {
+  /** Reads principals by id. Unknown ids are skipped. */
+  async readPeople(ids: string[]): Promise<SharePerson[]> {
     const directory = this.#directory()
-    const size = Math.min(this.#connection.session.batchSize, MOST_AT_ONCE)
+    const size = Math.min(this.#connection.session.batchSize, BATCH_SIZE)
     const people: SharePerson[] = []
     for (const batch of batches(ids, size)) {
       const { list } = await this.#call(directory, 'Principal/get', { ids: batch })
-      const wanted = new Set<unknown>(batch)
-      // Taking each id out once finds repeated and foreign ones alike.
-      if (!Array.isArray(list) || !list.every((person) => object(person) && wanted.delete(person.id)))
+      const remainingIds = new Set<unknown>(batch)
+      // `delete` returns false for an id that was not requested, and for one that occurs twice.
+      if (!Array.isArray(list) || !list.every((person) => isObject(person) && remainingIds.delete(person.id)))
         throw this.#failed('The server returned invalid people.')
       people.push(...list.map(sharePerson))
     }
     return people
   }
 
-  /** The people and groups of these ids who may be given access. */
-  async candidates(ids: string[]): Promise<SharePerson[]> {
+  /** Like `readPeople`, without the owner, the current user and principals that can't be given access, such as rooms. */
+  async readCandidates(ids: string[]): Promise<SharePerson[]> {
     const { owner, current } = this.#directory()
-    const people = await this.people(ids)
+    const people = await this.readPeople(ids)
     return people.filter(
       ({ id, type }) => id !== owner && id !== current && (type === 'individual' || type === 'group'),
     )
   }
 
-  async search(words: string): Promise<SharePeople> {
-    const limit = Math.min(this.#connection.session.batchSize, MOST_FOUND)
+  async search(text: string): Promise<SharePeople> {
+    const limit = Math.min(this.#connection.session.batchSize, MAX_RESULTS)
     const { ids } = await this.#call(this.#directory(), 'Principal/query', {
-      // Some servers take "name" and "email" for the whole address only.
-      filter: { operator: 'OR', conditions: [{ name: words }, { email: words }, { text: words }] },
+      // Some servers compare "name" and "email" only with the whole address.
+      filter: { operator: 'OR', conditions: [{ name: text }, { email: text }, { text }] },
       limit,
     })
-    if (!Array.isArray(ids) || ids.length > limit || !ids.every(principalId))
+    if (!Array.isArray(ids) || ids.length > limit || !ids.every(isPrincipalId))
       throw this.#failed('The server returned invalid people.')
-    return { items: await this.candidates(ids), more: ids.length === limit }
+    return { items: await this.readCandidates(ids), more: ids.length === limit }
   }
 
-  /** Those whom the directory names; where nobody can be looked up, the reason instead. */
-  async named(ids: string[]): Promise<{ people: SharePerson[]; notice: string }> {
+  /** Like `readPeople`. If the directory can't be used, returns the reason as a notice instead of throwing it. */
+  async findKnown(ids: string[]): Promise<{ people: SharePerson[]; notice: string }> {
     try {
-      return { people: await this.people(ids), notice: '' }
+      return { people: await this.readPeople(ids), notice: '' }
     } catch (error) {
-      // That need not keep anybody from managing those listed.
+      // Existing access can be managed without the names.
       const isClosed =
         error instanceof Failure && [this.#code('UNAVAILABLE'), this.#code('DISABLED')].includes(error.code)
       if (isClosed) return { people: [], notice: error.message }
@@ -92,15 +92,15 @@ export class ShareDirectory {
   #directory(): Directory {
     const { capabilities, accountCapabilities, principalAccounts } = this.#connection.session
     const owner = accountCapabilities[this.#accountId]?.[`${PRINCIPALS}:owner`]
-    const only = principalAccounts.length === 1 ? principalAccounts[0]?.id : undefined
-    // Some servers offer the one directory in every account that the user can reach.
-    const wanted = object(owner) ? owner.accountIdForPrincipal : (only ?? this.#accountId)
-    const account = principalAccounts.find(({ id }) => id === wanted)
+    const onlyId = principalAccounts.length === 1 ? principalAccounts[0]?.id : undefined
+    // Some servers list the same directory in every account that the user can open.
+    const directoryId = isObject(owner) ? owner.accountIdForPrincipal : (onlyId ?? this.#accountId)
+    const account = principalAccounts.find(({ id }) => id === directoryId)
     if (!account || !capabilities.includes(PRINCIPALS))
-      throw new Failure(403, this.#code('UNAVAILABLE'), this.#words.unavailable)
+      throw new Failure(403, this.#code('UNAVAILABLE'), this.#messages.unavailable)
     return {
       id: account.id,
-      owner: object(owner) ? owner.principalId : undefined,
+      owner: isObject(owner) ? owner.principalId : undefined,
       current: account.currentUserPrincipalId,
     }
   }
@@ -108,9 +108,9 @@ export class ShareDirectory {
   async #call({ id }: Directory, method: string, args: JsonObject): Promise<JsonObject> {
     const call = { method, accountId: id, args, using: [PRINCIPALS], callId: 'people' }
     const outcome = await callMethod(this.#connection, call)
-    if (outcome.kind === 'answer') return outcome.args
+    if (outcome.kind === 'response') return outcome.args
     if (outcome.kind === 'error' && outcome.type === 'forbidden')
-      throw new Failure(403, this.#code('DISABLED'), this.#words.disabled)
+      throw new Failure(403, this.#code('DISABLED'), this.#messages.disabled)
     throw this.#failed('People could not load from this server.')
   }
 
@@ -119,22 +119,22 @@ export class ShareDirectory {
   }
 
   #code(kind: string): string {
-    return `${this.#words.code}_${kind}`
+    return `${this.#messages.code}_${kind}`
   }
 }
 
-export function principalId(value: unknown): value is string {
-  return line(value, LONGEST_ID)
+export function isPrincipalId(value: unknown): value is string {
+  return isNonEmptyLine(value, MAX_ID_LENGTH)
 }
 
-/** The words of a people search without the space around them, or nothing when they are not fit for one. */
-export function searchWords(value: unknown): string | undefined {
-  if (!line(value, 200)) return undefined
-  const words = value.trim()
-  return words.length < 2 ? undefined : words
+/** Trims the text of a people search. Returns undefined if it is too short or otherwise invalid. */
+export function parseSearchText(value: unknown): string | undefined {
+  if (!isNonEmptyLine(value, 200)) return undefined
+  const text = value.trim()
+  return text.length < 2 ? undefined : text
 }
 
-/** Stands for a principal that the directory does not name. */
+/** A placeholder for a principal that isn't in the directory. */
 export function unknownPerson(id: string): SharePerson {
   return { id, name: `Account ${id}`, email: '', type: 'unknown' }
 }

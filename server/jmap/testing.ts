@@ -9,8 +9,8 @@ export interface TestUser {
   password: string
 }
 
-/** The way of a user to the development mail server. */
-export async function serviceFor(
+/** Signs a user in to the development mail server. */
+export async function connectionFor(
   mail: MailServer,
   { login, password }: TestUser,
   settings: Partial<ServerEntry> = {},
@@ -31,8 +31,8 @@ export async function serviceFor(
   return new JmapConnection(entry, session, async () => authorization, fetch)
 }
 
-/** The same way with other settings of the server, or another fetcher. */
-export function changedConnection(
+/** Copies a connection with other server settings, another session resource or another fetcher. */
+export function withChanges(
   { server, session, authorization, fetcher }: JmapConnection,
   change: { settings?: Partial<ServerEntry>; session?: JmapDiscovery; fetcher?: Fetcher },
 ): JmapConnection {

@@ -1,28 +1,31 @@
-import { object } from '../../shared/lib/json.ts'
+import { isObject } from '../../shared/lib/json.ts'
 import { transferTimeout } from '../../shared/lib/transfer-time.ts'
 import type { JmapConnection } from './connection.ts'
 import { isId } from './ids.ts'
-import { fetchJson, REQUEST_TIMEOUT } from './protocol.ts'
-import { inServerTurn } from './server-turns.ts'
+import { fetchJson, REQUEST_TIMEOUT_MS } from './protocol.ts'
+import { queueRequest } from './request-queue.ts'
+import { fillTemplate } from './url-template.ts'
 
 export interface Upload {
   accountId: string
   type: string
   bytes: Buffer<ArrayBuffer>
+  /** For an upload URL with an unknown variable. */
+  urlErrorMessage?: string
 }
 
-/** Hands a file to the mail server; gives nothing when that does not confirm all of it. */
+/** Uploads a small file. For larger ones use `sendBlob`. Returns undefined unless the server confirms the complete file. */
 export async function uploadBlob(
   connection: JmapConnection,
-  url: string,
-  { accountId, type, bytes }: Upload,
+  { accountId, type, bytes, urlErrorMessage = 'The upload endpoint is not supported.' }: Upload,
 ): Promise<{ blobId: string; type: unknown } | undefined> {
-  const { server, fetcher } = connection
-  const timeout = transferTimeout(bytes.length, REQUEST_TIMEOUT)
-  const receipt = await inServerTurn(connection, (authorization) => {
+  const { server, session, fetcher } = connection
+  const url = fillTemplate(session.uploadUrl ?? '', { accountId }, urlErrorMessage)
+  const timeout = transferTimeout(bytes.length, REQUEST_TIMEOUT_MS)
+  const receipt = await queueRequest(connection, (authorization) => {
     const headers = { authorization, 'content-type': type }
     return fetchJson(server, url, { method: 'POST', headers, body: bytes }, fetcher, { timeout })
   })
-  const isWhole = object(receipt) && receipt.accountId === accountId && receipt.size === bytes.length
-  return isWhole && isId(receipt.blobId) ? { blobId: receipt.blobId, type: receipt.type } : undefined
+  const isComplete = isObject(receipt) && receipt.accountId === accountId && receipt.size === bytes.length
+  return isComplete && isId(receipt.blobId) ? { blobId: receipt.blobId, type: receipt.type } : undefined
 }

@@ -1,11 +1,11 @@
 import { Failure } from '../lib/failure.ts'
 import type { JmapDiscovery } from './discovery.ts'
 
-/** Fills a URL template of the session resource; one that asks for anything else is refused in the words given. */
-export function fillTemplate(template: string, values: Record<string, string>, complaint: string): string {
+/** Fills in a URL template of the session resource. Throws a failure with the message if it has an unknown variable. */
+export function fillTemplate(template: string, values: Record<string, string>, errorMessage: string): string {
   return template.replace(/\{([^{}]*)\}/g, (_, name: string) => {
     const value = Object.hasOwn(values, name) ? values[name] : undefined
-    if (value === undefined) throw new Failure(502, 'INVALID_ENDPOINT', complaint)
+    if (value === undefined) throw new Failure(502, 'INVALID_ENDPOINT', errorMessage)
     return encodeURIComponent(value.toWellFormed())
   })
 }

@@ -1,22 +1,22 @@
-/** The one error type of the server: what the page is told when something cannot be done. */
+/** An error that is reported to the user. The server throws no other type on purpose. */
 export class Failure extends Error {
   readonly status: number
-  /** Stable, UPPER_SNAKE; the page decides by it. */
+  /** In UPPER_SNAKE. The page decides by it, so it must not change. */
   readonly code: string
-  /** What the mail server answered; never sent to the page. */
+  /** The HTTP status of the mail server's response. Not sent to the page. */
   upstreamStatus?: number
-  /** The connection ended before anything of an answer came: a kept one can close just as it is used again. */
-  closed?: true
-  /** No connection came about, so the mail server knows nothing of the request. */
-  unreached?: true
-  /** The size of the file whose requested range cannot be served. */
+  /** The connection was closed before any response arrived. That happens when an idle connection is used again. */
+  isConnectionClosed?: true
+  /** No connection could be opened, so the mail server has not received the request. */
+  isUnreachable?: true
+  /** The size of the file, if the requested range is outside of it. */
   size?: number
-  /** Seconds after which the mail server will answer again, when it says so. */
+  /** Seconds after which the mail server accepts requests again, if it has specified that. */
   retryAfter?: number
-  /** What whoever looks after this server should know of it, without secrets; never sent to the page. */
-  report?: string
+  /** Tells the operator of this server what to do. Logged without being sent to the page, and must not contain secrets. */
+  logMessage?: string
 
-  /** `message` is a whole sentence fit to show to the user. */
+  /** `message` is shown to the user, so it must be a complete sentence. */
   constructor(status: number, code: string, message: string) {
     super(message)
     this.name = 'Failure'

@@ -1,6 +1,6 @@
 import { statfsSync } from 'node:fs'
 
-/** What the disk of a directory still takes. */
+/** The free space on the disk of a directory. */
 export function freeBytes(directory: string): number {
   const { bavail, bsize } = statfsSync(directory)
   return bavail * bsize

@@ -1,16 +1,16 @@
-const QUIET = 60_000
+const INTERVAL_MS = 60_000
 
-/** When each cause was last told. */
-const told = new Map<string, number>()
+/** When each key was last logged. */
+const lastLogged = new Map<string, number>()
 
 /**
- * A line for the person who looks after this server, in which nothing secret stands.
- * Whatever goes on for hours, or happens to everybody at once, is told once a minute.
+ * Logs a problem that the operator of this server can solve, but only once a minute for each key: it may last for hours
+ * or affect everybody. The message must not contain anything secret.
  */
-export function logCause(cause: string, line: string): void {
+export function logOncePerMinute(key: string, message: string): void {
   const now = Date.now()
-  for (const [known, at] of told) if (now - at >= QUIET) told.delete(known)
-  if (told.has(cause)) return
-  told.set(cause, now)
-  console.error(line)
+  for (const [earlierKey, time] of lastLogged) if (now - time >= INTERVAL_MS) lastLogged.delete(earlierKey)
+  if (lastLogged.has(key)) return
+  lastLogged.set(key, now)
+  console.error(message)
 }

@@ -1,33 +1,33 @@
-import { type JsonObject, object, text } from '../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, type JsonObject } from '../../shared/lib/json.ts'
 
-/** What a setting must be: its test, and the words that follow "must be" for one that fails it. */
-export type SettingRule = readonly [passes: (value: unknown) => boolean, words: string]
+/** Checks the value of a setting. The description completes the error message "… must be". */
+export type SettingRule = readonly [isValid: (value: unknown) => boolean, description: string]
 
-export const FLAG: SettingRule = [(value) => typeof value === 'boolean', 'true or false, without quotation marks']
-export const TEXT: SettingRule = [(value) => text(value), 'text']
-export const OBJECT: SettingRule = [object, 'an object in braces']
-export const TEXTS: SettingRule = [
+export const BOOLEAN: SettingRule = [(value) => typeof value === 'boolean', 'true or false, without quotation marks']
+export const STRING: SettingRule = [(value) => isNonEmptyString(value), 'text']
+export const OBJECT: SettingRule = [isObject, 'an object in braces']
+export const STRINGS: SettingRule = [
   (value) => Array.isArray(value) && value.every((entry) => typeof entry === 'string'),
   'a list of texts',
 ]
 
-/** Names the first setting that is unknown: a misspelt one would switch something off in silence. */
-export function checkNames(settings: JsonObject, known: readonly string[]): void {
-  const unknown = Object.keys(settings).find((name) => !known.includes(name))
-  if (unknown !== undefined) throw new Error(`"${unknown}" is no setting here; known are ${known.join(', ')}`)
+/** Rejects unknown settings, since a misspelt one would have no effect. */
+export function checkSettingNames(settings: JsonObject, allowed: readonly string[]): void {
+  const unknown = Object.keys(settings).find((name) => !allowed.includes(name))
+  if (unknown !== undefined) throw new Error(`unknown setting "${unknown}". Known settings: ${allowed.join(', ')}`)
 }
 
-/** Names the first setting that is unknown or of the wrong kind. */
+/** Throws an error about the first setting that is unknown or has an invalid value. */
 export function checkSettings(settings: JsonObject, rules: Readonly<Record<string, SettingRule>>): void {
-  checkNames(settings, Object.keys(rules))
+  checkSettingNames(settings, Object.keys(rules))
   for (const [name, value] of Object.entries(settings)) {
-    const [passes, words] = rules[name]!
-    if (value !== undefined && !passes(value)) throw new Error(`${name} must be ${words}`)
+    const [isValid, description] = rules[name]!
+    if (value !== undefined && !isValid(value)) throw new Error(`${name} must be ${description}`)
   }
 }
 
-/** Says in the message of whatever fails which part of the configuration it is about. */
-export function about<T>(subject: string, check: () => T): T {
+/** Runs a check of a part of the configuration, and names that part in the error messages. */
+export function withSubject<T>(subject: string, check: () => T): T {
   try {
     return check()
   } catch (error) {

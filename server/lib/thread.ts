@@ -1,20 +1,20 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import { Failure } from './failure.ts'
 
-/** A function that a module exports, and what it is given. */
-export interface Work {
+/** A call of a function that a module exports. */
+export interface ThreadTask {
   module: string
   name: string
-  given: unknown[]
+  args: unknown[]
 }
 
-/** An error that is no `Failure` says nothing that the page could be told. */
-export type ThreadAnswer = { value: unknown } | { failure: Pick<Failure, 'status' | 'code' | 'message'> | undefined }
+/** `failure` is undefined for any error other than a `Failure`: its message isn't meant for users. */
+export type ThreadResult = { value: unknown } | { failure: Pick<Failure, 'status' | 'code' | 'message'> | undefined }
 
-async function answer({ module, name, given }: Work): Promise<ThreadAnswer> {
+async function run({ module, name, args }: ThreadTask): Promise<ThreadResult> {
   try {
-    const { [name]: work } = await import(module)
-    return { value: await work(...given) }
+    const { [name]: call } = await import(module)
+    return { value: await call(...args) }
   } catch (error) {
     if (!(error instanceof Failure)) return { failure: undefined }
     const { status, code, message } = error
@@ -22,4 +22,4 @@ async function answer({ module, name, given }: Work): Promise<ThreadAnswer> {
   }
 }
 
-parentPort?.postMessage(await answer(workerData as Work))
+parentPort?.postMessage(await run(workerData as ThreadTask))

@@ -1,6 +1,6 @@
 import { receiveFile } from '../http/body.ts'
 import { body, csrf, noIdleLimit, originCheck, uploadGate } from '../http/guards.ts'
-import { type Guard, type Route, read, type SignedInExchange, write } from '../http/route.ts'
+import { type Guard, type Route, get, type SignedInExchange, post } from '../http/route.ts'
 import { Failure } from '../lib/failure.ts'
 import { DraftJmap } from './drafts/draft-jmap.ts'
 import { ScheduledJmap } from './sending/scheduled-jmap.ts'
@@ -12,10 +12,10 @@ const DRAFT_LIMIT = 1_048_576
 export function draftRoutes(): Route[] {
   const draftLock = lockedAccounts()
   return [
-    read('api/draft', [noIdleLimit], ({ mailServer, query }) =>
+    get('api/draft', [noIdleLimit], ({ mailServer, query }) =>
       new DraftJmap(mailServer, query.get('accountId')).load(query.get('id')),
     ),
-    write(
+    post(
       'api/draft-save',
       [
         originCheck,
@@ -27,7 +27,7 @@ export function draftRoutes(): Route[] {
       ],
       ({ mailServer, body }) => new DraftJmap(mailServer, body.accountId).save(body.draft),
     ),
-    write(
+    post(
       'api/draft-upload',
       [
         originCheck,
@@ -38,22 +38,22 @@ export function draftRoutes(): Route[] {
       ],
       uploadFile,
     ),
-    write(
+    post(
       'api/send',
       [originCheck, csrf('Reconnect before sending.'), body(), noIdleLimit],
       ({ mailServer, body, app }) => new SubmissionJmap(mailServer, body.accountId).send(body.draft, app.now()),
     ),
-    read('api/send-status', [], ({ mailServer, query, app }) =>
+    get('api/send-status', [], ({ mailServer, query, app }) =>
       sendStatus(mailServer, query.get('accountId'), query.get('id'), query.get('draftId'), app.now()),
     ),
-    read('api/scheduled', [], ({ mailServer, query }) =>
+    get('api/scheduled', [], ({ mailServer, query }) =>
       new ScheduledJmap(mailServer, query.get('accountId')).list({
         status: query.get('status') ?? undefined,
         position: Number(query.get('position') ?? 0),
         queryState: query.get('queryState') || undefined,
       }),
     ),
-    write(
+    post(
       'api/scheduled-cancel',
       [originCheck, csrf('Reconnect before canceling scheduled delivery.'), body()],
       ({ mailServer, body }) => new ScheduledJmap(mailServer, body.accountId).cancel(body.action),

@@ -1,4 +1,4 @@
-import { byteLength, cutToBytes } from '../../shared/lib/plain-text.ts'
+import { byteLength, truncateToBytes } from '../../shared/lib/plain-text.ts'
 
 const LONGEST_PREVIEW = 256
 const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: ' ' }
@@ -30,5 +30,5 @@ export function previewText(text: string, type: string): string {
 export function boundedValue(text: string, limit: number): { value: string; isTruncated: boolean } {
   const value = text.replaceAll('\r\n', '\n')
   if (limit === 0 || byteLength(value) <= limit) return { value, isTruncated: false }
-  return { value: cutToBytes(value, limit), isTruncated: true }
+  return { value: truncateToBytes(value, limit), isTruncated: true }
 }

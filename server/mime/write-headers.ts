@@ -1,4 +1,4 @@
-import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { type JsonObject, isObject } from '../../shared/lib/json.ts'
 import { encodedWords, fold, foldPieces, headerText, isPlain } from './write.ts'
 
 type Write = (name: string, value: never) => string
@@ -57,7 +57,7 @@ function address({ name, email }: JsonObject): string[] {
 }
 
 function group({ name, addresses }: JsonObject): string[] {
-  const members = listed((addresses as JsonObject[]).filter(object).map(address))
+  const members = listed((addresses as JsonObject[]).filter(isObject).map(address))
   return typeof name === 'string' ? [...ending(phrase(name), ':'), ...ending(members, ';')] : members
 }
 

@@ -1,5 +1,5 @@
 import { body, csrf, originCheck } from '../http/guards.ts'
-import { type Route, read, write } from '../http/route.ts'
+import { type Route, get, post } from '../http/route.ts'
 import { Failure } from '../lib/failure.ts'
 import type { Launcher } from './launch.ts'
 
@@ -12,11 +12,11 @@ export function officeRoutes(launcher?: Launcher): Route[] {
       throw new Failure(503, 'OFFICE_EDITOR_UNAVAILABLE', 'An editor and recovery storage must be configured first.')
   }
   return [
-    read('api/office-options', [editor], ({ query, mailServer }) => {
+    get('api/office-options', [editor], ({ query, mailServer }) => {
       const { connectionId, connectionVersion, ...given } = Object.fromEntries(query)
       return launcher!.officeOptions(mailServer, given)
     }),
-    write(
+    post(
       'api/office-launch',
       [originCheck, csrf('Reload before opening the editor.'), editor, body(LAUNCH_BYTES)],
       ({ session, mailServer, body }) => launcher!.launchOffice(session, mailServer, body),

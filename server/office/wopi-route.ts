@@ -1,8 +1,8 @@
 import type { IncomingHttpHeaders, ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
 import { noIdleLimit } from '../http/guards.ts'
-import { cutOffStalled, disconnectSignal, json, refusal } from '../http/reply.ts'
-import { reportFault } from '../http/report-fault.ts'
+import { closeWhenStalled, disconnectSignal, sendJson, sendError } from '../http/response.ts'
+import { logError } from '../http/log-error.ts'
 import type { Exchange, PublicRoute } from '../http/route.ts'
 import { Failure } from '../lib/failure.ts'
 import { LOCK_OPERATIONS, type LockOperation, type OfficeFiles } from './office-files.ts'
@@ -56,7 +56,7 @@ async function answer({ files, saves, saveAs, publicBaseUrl }: WopiPlace, exchan
   const lock = text(headers, 'x-wopi-lock')
   const override = text(headers, 'x-wopi-override')
   const asked = `${request.method} ${contents ? 'contents' : 'file'}`
-  if (asked === 'GET file') return json(response, 200, await files.checkFileInfo(token, fileId))
+  if (asked === 'GET file') return sendJson(response, 200, await files.checkFileInfo(token, fileId))
   if (asked === 'GET contents') return sendDocument(files, token, fileId, exchange)
   if (asked === 'POST contents' && override === 'PUT') {
     const { version } = await saves.putFile(token, fileId, request, { length: headers['content-length'], lock })
@@ -67,7 +67,7 @@ async function answer({ files, saves, saveAs, publicBaseUrl }: WopiPlace, exchan
     const url = new URL(access.fileId, publicBaseUrl)
     url.searchParams.set('access_token', access.token)
     response.setHeader('x-wopi-itemversion', version)
-    return json(response, 200, { Name: name, Url: url.href })
+    return sendJson(response, 200, { Name: name, Url: url.href })
   }
   if (asked === 'POST file' && isLockOperation(override))
     return done(
@@ -92,7 +92,7 @@ async function sendDocument(
       'content-length': size,
       'x-wopi-itemversion': version,
     })
-    cutOffStalled(response)
+    closeWhenStalled(response)
     await pipeline(stream, response, { signal })
   } finally {
     cancel()
@@ -106,7 +106,7 @@ function done(response: ServerResponse, { version, lock }: { version: string; lo
 }
 
 function refuse(response: ServerResponse, error: unknown, held: () => string): void {
-  reportFault(error)
+  logError(error)
   // A document that breaks off must not look complete.
   if (response.headersSent) return void response.destroy()
   const { code, message, retryAfter, lock, ...failure } = (
@@ -115,7 +115,7 @@ function refuse(response: ServerResponse, error: unknown, held: () => string): v
   const status = STATUS[code] ?? failure.status
   if (status === 409) response.setHeader('x-wopi-lock', lock ?? held())
   if (retryAfter !== undefined) response.setHeader('retry-after', retryAfter)
-  void refusal(response, status, { code, message })
+  void sendError(response, status, { code, message })
 }
 
 /** Who has the document, for a conflict that says nothing of it: an empty answer means nobody. */

@@ -1,6 +1,6 @@
 import { createCipheriv, createECDH, ECDH, hkdfSync, randomBytes } from 'node:crypto'
 import type { BrowserSubscription } from '../../shared/accounts/push.ts'
-import { object, text } from '../../shared/lib/json.ts'
+import { isNonEmptyString, isObject } from '../../shared/lib/json.ts'
 
 /** Encryption of what a push service carries for a browser (RFC 8291), which it cannot read. */
 
@@ -17,7 +17,7 @@ export const LAST_RECORD = 2
 
 /** The keys of a browser in their one exact form; nothing for what no browser gives. */
 export function subscriptionKeys(given: unknown): SubscriptionKeys | undefined {
-  if (!object(given) || !text(given.p256dh, 200) || !text(given.auth, 64)) return undefined
+  if (!isObject(given) || !isNonEmptyString(given.p256dh, 200) || !isNonEmptyString(given.auth, 64)) return undefined
   const point = Buffer.from(given.p256dh, 'base64url')
   const auth = Buffer.from(given.auth, 'base64url')
   if (point.length !== POINT_BYTES || !isOnCurve(point) || auth.length !== SECRET_BYTES) return undefined

@@ -1,5 +1,5 @@
 import type { AppContext, Feature } from '../app-context.ts'
-import { logCause } from '../lib/log.ts'
+import { logOncePerMinute } from '../lib/log.ts'
 import { noPushRelay, PushRelay } from './push-relay.ts'
 import { pushRoutes, relayRoute } from './push-routes.ts'
 import { PushStore } from './push-store.ts'
@@ -9,7 +9,10 @@ import { pushRelayBase } from './relay-address.ts'
 export function push({ config, vault, fetcher, now, pushRelayUrl }: AppContext): Feature {
   const relayUrl = pushRelayBase(pushRelayUrl)
   if (relayUrl.startsWith('http:') && !config.development)
-    logCause('push relay', `Mail servers tell only addresses with https:// of new mail: pushRelayUrl is ${relayUrl}`)
+    logOncePerMinute(
+      'push relay',
+      `Mail servers tell only addresses with https:// of new mail: pushRelayUrl is ${relayUrl}`,
+    )
   const store = relayUrl ? vault?.store('push', (path, key) => new PushStore(path, key, now)) : undefined
   const relay = store ? new PushRelay({ store, relayUrl, subject: config.publicUrl, fetcher, now }) : noPushRelay
   return { routes: pushRoutes(relay), publicRoutes: [relayRoute(relay)] }

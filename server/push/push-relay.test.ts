@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type MailServer, startMailServer } from '../../mailserver/server.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
-import { serviceFor } from '../jmap/testing.ts'
+import { connectionFor } from '../jmap/testing.ts'
 import { PushRelay } from './push-relay.ts'
 import { PushStore } from './push-store.ts'
 import { TestPushService } from './testing.ts'
@@ -44,7 +44,7 @@ async function relayFor(person = ada) {
 }
 
 async function clientOf(person: typeof ada) {
-  return { mailServer: await serviceFor(mail, person), session: { connectionId: 'default' } }
+  return { mailServer: await connectionFor(mail, person), session: { connectionId: 'default' } }
 }
 
 async function subscribed({ relay, client }: Awaited<ReturnType<typeof relayFor>>, name: string, accounts: string[]) {
@@ -98,12 +98,12 @@ test('a mail server that proves nothing leaves nothing behind, and ends what was
   await expect(relay.subscribe(client, { ...service.subscription('phone'), accounts })).rejects.toMatchObject({
     status: 504,
     code: 'PUSH_NOT_VERIFIED',
-    report: undefined,
+    logMessage: undefined,
   })
   expect(store.list()).toEqual([])
   // Whoever runs this server hears of it where no mail server has ever reached it.
   const unreached = (await relayFor()).relay.subscribe(client, { ...service.subscription('phone'), accounts })
-  await expect(unreached).rejects.toMatchObject({ report: expect.stringContaining('if pushRelayUrl is right') })
+  await expect(unreached).rejects.toMatchObject({ logMessage: expect.stringContaining('if pushRelayUrl is right') })
   for (const [wrong, code] of [
     [{ accounts: ['x', ...accounts] }, 'INVALID_ACCOUNT'],
     [{ accounts: [] }, 'INVALID_ACCOUNT'],

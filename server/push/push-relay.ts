@@ -1,11 +1,11 @@
 import { hash } from 'node:crypto'
 import type { PushStatus } from '../../shared/accounts/push.ts'
-import { type JsonObject, object, text } from '../../shared/lib/json.ts'
-import { token } from '../http/tokens.ts'
-import { outcomeOf } from '../jmap/answers.ts'
+import { isNonEmptyString, isObject, type JsonObject } from '../../shared/lib/json.ts'
+import { createToken } from '../http/tokens.ts'
 import type { JmapConnection } from '../jmap/connection.ts'
 import { postMethods } from '../jmap/method-call.ts'
 import type { Fetcher } from '../jmap/protocol.ts'
+import { outcomeOf } from '../jmap/responses.ts'
 import { Failure } from '../lib/failure.ts'
 import { subscriptionKeys } from './encryption.ts'
 import type { PushStore, PushSubscriptionRecord } from './push-store.ts'
@@ -99,14 +99,14 @@ export class PushRelay {
     const verification = this.#waiting.get(given)
     if (verification && body?.['@type'] === 'PushVerification') {
       const { pushSubscriptionId, verificationCode } = body
-      const isAwaited = text(pushSubscriptionId) && pushSubscriptionId === verification.id
-      if (!isAwaited || !text(verificationCode, LONGEST_CODE)) return 400
+      const isAwaited = isNonEmptyString(pushSubscriptionId) && pushSubscriptionId === verification.id
+      if (!isAwaited || !isNonEmptyString(verificationCode, LONGEST_CODE)) return 400
       verification.confirm(verificationCode)
       return 200
     }
     const record = this.#options.store.find(given)
     if (!record) return 404
-    if (body?.['@type'] !== 'StateChange' || !object(body.changed)) return 400
+    if (body?.['@type'] !== 'StateChange' || !isObject(body.changed)) return 400
     await this.#tell(record, accountsWithMail(body.changed))
     return 202
   }
@@ -143,7 +143,7 @@ export class PushRelay {
   /** The mail server posts a code to the new address, and begins when it gets the code back. */
   async #subscribeAtMailServer(mailServer: JmapConnection, properties: JsonObject) {
     const { relayUrl, verificationTimeout = VERIFICATION_TIMEOUT } = this.#options
-    const secret = token()
+    const secret = createToken()
     const { promise: code, resolve: confirm, reject } = Promise.withResolvers<string>()
     // It can be over before anybody waits for it.
     code.catch(() => {})
@@ -157,7 +157,7 @@ export class PushRelay {
       const url = new URL(`api/push/relay/${secret}`, relayUrl).href
       const created = await set(mailServer, { create: { k: { ...properties, url } } }, 'c')
       const made = created && outcomeOf(created, 'created', 'k')?.value
-      if (!object(made) || !text(made.id)) throw notTaken(mailServer, relayUrl)
+      if (!isObject(made) || !isNonEmptyString(made.id)) throw notTaken(mailServer, relayUrl)
       const { id } = made
       verification.id = id
       try {
@@ -221,7 +221,7 @@ function notReached(sessionUrl: string, relayUrl: string): string {
 
 function notTaken({ server }: JmapConnection, relayUrl: string): Failure {
   const failure = rejected('The mail server would not set up alerts.')
-  failure.report = `The mail server at ${new URL(server.sessionUrl).origin} refuses to tell ${relayUrl} of new mail. It may want a public address there.`
+  failure.logMessage = `The mail server at ${new URL(server.sessionUrl).origin} refuses to tell ${relayUrl} of new mail. It may want a public address there.`
   return failure
 }
 
@@ -245,7 +245,7 @@ function chosenAccounts({ session }: JmapConnection, given: unknown): string[] {
 function accountsWithMail(changed: JsonObject): string[] {
   return Object.keys(changed).filter((id) => {
     const states = changed[id]
-    return object(states) && typeof states.EmailDelivery === 'string'
+    return isObject(states) && typeof states.EmailDelivery === 'string'
   })
 }
 
@@ -253,7 +253,7 @@ function accountsWithMail(changed: JsonObject): string[] {
 async function set(mailServer: JmapConnection, args: JsonObject, callId: string): Promise<JsonObject | undefined> {
   const responses = await postMethods(mailServer, [], [[SET, args, callId]])
   const response = responses.find((one) => Array.isArray(one) && one[2] === callId) as unknown[] | undefined
-  return response?.[0] === SET && object(response[1]) ? response[1] : undefined
+  return response?.[0] === SET && isObject(response[1]) ? response[1] : undefined
 }
 
 /** One that stays ends by itself within a week. */

@@ -1,7 +1,7 @@
 import { isBridged } from '../bridge/providers/bridged-server.ts'
 import { readBody } from '../http/body.ts'
 import { body, csrf, originCheck } from '../http/guards.ts'
-import { type Guard, type PublicRoute, type Route, read, type SignedInExchange, write } from '../http/route.ts'
+import { type Guard, get, type PublicRoute, post, type Route, type SignedInExchange } from '../http/route.ts'
 import { Failure } from '../lib/failure.ts'
 import type { PushRelay } from './push-relay.ts'
 
@@ -18,12 +18,12 @@ const notBridged: Guard<SignedInExchange> = ({ session }) => {
 
 export function pushRoutes(relay: Relay): Route[] {
   return [
-    read('api/push', [], (client) =>
+    get('api/push', [], (client) =>
       isBridged(client.session.server)
         ? { available: false, enabled: false }
         : relay.status(client, client.query.get('endpoint') ?? ''),
     ),
-    write(
+    post(
       'api/push',
       [originCheck, csrf('Reload before changing closed-app alerts.'), body(BODY_LIMIT), notBridged],
       (client) => {

@@ -1,5 +1,5 @@
 import type { BrowserSubscription } from '../../shared/accounts/push.ts'
-import { object } from '../../shared/lib/json.ts'
+import { isObject } from '../../shared/lib/json.ts'
 import { UnreadableFile, VaultFile } from '../vault/vault-file.ts'
 import { createVapidKeys, type VapidKeys } from './vapid.ts'
 
@@ -77,7 +77,8 @@ export class PushStore {
 function readable(file: VaultFile): PushFile | undefined {
   try {
     const content = file.read()
-    if (object(content) && content.vapid && Array.isArray(content.subscriptions)) return content as unknown as PushFile
+    if (isObject(content) && content.vapid && Array.isArray(content.subscriptions))
+      return content as unknown as PushFile
   } catch (error) {
     // One that cannot even be read may be there the next time, and must not be written over.
     if (!(error instanceof UnreadableFile)) throw error

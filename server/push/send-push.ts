@@ -1,5 +1,5 @@
 import type { BrowserSubscription, PushPayload } from '../../shared/accounts/push.ts'
-import { text } from '../../shared/lib/json.ts'
+import { isNonEmptyString } from '../../shared/lib/json.ts'
 import type { Fetcher } from '../jmap/protocol.ts'
 import { encryptPayload } from './encryption.ts'
 import { type VapidKeys, vapidAuthorization } from './vapid.ts'
@@ -19,7 +19,7 @@ const PUSH_SERVICES = [
 
 /** The address of a browser at its push service, in the one form that is kept; nothing for any other. */
 export function pushEndpoint(value: unknown): string | undefined {
-  const url = text(value, LONGEST_ENDPOINT) ? URL.parse(value) : null
+  const url = isNonEmptyString(value, LONGEST_ENDPOINT) ? URL.parse(value) : null
   if (url?.protocol !== 'https:' || url.username || url.password || url.port) return undefined
   return PUSH_SERVICES.some((host) => host.test(url.hostname)) ? url.href : undefined
 }

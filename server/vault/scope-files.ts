@@ -1,34 +1,35 @@
 import { hash } from 'node:crypto'
 import { mkdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { text } from '../../shared/lib/json.ts'
+import { isNonEmptyString } from '../../shared/lib/json.ts'
 import type { Failure } from '../lib/failure.ts'
-import { logCause } from '../lib/log.ts'
+import { logOncePerMinute } from '../lib/log.ts'
 import { VaultFile } from './vault-file.ts'
 
-/** One user's account at one mail server: its session address, the user name and the account's id. */
+/** Identifies a user's account at a mail server. */
 export type Scope = readonly [sessionUrl: string, username: string, accountId: string]
 
-const LONGEST_NAME = 4096
+const MAX_NAME_LENGTH = 4096
 
 interface ScopeFileRules<Content> {
-  /** Names the store and the form of its files. */
+  /** Identifies the store and the version of its format. */
   label: string
-  /** Most bytes of JSON text that are written, and of a file that is read. */
-  largestText: number
-  largestFile: number
-  /** The content of a file in its exact form; nothing for one that this store has not written. */
-  accept: (content: unknown) => Content | undefined
-  badScope: () => Failure
+  /** The largest content that is written, as JSON. */
+  maxTextBytes: number
+  /** The largest file that is read. */
+  maxFileBytes: number
+  /** Returns the content of a file, or undefined if it has an unknown format. */
+  parse: (content: unknown) => Content | undefined
+  invalidScope: () => Failure
   unreadable: () => Failure
-  /** The same as `unreadable` when left out. */
+  /** By default the same as `unreadable`. */
   tooLarge?: () => Failure
 }
 
 /**
- * What a feature keeps for each account, encrypted: one file for each, bound to its account, replaced whole.
- * A file that does not open never looks like an empty one. Everything is synchronous: an action that reads, changes
- * and writes without waiting in between has the file for itself.
+ * Stores the data of a feature in an encrypted file for each account. If a file can't be decrypted, that is an error: it must
+ * not look like a missing one. All methods are synchronous, so a function that reads, changes and writes a file without
+ * `await` can't conflict with others.
  */
 export class ScopeFiles<Content> {
   readonly #directory: string
@@ -41,32 +42,32 @@ export class ScopeFiles<Content> {
     this.#rules = rules
   }
 
-  /** A fresh copy of what the account has; nothing when it has no file. */
+  /** Returns a new copy of the account's data, or undefined if there is none. */
   read(scope: Scope): Content | undefined {
     const { path, file } = this.#locate(scope)
-    const { accept, largestFile, unreadable } = this.#rules
-    let cause = 'it was damaged, or written with another key or by a newer version'
+    const { parse, maxFileBytes, unreadable } = this.#rules
+    let cause = 'it is damaged, or was written with another key or by a newer version'
     try {
       const size = statSync(path, { throwIfNoEntry: false })?.size
       if (size === undefined) return undefined
-      const content = size > largestFile ? undefined : accept(file.read())
+      const content = size > maxFileBytes ? undefined : parse(file.read())
       if (content !== undefined) return content
     } catch (error) {
       const { syscall, code } = error as NodeJS.ErrnoException
       if (syscall && code) cause = code
     }
-    logCause(
+    logOncePerMinute(
       path,
-      `Tavro cannot read ${path}: ${cause}. What it holds stays away until that file is restored or removed.`,
+      `Tavro cannot read ${path}: ${cause}. Its content is missing until you restore or delete that file.`,
     )
     throw unreadable()
   }
 
   write(scope: Scope, content: Content): void {
     const { file } = this.#locate(scope)
-    const { largestText, unreadable, tooLarge = unreadable } = this.#rules
+    const { maxTextBytes, unreadable, tooLarge = unreadable } = this.#rules
     const text = JSON.stringify(content)
-    if (Buffer.byteLength(text) > largestText) throw tooLarge()
+    if (Buffer.byteLength(text) > maxTextBytes) throw tooLarge()
     try {
       mkdirSync(this.#directory, { recursive: true, mode: 0o700 })
       file.writeText(text)
@@ -85,8 +86,9 @@ export class ScopeFiles<Content> {
   }
 
   #locate(scope: Scope): { path: string; file: VaultFile } {
-    const valid = Array.isArray(scope) && scope.length === 3 && scope.every((name) => text(name, LONGEST_NAME))
-    if (!valid) throw this.#rules.badScope()
+    const isValid =
+      Array.isArray(scope) && scope.length === 3 && scope.every((name) => isNonEmptyString(name, MAX_NAME_LENGTH))
+    if (!isValid) throw this.#rules.invalidScope()
     const binding = Buffer.from(`${this.#rules.label}:${JSON.stringify(scope)}`)
     const path = join(this.#directory, hash('sha256', binding))
     return { path, file: new VaultFile(path, this.#key, binding) }

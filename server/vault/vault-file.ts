@@ -1,17 +1,17 @@
 import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { logCause } from '../lib/log.ts'
-import { open, seal } from './seal.ts'
+import { logOncePerMinute } from '../lib/log.ts'
+import { decrypt, encrypt } from './encryption.ts'
 
-/** Ends the names of files that are being written. */
-export const UNFINISHED = '.tmp'
+/** The end of a file's name while it is being written. */
+export const TEMPORARY_SUFFIX = '.tmp'
 
-/** A vault file that does not open: damaged, moved, or written under another key or binding. */
+/** A file can't be decrypted: it is damaged, was renamed, or was encrypted with another key or binding. */
 export class UnreadableFile extends Error {}
 
 /**
- * One encrypted JSON file. Its binding says what the file is for, so that it opens nowhere else.
- * Everything is synchronous: within one process no other write can come between.
+ * An encrypted JSON file. It can only be decrypted with the same binding, which says what the file is used for. All methods are
+ * synchronous, so that no other write of this process can come in between.
  */
 export class VaultFile {
   readonly #path: string
@@ -24,12 +24,12 @@ export class VaultFile {
     this.#binding = binding
   }
 
-  /** The content; nothing when there is no file. */
+  /** Returns the content, or undefined if the file doesn't exist. */
   read(): unknown {
-    const file = readExisting(this.#path)
+    const file = readIfExists(this.#path)
     if (!file) return undefined
     try {
-      return JSON.parse(open(this.#key, this.#binding, file).toString('utf8'))
+      return JSON.parse(decrypt(this.#key, this.#binding, file).toString('utf8'))
     } catch (cause) {
       throw new UnreadableFile('This vault file does not open', { cause })
     }
@@ -43,36 +43,36 @@ export class VaultFile {
     this.writeText(JSON.stringify(content))
   }
 
-  /** For content that is JSON text by now: a large one takes long to write out. */
+  /** Writes content that the caller has already converted to JSON. */
   writeText(text: string): void {
-    replaceFile(this.#path, seal(this.#key, this.#binding, Buffer.from(text)))
+    replaceFile(this.#path, encrypt(this.#key, this.#binding, Buffer.from(text)))
   }
 }
 
 /**
- * A reader, or a restart after a crash, finds the old content or the new, never a part. After a power cut that holds only
- * for what was flushed, which everybody waits for.
+ * Replaces a file atomically: after a crash, it has either the old or the new content. With `flush` that also applies to power
+ * failures, but the whole process waits for the disk.
  */
 export function replaceFile(path: string, content: Uint8Array, { flush = true } = {}): void {
-  const temporary = path + UNFINISHED
+  const temporaryPath = path + TEMPORARY_SUFFIX
   try {
-    writeFileSync(temporary, content, { mode: 0o600, flush })
-    renameSync(temporary, path)
+    writeFileSync(temporaryPath, content, { mode: 0o600, flush })
+    renameSync(temporaryPath, path)
   } catch (error) {
-    rmSync(temporary, { force: true })
-    reportUnstored(path, error)
+    rmSync(temporaryPath, { force: true })
+    logWriteError(path, error)
     throw error
   }
 }
 
-/** Users are only told that something failed: the operator has to learn which disk is full. */
-export function reportUnstored(path: string, error: unknown): void {
+/** Tells the operator which disk is full, for example. Users only see that something failed. */
+export function logWriteError(path: string, error: unknown): void {
   const cause = `${dirname(path)}: ${(error as NodeJS.ErrnoException).code}`
-  logCause(cause, `Tavro could not store a file in ${cause}`)
+  logOncePerMinute(cause, `Tavro could not store a file in ${cause}`)
 }
 
-/** The bytes of a file; nothing when there is none. */
-export function readExisting(path: string): Buffer | undefined {
+/** Returns the content of a file, or undefined if it doesn't exist. */
+export function readIfExists(path: string): Buffer | undefined {
   try {
     return readFileSync(path)
   } catch (error) {

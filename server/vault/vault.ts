@@ -5,10 +5,10 @@ import { replaceFile } from './vault-file.ts'
 
 const KEY_BYTES = 32
 /**
- * Whatever of these exists cannot be read again without its key. The list stays whole, whichever features are there:
- * a key that is missing is never made anew while one of them still has something.
+ * The files and folders that are encrypted with the key. If the key is missing while one of them has content, no new key is
+ * created, since the content would be lost. Never remove an entry, even if its feature no longer exists.
  */
-const ENCRYPTED = [
+const ENCRYPTED_STORES = [
   'sign-ins',
   'sessions',
   'templates',
@@ -26,42 +26,42 @@ const ENCRYPTED = [
   'push',
 ]
 
-/** The server's encrypted storage: a directory and its key. */
+/** The server's encrypted storage. */
 export interface Vault {
-  /** Opens a feature's own store, on a path in the vault's directory and with the vault's key. */
+  /** Opens the store of a feature, with a path in the vault's directory and the vault's key. */
   store: <Store>(name: string, opener: (path: string, key: Buffer) => Store) => Store
 }
 
 export function openVault(directory: string, suppliedKey?: Buffer): Vault {
   mkdirSync(directory, { recursive: true, mode: 0o700 })
   chmodSync(directory, 0o700)
-  const key = suppliedKey ? suppliedCopy(suppliedKey) : ownKey(directory)
+  const key = suppliedKey ? copyKey(suppliedKey) : readOrCreateKey(directory)
   return { store: (name, opener) => opener(join(directory, name), key) }
 }
 
-function suppliedCopy(key: Buffer): Buffer {
+function copyKey(key: Buffer): Buffer {
   if (key.length !== KEY_BYTES) throw new Error('Invalid supplied session vault key')
   return Buffer.from(key)
 }
 
-/** A first start on a full disk can leave an empty key; nothing was ever encrypted with that. */
-function ownKey(directory: string): Buffer {
+/** Reads the key, or creates it on the first start. An empty key file counts as missing, since a full disk can leave one. */
+function readOrCreateKey(directory: string): Buffer {
   const path = join(directory, 'key')
-  if (!holdsSomething(path)) {
-    if (ENCRYPTED.some((name) => holdsSomething(join(directory, name))))
-      throw new Error(`Session vault key is missing: ${wayOut(path)}`)
+  if (!hasContent(path)) {
+    if (ENCRYPTED_STORES.some((name) => hasContent(join(directory, name))))
+      throw new Error(`Session vault key is missing: ${keyAdvice(path)}`)
     replaceFile(path, randomBytes(KEY_BYTES))
   }
   const key = readFileSync(path)
-  if (key.length !== KEY_BYTES) throw new Error(`Invalid session vault key: ${wayOut(path)}`)
+  if (key.length !== KEY_BYTES) throw new Error(`Invalid session vault key: ${keyAdvice(path)}`)
   return key
 }
 
-function wayOut(path: string): string {
-  return `put back ${path} from a backup. Without it nothing in that directory can be read any more; Tavro starts anew once all of it is moved away.`
+function keyAdvice(path: string): string {
+  return `restore ${path} from a backup. Without it, nothing in that directory can be read. To start with an empty directory instead, move all files out of it.`
 }
 
-function holdsSomething(path: string): boolean {
-  const found = statSync(path, { throwIfNoEntry: false })
-  return found !== undefined && (found.isDirectory() ? readdirSync(path).length > 0 : found.size > 0)
+function hasContent(path: string): boolean {
+  const entry = statSync(path, { throwIfNoEntry: false })
+  return entry !== undefined && (entry.isDirectory() ? readdirSync(path).length > 0 : entry.size > 0)
 }

@@ -32,7 +32,7 @@ export interface CalendarAnswers {
   'calendar-task': TaskView
   'calendar-task-status': EventActionResult
   'calendar-attachment': undefined
-  /** Whether events of an account can have files. */
+  /** Whether files can be attached to events in an account. */
   'calendar-attachments': { writable: boolean }
   'calendar-weather': WeatherReport
   'calendar-attachment-add': EventDetail & { attachmentsWritable: boolean }
@@ -40,7 +40,7 @@ export interface CalendarAnswers {
   'calendar-alerts': undefined
   'calendar-alerts-connections': undefined
   'calendar-alert-detail': AlertDetail
-  /** The options to read, the result of an action. */
+  /** GET returns `AlertOptions`, POST `AlertActionResult`. */
   'calendar-alert-action': AlertOptions | AlertActionResult
 }
 

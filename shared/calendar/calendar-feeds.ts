@@ -1,12 +1,12 @@
-/** What the user decides about a subscribed calendar. */
+/** The settings of a subscribed calendar. */
 export interface FeedFields {
   name: string
   url: string
   /** "#" and six hexadecimal digits. */
   color: string
-  /** Shown among the user's own calendars. */
+  /** Whether its events are shown. */
   visible: boolean
-  /** From a quarter of an hour to seven days. */
+  /** From 15 minutes to seven days. */
   refreshMinutes: number
 }
 
@@ -20,22 +20,22 @@ export interface FeedSubscriptionList {
   items: FeedSubscription[]
 }
 
-/** `id` is a UUID that the page makes; `expectedRevision` is null for a new subscription. */
+/** `id` is a UUID created by the page. `expectedRevision` is null for a new subscription. */
 export type FeedAction =
   | { kind: 'save'; id: string; expectedRevision: string | null; feed: FeedFields }
   | { kind: 'delete'; id: string; expectedRevision: string | null }
 
 export interface FeedRange {
-  /** Both in milliseconds. */
+  /** `from` and `to` are in milliseconds since 1970. */
   from: number
   to: number
-  /** In which times without a zone are read. */
+  /** The time zone of events for which the feed specifies none. */
   timeZone: string
 }
 
-/** One date of an event in a subscribed calendar. */
+/** One occurrence of an event in a subscribed calendar. */
 export interface FeedEvent {
-  /** The same for the same date each time. */
+  /** Stays the same each time the feed is read. */
   id: string
   uid: string
   recurrenceId: string | null
@@ -55,21 +55,21 @@ export interface FeedEvent {
 
 export interface FeedExpansion {
   events: FeedEvent[]
-  /** How many tasks the feed has; none is shown. */
+  /** The number of tasks in the feed, which are not shown. */
   skippedTasks: number
-  /** How many entries are neither events nor tasks, such as those of a journal. */
+  /** The number of entries that are neither events nor tasks, such as journal entries. */
   skippedOthers: number
 }
 
 interface FeedStatus {
-  /** The last attempt to read the feed failed: these are the events of an earlier one. */
+  /** The feed could not be read, so these are the events of an earlier attempt. */
   stale: boolean
   errorCode: string | null
-  /** In milliseconds; 0 for never. */
+  /** In milliseconds since 1970; 0 if never. */
   lastCheckedAt: number
   lastSuccessAt: number
   nextRefreshAt: number
-  /** It is time to read the feed again, which was not wanted. */
+  /** The feed should be read again. Only set for a request with `cachedOnly`. */
   isDue: boolean
 }
 
@@ -88,7 +88,7 @@ export interface CalendarFeedRequests {
     revision: string
     range: FeedRange
     force: boolean
-    /** What was read before is enough, however old it is: its host is not asked. */
-    kept?: boolean
+    /** Only returns cached events, however old, without a request to the host of the feed. */
+    cachedOnly?: boolean
   }
 }

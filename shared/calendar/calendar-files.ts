@@ -1,8 +1,8 @@
 import type { EventActionResult } from './calendar.ts'
 
-/** One event or task, or a date of it, with `id` and `uid`; or all of a calendar with `calendarId`. */
+/** Exports one entry or occurrence (`id` and `uid`), or a whole calendar (`calendarId`). */
 export interface CalendarExportOptions {
-  /** For other calendar programs, or a backup that keeps every field. */
+  /** `ics` is for other calendar programs, `json` is a backup with every property. */
   format: 'ics' | 'json'
   id?: string
   uid?: string
@@ -13,26 +13,26 @@ export interface CalendarExportOptions {
 
 export interface CalendarFileResult {
   text: string
-  /** How many different entries the file has. */
+  /** The number of entries in the file. A series counts as one. */
   count: number
   filename: string
   type: string
   scope: 'series' | 'occurrence' | 'calendar'
 }
 
-/** One entry of a file; `entry` goes back to the server as it came, for the review and for the import. */
+/** One entry of a file to import. The page sends `entry` back unchanged, first to review it and then to import it. */
 export type CalendarImportRecord =
   | {
       entry: Record<string, unknown>
       title: string
       kind: 'Event' | 'Task'
-      /** When a task has no start: when it is due. */
+      /** For a task without a start, its due time. */
       start: string
       recurring: boolean
     }
   | { title: string; error: string }
 
-/** The entry of the same identity that the account has already. */
+/** The entry with the same UID that is already in the account. */
 export interface ExistingEntry {
   id: string
   title: string
@@ -47,12 +47,12 @@ export interface CalendarImportAction {
   mode: 'create' | 'replace'
   /** Keeps the reminders of the file that are shown; none of them ever becomes mail. */
   reminders: boolean
-  /** Needed to replace: as the review told it. */
+  /** The entry to replace, as the review returned it. Required for `replace`. */
   existing?: Pick<ExistingEntry, 'id' | 'revision'> | null
 }
 
 export interface CalendarFileAnswers {
-  /** `skipped` counts the entries that are neither events nor tasks. */
+  /** `skipped` is the number of entries that are neither events nor tasks. */
   'calendar-import-file': { records: CalendarImportRecord[]; skipped: number }
   'calendar-import-preview': { items: CalendarImportReview[] }
   'calendar-import': EventActionResult

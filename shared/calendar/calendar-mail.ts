@@ -2,15 +2,15 @@ import type { EventScope, EventSummary } from './calendar.ts'
 
 export type InvitationStatus = 'accepted' | 'tentative' | 'declined'
 
-/** One of the user's own calendar identities among the guests of an event. */
+/** The user as a guest of an event. Several of their addresses may be invited. */
 export interface InvitationParticipant {
   participantId: string
   name: string
   address: string
   status: string
-  /** A date was changed since, and this answer does not count for it yet. */
+  /** Some occurrences were changed after the user responded, and have no response yet. */
   hasOpenDates?: true
-  /** One date alone is asked about here, and the series has no answer yet. */
+  /** The invitation is shown for one occurrence, and the user has not responded to the series yet. */
   isSeriesOpen?: true
 }
 
@@ -18,7 +18,7 @@ export type InvitationView =
   | { available: false }
   | {
       available: true
-      /** The series, also when one occurrence is answered. */
+      /** The id of the series, also if the response is for one occurrence. */
       id: string
       selectionId: string
       uid: string
@@ -28,7 +28,7 @@ export type InvitationView =
       participants: InvitationParticipant[]
       organizer: string
       canRespond: boolean
-      /** Why it cannot be answered; empty when it can. */
+      /** Why the user cannot respond; empty if they can. */
       reason: string
     }
 
@@ -45,17 +45,17 @@ export interface InvitationAction {
 
 export type InvitationResult = { id: string; notification: 'requested' } | { id: string; unchanged: true }
 
-/** What the calendar files of a message say, beside what the calendar says of it. */
+/** The calendar entries in a message, each with the entry in the user's calendar that it matches. */
 export interface MailCalendarPreview {
   name: string
   items: MailCalendarItem[]
 }
 
 export interface MailCalendarItem {
-  /** Names the entry in what is done with it later. */
+  /** Identifies the entry in later requests. */
   sourceRevision: string
   canAdd: boolean
-  /** The user is invited and, once the event is added, can answer. */
+  /** The user is invited, and can respond once the event has been added. */
   canAnswer: boolean
   event: EventSummary
   /** "request", "cancel", "publish" and so on. */
@@ -67,23 +67,23 @@ export interface MailCalendarItem {
   participants: { name: string; address: string; status: string }[]
   task: boolean
   match: MailCalendarMatch | null
-  /** Why something is not offered; often empty. */
+  /** Why an action is not available; often empty. */
   reason: string
 }
 
-/** The entry in the user's calendar that a mailed one is about. */
+/** The entry in the user's calendar that an entry in a message refers to. */
 export interface MailCalendarMatch {
   accountId: string
   event: EventSummary
   canRespond: boolean
-  /** The message says nothing that the entry does not. */
+  /** The calendar already has everything that the message says. */
   isCurrent: boolean
 }
 
-/** One entry of a message, as it was previewed. */
+/** Identifies one entry in the preview of a message. */
 export interface MailCalendarSelection {
   messageId: string
-  /** One calendar file of the message; empty for all. */
+  /** The calendar file in the message; empty for all of them. */
   partId: string
   sourceRevision: string
 }
@@ -97,15 +97,17 @@ export interface MailEventAddResult {
   alreadyPresent: boolean
 }
 
-/** "destroy" removes a stored entry, "exclude" one date of a series, "truncate" a date and all later ones. */
+/**
+ * "destroy" removes a stored entry, "exclude" one occurrence of a series, "truncate" an occurrence and all later ones.
+ */
 export type CancellationKind = 'destroy' | 'exclude' | 'truncate'
 
-/** A stored entry that a cancellation changes, as it was reviewed. */
+/** A stored entry that a cancellation changes, as the user has reviewed it. */
 export interface CancellationReview {
   id: string
   revision: string
   kind: CancellationKind
-  /** The date that is cancelled, or the first of them. */
+  /** The occurrence that is cancelled, or the first of several. */
   recurrenceId: string | null
 }
 
@@ -126,14 +128,14 @@ export interface MeetingUpdateReview {
 }
 
 export interface MeetingUpdatePreview {
-  /** The calendar already says all that the message does. */
+  /** The calendar already has everything that the message says. */
   unchanged: boolean
   targets: (MeetingUpdateReview & {
     unchanged: boolean
     recurrenceId: string | null
     before: EventSummary
     after: EventSummary
-    /** The names of the members that change. */
+    /** The names of the properties that change. */
     changes: string[]
     responseRequested: boolean
   })[]

@@ -5,27 +5,27 @@ import { applyOverride, mergeOverride, withoutOccurrenceReminders } from './cale
 const series = { title: 'Walk', start: '2025-03-03T09:00:00', locations: { l1: { name: 'Room 1', note: 'x' } } }
 
 test.each<[string, JsonObject | null, JsonObject]>([
-  ['nothing', null, series],
-  ['a member inside', { 'locations/l1/name': 'Hall' }, { ...series, locations: { l1: { name: 'Hall', note: 'x' } } }],
+  ['no changes', null, series],
+  ['a nested property', { 'locations/l1/name': 'Hall' }, { ...series, locations: { l1: { name: 'Hall', note: 'x' } } }],
   [
-    'escaped names',
+    'escaped keys',
     { 'keywords/a~1b': true, 'keywords/~01': true },
     { ...series, keywords: { 'a/b': true, '~1': true } },
   ],
-  ['a removal below what is missing', { 'links/l9/name': null }, { ...series, links: { l9: {} } }],
-  ['a pointer through a list', { 'rules/0/count': 3 }, { ...series, rules: { 0: { count: 3 } } }],
+  ['a removal inside a missing property', { 'links/l9/name': null }, { ...series, links: { l9: {} } }],
+  ['a pointer into an array', { 'rules/0/count': 3 }, { ...series, rules: { 0: { count: 3 } } }],
   [
-    'the later of two',
+    'two changes of the same property, of which the later one counts',
     { locations: { l1: { name: 'A' } }, 'locations/l1/name': 'B' },
     { ...series, locations: { l1: { name: 'B' } } },
   ],
-])('a date that changes %s', (_, patch, expected) => {
+])('applies an exception with %s', (_, patch, expected) => {
   const before = structuredClone(series)
   expect(applyOverride({ ...series, rules: [1] }, patch)).toEqual({ rules: [1], ...expected })
   expect(series).toEqual(before)
 })
 
-test('a patch reaches nothing but the object', () => {
+test('an exception can change nothing but the occurrence', () => {
   const hostile = JSON.parse('{"__proto__/polluted": true, "constructor/prototype/polluted": true}') as JsonObject
   const result = applyOverride({}, hostile)
   expect(Object.keys(result)).toEqual(['__proto__', 'constructor'])
@@ -35,7 +35,7 @@ test('a patch reaches nothing but the object', () => {
   expect(() => applyOverride({}, deep(51))).toThrow('Override nesting is too deep')
 })
 
-test('a member written whole replaces what the patch said of its insides', () => {
+test('a property that is set as a whole replaces earlier changes inside it', () => {
   const previous = { 'locations/l1/name': 'Old', title: 'Run', titleColor: 'red' }
   expect(mergeOverride(previous, { locations: null, title: 'Ride' })).toEqual({
     titleColor: 'red',
@@ -44,7 +44,7 @@ test('a member written whole replaces what the patch said of its insides', () =>
   })
 })
 
-test('the reminders of one date can be left out', () => {
+test('removes the reminders of one occurrence', () => {
   const event = {
     recurrenceOverrides: {
       a: { start: 'x', alerts: null, 'alerts/1/acknowledged': 'y' },

@@ -1,68 +1,86 @@
-import { type JsonObject, object } from '../lib/json.ts'
+import { isObject, type JsonObject } from '../lib/json.ts'
 import { unescapePointer } from '../lib/json-pointer.ts'
 
 /**
- * The exceptions of a series (RFC 8984): for each date a patch, whose keys are JSON pointers into the series and whose
- * null removes what a pointer names. Names are plain keys here, "__proto__" too.
+ * An exception: how one occurrence differs from its series (RFC 8984, section 4.3.5). The keys are JSON pointers into
+ * the series, and null removes what a pointer refers to. "__proto__" is an ordinary key here.
  */
 export type OverridePatch = JsonObject
 
-const MOST_STEPS = 50
+const MAX_POINTER_STEPS = 50
 
 /**
- * One date of a series: the series with that date's patch applied. It shares with both all that the patch leaves whole,
- * as a series can have thousands of dates and weigh half a megabyte.
+ * Returns one occurrence of a series, with its exception applied. Unchanged parts are shared with the series instead of
+ * copied, since a series can have thousands of occurrences and take up half a megabyte.
  */
 export function applyOverride(base: JsonObject, patch?: OverridePatch | null): JsonObject {
   const result = { ...base }
   const copied = new Set([result])
-  const inner = (parent: JsonObject, step: string): JsonObject => {
-    const found = Object.hasOwn(parent, step) ? parent[step] : undefined
-    if (object(found) && copied.has(found)) return found
-    const copy = object(found) ? { ...found } : {}
+  const copyMember = (parent: JsonObject, step: string): JsonObject => {
+    const member = Object.hasOwn(parent, step) ? parent[step] : undefined
+    if (isObject(member) && copied.has(member)) return member
+    const copy = isObject(member) ? { ...member } : {}
     copied.add(copy)
     setMember(parent, step, copy)
     return copy
   }
   for (const [pointer, value] of Object.entries(patch ?? {})) {
     const steps = stepsOf(pointer)
-    if (steps.length > MOST_STEPS) throw new Error('Override nesting is too deep')
+    if (steps.length > MAX_POINTER_STEPS) throw new Error('Override nesting is too deep')
     const last = steps.pop()!
-    const parent = steps.reduce(inner, result)
+    const parent = steps.reduce(copyMember, result)
     if (value === null) delete parent[last]
     else setMember(parent, last, value)
   }
   return result
 }
 
-/** A patch in which whole members are written anew; what it said of their insides goes. */
+/** Sets whole properties in an exception. Earlier pointers into these properties are removed. */
 export function mergeOverride(previous: OverridePatch | null | undefined, fields: JsonObject): OverridePatch {
   const kept = Object.entries(previous ?? {}).filter(([pointer]) => !Object.hasOwn(fields, rootOf(pointer)))
   return { ...Object.fromEntries(kept), ...fields }
 }
 
-/** A series in which one date says nothing of its reminders, to compare the rest. */
+/** A series without the reminders that one occurrence has for itself, to compare the rest. */
 export function withoutOccurrenceReminders(event: JsonObject, recurrenceId: string): JsonObject {
-  const overrides = Object.entries(overridesOf(event)).map(([key, patch]) => {
-    if (key !== recurrenceId || !object(patch)) return [key, patch]
+  return withOverrides({ ...event, recurrenceOverrides: overridesOf(event) }, (patch, id) => {
+    if (id !== recurrenceId || !isObject(patch)) return patch
     const rest = Object.entries(patch).filter(([pointer]) => !['alerts', 'useDefaultAlerts'].includes(rootOf(pointer)))
-    return [key, Object.fromEntries(rest)]
+    return Object.fromEntries(rest)
   })
-  return { ...event, recurrenceOverrides: Object.fromEntries(overrides) }
+}
+
+/** The entry with each of its exceptions replaced by what `change` returns. */
+export function withOverrides(
+  entry: JsonObject,
+  change: (patch: OverridePatch, recurrenceId: string) => OverridePatch,
+): JsonObject {
+  const overrides = Object.entries(overridesOf(entry))
+  if (overrides.length === 0) return entry
+  const changed = overrides.map(([recurrenceId, patch]) => [recurrenceId, change(patch, recurrenceId)])
+  return { ...entry, recurrenceOverrides: Object.fromEntries(changed) }
+}
+
+/**
+ * Whether an exception changes its occurrence. Others exclude an occurrence, or add one that the rule does not
+ * generate.
+ */
+export function isChangedDate({ excluded, ...changes }: OverridePatch): boolean {
+  return excluded !== true && Object.keys(changes).length > 0
 }
 
 export function overridesOf({ recurrenceOverrides }: JsonObject): Record<string, OverridePatch> {
-  return object(recurrenceOverrides) ? (recurrenceOverrides as Record<string, OverridePatch>) : {}
+  return isObject(recurrenceOverrides) ? (recurrenceOverrides as Record<string, OverridePatch>) : {}
 }
 
-/** The patch of one date, if it has one. */
+/** The exception for one occurrence, if there is one. */
 export function overrideAt(event: JsonObject, recurrenceId: unknown): OverridePatch | undefined {
   const overrides = overridesOf(event)
   const patch = typeof recurrenceId === 'string' && Object.hasOwn(overrides, recurrenceId) && overrides[recurrenceId]
-  return object(patch) ? patch : undefined
+  return isObject(patch) ? patch : undefined
 }
 
-/** The member that a pointer leads to or into. */
+/** The property that a pointer refers to, or into. */
 export function rootOf(pointer: string): string {
   return stepsOf(pointer)[0]!
 }
@@ -71,7 +89,7 @@ function stepsOf(pointer: string): string[] {
   return pointer.split('/').map(unescapePointer)
 }
 
-/** Also one that is named "__proto__". */
+/** Sets a property, even if it is called "__proto__". */
 export function setMember(parent: JsonObject, name: string, value: unknown): void {
   Object.defineProperty(parent, name, { value, writable: true, enumerable: true, configurable: true })
 }

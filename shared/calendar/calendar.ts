@@ -13,7 +13,7 @@ export interface CalendarItem {
   id: string
   name: string
   description: string
-  /** "#" with three or six hexadecimal digits, a colour's name, or null. */
+  /** "#" with three or six hexadecimal digits, a color name, or null. */
   color: string | null
   timeZone: string | null
   isDefault: boolean
@@ -35,12 +35,12 @@ export interface EventSummary {
   uid: string
   calendarIds: string[]
   title: string
-  /** A local date-time, "2031-03-03T10:00:00"; without a zone when `timeZone` is null. */
+  /** A local date-time, "2031-03-03T10:00:00". It is floating if `timeZone` is null. */
   start: string
   /** ISO 8601, "PT1H". */
   duration: string
   timeZone: string | null
-  /** All-day. */
+  /** Whether it takes the whole day. */
   showWithoutTime: boolean
   status: string
   privacy: string
@@ -51,11 +51,11 @@ export interface EventSummary {
   recurring: boolean
   isDraft: boolean
   isOrigin: boolean
-  /** The user has told the organizer not to come. Lists alone say so. */
+  /** The user has declined the invitation. Only lists contain this. */
   isDeclined?: boolean
 }
 
-/** A task; its `start` is where a calendar shows it: when it is due, else when it starts. */
+/** A task. Its `start` is where the calendar shows it: the due time, or the start if there is none. */
 export interface TaskSummary extends EventSummary {
   due: string
   progress: string
@@ -63,29 +63,32 @@ export interface TaskSummary extends EventSummary {
   priority: number
 }
 
-/** What to ask for: the events that overlap a time on the clock. */
+/** Selects the events that overlap a range of local times. */
 export interface EventRange {
   after: string
   before: string
   timeZone?: string
-  /** One calendar; empty for all. */
+  /** Empty for all calendars. */
   calendarId?: string
   query?: string
   position?: number
-  /** As the page before answered it. */
+  /** The `queryState` of the previous page. */
   queryState?: string
 }
 
 export interface EventPage {
   items: EventSummary[]
   tasks: TaskSummary[]
-  /** Series that repeat so often that the mail server lists nothing beside them. */
+  /** Series that are not shown because they repeat so often that the mail server would list nothing else. */
   leftOut?: EventSummary[]
-  /** For a search that finds nothing here: the nearest day on which it does. */
+  /** The nearest day with a match, if a search has none in the range. */
   nearest?: string
-  /** How many candidates were looked at for this page; some may lie outside the range. */
+  /** The number of events that were checked for this page. Some may be outside the range. */
   scanned: number
-  /** Names the last candidate: the next page begins behind it, whatever has come or gone before it since. */
+  /**
+   * Identifies the last event that was checked. The next page starts after it, even if earlier events were added or
+   * removed.
+   */
   queryState: string
   total: null
   nextPosition: number | null
@@ -96,9 +99,9 @@ export interface EventAttachment {
   name: string
   contentType: string
   size: number | null
-  /** Names a file that the mail server keeps for the event. */
+  /** Identifies a file that the mail server stores for the event. */
   managedId: string | null
-  /** The file lies on the mail server and is downloaded through Tavro. */
+  /** The file is stored on the mail server and is downloaded through Tavro. */
   internal: boolean
   /** The address of a web link; null for an internal file. */
   url: string | null
@@ -111,7 +114,7 @@ export interface EventDetail extends EventSummary {
   descriptionContentType: string
   descriptionTruncated: boolean
   locations: { name: string; description: string }[]
-  /** Where it takes place online, and its own page. */
+  /** Links to the online meeting and to the page of the event. */
   webPages: { name: string; url: string }[]
   participants: { name: string; address: string; status: string; organizer: boolean }[]
   participantsTruncated: boolean
@@ -119,7 +122,7 @@ export interface EventDetail extends EventSummary {
   freeBusyStatus: string
 }
 
-/** "keep" leaves the stored reminders as they are, "default" takes the calendar's. */
+/** "keep" leaves the stored reminders as they are, "default" uses those of the calendar. */
 export type ReminderChoice =
   | { mode: 'keep' | 'default' | 'none'; minutes?: number }
   /** From 0 to 10,080 minutes before the start. */
@@ -129,7 +132,7 @@ export interface ReminderSummary {
   mode: 'default' | 'none' | 'before' | 'other'
   minutes?: number
   count: number
-  /** What to show. */
+  /** The text to show. */
   label: string
 }
 
@@ -137,7 +140,7 @@ export type RepeatFrequency = 'daily' | 'weekly' | 'monthly' | 'yearly'
 
 export type RepeatChoice =
   | { mode: 'keep' | 'none' }
-  /** `count` null repeats without end. */
+  /** Repeats forever if `count` is null. */
   | { mode: RepeatFrequency; interval: number; count: number | null }
 
 /** A guest of an event, as the editor shows and returns it. */
@@ -146,7 +149,7 @@ export interface GuestEntry {
   name: string
   email: string
   optional: boolean
-  /** Told by the server; ignored when it is sent back. */
+  /** Set by the server, and ignored when the page sends it back. */
   organizer: boolean
 }
 
@@ -158,7 +161,7 @@ export interface EventLocation {
 
 export type EventScope = 'series' | 'occurrence'
 
-/** The part of an event that the editor both shows and sends. */
+/** The properties of an event that the editor both receives and sends. */
 interface EventFields {
   title: string
   start: string
@@ -185,34 +188,34 @@ export interface EventEditorFields extends EventFields {
 }
 
 export interface EventEditorView {
-  /** The series, also when one occurrence is edited. */
+  /** The id of the series, also if one occurrence is edited. */
   id: string
   uid: string
-  /** Binds a later save to what was shown here. */
+  /** Sent with a change, which fails if the event has changed since. */
   revision: string
   selectionId: string
   scope: EventScope
   recurrenceId: string | null
   recurring: boolean
-  /** Guests take part. */
+  /** Whether the event has guests. */
   scheduled: boolean
   notificationsAvailable: boolean
   fields: EventEditorFields & { reminderDefaultsAvailable: boolean }
 }
 
-/** Which event, or which date of a series, a change is about. */
+/** The event or occurrence to change. */
 export interface EventTarget {
-  /** Missing for a new event. */
+  /** Undefined when creating an event. */
   id?: string
-  /** For a new event "urn:uuid:" and a UUID made by the page, so that a repeated request finds it. */
+  /** For a new event, "urn:uuid:" and a UUID created by the page. A repeated request finds the event by it. */
   uid: string
-  /** As the editor view gave it; needed with `id`. */
+  /** The `revision` of the editor view. Required with `id`. */
   revision?: string
   scope: EventScope
-  /** Both for one occurrence. */
+  /** `selectionId` and `recurrenceId` are required for one occurrence. */
   selectionId?: string
   recurrenceId?: string
-  /** Needed when guests take part. */
+  /** Required if the event has guests. */
   notifyParticipants?: boolean
 }
 
@@ -226,20 +229,20 @@ export type EventAction = EventTarget &
         locations?: EventLocation[]
         repeat: RepeatChoice
         reminder?: ReminderChoice
-        /** Allows dropping the series' exceptions. */
+        /** Allows the change to remove the exceptions of the series. */
         clearOverrides?: boolean
-        /** Moved or resized in a grid: nothing but the time changes. */
+        /** The event was moved or resized in a grid, so only its time changes. */
         timeOnly?: true
       } & EventFields)
   )
 
 export interface EventActionResult {
   id: string
-  /** Nothing had to be written. */
+  /** There was nothing to change. */
   unchanged?: true
 }
 
-/** An event or occurrence as it was listed. */
+/** The event or occurrence, as the calendar listed it. */
 export interface ReminderSelection {
   uid: string
   scope: EventScope
@@ -251,7 +254,7 @@ export interface ReminderView extends ReminderSelection {
   selectionId: string
   revision: string
   defaultsAvailable: boolean
-  /** One occurrence can have a reminder of its own. */
+  /** Whether an occurrence can have its own reminder. */
   canOverride: boolean
   title: string
   reminderSummary: ReminderSummary
@@ -276,7 +279,7 @@ export interface CalendarSettings {
   isSubscribed?: boolean
 }
 
-/** `state` and `expectedName` are as the user was shown them. */
+/** `state` and `expectedName` are what the page showed to the user. */
 export type CalendarChange =
   | { kind: 'create'; state: string; fields: CalendarSettings }
   | { kind: 'update'; state: string; id: string; expectedName: string; fields: CalendarSettings }
@@ -284,7 +287,7 @@ export type CalendarChange =
 
 export interface AvailabilityResult {
   status: 'free' | 'busy' | 'unknown'
-  /** Only with "unknown". */
+  /** Only for "unknown". */
   reason?: 'notFound' | 'notShared' | 'permissionUnknown' | 'rateLimited' | 'rangeTooLarge'
   periods: BusyPeriod[]
 }

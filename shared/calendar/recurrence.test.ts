@@ -15,13 +15,13 @@ test.each<[string, JsonObject, string, string[]]>([
     ['2025-01-31T10:00:00', '2025-02-28T10:00:00', '2025-03-31T10:00:00'],
   ],
   [
-    'the last Friday, until a time that counts',
+    'the last Friday, with an inclusive end',
     { frequency: 'monthly', byDay: [{ day: 'fr', nthOfPeriod: -1 }], until: '2032-07-30T17:00:00' },
     '2032-05-28T17:00:00',
     ['2032-05-28T17:00:00', '2032-06-25T17:00:00', '2032-07-30T17:00:00'],
   ],
   [
-    'a first date that does not fit',
+    'a first start that does not match the rule',
     { frequency: 'weekly', byDay: [{ day: 'mo' }], count: 3 },
     '2025-01-01T10:00:00',
     ['2025-01-01T10:00:00', '2025-01-06T10:00:00', '2025-01-13T10:00:00'],
@@ -33,7 +33,7 @@ test.each<[string, JsonObject, string, string[]]>([
     ['2025-01-31T02:30:00', '2025-03-31T02:30:00', '2025-05-31T02:30:00'],
   ],
   [
-    'a start before 1970, as those of time zones in files from Outlook',
+    'a start before 1970, as in the time zones of Outlook',
     { frequency: 'yearly', byDay: [{ day: 'su', nthOfPeriod: -1 }], byMonth: ['3'], count: 2 },
     '1601-03-25T02:30:00',
     ['1601-03-25T02:30:00', '1602-03-31T02:30:00'],
@@ -60,14 +60,14 @@ test.each<[string, JsonObject, string, string[]]>([
   expect(ruleStarts(rule, start, { limit: 10 })).toEqual(expected)
 })
 
-test('a week of a series that began long ago', () => {
+test('returns one week of a series that started long ago', () => {
   const week = { from: '2026-03-02T00:00:00', to: '2026-03-08T23:59:59', limit: 10 }
   const rule = { frequency: 'weekly', byDay: [{ day: 'mo' }, { day: 'we' }] }
   expect(ruleStarts(rule, '1990-01-01T10:00:00', week)).toEqual(['2026-03-02T10:00:00', '2026-03-04T10:00:00'])
   expect(ruleStarts({ ...rule, count: 3 }, '1990-01-01T10:00:00', week)).toEqual([])
 })
 
-test('a day that never comes is given up', () => {
+test('throws for a day that never comes', () => {
   const never = { frequency: 'daily', byMonth: ['2'], byMonthDay: [30] }
   expect(() => ruleStarts(never, '2025-01-01T10:00:00', { limit: 10 })).toThrow()
 })
@@ -90,8 +90,8 @@ test.each<[string, JsonObject]>([
     'places in each minute',
     { frequency: 'minutely', interval: 61, byMonth: ['4'], byHour: [17], bySetPosition: numbers(1, 366) },
   ],
-])('a rule that a stranger has written keeps nobody waiting: %s', (_, rule) => {
-  const begun = performance.now()
+])('gives up early on %s', (_, rule) => {
+  const started = performance.now()
   for (const from of [undefined, '2026-03-01T00:00:00']) {
     try {
       ruleStarts(rule, '0001-01-01T10:00:00', { from, limit: Number.POSITIVE_INFINITY })
@@ -99,5 +99,5 @@ test.each<[string, JsonObject]>([
       expect(error).toBeInstanceOf(RangeError)
     }
   }
-  expect(performance.now() - begun).toBeLessThan(1500)
+  expect(performance.now() - started).toBeLessThan(1500)
 })

@@ -1,17 +1,17 @@
-import { type JsonObject, object, whole } from '../lib/json.ts'
+import { isObject, isWholeNumber, type JsonObject } from '../lib/json.ts'
 
-/** Which of a rule's dates are wanted; all but `limit` are times on the clock, "2031-03-05T08:00:00". */
+/** Selects some of the starts of a series. `from` and `to` are local times, "2031-03-05T08:00:00". */
 interface RuleWindow {
-  /** From this time on; the first date unless given. */
+  /** Defaults to the first start. */
   from?: string
-  /** Up to this time, and that too. */
+  /** Inclusive. */
   to?: string
   limit: number
-  /** For a rule that excludes dates: the first start counts only where it fits. */
+  /** For an exclusion rule: the first start counts only if it matches the rule. */
   excluding?: boolean
 }
 
-/** How long a period of the frequent rules is, in seconds. */
+/** The frequencies above daily, with their periods in seconds. */
 const SHORT_PERIODS = new Map([
   ['hourly', 3600],
   ['minutely', 60],
@@ -21,48 +21,48 @@ const DAY = 86_400
 const WEEKDAYS = ['su', 'mo', 'tu', 'we', 'th', 'fr', 'sa']
 const LAST_TIME = '9999-12-31T23:59:59'
 /**
- * Days and times that are looked at for one answer, some hundredths of a second. Whoever sends an invitation writes its
- * rule, and a rule can name every second, or a day that never comes.
+ * The number of days and times that are checked for one rule, which takes a few hundredths of a second. Outsiders write
+ * the rules of invitations, and a rule can match every second, or a day that never comes.
  */
-const MOST_LOOKS = 50_000
+const MAX_STEPS = 50_000
 
 /**
- * The starts of a series under a JSCalendar rule, oldest first, as times on the clock. The first start always counts,
- * even when it does not fit the rule. Clocks that change play no part: whoever places a time in a zone decides what
- * becomes of one that is skipped there. Throws for a rule that cannot be read or that takes too long to follow.
+ * Returns the starts of a series with a JSCalendar rule, oldest first, as local times. The first start always counts,
+ * even if it does not match the rule. Time zones are ignored, so a time may be one that is skipped when clocks go
+ * forward. Throws if the rule is invalid or takes too long to evaluate.
  */
 export function ruleStarts(rule: JsonObject, start: string, { from, to, limit, excluding }: RuleWindow): string[] {
-  const first = secondsOf(start)
-  const earliest = from === undefined ? first : Math.max(first, secondsOf(from))
-  const until = typeof rule.until === 'string' ? secondsOf(rule.until) : Number.POSITIVE_INFINITY
-  const latest = Math.min(until, secondsOf(to ?? LAST_TIME))
-  let left = whole(rule.count, 1) ? rule.count : Number.POSITIVE_INFINITY
-  const found: number[] = []
-  const take = (time: number) => {
-    if (time >= earliest) found.push(time)
-    return --left > 0 && found.length < limit
+  const first = toSeconds(start)
+  const earliest = from === undefined ? first : Math.max(first, toSeconds(from))
+  const until = typeof rule.until === 'string' ? toSeconds(rule.until) : Number.POSITIVE_INFINITY
+  const latest = Math.min(until, toSeconds(to ?? LAST_TIME))
+  let remaining = isWholeNumber(rule.count, 1) ? rule.count : Number.POSITIVE_INFINITY
+  const starts: number[] = []
+  const add = (time: number) => {
+    if (time >= earliest) starts.push(time)
+    return --remaining > 0 && starts.length < limit
   }
   if (limit < 1 || first > latest) return []
-  if (!excluding && !take(first)) return found.map(textOf)
-  // Whoever counts dates has to begin with the first.
-  const since = left === Number.POSITIVE_INFINITY ? earliest : first
-  for (const time of fittingTimes(rule, first, [since, latest])) {
+  if (!excluding && !add(first)) return starts.map(toLocalTime)
+  // If the rule has a `count`, counting has to begin at the first start.
+  const since = remaining === Number.POSITIVE_INFINITY ? earliest : first
+  for (const time of matchingTimes(rule, first, [since, latest])) {
     if (time > latest) break
-    if ((time > first || (excluding && time === first)) && !take(time)) break
+    if ((time > first || (excluding && time === first)) && !add(time)) break
   }
-  return found.map(textOf)
+  return starts.map(toLocalTime)
 }
 
 type Span = [since: number, latest: number]
 
-/** Times that fit a rule, in order; some may lie before the span. */
-function fittingTimes(rule: JsonObject, first: number, span: Span): Iterable<number> {
-  const interval = whole(rule.interval, 1) ? rule.interval : 1
-  let looks = 0
-  const look = () => {
-    if (++looks > MOST_LOOKS) throw new RangeError('This rule takes too long to follow.')
+/** The times that match a rule, in order. Some may be before the span. */
+function matchingTimes(rule: JsonObject, first: number, span: Span): Iterable<number> {
+  const interval = isWholeNumber(rule.interval, 1) ? rule.interval : 1
+  let steps = 0
+  const countStep = () => {
+    if (++steps > MAX_STEPS) throw new RangeError('This rule takes too long to evaluate.')
   }
-  const series = { rule, first, interval, look, missing: remembered(daysMissing(rule, first)) }
+  const series = { rule, first, interval, countStep, daysToMatch: cachingLast(dayMatcher(rule, first)) }
   const unit = SHORT_PERIODS.get(String(rule.frequency))
   return unit === undefined ? timesOfDays(series, span) : timesOfUnits(series, unit, span)
 }
@@ -71,67 +71,70 @@ interface Series {
   rule: JsonObject
   first: number
   interval: number
-  look: () => void
-  /** How many days after this one may be the next that fits; none when it fits itself. */
-  missing: (day: number) => number
+  countStep: () => void
+  /** How many days to skip from this day to the next that may match; 0 if this one matches. */
+  daysToMatch: (day: number) => number
 }
 
-/** A year, a month, a week or a day at a time. */
-function* timesOfDays({ rule, first, interval, look, missing }: Series, [since, latest]: Span) {
+/** Matches a rule whose frequency is daily or lower. */
+function* timesOfDays({ rule, first, interval, countStep, daysToMatch }: Series, [since, latest]: Span) {
   const { indexOf, firstDay } = periods(rule)
   const times = timesWithin(rule, first, DAY)
-  const placesOf = placesAmong(rule)
+  const positionsOf = positionSelector(rule)
   const start = indexOf(dayOf(first))
   const skipped = Math.floor((indexOf(dayOf(since)) - start) / interval) * interval
   for (let period = start + skipped; firstDay(period) * DAY <= latest; period += interval) {
     const days: number[] = []
     const end = firstDay(period + 1)
-    for (let day = firstDay(period); day < end; day += missing(day) || 1) {
-      look()
-      if (missing(day) === 0) days.push(day)
+    for (let day = firstDay(period); day < end; day += daysToMatch(day) || 1) {
+      countStep()
+      if (daysToMatch(day) === 0) days.push(day)
     }
     const count = days.length * times.length
-    for (const index of placesOf(count)) {
-      look()
+    for (const index of positionsOf(count)) {
+      countStep()
       yield days[Math.floor(index / times.length)]! * DAY + times[index % times.length]!
     }
   }
 }
 
-/** An hour, a minute or a second at a time. */
-function* timesOfUnits({ rule, first, interval, look, missing }: Series, unit: number, [since, latest]: Span) {
+/** Matches a rule that repeats hourly or more often. */
+function* timesOfUnits({ rule, first, interval, countStep, daysToMatch }: Series, unit: number, [since, latest]: Span) {
   const [hours, minutes, seconds] = [rule.byHour, rule.byMinute, rule.bySecond].map(numbers)
   const start = Math.floor(first / unit)
   const next = (time: number) => start + Math.ceil((time / unit - start) / interval) * interval
   const times = timesWithin(rule, first, unit)
-  const places = [...placesAmong(rule)(times.length)]
-  /** Where to go on when a time does not fit: nothing before then does. */
+  const positions = [...positionSelector(rule)(times.length)]
+  /** The next time that may match; undefined if this one matches. */
   const skippedTo = (time: number) => {
-    const days = missing(dayOf(time))
+    const days = daysToMatch(dayOf(time))
     if (days > 0) return (dayOf(time) + days) * DAY
-    const [hour, minute, second] = clockOf(time)
+    const [hour, minute, second] = timeOfDay(time)
     if (hours && !hours.includes(hour)) return (Math.floor(time / 3600) + 1) * 3600
     if (unit < 3600 && minutes && !minutes.includes(minute)) return (Math.floor(time / 60) + 1) * 60
     return unit === 1 && seconds && !seconds.includes(second) ? time + 1 : undefined
   }
   for (let period = next(Math.floor(since / unit) * unit); period * unit <= latest; ) {
-    look()
+    countStep()
     const later = skippedTo(period * unit)
     if (later !== undefined) {
       period = next(later)
       continue
     }
-    for (const index of places) {
-      look()
+    for (const index of positions) {
+      countStep()
       yield period * unit + times[index]!
     }
     period += interval
   }
 }
 
-/** The times of a day, an hour or a minute that a rule names, in seconds; where it names none, that of the first start. */
+/**
+ * The times within a day, an hour or a minute that match a rule, in seconds. What the rule leaves open is taken from
+ * the first start.
+ */
 function timesWithin({ byHour, byMinute, bySecond }: JsonObject, first: number, unit: number): number[] {
-  const own = clockOf(first)
+  const own = timeOfDay(first)
   const [hours, minutes, seconds] = [byHour, byMinute, bySecond].map((named, index) => {
     const found = new Set(numbers(named) ?? [own[index]!])
     return [...found].filter((number) => number < 60).sort((a, b) => a - b)
@@ -142,26 +145,26 @@ function timesWithin({ byHour, byMinute, bySecond }: JsonObject, first: number, 
   return inHours.flatMap((hour) => inMinutes.flatMap((minute) => inSeconds.map((second) => hour + minute + second)))
 }
 
-/** Tells which of so many times within a period count, as indexes. */
-function placesAmong({ bySetPosition }: JsonObject): (count: number) => Iterable<number> {
-  const named = numbers(bySetPosition)
-  if (!named) return (count) => Array(count).keys()
-  return remembered((count) => {
-    const indexes = new Set(named.map((place) => (place > 0 ? place - 1 : count + place)))
+/** Returns a function that selects some of the times in a period (`bySetPosition`), as indexes. */
+function positionSelector({ bySetPosition }: JsonObject): (count: number) => Iterable<number> {
+  const positions = numbers(bySetPosition)
+  if (!positions) return (count) => Array(count).keys()
+  return cachingLast((count) => {
+    const indexes = new Set(positions.map((position) => (position > 0 ? position - 1 : count + position)))
     return [...indexes].filter((index) => index >= 0 && index < count).sort((a, b) => a - b)
   })
 }
 
-/** Often the same is asked many times, one after the other. */
-function remembered<Answer>(ask: (about: number) => Answer): (about: number) => Answer {
-  let last: { about: number; answer: Answer } | undefined
-  return (about) => {
-    if (last?.about !== about) last = { about, answer: ask(about) }
-    return last.answer
+/** Caches the last result of a function that is often called several times with the same argument. */
+function cachingLast<Result>(compute: (argument: number) => Result): (argument: number) => Result {
+  let last: { argument: number; result: Result } | undefined
+  return (argument) => {
+    if (last?.argument !== argument) last = { argument, result: compute(argument) }
+    return last.result
   }
 }
 
-/** Years, months, weeks or days, numbered, with the day on which each begins. */
+/** Numbers the years, months, weeks or days by which a rule repeats. */
 function periods(rule: JsonObject): { indexOf: (day: number) => number; firstDay: (index: number) => number } {
   const monthOf = (day: number) => dateOf(day).year * 12 + dateOf(day).month - 1
   switch (rule.frequency) {
@@ -181,16 +184,16 @@ function periods(rule: JsonObject): { indexOf: (day: number) => number; firstDay
   }
 }
 
-/** What a rule says of days; what it does not say follows from the first start. */
-function daysMissing(rule: JsonObject, first: number): (day: number) => number {
+/** Returns `daysToMatch` for a rule. What the rule leaves open is taken from the first start. */
+function dayMatcher(rule: JsonObject, first: number): (day: number) => number {
   const [months, monthDays, yearDays, weeks] = [rule.byMonth, rule.byMonthDay, rule.byYearDay, rule.byWeekNo].map(
     (named) => numbers(named) && new Set(numbers(named)),
   )
-  const weekdays = placesOfWeekdays(rule.byDay)
+  const weekdays = weekdayPositions(rule.byDay)
   const own = dateOf(dayOf(first))
   const isYearly = rule.frequency === 'yearly'
-  const isLong = isYearly || rule.frequency === 'monthly'
-  const isOwnDay = isLong && !monthDays && !yearDays && !weeks && !weekdays
+  const isYearlyOrMonthly = isYearly || rule.frequency === 'monthly'
+  const isOwnDay = isYearlyOrMonthly && !monthDays && !yearDays && !weeks && !weekdays
   const isOwnMonth = isYearly && isOwnDay && !months
   const isOwnWeekday = (isYearly ? weeks && !monthDays && !yearDays : rule.frequency === 'weekly') && !weekdays
   const fits = (day: number, date: CalendarDate) => {
@@ -199,36 +202,36 @@ function daysMissing(rule: JsonObject, first: number): (day: number) => number {
     if (monthDays && !monthDays.has(monthDay) && !monthDays.has(monthDay - monthLength - 1)) return false
     if (yearDays && !yearDays.has(yearDay) && !yearDays.has(yearDay - yearLength - 1)) return false
     if (weeks && !weekNumbers(day, weekStart(rule)).some((week) => weeks.has(week))) return false
-    const places = weekdays ? weekdays.get(weekday) : EVERY
-    if (!places || places.has(ANY) || !isLong) return places !== undefined
-    const [place, length] = isYearly && !months ? [yearDay, yearLength] : [monthDay, monthLength]
-    return places.has(Math.ceil(place / 7)) || places.has(-Math.ceil((length - place + 1) / 7))
+    const positions = weekdays ? weekdays.get(weekday) : EVERY
+    if (!positions || positions.has(ANY) || !isYearlyOrMonthly) return positions !== undefined
+    const [position, length] = isYearly && !months ? [yearDay, yearLength] : [monthDay, monthLength]
+    return positions.has(Math.ceil(position / 7)) || positions.has(-Math.ceil((length - position + 1) / 7))
   }
   return (day) => {
     const date = dateOf(day)
-    const untilNextMonth = date.monthLength - date.monthDay + 1
-    if (months ? !months.has(date.month) : isOwnMonth && date.month !== own.month) return untilNextMonth
+    const daysToNextMonth = date.monthLength - date.monthDay + 1
+    if (months ? !months.has(date.month) : isOwnMonth && date.month !== own.month) return daysToNextMonth
     if (!isOwnDay) return fits(day, date) ? 0 : 1
-    return own.monthDay < date.monthDay ? untilNextMonth : own.monthDay - date.monthDay
+    return own.monthDay < date.monthDay ? daysToNextMonth : own.monthDay - date.monthDay
   }
 }
 
 const ANY = 0
 const EVERY = new Set([ANY])
 
-/** Which of the Mondays, Tuesdays … of a month or a year a rule names. */
-function placesOfWeekdays(byDay: unknown): Map<number, Set<number>> | undefined {
+/** For each weekday in a rule, its positions in the month or year, such as the last Friday. */
+function weekdayPositions(byDay: unknown): Map<number, Set<number>> | undefined {
   if (!Array.isArray(byDay) || byDay.length === 0) return undefined
-  const places = new Map<number, Set<number>>()
-  for (const { day, nthOfPeriod } of byDay.filter(object)) {
+  const positions = new Map<number, Set<number>>()
+  for (const { day, nthOfPeriod } of byDay.filter(isObject)) {
     const weekday = WEEKDAYS.indexOf(String(day).toLowerCase())
-    const place = whole(nthOfPeriod, -366, 366) ? nthOfPeriod : ANY
-    places.set(weekday, (places.get(weekday) ?? new Set()).add(place))
+    const position = isWholeNumber(nthOfPeriod, -366, 366) ? nthOfPeriod : ANY
+    positions.set(weekday, (positions.get(weekday) ?? new Set()).add(position))
   }
-  return places
+  return positions
 }
 
-/** Days of a common year before each month. */
+/** The number of days before each month, except in leap years. */
 const DAYS_BEFORE = [0, 31, 59, 90, 120, 151, 181, 212, 243, 273, 304, 334, 365]
 
 type CalendarDate = ReturnType<typeof dateOf>
@@ -250,7 +253,10 @@ function dateOf(day: number) {
   }
 }
 
-/** The number of a day's week, counted from the begin of the year and from its end. Week 1 has most of its days in it. */
+/**
+ * The number of the week of a day, counted from the start of the year and from its end. Week 1 is the first with at
+ * least four days in the year.
+ */
 function weekNumbers(day: number, begin: number): [number, number] {
   const middle = day - ((dateOf(day).weekday - begin + 7) % 7) + 3
   const { yearDay, yearLength } = dateOf(middle)
@@ -263,25 +269,25 @@ function weekStart({ firstDayOfWeek }: JsonObject): number {
   return named === -1 ? 1 : named
 }
 
-/** Months are texts in JSCalendar. */
+/** Months are strings in JSCalendar. */
 function numbers(value: unknown): number[] | undefined {
   return Array.isArray(value) && value.length > 0 ? value.map(Number) : undefined
 }
 
 const dayOf = (time: number) => Math.floor(time / DAY)
 
-/** The hour, the minute and the second of a time, which is below zero before 1970. */
-function clockOf(time: number): [hour: number, minute: number, second: number] {
+/** The hour, minute and second of a time, which is negative before 1970. */
+function timeOfDay(time: number): [hour: number, minute: number, second: number] {
   const seconds = time - dayOf(time) * DAY
   return [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60]
 }
 
 const firstOfMonth = (year: number, month: number) => new Date(0).setUTCFullYear(year, month, 1) / 1000 / DAY
 
-function secondsOf(time: string): number {
+function toSeconds(time: string): number {
   const seconds = Date.parse(time.length === 10 ? `${time}T00:00:00Z` : `${time}Z`) / 1000
-  if (Number.isNaN(seconds)) throw new RangeError(`Not a time on the clock: ${time}`)
+  if (Number.isNaN(seconds)) throw new RangeError(`Not a local time: ${time}`)
   return seconds
 }
 
-const textOf = (time: number) => new Date(time * 1000).toISOString().slice(0, 19)
+const toLocalTime = (time: number) => new Date(time * 1000).toISOString().slice(0, 19)

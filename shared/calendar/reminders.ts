@@ -3,29 +3,29 @@ import type { EventSummary, TaskSummary } from './calendar.ts'
 /** A reminder that is due. */
 export interface CalendarAlertNotice {
   accountId: string
-  /** The event or task, or the series of a date. */
+  /** The id of the event or task. For an occurrence, that of its series. */
   id: string
   uid: string
   recurrenceId: string | null
-  /** The name of the reminder within the event, or within the calendar's own ones. */
+  /** The key of the reminder in the event, or in the default reminders of the calendar. */
   alertId: string
 }
 
-/** One connection of a stream for several, in the `source` of its address. */
+/** One of the connections whose reminders are combined in a stream. Sent as JSON in the `source` parameter. */
 export interface ReminderSource {
   connectionId: string
   connectionVersion?: string
   accounts: string[]
 }
 
-/** `item` is null when there is nothing to remind of any more. */
+/** `item` is null if the event or its reminder no longer exists. */
 export type AlertDetail = { item: null } | { item: EventSummary; kind: 'event' } | { item: TaskSummary; kind: 'task' }
 
 export interface AlertOptions {
   active: boolean
-  /** Whether it can be dismissed and snoozed. */
+  /** Whether the reminder can be dismissed and snoozed. */
   canChange: boolean
-  /** Binds the action to what was shown here. */
+  /** Sent with an action, which fails if the reminder has changed since. */
   revision: string
   title: string
 }
@@ -33,7 +33,7 @@ export interface AlertOptions {
 export type AlertAction = Omit<CalendarAlertNotice, 'accountId'> & {
   timeZone?: string
   revision: string
-  /** A UUID made by the page for this action and its retries. */
+  /** A UUID created by the page. It stays the same when the action is retried. */
   operationId: string
 } & ({ kind: 'dismiss'; minutes?: null } | { kind: 'snooze'; minutes: number })
 
@@ -42,6 +42,6 @@ export interface AlertActionResult {
   kind: 'dismiss' | 'snooze'
   /** The new reminder after a snooze. */
   snoozeId: string | null
-  /** It was done before. */
+  /** An earlier request had already done this. */
   unchanged?: true
 }

@@ -1,27 +1,30 @@
 import type { RepeatChoice, RepeatFrequency, TaskSummary } from './calendar.ts'
 
 export interface TaskPage {
-  /** Only the tasks among what was looked at; there may be none, and more on the next page. */
+  /** The tasks among the entries that were checked. This can be empty even if the next page has some. */
   items: TaskSummary[]
-  /** Names the last task: the next page begins behind it, whatever has come or gone before it since. */
+  /**
+   * Identifies the last entry that was checked. The next page starts after it, even if earlier ones were added or
+   * removed.
+   */
   queryState: string
   scanned: number
   nextPosition: number | null
 }
 
-/** What to list; all as text, from the address of the request. */
+/** Selects the tasks to list. These are query parameters, so all of them are strings. */
 export interface TaskQuery {
   calendarId?: string
   query?: string
   position?: string
-  /** As the page before answered it. */
+  /** The `queryState` of the previous page. */
   queryState?: string
 }
 
 /** "keep" leaves the stored reminders as they are. Minutes before the due time; negative ones are after it. */
 export type TaskReminderChoice = { mode: 'keep' | 'none' } | { mode: 'custom'; minutes: number[] }
 
-/** The part of a task that the editor both shows and sends. */
+/** The properties of a task that the editor both receives and sends. */
 interface TaskFields {
   title: string
   due: string | null
@@ -48,36 +51,36 @@ export interface TaskEditorFields extends TaskFields {
   usesDefaultReminders: boolean
 }
 
-/** How the page names one date of a repeating task between opening and saving it. */
+/** Identifies one occurrence of a repeating task from opening the editor to saving. */
 export interface TaskOccurrenceRef {
   selectionId: string
   recurrenceId: string
-  /** As it was shown in `displayZone`; empty without one. */
+  /** The due time in `displayZone`; empty if there is none. */
   expectedDue: string
-  /** Only without a due time. */
+  /** Only for a task without a due time. */
   expectedStart?: string
   displayZone: string
 }
 
 export interface TaskEditorView {
-  /** The series, also when one date is edited. */
+  /** The id of the series, also if one occurrence is edited. */
   id: string
   uid: string
-  /** Binds a later save to what was shown here. */
+  /** Sent with a change, which fails if the task has changed since. */
   revision: string
   recurring: boolean
   canEdit: boolean
-  /** Why a whole task, or most of it, cannot be edited here. */
+  /** Why the task, or most of it, cannot be edited here. */
   reason?: string
-  /** Others take part in it: it can be completed or deleted, and nothing else. */
+  /** The task has participants, so it can only be completed or deleted. */
   isShared?: true
-  /** Only for one date of a series. */
+  /** Only if one occurrence is edited. */
   occurrence?: TaskOccurrenceRef
   fields: TaskEditorFields
 }
 
 interface TaskContent extends TaskFields {
-  /** The stored one stays when this is missing. */
+  /** If undefined, the start stays as it is. */
   start?: string | null
   description?: string
   labels?: string[]
@@ -85,11 +88,11 @@ interface TaskContent extends TaskFields {
 }
 
 interface TaskTarget {
-  /** Missing for a new task. */
+  /** Undefined when creating a task. */
   id?: string
-  /** For a new task "urn:uuid:" and a UUID made by the page, so that a repeated request finds it. */
+  /** For a new task, "urn:uuid:" and a UUID created by the page. A repeated request finds the task by it. */
   uid: string
-  /** As the editor view gave it; needed with `id`. */
+  /** The `revision` of the editor view. Required with `id`. */
   revision?: string
 }
 
@@ -103,12 +106,12 @@ export type TaskAction =
 
 export type TaskRepeat = { mode: RepeatFrequency; interval: number; count: number | null }
 
-/** What the page knows of a task that it shows. */
+/** Identifies a task by what the page shows of it. */
 export interface TaskAddress {
   uid: string
-  /** As shown in `timeZone`; empty without one. */
+  /** The due time in `timeZone`; empty if there is none. */
   due: string
-  /** Needed without a due time. */
+  /** Required if there is no due time. */
   start?: string
   /** Empty for a task that does not repeat. */
   recurrenceId: string
@@ -116,11 +119,11 @@ export interface TaskAddress {
 }
 
 export interface TaskView extends TaskSummary {
-  /** The stored task: the series of a date. */
+  /** The id of the stored task. For an occurrence, that of its series. */
   baseId: string
   revision: string
   canComplete: boolean
-  /** Some servers keep no changes of single days. */
+  /** Some servers can't store changes of single occurrences. */
   canEditOccurrence: boolean
   canEditSeries: boolean
   description: string
@@ -129,11 +132,11 @@ export interface TaskView extends TaskSummary {
 }
 
 export interface TaskStatusAction extends TaskAddress {
-  /** `baseId` of the view. */
+  /** The `baseId` of the view. */
   id: string
   selectionId: string
   revision: string
   done: boolean
-  /** For one date of a series. */
+  /** For one occurrence of a series. */
   scope?: 'occurrence'
 }

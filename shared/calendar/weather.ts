@@ -1,19 +1,19 @@
 export interface WeatherDay {
   temperatureF: number
-  /** The night's, beside the day's own. */
+  /** The low of the night, if the forecast is for the day. */
   lowF: number | null
   daytime: boolean
   sky: string
 }
 
 export interface WeatherReport {
-  /** By the day at the place, "2031-03-03". */
+  /** By local date, "2031-03-03". */
   days: Record<string, WeatherDay>
   place: string
   timeZone: string
-  /** In milliseconds. */
+  /** In milliseconds since 1970. */
   fetchedAt: number
-  /** A newer one could not be had. */
+  /** A newer forecast could not be loaded. */
   stale: boolean
 }
 

@@ -1,4 +1,4 @@
-import { object, text } from '../lib/json.ts'
+import { asObject, isNonEmptyString } from '../lib/json.ts'
 
 export const anniversaryKinds = [
   { kind: 'birth', label: 'Birthday' },
@@ -24,8 +24,8 @@ const PART = /^\d{0,4}$/
 
 /** The editor row of a stored anniversary. */
 export function anniversaryInput(id: string, stored: unknown): ContactAnniversary {
-  const { kind, date } = object(stored) ? stored : {}
-  const { '@type': type = 'PartialDate', year, month, day, utc } = object(date) ? date : {}
+  const { kind, date } = asObject(stored)
+  const { '@type': type = 'PartialDate', year, month, day, utc } = asObject(date)
   const number = (value: unknown) => (Number.isInteger(value) ? String(value) : '')
   return {
     id,
@@ -71,7 +71,7 @@ export function anniversaryText(row: ContactAnniversary, locale = 'en-US'): stri
   const { dateType, year, month, day, utc } = row
   if (dateType === 'timestamp') return utc
   if (dateType !== 'partial') return 'Date stored in an unrecognized format'
-  if (anniversaryError(row)) return [year, month, day].filter((part) => text(part)).join('-') || 'Date unavailable'
+  if (anniversaryError(row)) return [year, month, day].filter((part) => isNonEmptyString(part)).join('-') || 'Date unavailable'
   if (!month) return year
   const date = new Date(0)
   // Years below 100 stand for themselves here, and not for the last century.

@@ -1,2 +1,2 @@
-/** Most bytes of an attachment, an original message or a whole file. */
+/** The largest attachment, original message or other file that is read as a whole, in bytes. */
 export const ATTACHMENT_LIMIT = 26_214_400

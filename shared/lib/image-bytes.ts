@@ -1,23 +1,23 @@
-/** How files of these types begin, a character for each byte. */
+/** The first bytes of each image type, as characters. */
 const SIGNATURES = new Map([
   ['image/png', /^\u0089PNG\r\n\cZ\n/],
   ['image/jpeg', /^\u00ff\u00d8\u00ff/],
   ['image/gif', /^GIF8[79]a/],
   ['image/webp', /^RIFF.{4}WEBP/s],
 ])
-const LONGEST_SIGNATURE = 12
-/** Most bytes of an image shown inside a message: it travels inside JSON. */
+const MAX_SIGNATURE_LENGTH = 12
+/** The largest image within a message, in bytes. It is smaller than for attachments, since it is sent inside JSON. */
 export const INLINE_IMAGE_LIMIT = 1_048_576
 
-/** The images that may be shown inside a message: none of them can hold anything that runs. */
+/** The image types that are shown within messages. Unlike SVG, they can't contain scripts. */
 export const RASTER_TYPES: ReadonlySet<string> = new Set(SIGNATURES.keys())
 
-/** Whether the bytes begin as their declared image type does. */
+/** Whether the content of an image matches its declared type. */
 export function rasterSignature(type: string, bytes: Uint8Array): boolean {
-  return SIGNATURES.get(type)?.test(String.fromCharCode(...bytes.subarray(0, LONGEST_SIGNATURE))) ?? false
+  return SIGNATURES.get(type)?.test(String.fromCharCode(...bytes.subarray(0, MAX_SIGNATURE_LENGTH))) ?? false
 }
 
-/** Whether a value can name an image inside a message, as "cid:" addresses do. */
+/** Whether a value can identify an image within a message, in a "cid:" URL. */
 export function validContentId(value: unknown): value is string {
   return typeof value === 'string' && /^[a-z0-9][a-z0-9._+-]{0,127}@[a-z0-9][a-z0-9.-]{0,126}$/i.test(value)
 }

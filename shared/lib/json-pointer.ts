@@ -1,9 +1,9 @@
-/** A name as one step of a path into JSON (RFC 6901), as patches have them. */
-export function pointer(name: string): string {
+/** Escapes a name for use in a JSON pointer (RFC 6901), such as the keys of a JMAP patch. */
+export function escapePointer(name: string): string {
   return name.replaceAll('~', '~0').replaceAll('/', '~1')
 }
 
-/** The name that a step of such a path stands for. */
-export function unescapePointer(step: string): string {
-  return step.replaceAll('~1', '/').replaceAll('~0', '~')
+/** Reverses `escapePointer`. */
+export function unescapePointer(token: string): string {
+  return token.replaceAll('~1', '/').replaceAll('~0', '~')
 }

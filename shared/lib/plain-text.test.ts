@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { cutToBytes } from './plain-text.ts'
+import { truncateToBytes } from './plain-text.ts'
 
-test('a text is cut between two letters', () => {
-  expect(cutToBytes('aüü', 4)).toBe('aü')
-  expect(cutToBytes('a😀', 4)).toBe('a')
-  expect(cutToBytes('aü', 4)).toBe('aü')
+test('does not split a character', () => {
+  expect(truncateToBytes('aüü', 4)).toBe('aü')
+  expect(truncateToBytes('a😀', 4)).toBe('a')
+  expect(truncateToBytes('aü', 4)).toBe('aü')
 })

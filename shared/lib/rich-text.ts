@@ -1,4 +1,4 @@
-/** What a formatted message may be made of, in the editor as on the server. */
+/** The HTML elements that formatted messages may contain. The editor and the server use the same list. */
 export const RICH_TAGS = [
   'p',
   'br',
@@ -45,15 +45,15 @@ export const RICH_ATTRIBUTE_NAMES = [
   'span',
 ]
 
-/** They say which way their text runs, as mail programs take all for English that does not. */
-export const DIRECTED_TAGS = ['p', 'h2', 'h3', 'ul', 'ol']
+/** Elements that get a `dir` attribute. Without it, mail programs show their text from left to right. */
+export const DIRECTIONAL_TAGS = ['p', 'h2', 'h3', 'ul', 'ol']
 
-const LONGEST_STYLE = 2048
-const MOST_COLUMNS = 20
+const MAX_STYLE_LENGTH = 2048
+const MAX_COLUMNS = 20
 const TABLE_TAGS = ['table', 'col', 'td', 'th']
 const PADDING = /^(0|([1-9]|[12]\d|3[0-2])px)( (0|([1-9]|[12]\d|3[0-2])px)){0,3}$/
 
-/** Gives the form of a style's value that is kept, or nothing. */
+/** Returns the normalised value of a CSS property, or undefined to remove the property. */
 type StyleRule = (value: string) => string | undefined
 
 const TEXT_STYLES: Record<string, StyleRule> = {
@@ -76,7 +76,7 @@ const TABLE_STYLES: Record<string, StyleRule> = {
   'vertical-align': matching(/^(top|middle|bottom)$/),
 }
 
-/** A colour as "#" and six digits; nothing for names and for anything transparent. */
+/** Normalises a colour to the form "#rrggbb". Returns undefined for colour names and transparent colours. */
 export function richColor(value: unknown): string | undefined {
   const color = String(value).trim().toLowerCase()
   if (/^#[0-9a-f]{6}$/.test(color)) return color
@@ -86,9 +86,9 @@ export function richColor(value: unknown): string | undefined {
   return `#${parts.map((part) => part.toString(16).padStart(2, '0')).join('')}`
 }
 
-/** The declarations of a style that a message may carry. */
+/** Removes everything from a `style` attribute that isn't allowed in messages. */
 export function richStyle(style: unknown, tag = 'span'): string {
-  if (typeof style !== 'string' || style.length > LONGEST_STYLE) return ''
+  if (typeof style !== 'string' || style.length > MAX_STYLE_LENGTH) return ''
   const kept = new Map<string, string>()
   for (const declaration of style.split(';')) {
     const colon = declaration.indexOf(':')
@@ -108,7 +108,7 @@ export function richStyle(style: unknown, tag = 'span'): string {
   return Array.from(kept, ([name, value]) => `${name}: ${value}`).join('; ')
 }
 
-/** The attributes that an element keeps. Where links and images lead is for the caller to judge. */
+/** Removes all attributes that aren't allowed in messages. The caller has to check the URLs of links and images. */
 export function richAttributes(tag: string, attributes: Record<string, unknown>): Record<string, string> {
   const kept: Record<string, string> = {}
   const keep = (name: string, value: unknown) => {
@@ -117,14 +117,14 @@ export function richAttributes(tag: string, attributes: Record<string, unknown>)
   if (tag === 'a') keep('href', attributes.href)
   if (tag === 'img') for (const name of ['src', 'alt', 'width']) keep(name, attributes[name])
   if (tag === 'ol') keep('start', attributes.start)
-  if (DIRECTED_TAGS.includes(tag) && /^(ltr|rtl)$/.test(String(attributes.dir))) keep('dir', attributes.dir)
+  if (DIRECTIONAL_TAGS.includes(tag) && /^(ltr|rtl)$/.test(String(attributes.dir))) keep('dir', attributes.dir)
   if (tag !== 'img') keep('style', richStyle(attributes.style, tag) || undefined)
   if (tag === 'td' || tag === 'th') {
-    keep('colspan', smallNumber(attributes.colspan, 1, MOST_COLUMNS))
-    keep('rowspan', smallNumber(attributes.rowspan, 1, MOST_COLUMNS))
+    keep('colspan', numberBetween(attributes.colspan, 1, MAX_COLUMNS))
+    keep('rowspan', numberBetween(attributes.rowspan, 1, MAX_COLUMNS))
     keep('colwidth', columnWidths(attributes.colwidth, Number(kept.colspan ?? 1)))
   }
-  if (tag === 'col') keep('span', smallNumber(attributes.span, 1, MOST_COLUMNS))
+  if (tag === 'col') keep('span', numberBetween(attributes.span, 1, MAX_COLUMNS))
   return kept
 }
 
@@ -138,18 +138,18 @@ function matching(pattern: RegExp): StyleRule {
 }
 
 function tableWidth(value: string): string | undefined {
-  const pixels = value.endsWith('px') && smallNumber(value.slice(0, -2), 25, 2400)
+  const pixels = value.endsWith('px') && numberBetween(value.slice(0, -2), 25, 2400)
   return pixels || /^([1-9]\d?|100)%$/.test(value) ? value : undefined
 }
 
 function columnWidths(value: unknown, columns: number): string | undefined {
   const widths = String(value)
     .split(',')
-    .map((width) => smallNumber(width, 25, 1200))
+    .map((width) => numberBetween(width, 25, 1200))
   return widths.length === columns && widths.every(Boolean) ? widths.join(',') : undefined
 }
 
-function smallNumber(value: unknown, least: number, most: number): string | undefined {
+function numberBetween(value: unknown, least: number, most: number): string | undefined {
   if (typeof value !== 'string' || !/^\d{1,4}$/.test(value)) return undefined
   const number = Number(value)
   return number >= least && number <= most ? String(number) : undefined

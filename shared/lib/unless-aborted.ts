@@ -1,13 +1,13 @@
-/** Waits for work that knows no signal itself. */
+/** Waits for a promise that can't be aborted itself. Rejects as soon as the signal is aborted. */
 export function unlessAborted<T>(
   signal: AbortSignal,
-  work: Promise<T>,
+  promise: Promise<T>,
   reason: () => unknown = () => signal.reason,
 ): Promise<T> {
   return new Promise((resolve, reject) => {
     const abort = () => reject(reason())
     signal.addEventListener('abort', abort, { once: true })
     if (signal.aborted) abort()
-    work.then(resolve, reject).finally(() => signal.removeEventListener('abort', abort))
+    promise.then(resolve, reject).finally(() => signal.removeEventListener('abort', abort))
   })
 }

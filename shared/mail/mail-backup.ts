@@ -1,4 +1,4 @@
-import { type JsonObject, line, object, text, whole } from '../lib/json.ts'
+import { type JsonObject, isNonEmptyLine, isObject, isNonEmptyString, isWholeNumber } from '../lib/json.ts'
 
 /** The entry of a backup archive that tells of all others; the archive holds each message as it came over the wire. */
 export const BACKUP_INDEX_NAME = 'tavro-manifest.json'
@@ -61,7 +61,7 @@ export function utcTime(milliseconds: number): string | undefined {
 
 /** Whether a value is a keyword in small letters that every mail server takes. */
 export function backupKeyword(value: unknown): value is string {
-  return text(value, 255) && /^[!-~]+$/.test(value) && !/[(){\]%*"\\A-Z]/.test(value)
+  return isNonEmptyString(value, 255) && /^[!-~]+$/.test(value) && !/[(){\]%*"\\A-Z]/.test(value)
 }
 
 /** Whether a value is a list of so many different things that all pass. */
@@ -73,7 +73,7 @@ export function distinct<T>(
 ): value is T[] {
   return (
     Array.isArray(value) &&
-    whole(value.length, least, most) &&
+    isWholeNumber(value.length, least, most) &&
     value.every(check) &&
     new Set(value).size === value.length
   )
@@ -97,7 +97,7 @@ export function parseMailBackup(json: unknown): MailBackup {
 
 /** A fresh copy that holds nothing but what an index may hold; its errors are fit to be shown. */
 export function validateMailBackup(given: unknown): MailBackup {
-  if (!object(given) || given.format !== FORMAT || given.version !== 1) throw invalid('unsupported format or version')
+  if (!isObject(given) || given.format !== FORMAT || given.version !== 1) throw invalid('unsupported format or version')
   const { createdAt, scope, mailboxes, messages } = given
   if (!isUtcTime(createdAt)) throw invalid('invalid creation date')
   if (!isScope(scope)) throw invalid('invalid export scope')
@@ -159,21 +159,21 @@ function isList(value: unknown, most: number): value is unknown[] {
 }
 
 function isScope(value: unknown): value is BackupScope {
-  if (!object(value)) return false
+  if (!isObject(value)) return false
   const { kind, mailboxId } = value
   return kind === 'folder'
-    ? line(mailboxId, 1024)
+    ? isNonEmptyLine(mailboxId, 1024)
     : (kind === 'account' || kind === 'selection') && mailboxId === undefined
 }
 
 function isFolder(value: unknown): value is BackupMailbox {
   return (
-    object(value) &&
-    line(value.id, 1024) &&
-    line(value.name, 4096) &&
-    (value.parentId === null || line(value.parentId, 1024)) &&
-    (value.role === null || line(value.role, 255)) &&
-    whole(value.sortOrder)
+    isObject(value) &&
+    isNonEmptyLine(value.id, 1024) &&
+    isNonEmptyLine(value.name, 4096) &&
+    (value.parentId === null || isNonEmptyLine(value.parentId, 1024)) &&
+    (value.role === null || isNonEmptyLine(value.role, 255)) &&
+    isWholeNumber(value.sortOrder)
   )
 }
 
@@ -181,11 +181,11 @@ function isMessage(
   value: unknown,
 ): value is JsonObject & Pick<BackupMessage, 'entry' | 'size' | 'sha256' | 'receivedAt'> {
   return (
-    object(value) &&
-    line(value.entry, 1024) &&
+    isObject(value) &&
+    isNonEmptyLine(value.entry, 1024) &&
     !/[\\/:]/.test(value.entry) &&
     /\.eml$/i.test(value.entry) &&
-    whole(value.size, 1) &&
+    isWholeNumber(value.size, 1) &&
     typeof value.sha256 === 'string' &&
     /^[0-9a-f]{64}$/.test(value.sha256) &&
     isUtcTime(value.receivedAt)

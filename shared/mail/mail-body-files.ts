@@ -1,19 +1,19 @@
-import { object, text } from '../lib/json.ts'
-import { readOneWay } from '../lib/plain-text.ts'
+import { isObject, isNonEmptyString } from '../lib/json.ts'
+import { replaceBidiControls } from '../lib/plain-text.ts'
 import type { MailFilePart, MailFileSource } from './mail.ts'
 
 export function isPartId(value: unknown): value is string {
-  return text(value, 128)
+  return isNonEmptyString(value, 128)
 }
 
 /** Whether a part is an image, a sound or a video. */
 export function isBodyMedia(part: unknown): boolean {
-  return object(part) && typeof part.type === 'string' && /^(?:image|audio|video)\//i.test(part.type)
+  return isObject(part) && typeof part.type === 'string' && /^(?:image|audio|video)\//i.test(part.type)
 }
 
 /** What a file is called; one without a name by what it is. */
 export function fileName({ name, type }: MailFilePart): string {
-  return name?.trim() ? readOneWay(name) : (NAMES[type?.toLowerCase() ?? ''] ?? 'Attachment')
+  return name?.trim() ? replaceBidiControls(name) : (NAMES[type?.toLowerCase() ?? ''] ?? 'Attachment')
 }
 const NAMES: Record<string, string> = {
   'message/delivery-status': 'Delivery report',
@@ -30,12 +30,12 @@ export function bodyMediaParts(email: MailFileSource): MailFilePart[] {
 
 /** Everything a message carries as a file: its attachments, then the media of its body. */
 export function messageFiles(email: MailFileSource): MailFilePart[] {
-  return eachPartOnce([...list(email.attachments).filter(object), ...bodyMediaParts(email)])
+  return eachPartOnce([...list(email.attachments).filter(isObject), ...bodyMediaParts(email)])
 }
 
 /** The Content-ID by which an HTML body refers to a part; parts without one get one from their part id. */
 export function bodyImageCid(part: MailFilePart): string {
-  if (text(part.cid)) return part.cid
+  if (isNonEmptyString(part.cid)) return part.cid
   return isPartId(part.partId) ? `tavro-body-${encodeURIComponent(part.partId)}@message` : ''
 }
 

@@ -12,7 +12,7 @@ import type { TaskAddress, TaskQuery } from '../../shared/calendar/tasks.ts'
 import type { WeatherPlace } from '../../shared/calendar/weather.ts'
 import { connectionKey } from './draft-scope.ts'
 import { withParameters } from './request.ts'
-import { sessionCalls } from './session-calls.ts'
+import { sessionApi } from './session-api.ts'
 
 /** The calendars of a sign-in, which can have several accounts: each call names the one that it is for. */
 export type CalendarSource = ReturnType<typeof calendarSource>
@@ -24,7 +24,7 @@ const FEED_TIMEOUT = 45_000
 const ATTACHMENT_TIMEOUT = 300_000
 
 export function calendarSource(session: PublicSession) {
-  const { connection, get, post, action } = sessionCalls(session)
+  const { connection, get, post, action } = sessionApi(session)
   const ofEvent = ({ id, uid, recurrenceId }: ListedEvent) => ({ id, uid, recurrenceId: recurrenceId ?? '' })
 
   return {

@@ -6,15 +6,15 @@ const PIECE = 4_194_304
  * Firefox goes on reading a file that was saved again, up to the length it had. Others refuse it: there the user need not
  * wait until all of it was read once more.
  */
-export const READS_ON = navigator.userAgent.includes('Firefox/')
+export const READS_CHANGED_FILES = navigator.userAgent.includes('Firefox/')
 
 /** Told where a file was saved again after it had been chosen. */
-export function fileChanged(): ApiError {
+export function fileChangedError(): ApiError {
   return new ApiError(0, 'FILE_UNREADABLE', 'This file has changed since it was chosen. Choose it again.')
 }
 
 /** Whether a file is still there as it was chosen, as far as its end tells. */
-export async function isReadable(file: Blob): Promise<boolean> {
+export async function isFileReadable(file: Blob): Promise<boolean> {
   const end = await file
     .slice(-1)
     .arrayBuffer()
@@ -23,17 +23,17 @@ export async function isReadable(file: Blob): Promise<boolean> {
 }
 
 /** Fails when a file is no longer as long as it was when it was chosen. */
-export async function proveLength(file: File, signal?: AbortSignal): Promise<void> {
+export async function checkFileLength(file: File, signal?: AbortSignal): Promise<void> {
   let length = 0
-  for await (const piece of filePieces(file, PIECE)) {
+  for await (const piece of readFileChunks(file, PIECE)) {
     signal?.throwIfAborted()
     length += piece.length
   }
-  if (length !== file.size) throw fileChanged()
+  if (length !== file.size) throw fileChangedError()
 }
 
 /** What a file holds now. In Firefox only its stream leads to a new end: all else stops where the old one was. */
-export async function* filePieces(file: File, size: number): AsyncGenerator<Uint8Array<ArrayBuffer>> {
+export async function* readFileChunks(file: File, size: number): AsyncGenerator<Uint8Array<ArrayBuffer>> {
   const reader = file.stream().getReader()
   let piece = new Uint8Array(size)
   let filled = 0
@@ -52,7 +52,7 @@ export async function* filePieces(file: File, size: number): AsyncGenerator<Uint
       }
     }
   } catch {
-    throw fileChanged()
+    throw fileChangedError()
   } finally {
     reader.cancel().catch(() => {})
   }

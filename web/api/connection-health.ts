@@ -31,20 +31,20 @@ export function reportConnectionHealth(path: string, status: 'ready' | 'unavaila
 }
 
 /** A notice that names no connection, or no version, is about every one. */
-export function concerns(notice: HealthNotice, session: HealthSession): boolean {
+export function isForSession(notice: HealthNotice, session: HealthSession): boolean {
   if (notice.connectionId && notice.connectionId !== session.connectionId) return false
   return !notice.connectionVersion || notice.connectionVersion === session.connectionVersion
 }
 
 /** The health of the sessions after a notice, the same map when it says nothing new. Only signing in again ends "expired". */
-export function healthAfter(
+export function updateHealth(
   health: ReadonlyMap<string, ConnectionHealth>,
   sessions: readonly HealthSession[],
   notice: HealthNotice,
 ): ReadonlyMap<string, ConnectionHealth> {
   const status = notice.status ?? 'expired'
   const changed = sessions
-    .filter((session) => concerns(notice, session))
+    .filter((session) => isForSession(notice, session))
     .map(connectionHealthKey)
     .filter((key) => health.get(key) !== status && health.get(key) !== 'expired')
   return changed.length ? new Map([...health, ...changed.map((key) => [key, status] as const)]) : health

@@ -1,7 +1,7 @@
 import type { ContactPage, ContactSummary } from '../../shared/contacts/contacts.ts'
 import { type Clock, pageClock, pause } from '../lib/clock.ts'
-import { accountToShow } from './account-to-show.ts'
 import type { ContactQuery, ContactsSource } from './contacts-source.ts'
+import { initialAccount } from './initial-account.ts'
 
 const BUILDING_PAUSE = 100
 const LARGEST_DIRECTORY = 10_000
@@ -13,7 +13,7 @@ interface Reading {
 }
 
 /** A page of a list, once the server has it ready. */
-export async function readyPage(
+export async function loadContactPage(
   contacts: Pick<ContactsSource, 'list'>,
   accountId: string,
   query: ContactQuery,
@@ -31,19 +31,19 @@ export async function readyPage(
 }
 
 /** The contact with this address in the user's own account, where there is one. */
-export async function contactByAddress(
+export async function findContactByAddress(
   contacts: ContactsSource,
   address: string,
   signal: AbortSignal,
 ): Promise<{ accountId: string; contact: ContactSummary } | undefined> {
-  const accountId = accountToShow(contacts)?.id
+  const accountId = initialAccount(contacts)?.id
   if (!accountId) return undefined
   const contact = await contacts.byAddress(accountId, address, signal)
   return contact ? { accountId, contact } : undefined
 }
 
 /** All contacts of one prepared list, in its order: the server refuses to go on when they change meanwhile. */
-export async function allContacts(
+export async function loadAllContacts(
   contacts: Pick<ContactsSource, 'list'>,
   accountId: string,
   query: ContactQuery,
@@ -55,7 +55,7 @@ export async function allContacts(
   const progress = ({ scanned = 0, sourceTotal }: ContactPage) => show(scanned, sourceTotal)
   let place: ContactQuery = {}
   for (;;) {
-    const page = await readyPage(contacts, accountId, { ...query, ...place }, signal, { clock, progress })
+    const page = await loadContactPage(contacts, accountId, { ...query, ...place }, signal, { clock, progress })
     for (const item of page.items) found.set(item.id, item)
     const { nextPosition, state, queryState, viewId, total } = page
     if (Math.max(total ?? 0, found.size) > LARGEST_DIRECTORY)

@@ -7,7 +7,7 @@ import type {
 } from '../../shared/contacts/contact-files.ts'
 import type { MergeSelection, MergeView, RemovalReview } from '../../shared/contacts/contact-merges.ts'
 import type { ContactOrder } from '../../shared/contacts/contacts.ts'
-import { sessionCalls } from './session-calls.ts'
+import { sessionApi } from './session-api.ts'
 
 /** The contacts of a sign-in, which can have several accounts: each call names the one that it is for. */
 export type ContactsSource = ReturnType<typeof contactsSource>
@@ -35,7 +35,7 @@ const MERGE_TIMEOUT = 300_000
 const STEP_TIMEOUT = 60_000
 
 export function contactsSource(session: PublicSession, mailAccountId: string) {
-  const { get, post, action } = sessionCalls(session)
+  const { get, post, action } = sessionApi(session)
 
   return {
     accounts: session.contactAccounts,

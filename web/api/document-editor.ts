@@ -1,13 +1,13 @@
 import type { PublicSession } from '../../shared/accounts/session.ts'
 import type { FileItem } from '../../shared/files/files.ts'
 import type { OfficeLaunch } from '../../shared/files/office.ts'
-import { sessionCalls } from './session-calls.ts'
+import { sessionApi } from './session-api.ts'
 
 type Document = Pick<FileItem, 'id' | 'revision'>
 
 /** Opens documents in the editor that the operator runs beside the server. */
 export function documentEditor(session: PublicSession, origins: string[]) {
-  const { get, post } = sessionCalls(session)
+  const { get, post } = sessionApi(session)
   return {
     /** Where the editor may come from. */
     origins,

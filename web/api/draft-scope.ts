@@ -11,7 +11,7 @@ export function connectionKey({ serverId, username }: { serverId: string; userna
 }
 
 /** The mailbox identity that an account belongs to, as `connectionKey` gives it; empty for other texts. */
-export function identityOf(scope: DraftScope): string {
+export function connectionKeyOf(scope: DraftScope): string {
   try {
     const parts: unknown = JSON.parse(scope)
     return Array.isArray(parts) && parts.length === 3 ? JSON.stringify(parts.slice(0, 2)) : ''

@@ -1,12 +1,12 @@
 import type { PublicSession } from '../../shared/accounts/session.ts'
 import type { ShareAction } from '../../shared/accounts/sharing.ts'
 import type { FileAction, FileItem, FileListOptions, UploadReceipt } from '../../shared/files/files.ts'
-import { object, text } from '../../shared/lib/json.ts'
+import { isNonEmptyString, isObject } from '../../shared/lib/json.ts'
 import { transferTimeout } from '../../shared/lib/transfer-time.ts'
 import { documentEditor } from './document-editor.ts'
 import { folderUploads } from './folder-uploads.ts'
 import { REQUEST_TIMEOUT, withParameters } from './request.ts'
-import { sessionCalls } from './session-calls.ts'
+import { sessionApi } from './session-api.ts'
 import { stagedUploads } from './staged-uploads.ts'
 import { uploadWithProgress } from './upload.ts'
 
@@ -30,7 +30,7 @@ const AS_LONG_AS_IT_TAKES = 0
 const EXPORT_TIMEOUT = 300_000
 
 export function filesSource(session: PublicSession) {
-  const { connection, get, post } = sessionCalls(session)
+  const { connection, get, post } = sessionApi(session)
 
   return {
     accounts: session.fileAccounts,
@@ -87,7 +87,7 @@ export function filesSource(session: PublicSession) {
         ...(replaced && { replaceId: replaced.id, revision: replaced.revision }),
       }
       const isReceipt = (value: unknown): value is UploadReceipt =>
-        object(value) && text(value.uploadId) && value.size === file.size
+        isObject(value) && isNonEmptyString(value.uploadId) && value.size === file.size
       const url = connection.url(withParameters('file-upload', parameters))
       return uploadWithProgress(url, file, session.csrf, isReceipt, signal, onProgress)
     },

@@ -1,12 +1,12 @@
 import type { PublicSession } from '../../shared/accounts/session.ts'
 import type { FolderPlan } from '../../shared/files/folder-uploads.ts'
-import { sessionCalls } from './session-calls.ts'
+import { sessionApi } from './session-api.ts'
 
 export type FolderUploads = ReturnType<typeof folderUploads>
 
 /** Uploads of whole folders, which the server keeps with all that has become of their files. */
 export function folderUploads(session: PublicSession) {
-  const { get, post } = sessionCalls(session)
+  const { get, post } = sessionApi(session)
   return {
     list: async (accountId: string, signal?: AbortSignal) =>
       (await get('file-folder-plans', { accountId }, signal)).items,

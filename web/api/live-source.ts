@@ -1,24 +1,25 @@
 import type { PublicSession } from '../../shared/accounts/session.ts'
 import type { Answers } from '../../shared/answers.ts'
 import { ATTACHMENT_LIMIT } from '../../shared/lib/attachment-limit.ts'
-import { object, text, whole } from '../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, isWholeNumber } from '../../shared/lib/json.ts'
 import { transferTimeout } from '../../shared/lib/transfer-time.ts'
 import type { DraftUpload } from '../../shared/mail/drafts.ts'
 import type { PreparedDownload, TnefFile } from '../../shared/mail/mail.ts'
 import type { ExportScope } from '../../shared/mail/mail-transfer.ts'
-import { hasCrashed, markForCrash } from '../lib/crash-marks.ts'
-import { accountCalls } from './account-calls.ts'
+import { hasCrashed, watchForCrash } from '../lib/crash-detection.ts'
+import { accountApi } from './account-api.ts'
 import { calendarSource } from './calendar-source.ts'
 import { contactsSource } from './contacts-source.ts'
 import { draftScope } from './draft-scope.ts'
+import { rememberUpload, saveWithReuploads } from './draft-uploads.ts'
 import { filesSource } from './files-source.ts'
 import { hasSearchCriteria, isSearch } from './is-search.ts'
-import { loadWholeMessage } from './load-whole-message.ts'
-import { noteUpload, saveWithUploads } from './lost-uploads.ts'
+import { loadMessageNormalizer } from './load-message-normalizer.ts'
 import { mailImport } from './mail-import.ts'
 import { automaticReplies, mailRules } from './mail-rules.ts'
 import { meetings } from './meetings.ts'
 import type { MailMessage, RowConversation } from './message.ts'
+import { MessageDisplayError, messageCrashId } from './message-display-error.ts'
 import { normalizeMessage, normalizeMessageWithThread, rowConversation } from './normalize-message.ts'
 import { type ApiRequest, type Parameters, REQUEST_TIMEOUT } from './request.ts'
 import type {
@@ -30,7 +31,6 @@ import type {
   MailSource,
   PreparedExport,
 } from './source.ts'
-import { messageMark, UnshownMessage } from './unshown-message.ts'
 import { uploadWithProgress } from './upload.ts'
 
 /** Rows of each page after the first. */
@@ -45,7 +45,7 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
   const scope = draftScope(session.serverId, session.username, accountId)
   const offers = (capability: string) => account?.capabilities.includes(`urn:ietf:params:jmap:${capability}`) ?? false
   const writable = session.mailActionsAvailable && account?.readOnly !== true
-  const { connection, path, get, post, action, read } = accountCalls(session, accountId)
+  const { connection, path, get, post, action, read } = accountApi(session, accountId)
   let folders: MailFolder[] = []
   let foldersRead: string | undefined
   let foldersNow: string | undefined
@@ -114,7 +114,7 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
       const page = await get('messages', { ...pageParameters(wanted, folders), limit }, signal)
       const items = page.items.map((item): MailMessage => {
         const row = normalizeMessageWithThread(item, folders)
-        return wanted.rowsFirst && page.grouped && !row.threadSize ? { ...row, threadAwaited: true } : row
+        return wanted.rowsFirst && page.grouped && !row.threadSize ? { ...row, threadPending: true } : row
       })
       return { ...page, items }
     },
@@ -135,9 +135,12 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
       return { ...page, items: page.items.map((item) => normalizeMessage(item, folders)) }
     },
     async message(id, signal, preview): Promise<MailMessage> {
-      const mark = messageMark(scope, id)
-      if (await hasCrashed(mark)) throw new UnshownMessage('Tavro stopped when it was opened last.')
-      const [message, wholeMessage] = await Promise.all([get('message', { id, preview }, signal), loadWholeMessage()])
+      const mark = messageCrashId(scope, id)
+      if (await hasCrashed(mark)) throw new MessageDisplayError('Tavro stopped when it was opened last.')
+      const [message, wholeMessage] = await Promise.all([
+        get('message', { id, preview }, signal),
+        loadMessageNormalizer(),
+      ])
       const whole = await readMarked(mark, () => wholeMessage(message, folders))
       return { ...whole, expandedPreview: preview === 'expanded' }
     },
@@ -163,12 +166,13 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
 
     loadDraft: (id, signal) => get('draft', { id }, signal, LETTER_TIMEOUT),
     saveDraft: (draft) =>
-      saveWithUploads(
+      saveWithReuploads(
         draft,
         (known) => post('draft-save', { accountId, draft: known }, undefined, LETTER_TIMEOUT),
         uploadFile,
       ),
-    uploadDraftFile: async (file, signal, onProgress) => noteUpload(file, await uploadFile(file, signal, onProgress)),
+    uploadDraftFile: async (file, signal, onProgress) =>
+      rememberUpload(file, await uploadFile(file, signal, onProgress)),
     sendDraft: (draft) => post('send', { accountId, draft }, undefined, LETTER_TIMEOUT),
     sendStatus: ({ id, draftId }) => get('send-status', { id, draftId }),
     scheduled: ({ status, position = 0, queryState }, signal) =>
@@ -216,13 +220,13 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
 
 /** What strangers wrote can be more than a browser bears. */
 async function readMarked(mark: string, read: () => MailMessage): Promise<MailMessage> {
-  const done = markForCrash(mark)
+  const done = watchForCrash(mark)
   try {
     // Firefox writes nothing down before that.
     await new Promise((next) => setTimeout(next))
     return read()
   } catch (error) {
-    throw new UnshownMessage('Something in it could not be read.', { cause: error })
+    throw new MessageDisplayError('Something in it could not be read.', { cause: error })
   } finally {
     // It stays marked if it is drawn at once.
     setTimeout(done)
@@ -251,16 +255,26 @@ async function fetchedFile(reply: Response, refusal: string): Promise<FetchedFil
 }
 
 function isDownload(value: unknown): value is PreparedDownload {
-  if (!object(value) || typeof value.name !== 'string' || !whole(value.size)) return false
+  if (!isObject(value) || typeof value.name !== 'string' || !isWholeNumber(value.size)) return false
   return typeof value.revision === 'string' && /^[0-9a-f]{64}$/.test(value.revision)
 }
 
 function isDraftUpload(value: unknown, size: number): value is DraftUpload {
-  if (!object(value) || value.size !== size) return false
-  return text(value.uploadId) && text(value.blobId) && text(value.name) && text(value.type)
+  if (!isObject(value) || value.size !== size) return false
+  return (
+    isNonEmptyString(value.uploadId) &&
+    isNonEmptyString(value.blobId) &&
+    isNonEmptyString(value.name) &&
+    isNonEmptyString(value.type)
+  )
 }
 
 function isTnefFile(value: unknown): value is TnefFile {
-  if (!object(value)) return false
-  return whole(value.index) && text(value.name) && typeof value.mediaType === 'string' && whole(value.size)
+  if (!isObject(value)) return false
+  return (
+    isWholeNumber(value.index) &&
+    isNonEmptyString(value.name) &&
+    typeof value.mediaType === 'string' &&
+    isWholeNumber(value.size)
+  )
 }

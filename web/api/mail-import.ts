@@ -1,5 +1,5 @@
 import type { PublicSession } from '../../shared/accounts/session.ts'
-import { object, text } from '../../shared/lib/json.ts'
+import { isNonEmptyString, isObject } from '../../shared/lib/json.ts'
 import type {
   ImportCandidatesAction,
   ImportReceipt,
@@ -8,7 +8,7 @@ import type {
   ImportReviewAction,
   ImportUpload,
 } from '../../shared/mail/mail-transfer.ts'
-import { accountCalls } from './account-calls.ts'
+import { accountApi } from './account-api.ts'
 import { uploadWithProgress } from './upload.ts'
 
 export type MailImportMembers = ReturnType<typeof mailImport>
@@ -18,13 +18,16 @@ const LONG_TIMEOUT = 300_000
 
 /** The import of message files into one account. */
 export function mailImport(session: PublicSession, accountId: string) {
-  const { connection, path, read, post } = accountCalls(session, accountId)
+  const { connection, path, read, post } = accountApi(session, accountId)
   return {
     options: read('mail-import-options'),
     upload(file: File, signal?: AbortSignal, onProgress?: (bytes: number) => void) {
       const url = connection.url(path('mail-import-upload', { name: file.name, size: file.size }))
       const isReceipt = (value: unknown): value is ImportUpload =>
-        object(value) && text(value.uploadId) && value.size === file.size && typeof value.subject === 'string'
+        isObject(value) &&
+        isNonEmptyString(value.uploadId) &&
+        value.size === file.size &&
+        typeof value.subject === 'string'
       return uploadWithProgress(url, file, session.csrf, isReceipt, signal, onProgress)
     },
     /** Lets the server forget an upload that is no longer needed. */

@@ -1,6 +1,6 @@
 import type { PublicSession } from '../../shared/accounts/session.ts'
 import type { RuleProgram, RuleSetAction } from '../../shared/mail/mail-rules.ts'
-import { accountCalls } from './account-calls.ts'
+import { accountApi } from './account-api.ts'
 
 /** The rule sets that file incoming mail. */
 export type RuleMembers = ReturnType<typeof mailRules>
@@ -10,7 +10,7 @@ export type AutomaticReplyMembers = ReturnType<typeof automaticReplies>
 const TIMEOUT = 60_000
 
 export function mailRules(session: PublicSession, accountId: string) {
-  const { get, post } = accountCalls(session, accountId)
+  const { get, post } = accountApi(session, accountId)
   return {
     load: (signal?: AbortSignal) => get('rules', {}, signal, TIMEOUT),
     read: (id: string, signal?: AbortSignal) => get('rule', { id }, signal, TIMEOUT),
@@ -23,6 +23,6 @@ export function mailRules(session: PublicSession, accountId: string) {
 }
 
 export function automaticReplies(session: PublicSession, accountId: string) {
-  const { read, action } = accountCalls(session, accountId)
+  const { read, action } = accountApi(session, accountId)
   return { load: read('automatic-replies'), save: action('automatic-replies-save') }
 }

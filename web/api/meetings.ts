@@ -5,7 +5,7 @@ import type {
   MailEventAddAction,
   MeetingUpdateReview,
 } from '../../shared/calendar/calendar-mail.ts'
-import { accountCalls } from './account-calls.ts'
+import { accountApi } from './account-api.ts'
 
 /**
  * What the calendar files of a message do to a calendar account of the same sign-in. None of it answers the organizer.
@@ -13,7 +13,7 @@ import { accountCalls } from './account-calls.ts'
 export type MeetingMembers = ReturnType<typeof meetings>
 
 export function meetings(session: PublicSession, accountId: string) {
-  const { get, post } = accountCalls(session, accountId)
+  const { get, post } = accountApi(session, accountId)
   return {
     /** One calendar file of the message; with an empty `partId` all of them. */
     calendarMail: (id: string, partId: string, calendarAccountId: string, signal?: AbortSignal) =>

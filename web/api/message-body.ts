@@ -1,8 +1,8 @@
 import { INLINE_IMAGE_LIMIT, RASTER_TYPES } from '../../shared/lib/image-bytes.ts'
-import { whole } from '../../shared/lib/json.ts'
+import { isWholeNumber } from '../../shared/lib/json.ts'
 import type { BodyValue, MailFilePart, MessageRecord } from '../../shared/mail/mail.ts'
 import { bodyImageCid, eachPartOnce, isBodyMedia } from '../../shared/mail/mail-body-files.ts'
-import { bearableText } from '../safe-html/bearable-text.ts'
+import { sanitizeText } from '../safe-html/sanitize-text.ts'
 import { htmlSanitizer } from '../safe-html/html-sanitizer.ts'
 import { htmlToPlainText } from '../safe-html/message-text.ts'
 import { parseHtml } from '../safe-html/parse-html.ts'
@@ -42,7 +42,7 @@ export function buildMessageBody(email: BodySource): MessageBody {
 
 /** Whether the reader shows a part inside the message, fetching it as a data address. */
 export function isInlineImage({ type, size }: MailFilePart): boolean {
-  return RASTER_TYPES.has(type ?? '') && whole(size, 0, INLINE_IMAGE_LIMIT)
+  return RASTER_TYPES.has(type ?? '') && isWholeNumber(size, 0, INLINE_IMAGE_LIMIT)
 }
 
 function bodyParts(email: BodySource, parts: MailFilePart[] | undefined, otherwise: string): BodyPart[] {
@@ -65,7 +65,7 @@ function hasContent({ media, text }: BodyPart): boolean {
 function plainText(part: BodyPart): string {
   if (part.media) return placeholder(part)
   const value = part.text?.value ?? ''
-  return bearableText(part.type === 'text/html' ? htmlToPlainText(value) : value)
+  return sanitizeText(part.type === 'text/html' ? htmlToPlainText(value) : value)
 }
 
 function richText(parts: BodyPart[]): string | undefined {

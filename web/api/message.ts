@@ -51,7 +51,7 @@ export interface MailMessage {
   sign: string
 
   /** The row came first, and what else its conversation holds is on its way: whatever takes that along waits for it. */
-  threadAwaited?: true
+  threadPending?: true
   /** On a row of a list folded into conversations. */
   threadSize?: number
   threadMembers?: MailMessage[]

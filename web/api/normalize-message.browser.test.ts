@@ -2,9 +2,9 @@ import { expect, test } from 'vitest'
 import type { MailFilePart, MessageRecord } from '../../shared/mail/mail.ts'
 import { htmlToPlainText } from '../safe-html/message-text.ts'
 import { previewTextOf } from '../safe-html/preview-text.ts'
+import { normalizeFullMessage } from './normalize-full-message.ts'
 import { normalizeMessage, normalizeMessageWithThread } from './normalize-message.ts'
 import type { MailFolder } from './source.ts'
-import { wholeMessage } from './whole-message.ts'
 
 const summary = {
   id: 'm1',
@@ -28,7 +28,7 @@ const html: MailFilePart = { partId: '2', type: 'text/html' }
 
 function record(parts: Partial<MessageRecord>) {
   const bodyValues = { 1: { value: 'Plain' }, 2: { value: '<p>Rich <b>text</b></p>' } }
-  return wholeMessage({ ...summary, bodyValues, ...parts }, folders)
+  return normalizeFullMessage({ ...summary, bodyValues, ...parts }, folders)
 }
 
 test('a list row names its people and folders and misses no body', () => {

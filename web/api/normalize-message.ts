@@ -1,4 +1,4 @@
-import { whole } from '../../shared/lib/json.ts'
+import { isWholeNumber } from '../../shared/lib/json.ts'
 import type {
   ConversationContents,
   MailAddress,
@@ -6,10 +6,10 @@ import type {
   MessageSummary,
   ThreadMember,
 } from '../../shared/mail/mail.ts'
-import { bearableLine, bearableText } from '../safe-html/bearable-text.ts'
+import { sanitizeLine, sanitizeText } from '../safe-html/sanitize-text.ts'
 import { previewTextOf } from '../safe-html/preview-text.ts'
 import type { MailMessage, RowConversation } from './message.ts'
-import { foldersOf, stateOf } from './message-state.ts'
+import { folderFields, keywordFields } from './message-fields.ts'
 import { receivedTime } from './received-time.ts'
 import type { MailFolder } from './source.ts'
 
@@ -39,10 +39,10 @@ export function normalizeMessage(email: Email, mailboxes: readonly MailFolder[])
     id: email.id,
     threadId: email.threadId,
     receivedAt: email.receivedAt,
-    from: bearableLine(sender?.name || sender?.email || 'Unknown sender'),
+    from: sanitizeLine(sender?.name || sender?.email || 'Unknown sender'),
     email: addressOf(sender),
-    subject: bearableLine(email.subject || NO_SUBJECT),
-    preview: bearableText(previewTextOf(email.preview ?? '')),
+    subject: sanitizeLine(email.subject || NO_SUBJECT),
+    preview: sanitizeText(previewTextOf(email.preview ?? '')),
     addresses: {
       from: bareAddresses(email.from),
       to: bareAddresses(email.to),
@@ -52,7 +52,7 @@ export function normalizeMessage(email: Email, mailboxes: readonly MailFolder[])
     },
     recipients: (email.to ?? []).map((recipient) => {
       const address = addressOf(recipient)
-      const name = bearableLine(recipient.name ?? '')
+      const name = sanitizeLine(recipient.name ?? '')
       return name && name !== address ? `${name} <${address}>` : address
     }),
     messageIds: email.messageId ?? [],
@@ -60,8 +60,8 @@ export function normalizeMessage(email: Email, mailboxes: readonly MailFolder[])
     inReplyTo: email.inReplyTo ?? [],
     editableDraft: Boolean(keywords.$draft && email['header:X-Tavro-Draft-Id:asText']),
     ...receivedTime(new Date(email.receivedAt)),
-    ...stateOf(keywords),
-    ...foldersOf(email.mailboxIds, mailboxes),
+    ...keywordFields(keywords),
+    ...folderFields(email.mailboxIds, mailboxes),
     hasAttachment: email.hasAttachment === true,
     ...UNOPENED,
   }
@@ -74,7 +74,7 @@ export function normalizeMessageWithThread(email: Email, mailboxes: readonly Mai
 
 export function rowConversation(email: ConversationContents, mailboxes: readonly MailFolder[]): RowConversation {
   const { id } = email
-  if (!whole(email.threadSize, 1)) return { id }
+  if (!isWholeNumber(email.threadSize, 1)) return { id }
   const members = (email.threadMembers ?? []).slice(0, MOST_THREAD_MEMBERS)
   return {
     id,
@@ -89,5 +89,5 @@ function bareAddresses(addresses: MailAddress[] | null | undefined): string[] {
 }
 
 function addressOf(person?: MailAddress): string {
-  return bearableLine(person?.email ?? '').trim()
+  return sanitizeLine(person?.email ?? '').trim()
 }

@@ -1,8 +1,8 @@
-import { ownTimeZone } from '../lib/local-date-time.ts'
+import { localTimeZone } from '../lib/local-date-time.ts'
 import type { MailMessage } from './message.ts'
 
 /** Of the zone that the device was in when it was last looked at: to ask for each message would take too long. */
-let zone = ownTimeZone()
+let zone = localTimeZone()
 let formats = formatsHere()
 
 function formatsHere() {
@@ -13,9 +13,9 @@ function formatsHere() {
 }
 
 /** True when the device has come to another time zone since the last look. From then on times are told on its clock. */
-export function hasTravelled(): boolean {
+export function updateTimeZone(): boolean {
   const before = zone
-  zone = ownTimeZone()
+  zone = localTimeZone()
   if (zone === before) return false
   formats = formatsHere()
   return true

@@ -1,5 +1,5 @@
 import type { AlertDetail, CalendarAlertNotice } from '../../shared/calendar/reminders.ts'
-import { ownTimeZone } from '../lib/local-date-time.ts'
+import { localTimeZone } from '../lib/local-date-time.ts'
 import { connectionApi, withParameters } from './request.ts'
 
 /** What a reminder is about. To "notify" it must still be active, to "open" it need not. */
@@ -10,7 +10,7 @@ export function fetchCalendarAlertDetail(
   connectionId: string,
   connectionVersion?: string,
   /** On whose clock the date of a series is told. */
-  timeZone = ownTimeZone(),
+  timeZone = localTimeZone(),
 ): Promise<AlertDetail> {
   const asked = { accountId, id, uid, recurrenceId: recurrenceId ?? '', alertId, purpose, timeZone }
   return connectionApi(connectionId, connectionVersion).api(withParameters('calendar-alert-detail', asked), { signal })

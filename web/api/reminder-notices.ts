@@ -1,7 +1,7 @@
 import type { AlertDetail, CalendarAlertNotice } from '../../shared/calendar/reminders.ts'
-import { line } from '../../shared/lib/json.ts'
+import { isNonEmptyLine } from '../../shared/lib/json.ts'
 import { nullable, oneOf, record } from '../../shared/lib/record.ts'
-import { notificationTag, shownNotifications } from '../lib/notification-target.ts'
+import { notificationTagPrefix, visibleNotifications } from '../lib/notification-target.ts'
 
 /** What the notification of a reminder carries. */
 export interface CalendarReminderNotice extends CalendarAlertNotice {
@@ -16,7 +16,7 @@ export interface ClickedReminder extends CalendarReminderNotice {
   connectionVersion: string
 }
 
-const isName = (value: unknown): value is string => line(value, 2048)
+const isName = (value: unknown): value is string => isNonEmptyLine(value, 2048)
 const isLocalTime = (value: unknown): value is string =>
   typeof value === 'string' && /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d$/.test(value)
 const isReminder = record<CalendarReminderNotice>({
@@ -52,14 +52,14 @@ type ReminderNews = { due: DueReminder } | { over: CalendarReminderNotice }
 const WINDOWS = 'tavro-reminders'
 
 /** Any tab may hear of a reminder, or settle it: this tells all of them, its own page too. */
-export function tellWindows(news: ReminderNews): void {
+export function broadcastReminder(news: ReminderNews): void {
   const channel = new BroadcastChannel(WINDOWS)
   channel.postMessage(news)
   channel.close()
 }
 
 /** The result ends it. */
-export function followDueReminders(take: (news: ReminderNews) => void): () => void {
+export function onReminderBroadcast(take: (news: ReminderNews) => void): () => void {
   const channel = new BroadcastChannel(WINDOWS)
   channel.addEventListener('message', ({ data }) => take(data))
   return () => channel.close()
@@ -68,8 +68,8 @@ export function followDueReminders(take: (news: ReminderNews) => void): () => vo
 /** Takes a reminder away wherever it is shown, once it was dismissed or snoozed in the calendar. Never fails. */
 export async function closeCalendarReminderNotification(notice: CalendarReminderNotice): Promise<void> {
   const { scope, accountId } = notice
-  tellWindows({ over: notice })
-  for (const notification of await shownNotifications(notificationTag(scope, 'calendar'))) {
+  broadcastReminder({ over: notice })
+  for (const notification of await visibleNotifications(notificationTagPrefix(scope, 'calendar'))) {
     const shown = calendarNoticeOf(notification.data, scope, [accountId])
     if (shown && reminderKey(shown) === reminderKey(notice)) notification.close()
   }

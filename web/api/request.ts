@@ -1,10 +1,10 @@
 import type { ErrorReply } from '../../shared/accounts/session.ts'
 import type { Answers, Requests } from '../../shared/answers.ts'
-import { besidePage } from '../lib/page-address.ts'
-import { hearPageVersion } from '../lib/page-version.ts'
-import { hearServerStart, isForeign } from '../lib/server-start.ts'
+import { pageRelativeUrl } from '../lib/page-url.ts'
+import { notePageVersion } from '../lib/page-version.ts'
+import { isForeignResponse, noteServerStart } from '../lib/server-start.ts'
 import { type HealthNotice, reportConnectionHealth } from './connection-health.ts'
-import { earlyAnswer } from './early-answers.ts'
+import { takePrefetched } from './prefetch.ts'
 
 /** A failed call of the local API. The message is for the user. */
 export class ApiError extends Error {
@@ -21,7 +21,7 @@ export class ApiError extends Error {
 }
 
 /** The sign-in behind a request has ended, or another one has taken its place. */
-export function isSignInOver(error: unknown): boolean {
+export function isSessionExpired(error: unknown): boolean {
   return error instanceof ApiError && (error.status === 401 || error.code === 'CONNECTION_CHANGED')
 }
 
@@ -57,12 +57,12 @@ async function apiRequest(path: string, options: ApiRequest = {}): Promise<Respo
   } catch (error) {
     throw withoutAnswer(path, error, signal)
   }
-  hearPageVersion(reply.headers.get('x-tavro-page'), reply.headers.get('x-tavro-fitting-page'))
+  notePageVersion(reply.headers.get('x-tavro-page'), reply.headers.get('x-tavro-fitting-page'))
   const start = reply.headers.get('x-tavro-start')
   // What is in front of Tavro may say that itself fails, but not that something was done, or that a sign-in has ended.
-  if (isForeign(start) && !isJson(reply) && (reply.ok || reply.status === 401))
+  if (isForeignResponse(start) && !isJson(reply) && (reply.ok || reply.status === 401))
     throw withoutAnswer(path, undefined, signal)
-  hearServerStart(start)
+  noteServerStart(start)
   if (!reply.ok) throw await failedReply(path, reply)
   reportConnectionHealth(path, 'ready')
   return reply
@@ -83,7 +83,7 @@ export async function apiGetJson<Route extends keyof Answers>(
   path: ApiPath<Route>,
   options?: ApiRequest,
 ): Promise<Answers[Route]> {
-  const early = options?.method ? undefined : earlyAnswer(path)
+  const early = options?.method ? undefined : takePrefetched(path)
   const reply = (early && (await early)) ?? (await apiRequest(path, options))
   // The page is served alone when it gets itself back in place of an answer.
   if (!isJson(reply))
@@ -142,17 +142,17 @@ export function connectionApi(connectionId: string, connectionVersion?: string) 
 }
 
 /** Tells the page that a sign-in has ended, when that is what a refusal means. */
-export function reportExpiry(path: string, status: number, code: string): void {
+export function reportIfExpired(path: string, status: number, code: string): void {
   if (status !== 401 && code !== 'CONNECTION_CHANGED') return
   const { searchParams } = new URL(path, 'https://page.invalid/')
-  tellExpired({
+  reportExpired({
     connectionId: searchParams.get('connectionId') ?? undefined,
     connectionVersion: searchParams.get('connectionVersion') ?? undefined,
   })
 }
 
 /** Tells the page that a sign-in has ended. */
-export function tellExpired(detail: Pick<HealthNotice, 'connectionId' | 'connectionVersion'>): void {
+export function reportExpired(detail: Pick<HealthNotice, 'connectionId' | 'connectionVersion'>): void {
   window.dispatchEvent(new CustomEvent('tavro-session-expired', { detail }))
 }
 
@@ -168,12 +168,12 @@ function withoutAnswer(path: string, error: unknown, signal?: AbortSignal): unkn
 }
 
 function apiUrl(path: string): string {
-  return besidePage(`api/${path}`).href
+  return pageRelativeUrl(`api/${path}`).href
 }
 
 async function failedReply(path: string, reply: Response): Promise<ApiError> {
   const { code = 'REQUEST_FAILED', message = 'The request failed.' } = await errorBody(reply)
-  if (!/^(?:login|oauth\/)/.test(path)) reportExpiry(path, reply.status, code)
+  if (!/^(?:login|oauth\/)/.test(path)) reportIfExpired(path, reply.status, code)
   if ([502, 503, 504].includes(reply.status)) reportConnectionHealth(path, 'unavailable')
   const failure = new ApiError(reply.status, code, message)
   failure.retryAfter = Number(reply.headers.get('retry-after')) || undefined

@@ -1,10 +1,10 @@
 import type { PublicSession } from '../../shared/accounts/session.ts'
 import type { StagedFile, UploadStage } from '../../shared/files/file-uploads.ts'
-import { text, whole } from '../../shared/lib/json.ts'
+import { isNonEmptyString, isWholeNumber } from '../../shared/lib/json.ts'
 import { isBoolean, isString, nullable, oneOf, optional, record } from '../../shared/lib/record.ts'
 import { isUuid } from '../../shared/lib/uuid.ts'
 import { withParameters } from './request.ts'
-import { sessionCalls } from './session-calls.ts'
+import { sessionApi } from './session-api.ts'
 import { uploadWithProgress } from './upload.ts'
 
 export type StagedUploads = ReturnType<typeof stagedUploads>
@@ -18,14 +18,14 @@ const isStage = record<Omit<UploadStage, 'result' | 'error'>>({
   parentId: nullable(isString),
   replacement: optional(
     record<NonNullable<StagedFile['replacement']>>({
-      id: (value): value is string => text(value),
+      id: (value): value is string => isNonEmptyString(value),
       revision: (value): value is string => isString(value) && /^[0-9a-f]{64}$/.test(value),
     }),
   ),
-  size: whole,
-  received: whole,
-  lastModified: whole,
-  chunkSize: (value): value is number => whole(value, 1, LARGEST_CHUNK),
+  size: isWholeNumber,
+  received: isWholeNumber,
+  lastModified: isWholeNumber,
+  chunkSize: (value): value is number => isWholeNumber(value, 1, LARGEST_CHUNK),
   expires: (value): value is number => Number.isFinite(value),
   complete: isBoolean,
   phase: oneOf('receiving', 'preparing', 'pending', 'saved', 'rejected'),
@@ -37,7 +37,7 @@ export function isUploadStage(value: unknown): value is UploadStage {
 
 /** Uploads whose bytes the server keeps until the mail server has the whole file. */
 export function stagedUploads(session: PublicSession) {
-  const { connection, get, post } = sessionCalls(session)
+  const { connection, get, post } = sessionApi(session)
   return {
     list: async (accountId: string, signal?: AbortSignal) => {
       const { items } = await get('file-stages', { accountId }, signal)

@@ -1,4 +1,4 @@
-import { messageOf } from '../lib/message-of.ts'
+import { errorMessage } from '../lib/error-message.ts'
 
 const CHECK_AGAIN = 60_000
 
@@ -93,7 +93,7 @@ export class SyncedSetting<Value> {
       if (!signal.aborted) this.#take(answer)
     } catch (failure) {
       if (signal.aborted || confirmed) return
-      this.#set({ mode: 'unavailable', ...this.#unknown(), error: messageOf(failure, words.notRead) })
+      this.#set({ mode: 'unavailable', ...this.#unknown(), error: errorMessage(failure, words.notRead) })
     }
   }
 
@@ -113,7 +113,7 @@ export class SyncedSetting<Value> {
     try {
       this.#take(await server.save(revision, value))
     } catch (failure) {
-      this.#set({ mode: 'unavailable', ...this.#unknown(), error: messageOf(failure, words.notSaved) })
+      this.#set({ mode: 'unavailable', ...this.#unknown(), error: errorMessage(failure, words.notSaved) })
       throw failure
     } finally {
       this.#set({ busy: false })

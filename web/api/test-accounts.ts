@@ -9,8 +9,8 @@ export function twoAccounts(count = 120) {
     server.change((messages) => messages.map((one, index) => ({ ...one, receivedAt: minutesAgo(2 * index + late) })))
   })
   const peers = servers.map((server, index): Peer => {
-    const name = ['Home', 'Work'][index]!
-    return { key: name, name, username: name.toLowerCase(), source: server.source() }
+    const key = ['Home', 'Work'][index]!
+    return { key, name: key, username: key.toLowerCase(), source: server.source() }
   })
   return { home: servers[0], work: servers[1], peers, source: createUnifiedSource(peers, 'Home') }
 }

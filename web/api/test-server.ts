@@ -1,7 +1,7 @@
 import type { KeywordAction, MessageActionOutcome, MessageActionResult } from '../../shared/mail/organising.ts'
 import { membershipAfter } from './membership.ts'
 import type { MailMessage } from './message.ts'
-import { stateOf } from './message-state.ts'
+import { keywordFields } from './message-fields.ts'
 import { ApiError } from './request.ts'
 import type { LiveSource, MailFolder, MailQuery } from './source.ts'
 
@@ -117,7 +117,7 @@ export class TestServer {
 
   #setKeyword({ id, keyword, value }: KeywordAction): MessageActionResult {
     const { [keyword]: _, ...others } = this.#find(id).keywords
-    return this.#save(id, stateOf(value ? { ...others, [keyword]: true } : others))
+    return this.#save(id, keywordFields(value ? { ...others, [keyword]: true } : others))
   }
 
   #save(id: string, patch: Partial<MailMessage>): MessageActionResult {
@@ -135,7 +135,7 @@ export class TestServer {
     const nextPosition = end < list.length ? end : null
     const items = list.slice(position, end).map((row): MailMessage => {
       const { threadSize, threadMembers, ...alone } = row
-      return rowsFirst && !query ? { ...alone, threadAwaited: true } : row
+      return rowsFirst && !query ? { ...alone, threadPending: true } : row
     })
     return { items, state: position ? undefined : state, queryState: state, total: list.length, nextPosition }
   }
@@ -155,7 +155,7 @@ const FOLDERS = ['inbox', 'archive', 'trash'].map(
 
 function message(number: number, minutes: number, unread: boolean): MailMessage {
   return {
-    ...stateOf(unread ? {} : { $seen: true }),
+    ...keywordFields(unread ? {} : { $seen: true }),
     id: `m${number}`,
     threadId: `t${number}`,
     receivedAt: new Date(Date.UTC(2026, 0, 1, 0, minutes)).toISOString(),

@@ -1,6 +1,6 @@
 import { unlessAborted } from '../../shared/lib/unless-aborted.ts'
 import type { WritingOptions } from '../../shared/mail/mail.ts'
-import { messageOf } from '../lib/message-of.ts'
+import { errorMessage } from '../lib/error-message.ts'
 import type { DraftScope } from './draft-scope.ts'
 import type { MailMessage } from './message.ts'
 import { ApiError } from './request.ts'
@@ -11,7 +11,7 @@ import type { FolderAccount, MailFolder, Peer } from './source.ts'
 export const UNIFIED_INBOX_ID = 'tavro:unified-inbox'
 
 /** Of an account that says nothing about writing. */
-export const NO_OPTIONS: WritingOptions = {
+export const NO_WRITING_OPTIONS: WritingOptions = {
   uploadsEnabled: false,
   deliveryCapabilities: { dsn: false, requireTls: false },
   maxDelayedSend: 0,
@@ -53,7 +53,7 @@ export class UnifiedAccounts {
   #nextLoad?: Promise<void>
 
   constructor(peers: Peer[]) {
-    this.all = peers.map((peer) => ({ ...peer, boxes: [], options: NO_OPTIONS }))
+    this.all = peers.map((peer) => ({ ...peer, boxes: [], options: NO_WRITING_OPTIONS }))
   }
 
   /** Waits for folders and writing options; they are asked for once, whoever waits. */
@@ -81,7 +81,7 @@ export class UnifiedAccounts {
 
   /** Whose message, conversation or folder it is, and its id there. */
   owner(id: string): { account: UnifiedAccount; id: string } {
-    const [key, own] = partsOf(id)
+    const [key, own] = parseUnifiedId(id)
     const account = this.byKey(key)
     if (!account || !own) throw new Error('This message belongs to an unavailable mailbox.')
     return { account, id: own }
@@ -94,7 +94,7 @@ export class UnifiedAccounts {
       ...message,
       id: unifiedId(key, id),
       threadId: threadId && unifiedId(key, threadId),
-      mailboxIds: unifiedKeys(key, mailboxIds),
+      mailboxIds: unifiedMailboxIds(key, mailboxIds),
       ...(threadMembers && { threadMembers: threadMembers.map((member) => this.message(account, member)) }),
       origin: { key, name, username, draftsEnabled: options.draftsEnabled },
     }
@@ -146,14 +146,17 @@ export class UnifiedAccounts {
   }
 }
 
-export function unifiedKeys(key: DraftScope, mailboxIds: Record<string, boolean> = {}): Record<string, boolean> {
+export function unifiedMailboxIds(key: DraftScope, mailboxIds: Record<string, boolean> = {}): Record<string, boolean> {
   return Object.fromEntries(Object.entries(mailboxIds).map(([id, held]) => [unifiedId(key, id), held]))
 }
 
 /** What was known of an account stays when it fails later: somebody may be reading in one of its folders. */
 async function loadAccount(account: UnifiedAccount): Promise<UnifiedAccount> {
   const { source, error: _, warning: __, ...known } = account
-  const [folders, options] = await Promise.allSettled([source.mailboxes(), source.writingOptions?.() ?? NO_OPTIONS])
+  const [folders, options] = await Promise.allSettled([
+    source.mailboxes(),
+    source.writingOptions?.() ?? NO_WRITING_OPTIONS,
+  ])
   // Whoever shares only a calendar counts as having mail, too.
   if (
     folders.status === 'rejected' &&
@@ -162,10 +165,10 @@ async function loadAccount(account: UnifiedAccount): Promise<UnifiedAccount> {
   )
     return { ...known, source, boxes: [] }
   if (folders.status === 'rejected')
-    return { ...known, source, error: messageOf(folders.reason, 'This mailbox could not load.') }
+    return { ...known, source, error: errorMessage(folders.reason, 'This mailbox could not load.') }
   const loaded = { ...known, source, boxes: folders.value }
   if (options.status === 'fulfilled') return { ...loaded, options: options.value }
-  if (known.options !== NO_OPTIONS) return loaded
+  if (known.options !== NO_WRITING_OPTIONS) return loaded
   return { ...loaded, warning: 'Mail loaded, but writing and mail actions are unavailable. Refresh to retry.' }
 }
 
@@ -207,7 +210,7 @@ function listedFolders({ key, name, boxes, options }: UnifiedAccount): MailFolde
 }
 
 /** The account's key and the id there, of a listed id. */
-export function partsOf(id: string): [key?: string, id?: string] {
+export function parseUnifiedId(id: string): [key?: string, id?: string] {
   try {
     const parts: unknown = JSON.parse(id)
     if (!Array.isArray(parts) || parts.length !== 2) return []

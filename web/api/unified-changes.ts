@@ -1,20 +1,26 @@
-import { text } from '../../shared/lib/json.ts'
+import { isNonEmptyString } from '../../shared/lib/json.ts'
 import type {
   KeywordAction,
   MailboxAction,
   MembershipAction,
   MessageActionOutcome,
 } from '../../shared/mail/organising.ts'
-import { messageOf } from '../lib/message-of.ts'
+import { errorMessage } from '../lib/error-message.ts'
 import { ApiError } from './request.ts'
 import type { FolderAction, LiveSource } from './source.ts'
-import { partsOf, type UnifiedAccount, type UnifiedAccounts, unifiedId, unifiedKeys } from './unified-accounts.ts'
+import {
+  parseUnifiedId,
+  type UnifiedAccount,
+  type UnifiedAccounts,
+  unifiedId,
+  unifiedMailboxIds,
+} from './unified-accounts.ts'
 import type { UnifiedPages } from './unified-pages.ts'
 
 type FolderSharing = NonNullable<LiveSource['mailboxSharing']>
 
 /** Changes messages at the accounts that hold them. One that fails as a whole does not stop the others. */
-export function changer<Action extends KeywordAction | MembershipAction>(
+export function createMessageChanger<Action extends KeywordAction | MembershipAction>(
   accounts: UnifiedAccounts,
   member: (source: LiveSource) => ((actions: Action[]) => Promise<MessageActionOutcome[]>) | undefined,
   refusal: string,
@@ -30,7 +36,7 @@ export function changer<Action extends KeywordAction | MembershipAction>(
     return (await change(own)).map((outcome) => ({
       ...outcome,
       id: unifiedId(account.key, outcome.id),
-      ...('mailboxIds' in outcome && { mailboxIds: unifiedKeys(account.key, outcome.mailboxIds) }),
+      ...('mailboxIds' in outcome && { mailboxIds: unifiedMailboxIds(account.key, outcome.mailboxIds) }),
     }))
   }
   return async (actions: Action[]): Promise<MessageActionOutcome[]> => {
@@ -45,20 +51,20 @@ export function changer<Action extends KeywordAction | MembershipAction>(
 
 function refused(id: string, error: unknown): MessageActionOutcome {
   const { status, code } = error instanceof ApiError ? error : { status: 0, code: '' }
-  return { id, status, code, message: messageOf(error, 'The change could not be saved.') }
+  return { id, status, code, message: errorMessage(error, 'The change could not be saved.') }
 }
 
-export function folderManager(accounts: UnifiedAccounts, pages: UnifiedPages) {
+export function createFolderManager(accounts: UnifiedAccounts, pages: UnifiedPages) {
   return async (action: FolderAction) => {
     await accounts.load()
-    const account = accounts.byKey(action.kind === 'create' ? action.originKey : partsOf(action.id)[0])
+    const account = accounts.byKey(action.kind === 'create' ? action.originKey : parseUnifiedId(action.id)[0])
     const manage = account?.source.manageMailbox
     if (!manage || account.error !== undefined || !account.options.mailActionsEnabled)
       throw new Error('Choose an available account that permits folder management.')
     const own = (folderId: string) => ownFolder(accounts, account, folderId)
     try {
       const { id, ...result } = await manage(ownAction(action, own))
-      if (!text(id) || (action.kind !== 'create' && id !== own(action.id)))
+      if (!isNonEmptyString(id) || (action.kind !== 'create' && id !== own(action.id)))
         throw new Error('The server returned a different folder. Refresh to check the result.')
       return { ...result, id: unifiedId(account.key, id) }
     } finally {
@@ -69,10 +75,10 @@ export function folderManager(accounts: UnifiedAccounts, pages: UnifiedPages) {
   }
 }
 
-export function folderSharing(accounts: UnifiedAccounts): FolderSharing {
+export function createFolderSharing(accounts: UnifiedAccounts): FolderSharing {
   const sharingOf = async (folderId: string, signal?: AbortSignal) => {
     await accounts.load(signal)
-    const [key, id = ''] = partsOf(folderId)
+    const [key, id = ''] = parseUnifiedId(folderId)
     const account = accounts.byKey(key)
     const sharing = account?.source.mailboxSharing
     if (!sharing || account.error !== undefined || !account.options.mailActionsEnabled)

@@ -1,4 +1,4 @@
-import { messageOf } from '../lib/message-of.ts'
+import { errorMessage } from '../lib/error-message.ts'
 import { randomId } from '../lib/random-id.ts'
 import type { DraftScope } from './draft-scope.ts'
 import { isSearch } from './is-search.ts'
@@ -12,7 +12,7 @@ const MOST_CURSORS = 4
 const MOST_EMPTY_PAGES = 32
 const OVERLAP = 5
 /** Stands for the state of an account that does not answer. */
-export const AWAY = 'unavailable'
+export const UNAVAILABLE_STATE = 'unavailable'
 
 export const NO_MAILBOX = 'None of the connected mailboxes could load. Refresh or reconnect in account settings.'
 
@@ -69,7 +69,7 @@ export class UnifiedPages {
     const states = this.#accounts.all.map(({ key, error }, index) => {
       const state = told[index] ?? this.#told.get(key)
       if (state !== undefined) this.#told.set(key, state)
-      return error === undefined ? state : AWAY
+      return error === undefined ? state : UNAVAILABLE_STATE
     })
     return [...states, gaps].join('|')
   }
@@ -154,7 +154,7 @@ export class UnifiedPages {
     } catch (error) {
       // A sign-in that has ended is the trouble of its account only.
       if (signal?.aborted || isListChanged(error)) throw error
-      queue.failed = messageOf(error, 'This mailbox could not load.')
+      queue.failed = errorMessage(error, 'This mailbox could not load.')
       queue.next = null
     }
   }

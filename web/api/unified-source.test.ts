@@ -2,12 +2,12 @@ import { expect, test } from 'vitest'
 import type { MembershipAction, MessageActionResult } from '../../shared/mail/organising.ts'
 import type { MeetingMembers } from './meetings.ts'
 import type { MailMessage } from './message.ts'
+import { listedMessageCrashId } from './message-display-error.ts'
 import { ApiError } from './request.ts'
 import type { LiveSource, MailPage, MailQuery } from './source.ts'
 import { minutesAgo, twoAccounts } from './test-accounts.ts'
 import type { TestServer } from './test-server.ts'
 import { UNIFIED_INBOX_ID, unifiedId } from './unified-accounts.ts'
-import { shownMessageMark } from './unshown-message.ts'
 
 const ALL: MailQuery = { mailboxId: UNIFIED_INBOX_ID, query: '', search: {}, filter: 'all', reverse: false }
 
@@ -145,5 +145,7 @@ test('what a message says of a meeting is done through its account, under its id
 test('what has brought the page down is known in all inboxes and in its own', () => {
   const { source, peers } = twoAccounts()
   const [home] = peers as [(typeof peers)[0]]
-  expect(shownMessageMark(source, unifiedId(home.key, 'm1'), '2')).toBe(shownMessageMark(home.source, 'm1', '2'))
+  expect(listedMessageCrashId(source, unifiedId(home.key, 'm1'), '2')).toBe(
+    listedMessageCrashId(home.source, 'm1', '2'),
+  )
 })

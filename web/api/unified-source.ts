@@ -2,9 +2,9 @@ import type { MailCalendarSelection } from '../../shared/calendar/calendar-mail.
 import type { DraftScope } from './draft-scope.ts'
 import type { MeetingMembers } from './meetings.ts'
 import type { LiveSource, Peer } from './source.ts'
-import { NO_OPTIONS, UnifiedAccounts, unifiedId } from './unified-accounts.ts'
-import { changer, folderManager, folderSharing } from './unified-changes.ts'
-import { AWAY, NO_MAILBOX, UnifiedPages } from './unified-pages.ts'
+import { NO_WRITING_OPTIONS, UnifiedAccounts, unifiedId } from './unified-accounts.ts'
+import { createFolderManager, createFolderSharing, createMessageChanger } from './unified-changes.ts'
+import { NO_MAILBOX, UNAVAILABLE_STATE, UnifiedPages } from './unified-pages.ts'
 
 const NO_ACTIONS = 'This mailbox does not allow mail actions.'
 const NO_TAGS = 'This mailbox does not allow tag changes.'
@@ -60,7 +60,7 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
       const states = await Promise.allSettled(entries.map(({ source }) => source.mailState?.(signal) ?? ''))
       // An account that answers again is loaded again, so that the next look finds it changed.
       if (states.some(({ status }, index) => failed[index] && status === 'fulfilled')) accounts.reload()
-      return pages.stateWith(states.map((state) => (state.status === 'fulfilled' ? state.value : AWAY)))
+      return pages.stateWith(states.map((state) => (state.status === 'fulfilled' ? state.value : UNAVAILABLE_STATE)))
     },
     async mailboxes(signal) {
       await load(signal)
@@ -70,7 +70,7 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
       // Shares the load of the folders that are asked for at the same time.
       await load(signal)
       const mailActionsEnabled = accounts.all.some(({ options }) => options.mailActionsEnabled)
-      const { options = NO_OPTIONS } = accounts.byKey(defaultKey) ?? {}
+      const { options = NO_WRITING_OPTIONS } = accounts.byKey(defaultKey) ?? {}
       return { ...options, identityEditingEnabled: false, identityCreationEnabled: false, mailActionsEnabled }
     },
     page: (query, signal) => pages.page(query, signal),
@@ -92,11 +92,11 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
 
     meetings: meetingMembers(accounts),
 
-    flag: changer(accounts, ({ flag }) => flag, NO_ACTIONS),
-    tag: changer(accounts, ({ tag }) => tag, NO_TAGS),
-    membership: changer(accounts, ({ membership }) => membership, NO_ACTIONS),
-    manageMailbox: folderManager(accounts, pages),
-    ...(entries.some(({ source }) => source.mailboxSharing) && { mailboxSharing: folderSharing(accounts) }),
+    flag: createMessageChanger(accounts, ({ flag }) => flag, NO_ACTIONS),
+    tag: createMessageChanger(accounts, ({ tag }) => tag, NO_TAGS),
+    membership: createMessageChanger(accounts, ({ membership }) => membership, NO_ACTIONS),
+    manageMailbox: createFolderManager(accounts, pages),
+    ...(entries.some(({ source }) => source.mailboxSharing) && { mailboxSharing: createFolderSharing(accounts) }),
   }
 }
 

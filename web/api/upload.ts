@@ -1,8 +1,8 @@
-import { object, text } from '../../shared/lib/json.ts'
+import { asObject, isNonEmptyString } from '../../shared/lib/json.ts'
 import { transferTimeout } from '../../shared/lib/transfer-time.ts'
-import { fileChanged, isReadable, proveLength, READS_ON } from './chosen-file.ts'
+import { checkFileLength, fileChangedError, isFileReadable, READS_CHANGED_FILES } from './chosen-file.ts'
 import { reportConnectionHealth } from './connection-health.ts'
-import { ApiError, reportExpiry } from './request.ts'
+import { ApiError, reportIfExpired } from './request.ts'
 
 const STALL_TIMEOUT = 30_000
 
@@ -13,11 +13,11 @@ const STALL_TIMEOUT = 30_000
 export async function uploadWithProgress<Receipt>(...upload: Upload<Receipt>): Promise<Receipt> {
   const [, file, , , signal] = upload
   // Safari and Firefox would wait for the missing bytes.
-  if (!(await isReadable(file))) throw fileChanged()
+  if (!(await isFileReadable(file))) throw fileChangedError()
   try {
     return await send(...upload)
   } finally {
-    if (READS_ON && file instanceof File && !signal?.aborted) await proveLength(file, signal)
+    if (READS_CHANGED_FILES && file instanceof File && !signal?.aborted) await checkFileLength(file, signal)
   }
 }
 
@@ -64,12 +64,12 @@ function send<Receipt>(...[url, file, csrf, acceptReceipt, signal, onProgress]: 
   const settle = () => {
     const receipt = parseReply(request.responseText)
     if (request.status < 200 || request.status > 299) {
-      const code = text(receipt.code) ? receipt.code : 'FILE_UPLOAD_FAILED'
-      reportExpiry(url, request.status, code)
+      const code = isNonEmptyString(receipt.code) ? receipt.code : 'FILE_UPLOAD_FAILED'
+      reportIfExpired(url, request.status, code)
       return fail(
         request.status,
         code,
-        text(receipt.message) ? receipt.message : 'The server could not accept this upload.',
+        isNonEmptyString(receipt.message) ? receipt.message : 'The server could not accept this upload.',
       )
     }
     if (!acceptReceipt(receipt))
@@ -97,11 +97,11 @@ function send<Receipt>(...[url, file, csrf, acceptReceipt, signal, onProgress]: 
     'error',
     async () => {
       // A file that was saved again since it was chosen fails just so.
-      if (await isReadable(file))
+      if (await isFileReadable(file))
         fail(503, 'CONNECTION_FAILED', 'The upload could not connect. Your selected file is kept here.')
       else {
         end()
-        reject(fileChanged())
+        reject(fileChangedError())
       }
     },
     listening,
@@ -124,7 +124,7 @@ function send<Receipt>(...[url, file, csrf, acceptReceipt, signal, onProgress]: 
 function parseReply(body: string): Record<string, unknown> {
   try {
     const reply: unknown = JSON.parse(body)
-    return object(reply) ? reply : {}
+    return asObject(reply)
   } catch {
     return {}
   }

@@ -18,7 +18,7 @@ interface AccountListTransferProps {
   onConnect(serverId: string, username: string): void
 }
 
-const LIMIT = { bytes: ACCOUNT_LIST_BYTES, tooLarge: 'Account-list files must be smaller than 32 KiB.' }
+const LIMIT = { maxBytes: ACCOUNT_LIST_BYTES, tooLarge: 'Account-list files must be smaller than 32 KiB.' }
 
 /** Takes the list of mailboxes to another installation. Nobody is signed in by it. */
 export function AccountListTransfer({ sessions, choices, busy, onConnect }: AccountListTransferProps) {

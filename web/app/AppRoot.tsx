@@ -1,9 +1,9 @@
 import { Activity, useEffect } from 'react'
 import type { MailSource } from '../api/source.ts'
 import { WorkspaceShell } from '../shell/WorkspaceShell.tsx'
-import { lazyPart } from '../ui/LazyPart.tsx'
-import { refuseDroppedFiles } from '../ui/refuse-dropped-files.ts'
-import { useHeldWork } from '../ui/use-held-work.ts'
+import { lazyComponent } from '../ui/LazyComponent.tsx'
+import { preventFileDrops } from '../ui/prevent-file-drops.ts'
+import { useUnsavedWork } from '../ui/use-unsaved-work.ts'
 import { isExpired } from './connection-state.ts'
 import { type Connections, useConnections } from './connections.ts'
 import { IdleWarningDialog } from './IdleWarningDialog.tsx'
@@ -14,17 +14,17 @@ import { UpdateNotice } from './UpdateNotice.tsx'
 import { useIdleSignOut } from './use-idle-sign-out.ts'
 import './app-root.css'
 
-const ConnectionDialog = lazyPart(
+const ConnectionDialog = lazyComponent(
   () => import('./ConnectionDialog.tsx').then((part) => part.ConnectionDialog),
   'Opening Tavro…',
 )
 
-const AccountSettingsPanel = lazyPart(
+const AccountSettingsPanel = lazyComponent(
   () => import('./AccountSettingsPanel.tsx').then((part) => part.AccountSettingsPanel),
   'Opening settings...',
 )
 
-const NotificationSettings = lazyPart(
+const NotificationSettings = lazyComponent(
   () => import('./notifications/NotificationSettings.tsx').then((part) => part.NotificationSettings),
   'Opening settings...',
 )
@@ -32,10 +32,10 @@ const NotificationSettings = lazyPart(
 /** The page: the mail of the chosen mailbox, or the way to sign in to one. `sample` is there to look at meanwhile. */
 export function AppRoot({ connections, sample }: { connections: Connections; sample?: MailSource | undefined }) {
   const state = useConnections(connections)
-  useEffect(refuseDroppedFiles, [])
+  useEffect(preventFileDrops, [])
   const signedIn = state.sessions.some((session) => !isExpired(state, session))
   const { warning, stay } = useIdleSignOut(signedIn || state.waiting !== null, () => connections.signOutAll())
-  useHeldWork(state.waiting !== null)
+  useUnsavedWork(state.waiting !== null)
 
   if (state.starting) {
     return (

@@ -1,9 +1,9 @@
 import { useEffect, useId } from 'react'
-import { isSecurePage } from '../lib/page-address.ts'
+import { isSecurePage } from '../lib/page-url.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { BrandLockup } from '../ui/BrandLockup.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
-import { lazyPart } from '../ui/LazyPart.tsx'
+import { lazyComponent } from '../ui/LazyComponent.tsx'
 import { Modal } from '../ui/Modal.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
 import { showInView } from '../ui/show-in-view.ts'
@@ -13,12 +13,12 @@ import { SavedConnections } from './SavedConnections.tsx'
 import { SignInForm } from './SignInForm.tsx'
 import './connection-dialog.css'
 
-const AccountTransfer = lazyPart(
+const AccountTransfer = lazyComponent(
   () => import('./AccountTransfer.tsx').then((part) => part.AccountTransfer),
   'Opening settings...',
 )
 
-const ConnectionView = lazyPart(
+const ConnectionView = lazyComponent(
   () => import('./ConnectionView.tsx').then((part) => part.ConnectionView),
   'Opening settings...',
 )

@@ -1,8 +1,8 @@
 import { type FormEvent, type Ref, useState } from 'react'
 import type { PublicConfig, PublicServer } from '../../shared/accounts/session.ts'
-import { isSecurePage } from '../lib/page-address.ts'
+import { isSecurePage } from '../lib/page-url.ts'
 import { CheckField, Field } from '../ui/Field.tsx'
-import { lazyPart } from '../ui/LazyPart.tsx'
+import { lazyComponent } from '../ui/LazyComponent.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
 import { type Connections, useConnections } from './connections.ts'
 import { emailDomain } from './providers/provider-settings.ts'
@@ -10,20 +10,20 @@ import { savedBridge, useMailBridge } from './providers/use-mail-bridge.ts'
 import { useOtherProvider } from './providers/use-other-provider.ts'
 import { takeFocus } from './take-focus.ts'
 
-const AppPasswordGuide = lazyPart(
+const AppPasswordGuide = lazyComponent(
   () => import('./providers/AppPasswordGuide.tsx').then((part) => part.AppPasswordGuide),
   'Loading instructions...',
-  { seldom: true },
+  { noPreload: true },
 )
-const BridgeSettingsForm = lazyPart(
+const BridgeSettingsForm = lazyComponent(
   () => import('./providers/BridgeSettingsForm.tsx').then((part) => part.BridgeSettingsForm),
   'Loading...',
-  { seldom: true },
+  { noPreload: true },
 )
-const ProviderSettingsForm = lazyPart(
+const ProviderSettingsForm = lazyComponent(
   () => import('./providers/ProviderSettingsForm.tsx').then((part) => part.ProviderSettingsForm),
   'Loading...',
-  { seldom: true },
+  { noPreload: true },
 )
 
 export function SignInForm({ connections }: { connections: Connections }) {

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { finishWork, isWorkHeld } from '../lib/held-work.ts'
+import { finishPendingWork, hasUnsavedWork } from '../lib/unsaved-work.ts'
 import { Confirmation } from '../ui/Confirmation.tsx'
 import { type Connections, useConnections } from './connections.ts'
 
@@ -17,8 +17,8 @@ export function SignOutButton({ connections, className }: SignOutButtonProps) {
     connections.signOut()
   }
   const ask = async () => {
-    if (!(await finishWork())) return
-    if (isWorkHeld()) setAsking(true)
+    if (!(await finishPendingWork())) return
+    if (hasUnsavedWork()) setAsking(true)
     else signOut()
   }
   if (!asking) {

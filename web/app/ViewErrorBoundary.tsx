@@ -3,7 +3,7 @@ import { ErrorBoundary } from '../ui/ErrorBoundary.tsx'
 
 /** Says so when a screen fails to draw, instead of leaving an empty page. */
 export function ViewErrorBoundary({ children }: { children: ReactNode }) {
-  return <ErrorBoundary instead={() => <FailedView />}>{children}</ErrorBoundary>
+  return <ErrorBoundary fallback={() => <FailedView />}>{children}</ErrorBoundary>
 }
 
 function FailedView() {

@@ -1,5 +1,5 @@
 import type { PublicSession } from '../../shared/accounts/session.ts'
-import { line } from '../../shared/lib/json.ts'
+import { isNonEmptyLine } from '../../shared/lib/json.ts'
 
 export interface ListedAccount {
   serverId: string
@@ -70,7 +70,7 @@ function exactly<Key extends string>(value: unknown, keys: Key[]): Record<Key, u
 }
 
 function name(value: unknown): string {
-  if (!line(value, 512) || !value.trim()) throw new Error(REFUSED)
+  if (!isNonEmptyLine(value, 512) || !value.trim()) throw new Error(REFUSED)
   return value
 }
 

@@ -1,5 +1,5 @@
 import type { PublicSession } from '../../shared/accounts/session.ts'
-import { apiGetJson, connectionApi, isSignInOver, withConnection } from '../api/request.ts'
+import { apiGetJson, connectionApi, isSessionExpired, withConnection } from '../api/request.ts'
 import { signOutPush } from './notifications/push/push-calls.ts'
 
 /** The session of a connection, as the mail server describes it now; without an id, of the one that the server prefers. */
@@ -12,7 +12,7 @@ export async function readConnections(signal?: AbortSignal): Promise<PublicSessi
   try {
     return (await apiGetJson('connections', { signal })).items
   } catch (error) {
-    if (isSignInOver(error)) return []
+    if (isSessionExpired(error)) return []
     throw error
   }
 }
@@ -24,6 +24,6 @@ export async function logOut(session: PublicSession): Promise<void> {
   try {
     await connectionApi(connectionId, connectionVersion).post('logout', {}, csrf)
   } catch (error) {
-    if (!isSignInOver(error)) throw error
+    if (!isSessionExpired(error)) throw error
   }
 }

@@ -1,10 +1,10 @@
 import type { PublicConfig, PublicSession } from '../../shared/accounts/session.ts'
 import {
   type ConnectionHealth,
-  concerns,
+  isForSession,
   connectionHealthKey,
   type HealthNotice,
-  healthAfter,
+  updateHealth,
 } from '../api/connection-health.ts'
 import type { ClickedNotice } from './notifications/connection-alerts.ts'
 import type { PendingSignOut } from './pending-sign-outs.ts'
@@ -173,8 +173,8 @@ export function listed(state: ConnectionState, items: PublicSession[], isWorkHel
  */
 export function noticed(state: ConnectionState, notice: HealthNotice, isWorkHeld = false): ConnectionState {
   const { active } = state
-  const health = healthAfter(state.health, state.sessions, notice)
-  if (notice.status || !active || !concerns(notice, active) || showsAllInboxes(state))
+  const health = updateHealth(state.health, state.sessions, notice)
+  if (notice.status || !active || !isForSession(notice, active) || showsAllInboxes(state))
     return health === state.health ? state : { ...state, health }
   const { serverId, username } = active
   return {

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { PublicSession } from '../../shared/accounts/session.ts'
-import { tellExpired } from '../api/request.ts'
-import { holdWork } from '../lib/held-work.ts'
+import { reportExpired } from '../api/request.ts'
+import { addUnsavedWork } from '../lib/unsaved-work.ts'
 import { Connections } from './connections.ts'
 
 const session = (connectionId: string, username: string) =>
@@ -24,8 +24,8 @@ test.each([
   const connections = new Connections()
   const end = connections.start()
   await vi.waitFor(() => expect(connections.state).toMatchObject({ starting: false, active: mira }))
-  const release = isHeld ? holdWork() : () => {}
-  tellExpired(mira)
+  const release = isHeld ? addUnsavedWork() : () => {}
+  reportExpired(mira)
   connections.openNotice(jonas, { scope: 's', accountId: 'a', id: 'message' })
   // Whatever would open the mailbox has had its time.
   await new Promise((resolve) => setTimeout(resolve))
@@ -46,7 +46,7 @@ test('what others share or take back is shown when nothing is being written any 
   await vi.waitFor(() => expect(connections.state).toMatchObject({ starting: false, active: mira }))
   await connections.showAllInboxes()
   accounts = [...accounts, { ...accounts[0]!, id: 'shared' }]
-  const release = holdWork()
+  const release = addUnsavedWork()
   const renewed = connections.renew(mira)
   await new Promise((resolve) => setTimeout(resolve, 50))
   expect(connections.state.active?.accounts).toHaveLength(1)

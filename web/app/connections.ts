@@ -1,15 +1,15 @@
 import type { PublicSession } from '../../shared/accounts/session.ts'
 import type { Answers, Requests } from '../../shared/answers.ts'
-import { concerns, connectionHealthKey, type HealthNotice } from '../api/connection-health.ts'
+import { isForSession, connectionHealthKey, type HealthNotice } from '../api/connection-health.ts'
 import { connectionKey } from '../api/draft-scope.ts'
-import { forgetEarly } from '../api/early-answers.ts'
+import { clearPrefetched } from '../api/prefetch.ts'
 import { ApiError, apiGetJson, apiPostJson } from '../api/request.ts'
 import { forgetInTabDrafts } from '../compose/in-tab-drafts.ts'
-import { readStored, store } from '../lib/browser-storage.ts'
+import { readStored, writeStored } from '../lib/browser-storage.ts'
 import { retryUntilAborted } from '../lib/clock.ts'
-import { finishWork, isMailboxHeld, workReleased } from '../lib/held-work.ts'
-import { messageOf } from '../lib/message-of.ts'
-import { addressParameter, dropAddressParameter, isSecurePage } from '../lib/page-address.ts'
+import { finishPendingWork, isMailboxBusy, waitForUnsavedWork } from '../lib/unsaved-work.ts'
+import { errorMessage } from '../lib/error-message.ts'
+import { urlParameter, removeUrlParameter, isSecurePage } from '../lib/page-url.ts'
 import { Store } from '../lib/store.ts'
 import { useStore } from '../lib/use-store.ts'
 import { forgetQuickReplyDrafts } from '../mail/quick-replies.ts'
@@ -109,7 +109,7 @@ export class Connections extends Store<ConnectionState> {
       if (!this.state.pendingSignOuts.length) await this.#openLate?.()
     } catch (error) {
       if (signal.aborted) return
-      this.set({ configFailed: true, signInError: messageOf(error, 'Connection settings are unavailable.') })
+      this.set({ configFailed: true, signInError: errorMessage(error, 'Connection settings are unavailable.') })
     }
   }
 
@@ -162,20 +162,20 @@ export class Connections extends Store<ConnectionState> {
     if (this.state.busy) return
     if (isExpired(this.state, session)) return this.add('connections', session)
     await this.#alone('This connection could not open.', async () => {
-      if (!(await finishWork())) return
+      if (!(await finishPendingWork())) return
       this.#activateSession(await readSession(session.connectionId))
       this.set({ dialogOpen: false, allInboxes: false })
     })
   }
 
   async chooseAccount(accountId: string): Promise<void> {
-    if (!(await finishWork())) return
+    if (!(await finishPendingWork())) return
     this.set({ accountId, allInboxes: false })
     this.#rememberAccount()
   }
 
   async showAllInboxes(): Promise<void> {
-    if (!(await finishWork())) return
+    if (!(await finishPendingWork())) return
     try {
       await loadAllInboxes()
       this.set({ allInboxes: true })
@@ -206,7 +206,7 @@ export class Connections extends Store<ConnectionState> {
 
   async showMailboxOfNotice(): Promise<void> {
     const { notice } = this.state
-    if (!notice || this.state.busy || !(await finishWork())) return
+    if (!notice || this.state.busy || !(await finishPendingWork())) return
     const wanted = connectionHealthKey(notice.session)
     const session = everySession(this.state).find((one) => connectionHealthKey(one) === wanted)
     if (!session || isExpired(this.state, session)) return this.noticeOpened()
@@ -225,7 +225,7 @@ export class Connections extends Store<ConnectionState> {
     try {
       await readSession(session.connectionId)
       // Where several inboxes become one the page begins anew; where one becomes several it goes on.
-      await workReleased()
+      await waitForUnsavedWork()
       if (!this.state.starting && !showsAllInboxes(this.state)) this.set({ allInboxes: false })
       await this.#refreshConnections()
     } catch {
@@ -249,7 +249,7 @@ export class Connections extends Store<ConnectionState> {
         throw new Error(NOT_SIGNED_OUT)
       })
       forgetNavigationMemory(session.serverId, session.username)
-      forgetEarly()
+      clearPrefetched()
       forgetUnsentText(session)
       const { startupMailbox } = this.state
       if (startupMailbox && sameMailboxIdentity(startupMailbox, session)) this.chooseStartupMailbox(null)
@@ -262,8 +262,8 @@ export class Connections extends Store<ConnectionState> {
   async signOutAll(manual = false): Promise<void> {
     const sessions = everySession(this.state)
     if (!sessions.length) return
-    if (manual && !(await finishWork())) return
-    forgetEarly()
+    if (manual && !(await finishPendingWork())) return
+    clearPrefetched()
     const minutes = manual ? 0 : readIdleMinutes()
     for (const { serverId, username } of sessions) {
       forgetNavigationMemory(serverId, username)
@@ -330,7 +330,7 @@ export class Connections extends Store<ConnectionState> {
   override set(change: Partial<ConnectionState>): void {
     const { allInboxes } = this.state
     if (change.allInboxes !== undefined && change.allInboxes !== allInboxes)
-      store(ALL_INBOXES_KEY, String(change.allInboxes))
+      writeStored(ALL_INBOXES_KEY, String(change.allInboxes))
     super.set(change)
   }
 
@@ -341,7 +341,7 @@ export class Connections extends Store<ConnectionState> {
     try {
       await work()
     } catch (error) {
-      this.set({ signInError: messageOf(error, fallback) })
+      this.set({ signInError: errorMessage(error, fallback) })
     } finally {
       this.set({ busy: false })
     }
@@ -361,7 +361,7 @@ export class Connections extends Store<ConnectionState> {
 
   async #openFirst(signal: AbortSignal): Promise<void> {
     this.#openLate = undefined
-    const addressed = addressParameter('connectionId')
+    const addressed = urlParameter('connectionId')
     const startup = addressed === null ? this.state.startupMailbox : null
     const wanted = addressed ?? startup?.connectionId ?? readStored(LAST_CONNECTION_KEY)
     const asked = addressed !== null || startup !== null
@@ -382,7 +382,7 @@ export class Connections extends Store<ConnectionState> {
       retryUntilAborted(listOthers, signal).catch(() => {})
     } catch (error) {
       if (overtaken()) return
-      const connect = addressParameter('connect') === '1'
+      const connect = urlParameter('connect') === '1'
       const { status, code } = error instanceof ApiError ? error : {}
       const nobody = status === 401 || (code === 'NOT_CONFIGURED' && !connect)
       if (nobody && !asked) return this.set({ dialogOpen: connect })
@@ -394,9 +394,9 @@ export class Connections extends Store<ConnectionState> {
 
   /** The address can name the provider of the mailbox that the user came to add. */
   #offerProvider(): void {
-    const serverId = addressParameter('provider')
+    const serverId = urlParameter('provider')
     if (!serverId) return
-    dropAddressParameter('provider')
+    removeUrlParameter('provider')
     if (this.state.active) this.add('connections', { serverId, username: '' })
     else if (!this.state.form.serverId) this.set({ form: { serverId, username: '' } })
   }
@@ -407,8 +407,8 @@ export class Connections extends Store<ConnectionState> {
     const account = accountId ?? session.accounts.find(({ id }) => id === remembered)?.id
     this.set(opened(this.state, session, account))
     this.#rememberAccount()
-    dropAddressParameter('connectionId')
-    store(LAST_CONNECTION_KEY, session.connectionId)
+    removeUrlParameter('connectionId')
+    writeStored(LAST_CONNECTION_KEY, session.connectionId)
     const { startupMailbox } = this.state
     const { connectionId } = session
     // The chosen mailbox was signed in to again, under another connection.
@@ -431,7 +431,7 @@ export class Connections extends Store<ConnectionState> {
     const { active } = this.state
     const items = await readConnections(signal)
     // A list from before a sign-in or a sign-out would undo it here.
-    if (!signal?.aborted && this.state.active === active) this.set(listed(this.state, items, isMailboxHeld()))
+    if (!signal?.aborted && this.state.active === active) this.set(listed(this.state, items, isMailboxBusy()))
   }
 
   #notice(notice: HealthNotice | null): void {
@@ -439,10 +439,10 @@ export class Connections extends Store<ConnectionState> {
     // Another tab found nobody here and signed out first.
     const idle = idlePhase(Date.now(), readLastActivity(), readIdleMinutes()).name === 'expired'
     if (!notice.status && idle && this.state.sessions.length) return void this.signOutAll()
-    const ended = notice.status ? [] : everySession(this.state).filter((session) => concerns(notice, session))
+    const ended = notice.status ? [] : everySession(this.state).filter((session) => isForSession(notice, session))
     for (const { serverId, username } of ended) forgetNavigationMemory(serverId, username)
     const { active } = this.state
-    const state = noticed(this.state, notice, isMailboxHeld())
+    const state = noticed(this.state, notice, isMailboxBusy())
     if (state !== this.state) this.set(state)
     if (active && !state.active) this.#join()
   }

@@ -1,4 +1,4 @@
-import { readStored, store } from '../lib/browser-storage.ts'
+import { readStored, writeStored } from '../lib/browser-storage.ts'
 
 /** Minutes without activity after which this device signs out; 0 for never. */
 export const IDLE_SIGNOUT_CHOICES = [0, 15, 30, 60, 240, 480]
@@ -65,7 +65,7 @@ export function watchIdle(minutes: number, warn: (seconds: number | null) => voi
     if (!force && own - written < IDLE_ACTIVITY_WRITE_MS) return
     written = own
     // Where the browser refuses, this tab still counts its own activity.
-    store(LAST_ACTIVITY_KEY, String(own))
+    writeStored(LAST_ACTIVITY_KEY, String(own))
   }
   const check = () => {
     const phase = idlePhase(Date.now(), Math.max(own, readLastActivity()), minutes)

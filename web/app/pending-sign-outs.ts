@@ -1,5 +1,5 @@
-import { object } from '../../shared/lib/json.ts'
-import { readStoredList, store } from '../lib/browser-storage.ts'
+import { isObject } from '../../shared/lib/json.ts'
+import { readStoredList, writeStored } from '../lib/browser-storage.ts'
 import { isConnectionId } from './startup-mailbox.ts'
 
 /** A sign-out that the server has not confirmed. A later sign-in of the connection has another version and is not meant. */
@@ -35,9 +35,9 @@ export function othersThan(known: PendingSignOut[]): PendingSignOut[] {
 
 /** Where the browser refuses, they are still repeated while this page is open. */
 function write(pending: PendingSignOut[]): void {
-  store(KEY, pending.length ? JSON.stringify(pending) : null)
+  writeStored(KEY, pending.length ? JSON.stringify(pending) : null)
 }
 
 function isPendingSignOut(value: unknown): value is PendingSignOut {
-  return object(value) && isConnectionId(value.connectionId) && typeof value.connectionVersion === 'string'
+  return isObject(value) && isConnectionId(value.connectionId) && typeof value.connectionVersion === 'string'
 }

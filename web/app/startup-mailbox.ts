@@ -1,6 +1,6 @@
 import type { PublicSession } from '../../shared/accounts/session.ts'
-import { line } from '../../shared/lib/json.ts'
-import { readStoredObject, store } from '../lib/browser-storage.ts'
+import { isNonEmptyLine } from '../../shared/lib/json.ts'
+import { readStoredObject, writeStored } from '../lib/browser-storage.ts'
 
 /** The mailbox that the user wants to see first, on this device. */
 export interface StartupMailbox {
@@ -29,7 +29,7 @@ export function readStartupMailbox(): StartupMailbox | null {
 
 /** False when the browser refused to store it. */
 export function saveStartupMailbox(mailbox: StartupMailbox | null): boolean {
-  return store(KEY, mailbox && JSON.stringify(mailbox))
+  return writeStored(KEY, mailbox && JSON.stringify(mailbox))
 }
 
 export function sameMailboxIdentity(one: Identity, other: Identity): boolean {
@@ -43,5 +43,5 @@ export function startupAccountFor(mailbox: StartupMailbox | null, session: Publi
 }
 
 function isName(value: unknown): value is string {
-  return line(value, 512)
+  return isNonEmptyLine(value, 512)
 }

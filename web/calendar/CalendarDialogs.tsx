@@ -37,7 +37,9 @@ function OpenDialog(dialog: CalendarDialog) {
       return (
         <EventDialog
           key={keyOf(account, event)}
-          {...place}
+          {...shared}
+          timeZone={zone}
+          navigationScope={calendar.scope}
           event={event}
           reminderTarget={dialog.reminder}
           initialAction={dialog.action}

@@ -59,7 +59,7 @@ function Filters() {
           onChange={(event) => calendar.show({ calendarId: event.target.value })}
         >
           <option value="">Visible calendars</option>
-          <NamedOptions of={readable} />
+          <NamedOptions items={readable} />
         </select>
       </Field>
       <Field label="Time zone">

@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
-import { onEventAdded } from '../events/event-added.ts'
+import { onCalendarChanged } from '../events/calendar-changed.ts'
 import { formatLongDate } from '../lib/calendar-dates.ts'
 import { useStore } from '../lib/use-store.ts'
 import { Alert } from '../ui/Alert.tsx'
@@ -9,7 +9,7 @@ import { Icon } from '../ui/Icon.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
 import { SegmentedControl } from '../ui/SegmentedControl.tsx'
 import { ShellSlot, useShellSlots } from '../ui/ShellSlot.tsx'
-import { useFocusBeside } from '../ui/use-focus-beside.ts'
+import { useFocusNeighbor } from '../ui/use-focus-neighbor.ts'
 import { useSection, useSource, useWorkspace } from '../workspace/use-workspace.ts'
 import { AgendaView } from './agenda/AgendaView.tsx'
 import { CalendarDialogs } from './CalendarDialogs.tsx'
@@ -45,7 +45,7 @@ export function CalendarWorkspace({ wanted }: CalendarWorkspaceProps) {
   useEffect(() => {
     wanted?.(calendar)
   }, [calendar, wanted])
-  useEffect(() => onEventAdded(calendar.refresh), [calendar])
+  useEffect(() => onCalendarChanged(calendar.refresh), [calendar])
   const available = useStore(calendar, () => calendar.source !== undefined)
   return <CalendarContext value={calendar}>{available ? <CalendarPage /> : <CalendarUnavailable />}</CalendarContext>
 }
@@ -80,7 +80,7 @@ function CalendarPage() {
     return () => sizes.disconnect()
   }, [calendar])
   // A deleted event takes the focus with it only once its day is read again.
-  useFocusBeside(page)
+  useFocusNeighbor(page)
   const error = useStore(calendar, (state) => state.calendarsError)
   const views = (
     <SegmentedControl

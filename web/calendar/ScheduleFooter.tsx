@@ -1,5 +1,5 @@
 import type { EventSummary } from '../../shared/calendar/calendar.ts'
-import { counted } from '../lib/counted.ts'
+import { pluralize } from '../lib/pluralize.ts'
 import { useStore } from '../lib/use-store.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { LeftOutSeries } from './LeftOutSeries.tsx'
@@ -27,11 +27,11 @@ export function ScheduleFooter({ events, index, days, place = '' }: ScheduleFoot
     days ? new Set(days.flatMap((day) => byDay.get(day)?.map(({ id }) => id) ?? [])).size : all.length
   const eventCount = shown(index.allEvents, index.events)
   const taskCount = shown(index.allTasks, index.tasks)
-  const tasks = taskCount > 0 ? ` · ${counted(taskCount, 'task')}` : ''
+  const tasks = taskCount > 0 ? ` · ${pluralize(taskCount, 'task')}` : ''
   return (
     <footer className="list-footer">
       <span role="status">
-        {loading ? 'Loading events...' : `${counted(eventCount, 'event')}${tasks}`}
+        {loading ? 'Loading events...' : `${pluralize(eventCount, 'event')}${tasks}`}
         {place}
         {hasMore && ' · More events have not loaded yet'}
       </span>

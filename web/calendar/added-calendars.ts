@@ -64,8 +64,8 @@ export function isAddedCalendarId(id: string): boolean {
   return id === BIRTHDAYS_CALENDAR_ID || isFeedCalendarId(id)
 }
 
-export function feedCalendarRecord({ id, name, color, visible }: FeedSubscription): CalendarItem {
-  const calendar = { id: FEED_CALENDAR_PREFIX + id, name, color, isVisible: visible }
+export function feedCalendarRecord({ id, name, color, visible: isVisible }: FeedSubscription): CalendarItem {
+  const calendar = { id: FEED_CALENDAR_PREFIX + id, name, color, isVisible }
   return { ...ADDED, ...calendar, description: 'Subscribed calendar', sortOrder: 90_000 }
 }
 

@@ -1,6 +1,6 @@
 import type { EventSummary } from '../../shared/calendar/calendar.ts'
 import { copyText } from '../lib/copy-text.ts'
-import { type Action, menuOf } from '../ui/action.ts'
+import { type Action, toMenu } from '../ui/action.ts'
 import type { ContextMenuAction } from '../ui/context-menu.ts'
 import { isAddedCalendarId, isBirthdayEvent, isSubscribedEvent } from './added-calendars.ts'
 import type { Calendar } from './calendar-store.ts'
@@ -9,7 +9,7 @@ import type { Calendar } from './calendar-store.ts'
 export function eventMenu(calendar: Calendar, event: EventSummary): ContextMenuAction[] {
   if (isSubscribedEvent(event)) return [details('Subscribed event details', calendar, event)]
   if (isBirthdayEvent(event)) return [details('Birthday details', calendar, event)]
-  return menuOf(eventActions(calendar, event))
+  return toMenu(eventActions(calendar, event))
 }
 
 function details(label: string, calendar: Calendar, event: EventSummary): ContextMenuAction {

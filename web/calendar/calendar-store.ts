@@ -1,16 +1,16 @@
 import type { CalendarItem, CalendarRights, EventSummary } from '../../shared/calendar/calendar.ts'
-import { accountToShow } from '../api/account-to-show.ts'
+import { initialAccount } from '../api/initial-account.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
 import { fetchCalendarAlertDetail } from '../api/reminder-detail.ts'
 import type { ClickedReminder } from '../api/reminder-notices.ts'
-import { allowsEvent, canWriteAccount, hasOwnReminders, isWritable } from '../events/calendar-rights.ts'
+import { allowsEvent, canWriteAccount, hasOwnReminders, isCalendarWritable } from '../events/calendar-rights.ts'
 import { shiftDateByView, stepMonthKeepingDay, todayInZone, visibleDays } from '../lib/calendar-dates.ts'
 import { eventTiming } from '../lib/event-timing.ts'
-import { keepEqual } from '../lib/keep-equal.ts'
-import { ownTimeZone } from '../lib/local-date-time.ts'
-import { messageOf } from '../lib/message-of.ts'
-import { nowAndThen } from '../lib/now-and-then.ts'
-import { remembered } from '../lib/remembered.ts'
+import { reuseIfEqual } from '../lib/reuse-if-equal.ts'
+import { localTimeZone } from '../lib/local-date-time.ts'
+import { errorMessage } from '../lib/error-message.ts'
+import { pollWhileVisible } from '../lib/poll-while-visible.ts'
+import { memoizeLast } from '../lib/memoize-last.ts'
 import { Store } from '../lib/store.ts'
 import { openNavigationMemory } from '../ui/navigation-memory.ts'
 import { workspaceScope } from '../workspace/account.ts'
@@ -78,12 +78,12 @@ const UNKNOWN_COLOR = '#9cccf1'
 export class Calendar extends Store<CalendarState> {
   readonly workspace: Workspace
   readonly scope: string
-  readonly #filter = remembered(itemFilter)
+  readonly #filter = memoizeLast(itemFilter)
   readonly birthdays: ContactBirthdays
-  #deviceZone = ownTimeZone()
-  readonly #withAdded = remembered((source: CalendarSource) => {
+  #deviceZone = localTimeZone()
+  readonly #withAdded = memoizeLast((source: CalendarSource) => {
     const withFeeds = withSubscribedFeeds(source, {
-      clock: this.workspace.surroundings.clock,
+      clock: this.workspace.environment.clock,
       round: () => this.state.rounds,
       tell: (accountId, notices) => this.set({ feedNotices: { ...this.state.feedNotices, [accountId]: notices } }),
       arrived: this.#reload,
@@ -120,10 +120,7 @@ export class Calendar extends Store<CalendarState> {
     this.birthdays = new ContactBirthdays(workspace, this.#reload)
     this.effect(
       () => [this.state.place],
-      () => {
-        memory.save(this.state.place)
-        return undefined
-      },
+      (place) => memory.save(place),
     )
     this.effect(
       () => [],
@@ -133,26 +130,25 @@ export class Calendar extends Store<CalendarState> {
       () => [this.state.place.zone],
       () => {
         this.#keepDay()
-        return nowAndThen(workspace.surroundings, MINUTE, this.#keepDay)
+        return pollWhileVisible(workspace.environment, MINUTE, this.#keepDay)
       },
     )
     let connected = this.source
     this.effect(
       () => [this.source],
-      () => {
-        if (this.source !== connected) this.#sessionChanged()
-        connected = this.source
-        return undefined
+      (source) => {
+        if (source !== connected) this.#sessionChanged()
+        connected = source
       },
     )
     this.effect(
       () => [this.source, this.state.place.accountId, this.state.refreshes],
-      () => this.#loadCalendars(),
+      (source, accountId) => (source ? this.#loadCalendars(source, accountId) : undefined),
     )
     this.effect(
       () => [this.source !== undefined && !this.state.dialog],
       // Nobody tells when a calendar has changed.
-      () => (this.source && !this.state.dialog ? nowAndThen(workspace.surroundings, MINUTE, this.refresh) : undefined),
+      (canRefresh) => (canRefresh ? pollWhileVisible(workspace.environment, MINUTE, this.refresh) : undefined),
     )
     this.effect(
       () => [this.state.reminder, this.source?.connectionVersion, this.state.dialog === null],
@@ -224,7 +220,7 @@ export class Calendar extends Store<CalendarState> {
    */
   #keepDay = (): void => {
     const before = this.#deviceZone
-    this.#deviceZone = ownTimeZone()
+    this.#deviceZone = localTimeZone()
     if (this.#deviceZone !== before && this.state.place.zone === before) this.show({ zone: this.#deviceZone })
     const { today } = this
     const { place } = this.state
@@ -241,7 +237,7 @@ export class Calendar extends Store<CalendarState> {
   #sessionChanged(): void {
     const { source } = this
     const { accountId } = this.state.place
-    if (!source?.accounts.some(({ id }) => id === accountId)) this.showAccount(accountToShow(source)?.id ?? '')
+    if (!source?.accounts.some(({ id }) => id === accountId)) this.showAccount(initialAccount(source)?.id ?? '')
     this.#reload()
   }
 
@@ -301,7 +297,7 @@ export class Calendar extends Store<CalendarState> {
   /** New events and tasks can be made here. */
   get canWriteEvents(): boolean {
     const { calendars, place } = this.state
-    return !isAddedCalendarId(place.calendarId) && this.canWriteAccount && calendars.some(isWritable)
+    return !isAddedCalendarId(place.calendarId) && this.canWriteAccount && calendars.some(isCalendarWritable)
   }
 
   mayEdit(event: EventSummary): boolean {
@@ -351,10 +347,10 @@ export class Calendar extends Store<CalendarState> {
     const { reminder, dialog } = this.state
     if (!source || !reminder || dialog) return undefined
     this.set({ reminderError: '' })
-    return this.ask(
+    return this.request(
       (signal) => this.#findReminder(source, reminder, signal),
       (reveal) => reveal(),
-      (error) => this.set({ reminderError: messageOf(error, 'The reminder could not open.') }),
+      (error) => this.set({ reminderError: errorMessage(error, 'The reminder could not open.') }),
     )
   }
 
@@ -375,19 +371,17 @@ export class Calendar extends Store<CalendarState> {
       })
   }
 
-  #loadCalendars(): (() => void) | undefined {
-    const { source } = this
-    if (!source) return undefined
-    return this.ask(
-      (signal) => source.calendars(this.state.place.accountId, signal),
+  #loadCalendars(source: CalendarSource, accountId: string): () => void {
+    return this.request(
+      (signal) => source.calendars(accountId, signal),
       (items) => this.#calendarsCame(items),
-      (error) => this.set({ calendarsError: messageOf(error, 'Calendars could not load.') }),
+      (error) => this.set({ calendarsError: errorMessage(error, 'Calendars could not load.') }),
     )
   }
 
   #calendarsCame(items: CalendarItem[]): void {
     const sorted = items.toSorted((a, b) => a.sortOrder - b.sortOrder || a.name.localeCompare(b.name))
-    const calendars = keepEqual(this.state.calendars, sorted)
+    const calendars = reuseIfEqual(this.state.calendars, sorted)
     const { calendarId } = this.state.place
     const isReadable = calendars.some(({ id, myRights }) => id === calendarId && myRights.mayReadItems)
     this.together(() => {
@@ -400,10 +394,10 @@ export class Calendar extends Store<CalendarState> {
 /** Where the user was, unless that account has gone. */
 function placeOf(saved: CalendarPlace | undefined, source: CalendarSource | undefined): CalendarPlace {
   if (saved && source?.accounts.some(({ id }) => id === saved.accountId)) return saved
-  const zone = ownTimeZone()
+  const zone = localTimeZone()
   const today = todayInZone(zone)
   return {
-    accountId: accountToShow(source)?.id ?? '',
+    accountId: initialAccount(source)?.id ?? '',
     zone,
     date: today,
     today,

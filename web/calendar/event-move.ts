@@ -1,5 +1,5 @@
 import type { EventSummary } from '../../shared/calendar/calendar.ts'
-import { dateTimeText } from '../lib/calendar-dates.ts'
+import { isoDateTime } from '../lib/calendar-dates.ts'
 import { type EventTiming, eventTiming } from '../lib/event-timing.ts'
 
 /** A new time for an event, as it was dragged there. */
@@ -50,7 +50,7 @@ export function computeEventMove(
   const timing = eventTiming(event, zone)
   if (!timing || timing.allDay) return undefined
   const { start, end } = kind === 'move' ? moved(timing, zone, days, minutes) : resized(timing, minutes)
-  return { kind, original: event, start: dateTimeText(start), end: dateTimeText(end), zone }
+  return { kind, original: event, start: isoDateTime(start), end: isoDateTime(end), zone }
 }
 
 /** The event as it will be listed when the move is saved. */
@@ -60,7 +60,7 @@ export function movedEvent({ original, start, end, zone }: EventMoveDraft): Even
     Temporal.ZonedDateTime,
   ]
   const own = from.withTimeZone(original.timeZone ?? zone).toPlainDateTime()
-  return { ...original, start: dateTimeText(own), duration: from.until(until, { largestUnit: 'hour' }).toString() }
+  return { ...original, start: isoDateTime(own), duration: from.until(until, { largestUnit: 'hour' }).toString() }
 }
 
 function moved(timing: EventTiming, zone: string, days: number, minutes: number): Span {

@@ -1,25 +1,25 @@
 import { useEffect, useState } from 'react'
 import { useStore } from '../lib/use-store.ts'
-import { lazyPart } from '../ui/LazyPart.tsx'
+import { lazyComponent } from '../ui/LazyComponent.tsx'
 import { useSource, useWorkspace } from '../workspace/use-workspace.ts'
 import { Writing } from './writing.ts'
 
-const LiveComposer = lazyPart(
+const LiveComposer = lazyComponent(
   () => import('./LiveComposer.tsx').then((part) => part.LiveComposer),
   'Opening the composer...',
 )
 
-const SampleComposeDialog = lazyPart(
+const SampleComposeDialog = lazyComponent(
   () => import('./SampleComposeDialog.tsx').then((part) => part.SampleComposeDialog),
   'Opening the composer...',
 )
 
-/** Writes mail for all workspaces, above them, whenever one asks for it. */
+/** The composer, which all workspaces share. */
 export function ComposeWorkspace() {
   const workspace = useWorkspace()
   const [writing] = useState(() => new Writing(workspace))
   useEffect(() => writing.start(), [writing])
-  const open = useStore(writing, ({ opening }) => opening !== null)
+  const open = useStore(writing, ({ intent }) => intent !== null)
   const live = useSource().mode === 'live'
   if (!open) return null
   return live ? <LiveComposer writing={writing} /> : <SampleComposeDialog onClose={() => writing.close()} />

@@ -1,6 +1,6 @@
 import { ATTACHMENT_LIMIT } from '../../shared/lib/attachment-limit.ts'
-import { formatFileSize, wholeKilobytes } from '../lib/format-bytes.ts'
-import type { UploadProgress } from '../lib/upload-in-turn.ts'
+import { formatFileSize, formatKilobytes } from '../lib/format-bytes.ts'
+import type { UploadProgress } from '../lib/upload-sequentially.ts'
 import { FileButton } from '../ui/FileButton.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
@@ -8,21 +8,21 @@ import { ProgressLine } from '../ui/ProgressLine.tsx'
 import { showInView } from '../ui/show-in-view.ts'
 import { isInlineImageFile } from './attachments.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
-import { addFiles, dropQueue, removeAttachment, takesFiles, uploadQueue } from './composer-files.ts'
+import { addFiles, canAttachFiles, clearQueue, removeAttachment, uploadQueue } from './composer-files.ts'
 import { senderOf } from './composer-sender.ts'
 import { hasSignature, insertSignature } from './composer-signature.ts'
 import { isBlocked, isSaveOpen } from './file-work.ts'
-import { showInMessage } from './inline-images.ts'
+import { insertAttachment } from './inline-images.ts'
 import { ComposerTemplates } from './templates/ComposerTemplates.tsx'
 import { useComposer, useComposerState, useWriting } from './use-composer.ts'
 
 export function ComposerAttachments() {
   const composer = useComposer()
   const attachments = useComposerState((state) => state.record!.draft.attachments)
-  const waiting = useComposerState((state) => state.files.queue.length > 0)
-  // Both read the state, which must be read again after every change of it.
+  const hasQueue = useComposerState((state) => state.files.queue.length > 0)
+  // `canAttachFiles` and `isSaveOpen` read the state, so they must run again after each change.
   const blocked = useComposerState(
-    ({ files }) => !takesFiles(composer) || files.work !== null || isSaveOpen(composer) || waiting,
+    ({ files }) => !canAttachFiles(composer) || files.work !== null || isSaveOpen(composer) || hasQueue,
   )
   const limit = useWriting(({ options }) => options?.limits.attachmentsBytes ?? ATTACHMENT_LIMIT)
 
@@ -55,7 +55,7 @@ export function ComposerAttachments() {
           </ul>
         )}
         <FileWorkLine />
-        <FileTrouble />
+        <FileError />
       </section>
     </>
   )
@@ -78,23 +78,23 @@ function AttachmentRow({ attachment }: { attachment: ComposerAttachment }) {
   const composer = useComposer()
   const disabled = useComposerState(() => isBlocked(composer))
   const { name, size, cid } = attachment
-  const placeable =
+  const canInsert =
     useComposerState(({ record }) => record?.draft.html !== undefined) && !cid && isInlineImageFile(attachment)
   return (
     <li>
       <Icon name={cid ? 'image' : 'file-text'} />
       <strong>{name}</strong>
       <span>
-        {wholeKilobytes(size)}
+        {formatKilobytes(size)}
         {cid && ' · In message'}
       </span>
-      {placeable && (
+      {canInsert && (
         <button
           type="button"
           className="link"
           aria-label={`Insert ${name} into message`}
           disabled={disabled}
-          onClick={() => showInMessage(composer, attachment)}
+          onClick={() => insertAttachment(composer, attachment)}
         >
           In message
         </button>
@@ -113,10 +113,11 @@ function FileWorkLine() {
   const { work, queue } = useComposerState((state) => state.files)
   if (!work) return null
   const { status, progress, cancel } = work
-  // Under a long text nobody would see it, but whoever puts pictures into that goes on writing there.
-  const isBelow = progress && queue.some(({ place }) => !place)
+  // Below a long text, the progress would not be visible. Don't scroll while images are being inserted: the user is
+  // writing there.
+  const mustScroll = progress && queue.some(({ inline }) => !inline)
   return (
-    <div ref={isBelow ? showInView : undefined}>
+    <div ref={mustScroll ? showInView : undefined}>
       <ProgressLine status={status} {...(progress && uploadProgress(status, progress))}>
         <button type="button" className="quiet" onClick={cancel}>
           {progress ? 'Cancel upload' : 'Cancel image insertion'}
@@ -137,7 +138,7 @@ function uploadProgress(status: string, progress: UploadProgress) {
   }
 }
 
-function FileTrouble() {
+function FileError() {
   const composer = useComposer()
   const { error, work, queue } = useComposerState((state) => state.files)
   const names = useComposerState((state) => state.record!.pendingFileNames)
@@ -154,7 +155,7 @@ function FileTrouble() {
               Retry upload
             </button>
           )}
-          <button type="button" disabled={work !== null} onClick={() => dropQueue(composer)}>
+          <button type="button" disabled={work !== null} onClick={() => clearQueue(composer)}>
             Remove pending files
           </button>
         </div>

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useLayoutEffect, useRef } from 'react'
 import { RASTER_TYPES } from '../../shared/lib/image-bytes.ts'
 import { FileField } from '../ui/FileButton.tsx'
 import { Icon } from '../ui/Icon.tsx'
-import { lazyPart } from '../ui/LazyPart.tsx'
+import { lazyComponent } from '../ui/LazyComponent.tsx'
 import { isLocked } from './composer.ts'
 import { addFiles } from './composer-files.ts'
 import { markReferencedImages } from './composer-html.ts'
@@ -11,13 +11,13 @@ import type { RichTextEditorProps, RichTextHandle } from './editor/RichTextEdito
 import { isBlocked, isSaveOpen } from './file-work.ts'
 import { useComposer, useComposerState, useWriting } from './use-composer.ts'
 
-const RichTextEditorLazy = lazyPart(
+const RichTextEditorLazy = lazyComponent(
   () => import('./editor/RichTextEditor.tsx').then((module) => module.RichTextEditor),
   'Opening formatting editor...',
-  { instead: UnformattedText },
+  { errorFallback: UnformattedText },
 )
 
-/** What the message says. */
+/** The text of the message, plain or formatted. */
 export function ComposerBody() {
   const formatted = useComposerState((state) => state.record?.draft.html !== undefined)
   return formatted ? <FormattedBody /> : <PlainBody />
@@ -29,13 +29,13 @@ function PlainBody() {
   const locked = useComposerState(isLocked)
   const blocked = useComposerState(() => isBlocked(composer))
   const element = useRef<HTMLTextAreaElement>(null)
-  const left = useRef(0)
+  const lastCaret = useRef(0)
 
-  // A text that changes by itself, with the signature of another sender, takes the caret to its end.
+  // When the text changes by itself, e.g. with the signature of another sender, browsers move the caret to its end.
   // biome-ignore lint/correctness/useExhaustiveDependencies: the moment of the change
   useLayoutEffect(() => {
     const field = element.current!
-    if (document.activeElement !== field) field.setSelectionRange(left.current, left.current)
+    if (document.activeElement !== field) field.setSelectionRange(lastCaret.current, lastCaret.current)
   }, [body])
 
   useEffect(() => {
@@ -62,11 +62,11 @@ function PlainBody() {
         value={body}
         readOnly={locked}
         onBlur={(event) => {
-          left.current = event.target.selectionStart
+          lastCaret.current = event.target.selectionStart
         }}
         onChange={(event) => composer.edit({ body: event.target.value })}
       />
-      {/* Above the text, but the Tab key comes to that first. */}
+      {/* Shown above the text, but the Tab key reaches the text first. */}
       <button type="button" className="link" disabled={blocked} onClick={() => addFormatting(composer)}>
         <Icon name="pen-line" />
         Formatting
@@ -75,7 +75,7 @@ function PlainBody() {
   )
 }
 
-/** What the letter says, when its editor cannot be loaded. */
+/** The text of a formatted message whose editor could not load. */
 function UnformattedText({ disabled, onPlain }: Pick<RichTextEditorProps, 'disabled' | 'onPlain'>) {
   const body = useComposerState((state) => state.record!.draft.body)
   return (
@@ -95,9 +95,9 @@ function FormattedBody() {
   const busy = useComposerState(({ files }) => files.work !== null || files.queue.length > 0 || isSaveOpen(composer))
   const uploads = useWriting(({ options }) => options?.uploadsEnabled === true)
   const loadImage = useWriting(({ source }) => source?.attachment)
-  const chooser = useRef<HTMLInputElement>(null)
+  const fileInput = useRef<HTMLInputElement>(null)
   const { attachments } = draft
-  const takeEditor = useCallback(
+  const setEditor = useCallback(
     (editor: RichTextHandle | null) => {
       composer.editor = editor
       const { caret } = composer
@@ -111,7 +111,7 @@ function FormattedBody() {
   return (
     <div className="composer-body">
       <RichTextEditorLazy
-        ref={takeEditor}
+        ref={setEditor}
         html={draft.html ?? ''}
         disabled={locked}
         images={attachments}
@@ -126,10 +126,10 @@ function FormattedBody() {
           composer.caret = 0
           composer.edit({ html: undefined, attachments: markReferencedImages(attachments) })
         }}
-        onInsertImage={uploads ? () => chooser.current?.click() : undefined}
+        onInsertImage={uploads ? () => fileInput.current?.click() : undefined}
       />
       <FileField
-        ref={chooser}
+        ref={fileInput}
         label="Choose inline images"
         accept={[...RASTER_TYPES].join()}
         multiple

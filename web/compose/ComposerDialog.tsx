@@ -3,7 +3,7 @@ import { Alert } from '../ui/Alert.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
 import { Modal } from '../ui/Modal.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
-import { useHeldWork } from '../ui/use-held-work.ts'
+import { useUnsavedWork } from '../ui/use-unsaved-work.ts'
 import { ComposerAttachments } from './ComposerAttachments.tsx'
 import { ComposerBody } from './ComposerBody.tsx'
 import { ComposerError } from './ComposerError.tsx'
@@ -13,11 +13,11 @@ import { ComposerPrompt } from './ComposerPrompt.tsx'
 import type { ComposerState } from './composer.ts'
 import { DeliveryOptionsPanel } from './DeliveryOptionsPanel.tsx'
 import { isSaved } from './in-tab-drafts.ts'
-import { load } from './opening.ts'
+import { canMoveToTrash, moveToTrash } from './move-to-trash.ts'
+import { load } from './open-draft.ts'
 import { pasteFiles } from './paste-files.ts'
 import { SenderSuggestion } from './SenderSuggestion.tsx'
-import { close, save } from './saving.ts'
-import { canThrowAway, throwAway } from './throwing-away.ts'
+import { close, save } from './save-draft.ts'
 import { useComposer, useComposerState } from './use-composer.ts'
 
 export function ComposerDialog() {
@@ -26,18 +26,18 @@ export function ComposerDialog() {
   const title = useComposerState((state) => state.title)
   const notice = useComposerState((state) => state.notice)
   const draftId = useComposerState((state) => state.record?.draft.draftId)
-  const heldOpen = useComposerState(isHeldOpen)
-  useHeldWork(useComposerState(holdsWork))
+  const busy = useComposerState(cannotClose)
+  useUnsavedWork(useComposerState(hasUnsavedWork))
 
   const submit = (event: FormEvent) => {
     event.preventDefault()
-    // React hands on the forms of dialogs that were opened from this one, too.
+    // React also passes on the submit events of dialogs that were opened from this one.
     if (event.target === event.currentTarget) save(composer)
   }
   const paste = (event: ClipboardEvent) => pasteFiles(composer, event.nativeEvent)
 
   return (
-    <Modal className="dialog composer" labelledBy={titleId} busy={heldOpen} onClose={() => close(composer)}>
+    <Modal className="dialog composer" labelledBy={titleId} busy={busy} onClose={() => close(composer)}>
       <form noValidate onSubmit={submit} onPasteCapture={paste}>
         <div className="dialog-head">
           <h2 id={titleId}>{title}</h2>
@@ -46,7 +46,7 @@ export function ComposerDialog() {
             name="x"
             label="Close composer"
             className="dialog-close"
-            disabled={heldOpen}
+            disabled={busy}
             onClick={() => close(composer)}
           />
         </div>
@@ -83,9 +83,9 @@ function TrashButton() {
     ({ busy, sending, files, record }) =>
       busy || sending || files.work !== null || record?.draft.submissionPending === true,
   )
-  if (!canThrowAway(composer)) return null
+  if (!canMoveToTrash(composer)) return null
   return (
-    <IconButton name="trash-2" label="Move draft to Trash" disabled={disabled} onClick={() => throwAway(composer)} />
+    <IconButton name="trash-2" label="Move draft to Trash" disabled={disabled} onClick={() => moveToTrash(composer)} />
   )
 }
 
@@ -94,7 +94,7 @@ function OpeningDraft() {
   return error ? <Alert>{error}</Alert> : <StatusLine busy>Opening draft…</StatusLine>
 }
 
-/** The images of the signature are attached before the message can be written; that can take time, and fail. */
+/** The images of the signature are loaded before the message can be edited, which can take time or fail. */
 function SignatureNotice() {
   const composer = useComposer()
   const signature = useComposerState((state) => state.signature)
@@ -123,12 +123,14 @@ function SignatureNotice() {
   )
 }
 
-/** It cannot close now. A save is no reason: the dialog closes after it. */
-function isHeldOpen({ record, busy, sending, files }: ComposerState): boolean {
+/** Whether the composer can't be closed now. It can while a save is running, and closes after that. */
+function cannotClose({ record, busy, sending, files }: ComposerState): boolean {
   return sending || files.work !== null || (busy && !record)
 }
 
-/** On its way out a message is saved, but whoever leaves now may take it back without knowing. */
-function holdsWork({ record, sending }: ComposerState): boolean {
+/**
+ * Whether leaving the page would lose something. While a message is being sent, the user may still want to undo that.
+ */
+function hasUnsavedWork({ record, sending }: ComposerState): boolean {
   return sending || (record !== null && (record.pendingFileNames.length > 0 || !isSaved(record)))
 }

@@ -1,8 +1,8 @@
 import { isSaved } from './in-tab-drafts.ts'
-import { discard, saveAsCopy } from './saving.ts'
+import { discard, saveAsCopy } from './save-draft.ts'
 import { useComposer, useComposerState } from './use-composer.ts'
 
-/** What failed, and the ways on. */
+/** Shows what failed, and how to continue. */
 export function ComposerError() {
   const composer = useComposer()
   const error = useComposerState((state) => state.error)
@@ -10,7 +10,9 @@ export function ComposerError() {
   const pending = useComposerState((state) => state.record?.draft.submissionPending === true)
   const unsaved = useComposerState(({ error, record }) => error !== '' && record !== null && !isSaved(record))
   const canCopy = useComposerState((state) => state.canCopy)
-  const filesWait = useComposerState(({ files, record }) => files.work !== null || !!record?.pendingFileNames.length)
+  const hasPendingFiles = useComposerState(
+    ({ files, record }) => files.work !== null || !!record?.pendingFileNames.length,
+  )
 
   if (!error) return null
   return (
@@ -18,7 +20,7 @@ export function ComposerError() {
       <p>{error}</p>
       {canCopy && (
         <p>
-          <button type="button" disabled={busy || filesWait} onClick={() => saveAsCopy(composer)}>
+          <button type="button" disabled={busy || hasPendingFiles} onClick={() => saveAsCopy(composer)}>
             Save my edits as a new draft
           </button>{' '}
           Keeps this text and formatting in a separate draft. Unavailable files must be attached again.

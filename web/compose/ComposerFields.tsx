@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
-import { accountToShow } from '../api/account-to-show.ts'
+import { initialAccount } from '../api/initial-account.ts'
 import { NamedOptions } from '../ui/NamedOptions.tsx'
 import { isLocked } from './composer.ts'
 import type { ComposerDraft } from './composer-draft.ts'
@@ -15,7 +15,7 @@ const RECIPIENTS = [
   { field: 'bcc', label: 'Bcc', name: 'Bcc' },
 ] as const
 
-/** Who the message is from and for, and what it is about. */
+/** The sender, recipients and subject. */
 export function ComposerFields() {
   const composer = useComposer()
   const draft = useComposerState((state) => state.record!.draft)
@@ -23,14 +23,14 @@ export function ComposerFields() {
   const account = useContactsAccount()
   const fields = useRef<HTMLDivElement>(null)
   const edit = (patch: Partial<ComposerDraft>) => composer.edit(patch)
-  // Rarely needed, so it shows only once it is wanted.
-  const [replyTo, setReplyTo] = useState<'wanted' | 'asked' | null>(draft.replyTo ? 'wanted' : null)
+  // Reply-To is rarely needed, so the field is hidden until the user asks for it.
+  const [replyTo, setReplyTo] = useState<'shown' | 'opened' | null>(draft.replyTo ? 'shown' : null)
   const hasReplyTo = replyTo !== null || draft.replyTo !== ''
 
-  // Writing begins with what is missing. An answer has its own place for the caret. All once the dialog is open.
+  // Focus the first empty field when the dialog opens. In a reply, the caret is placed in the body.
   useEffect(() => {
     const { to, subject } = composer.state.record!.draft
-    if (composer.opened.answer) return
+    if (composer.intent.reply) return
     if (!to) fields.current?.querySelector<HTMLInputElement>('[aria-label="Recipient"]')?.focus()
     else if (!subject) composer.focus('subject')
     else composer.caret ??= 0
@@ -39,9 +39,9 @@ export function ComposerFields() {
   return (
     <div ref={fields} className={isLong(draft) ? 'composer-fields long' : 'composer-fields'}>
       <SenderFields />
-      {/* It stands at the subject, but the Tab key goes from the recipients to that. */}
+      {/* Shown beside the subject, but the Tab key goes from the recipients to the subject. */}
       {!hasReplyTo && (
-        <button type="button" className="link composer-reply-to" disabled={locked} onClick={() => setReplyTo('asked')}>
+        <button type="button" className="link composer-reply-to" disabled={locked} onClick={() => setReplyTo('opened')}>
           Set Reply-To
         </button>
       )}
@@ -62,9 +62,9 @@ export function ComposerFields() {
         <ReplyToField
           value={draft.replyTo}
           locked={locked}
-          isAsked={replyTo === 'asked'}
+          isOpened={replyTo === 'opened'}
           onChange={(value) => {
-            setReplyTo('wanted')
+            setReplyTo('shown')
             edit({ replyTo: value })
           }}
         />
@@ -87,13 +87,13 @@ export function ComposerFields() {
   )
 }
 
-/** Whose contacts are suggested: the ones that were chosen, else those of the account that is written in. */
+/** The account whose contacts are suggested: the chosen one, or the one that belongs to the mailbox. */
 function useContactsAccount(): ContactsAccount | undefined {
   const chosen = useComposerState((state) => state.contactAccountId)
   const contacts = useWriting(({ source }) => source?.contacts)
   return useMemo(() => {
     if (!contacts) return undefined
-    const account = accountToShow(contacts, chosen)
+    const account = initialAccount(contacts, chosen)
     return account && { contacts, id: account.id, name: account.name }
   }, [contacts, chosen])
 }
@@ -111,13 +111,13 @@ function ContactsAccountField({ account, locked }: { account: ContactsAccount; l
         disabled={locked}
         onChange={(event) => composer.set({ contactAccountId: event.target.value })}
       >
-        <NamedOptions of={accounts} />
+        <NamedOptions items={accounts} />
       </select>
     </label>
   )
 }
 
-/** The copies do not fit beside each other. */
+/** Whether Cc and Bcc need a line each. */
 function isLong({ cc, bcc }: ComposerDraft): boolean {
   return Math.max(cc.length, bcc.length) > 40
 }
@@ -125,17 +125,17 @@ function isLong({ cc, bcc }: ComposerDraft): boolean {
 interface ReplyToFieldProps {
   value: string
   locked: boolean
-  /** The user has just opened it. */
-  isAsked: boolean
+  /** The user has just opened the field, so it takes the focus. */
+  isOpened: boolean
   onChange(value: string): void
 }
 
-function ReplyToField({ value, locked, isAsked, onChange }: ReplyToFieldProps) {
+function ReplyToField({ value, locked, isOpened, onChange }: ReplyToFieldProps) {
   const input = useRef<HTMLInputElement>(null)
   const typing = useAddressInput()
   useEffect(() => {
-    if (isAsked) input.current?.focus()
-  }, [isAsked])
+    if (isOpened) input.current?.focus()
+  }, [isOpened])
   return (
     <label className="composer-field">
       <span>Reply-To</span>

@@ -2,7 +2,7 @@ import { Icon } from '../ui/Icon.tsx'
 import type { ComposerState } from './composer.ts'
 import { DeliveryTime } from './DeliveryTime.tsx'
 import { isSaved } from './in-tab-drafts.ts'
-import { send } from './sending.ts'
+import { send } from './send-message.ts'
 import { useComposer, useComposerState, useWriting } from './use-composer.ts'
 
 export function ComposerFooter() {
@@ -24,10 +24,10 @@ export function ComposerFooter() {
 function ComposerStatus({ sendingEnabled }: { sendingEnabled: boolean }) {
   const status = useComposerState((state) => state.status)
   const pending = useComposerState(isPending)
-  const usual = sendingEnabled
+  const defaultText = sendingEnabled
     ? 'Drafts save automatically. Send submits the saved message.'
     : 'Drafts save to your mail server. Sending is not enabled yet.'
-  const text = status || (pending ? 'Check send status before editing or sending again.' : usual)
+  const text = status || (pending ? 'Check send status before editing or sending again.' : defaultText)
   return (
     <p role="status" className="status-line">
       {text}
@@ -37,7 +37,7 @@ function ComposerStatus({ sendingEnabled }: { sendingEnabled: boolean }) {
 
 function SaveButton({ primary }: { primary: boolean }) {
   const pending = useComposerState(isPending)
-  const disabled = useComposerState((state) => state.busy || isOccupied(state)) || pending
+  const disabled = useComposerState((state) => state.busy || isBlocked(state)) || pending
   const busy = useComposerState((state) => state.busy)
   const failed = useComposerState(({ error, record }) => error !== '' && record !== null && !isSaved(record))
   return (
@@ -49,7 +49,7 @@ function SaveButton({ primary }: { primary: boolean }) {
 
 function SendButton() {
   const composer = useComposer()
-  const disabled = useComposerState(isOccupied)
+  const disabled = useComposerState(isBlocked)
   const sending = useComposerState((state) => state.sending)
   const later = useComposerState((state) => state.sendLater)
   const pending = useComposerState(isPending)
@@ -65,6 +65,6 @@ function isPending({ record }: ComposerState): boolean {
   return record?.draft.submissionPending === true
 }
 
-function isOccupied({ record, sending, files }: ComposerState): boolean {
+function isBlocked({ record, sending, files }: ComposerState): boolean {
   return !record || sending || files.work !== null
 }

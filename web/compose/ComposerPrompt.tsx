@@ -1,10 +1,10 @@
 import type { ReactNode } from 'react'
 import { FileButton } from '../ui/FileButton.tsx'
-import { addFiles, takesFiles } from './composer-files.ts'
-import { sendWithout } from './sending.ts'
+import { addFiles, canAttachFiles } from './composer-files.ts'
+import { sendWithout } from './send-message.ts'
 import { useComposer, useComposerState } from './use-composer.ts'
 
-/** Asks once about what a message usually has before it leaves without. */
+/** Asks before a message is sent without a subject or an attachment. */
 export function ComposerPrompt() {
   const composer = useComposer()
   const prompt = useComposerState((state) => state.prompt)
@@ -31,7 +31,7 @@ export function ComposerPrompt() {
   if (prompt !== 'attachment') return null
   return (
     <Question key="attachment" name="Missing attachment" text="You mentioned an attachment, but none is attached.">
-      {takesFiles(composer) && (
+      {canAttachFiles(composer) && (
         <FileButton
           label="Choose missing attachments"
           multiple

@@ -11,12 +11,14 @@ const NOTIFICATIONS: Record<DeliveryOptions['notifications'], string> = {
   never: 'Never request notifications',
 }
 
-/** What the sender asks of the servers on the way. A stored option that is no longer offered can still be cleared. */
+/**
+ * Delivery options of the message. An option that was saved can be cleared even if the server no longer supports it.
+ */
 export function DeliveryOptionsPanel() {
   const composer = useComposer()
   const options = useComposerState((state) => state.record!.draft.deliveryOptions ?? DEFAULT_DELIVERY)
   const disabled = useComposerState(isLocked)
-  const offered = useWriting(({ options }) => options?.deliveryCapabilities)
+  const capabilities = useWriting(({ options }) => options?.deliveryCapabilities)
   const { notifications, requireTls, readReceipt } = options
   const custom = readReceipt || requireTls || notifications !== 'default'
   const choose = (change: Partial<DeliveryOptions>) => composer.edit({ deliveryOptions: { ...options, ...change } })
@@ -34,29 +36,29 @@ export function DeliveryOptionsPanel() {
         <Field label="Delivery notifications">
           <select
             value={notifications}
-            disabled={!offered?.dsn && notifications === 'default'}
+            disabled={!capabilities?.dsn && notifications === 'default'}
             onChange={(event) => choose({ notifications: event.target.value as DeliveryOptions['notifications'] })}
           >
             {Object.entries(NOTIFICATIONS).map(([value, text]) => (
-              <option key={value} value={value} disabled={!offered?.dsn && value !== 'default'}>
+              <option key={value} value={value} disabled={!capabilities?.dsn && value !== 'default'}>
                 {text}
               </option>
             ))}
           </select>
         </Field>
         <small>
-          {offered?.dsn
+          {capabilities?.dsn
             ? 'Requests status from mail servers. Notifications arrive as email; they do not confirm reading.'
             : 'Custom delivery notifications are unavailable on this connection.'}
         </small>
         <CheckField
           label="Require TLS for delivery"
           checked={requireTls}
-          disabled={!offered?.requireTls && !requireTls}
+          disabled={!capabilities?.requireTls && !requireTls}
           onChange={(event) => choose({ requireTls: event.target.checked })}
         />
         <small>
-          {offered?.requireTls
+          {capabilities?.requireTls
             ? 'Requires encrypted transport between mail servers. Delivery can fail if a relay cannot meet this requirement.'
             : 'Unavailable on this connection. Clear this option to send without requiring it.'}
         </small>

@@ -5,18 +5,18 @@ import { useComposer, useComposerState, useWriting } from './use-composer.ts'
 
 const DAY = 86_400
 
-/** When the message leaves: at once, after a moment to think again, or at a chosen time. */
+/** Selects when the message is sent: now, with time to undo, or at a chosen time. */
 export function DeliveryTime() {
   const composer = useComposer()
   const later = useComposerState((state) => state.sendLater)
   const sendAt = useComposerState((state) => state.sendAt)
   const timeZone = useComposerState((state) => state.timeZone)
   const disabled = useComposerState(isLocked)
-  const longest = useWriting(({ options }) => options?.maxDelayedSend ?? 0)
+  const maxDelay = useWriting(({ options }) => options?.maxDelayedSend ?? 0)
 
   return (
     <fieldset className="composer-time" aria-label="Delivery time" disabled={disabled}>
-      {longest > 0 && (
+      {maxDelay > 0 && (
         <select
           aria-label="Delivery"
           value={later ? 'later' : 'now'}
@@ -35,7 +35,7 @@ export function DeliveryTime() {
             onChange={(event) => composer.set({ sendAt: event.target.value })}
           />
           <small>
-            {timeZone}. Up to {Math.floor(longest / DAY)} days ahead. Scheduled delivery continues with Tavro closed.
+            {timeZone}. Up to {Math.floor(maxDelay / DAY)} days ahead. Scheduled delivery continues with Tavro closed.
           </small>
         </>
       ) : (

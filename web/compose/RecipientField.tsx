@@ -1,7 +1,7 @@
 import { type ComponentProps, type KeyboardEvent, type SyntheticEvent, useEffect, useId, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { validAddress } from '../../shared/mail/mail-address.ts'
-import { isComposing } from '../lib/composing.ts'
+import { isComposing } from '../lib/is-composing.ts'
 import { GroupRecipientsReview } from '../workspace/recipients/GroupRecipientsReview.tsx'
 import { type RecipientSuggestion, withRecipients } from '../workspace/recipients/suggestions.ts'
 import { useAddressInput } from './use-address-input.ts'
@@ -11,18 +11,20 @@ import './recipient-field.css'
 
 interface RecipientFieldProps {
   label: string
-  /** What a screen reader calls it. */
+  /** The accessible name. */
   name: string
   value: string
   readOnly: boolean
-  /** Where suggestions come from; none without it. */
+  /** The account whose contacts are suggested. Without it, there are no suggestions. */
   account?: ContactsAccount
-  /** What stands in the other address fields. */
+  /** The addresses in the other fields, which are not suggested again. */
   others: string
   onChange(value: string): void
 }
 
-/** A group whose members are looked at before they are added, and the message as it was then. */
+/**
+ * A group whose members are reviewed before they are added, and the state of the message when the review was opened.
+ */
 interface Review {
   group: { id: string; name: string }
   prefix: string
@@ -30,7 +32,7 @@ interface Review {
   opened: string
 }
 
-/** Addresses separated by commas. The server judges them when the draft is saved and sent. */
+/** A field for addresses separated by commas. The server validates them when the draft is saved or sent. */
 export function RecipientField({ label, name, value, readOnly, account, others, onChange }: RecipientFieldProps) {
   const id = useId()
   const input = useRef<HTMLInputElement>(null)
@@ -42,18 +44,25 @@ export function RecipientField({ label, name, value, readOnly, account, others, 
   const composer = useComposer()
   const addressing = useAddressInput()
   const active = focused && !readOnly
-  const found = useRecipientSuggestions({ account, text: value, caret, others, active })
-  const { typed, suggestions, status } = found
+  const { typed, suggestions, status, isSearching } = useRecipientSuggestions({
+    account,
+    text: value,
+    caret,
+    others,
+    active,
+  })
   const open = typed !== undefined && dismissed !== value
-  const shown = open ? suggestions : []
-  const isWhole = validAddress(typed?.query)
-  const chosen = shown.findIndex(({ key }) => key === marked)
-  // What is no address means somebody: the first of them, until another one is marked.
-  const highlighted = chosen < 0 && shown.length > 0 && !isWhole ? 0 : chosen
+  const options = open ? suggestions : []
+  const isComplete = validAddress(typed?.query)
+  const markedIndex = options.findIndex(({ key }) => key === marked)
+  // While the text isn't a complete address, the first suggestion is highlighted unless the user has marked another
+  // one.
+  const highlighted = markedIndex < 0 && options.length > 0 && !isComplete ? 0 : markedIndex
   useEffect(() => {
-    // What was typed to find the group is still there, and no recipient to save yet.
+    // The field still contains the text that was typed to find the group. Autosave must not report it as an invalid
+    // address.
     if (review) composer.set({ addressing: true })
-    // While a dialog goes, React tells nobody of the focus that it gives back.
+    // React doesn't fire focus events while a dialog closes and returns the focus.
     else setFocused(document.activeElement === input.current)
   }, [composer, review])
 
@@ -75,17 +84,17 @@ export function RecipientField({ label, name, value, readOnly, account, others, 
   const choose = (suggestion: RecipientSuggestion) => {
     if (!typed || !account) return
     if (suggestion.kind === 'email') add(typed.prefix, suggestion.email)
-    else setReview({ group: suggestion, prefix: typed.prefix, account, opened: messageNow(value, others, account) })
+    else setReview({ group: suggestion, prefix: typed.prefix, account, opened: messageState(value, others, account) })
   }
   const keyDown = (event: KeyboardEvent) => {
     if (isComposing(event.nativeEvent)) return
-    // Whoever types fast means a contact that is still being looked for, not to send the message to half a name.
-    if (event.key === 'Enter' && open && !isWhole && shown.length === 0 && found.isSearching) event.preventDefault()
-    if (shown.length === 0) return
-    const chosen = shown[highlighted]
+    // While the search is running, Enter must not submit the form with half a name in the field.
+    if (event.key === 'Enter' && open && !isComplete && options.length === 0 && isSearching) event.preventDefault()
+    if (options.length === 0) return
+    const chosen = options[highlighted]
     if (event.key === 'Escape') setDismissed(value)
-    else if (event.key === 'ArrowDown') setMarked(shown[(highlighted + 1) % shown.length]!.key)
-    else if (event.key === 'ArrowUp') setMarked(shown.at(highlighted < 0 ? -1 : highlighted - 1)!.key)
+    else if (event.key === 'ArrowDown') setMarked(options[(highlighted + 1) % options.length]!.key)
+    else if (event.key === 'ArrowUp') setMarked(options.at(highlighted < 0 ? -1 : highlighted - 1)!.key)
     else if (event.key === 'Enter' && chosen) choose(chosen)
     else return
     event.preventDefault()
@@ -97,7 +106,7 @@ export function RecipientField({ label, name, value, readOnly, account, others, 
       <label htmlFor={id}>{label}</label>
       <input
         {...addressing}
-        {...(account && comboboxOf(id, shown.length > 0, highlighted))}
+        {...(account && comboboxOf(id, options.length > 0, highlighted))}
         ref={input}
         id={id}
         aria-label={name}
@@ -120,12 +129,12 @@ export function RecipientField({ label, name, value, readOnly, account, others, 
         onKeyDown={keyDown}
       />
       {open && account && (
-        // Pressing a suggestion leaves the focus in the field.
+        // Clicking a suggestion must not take the focus from the field.
         // biome-ignore lint/a11y/noStaticElementInteractions: the options inside are what is pressed
         <div className="recipient-suggestions" onPointerDown={keepFocus} onMouseDown={keepFocus}>
-          {shown.length > 0 && (
+          {options.length > 0 && (
             <div id={`${id}-list`} role="listbox" aria-label={`${name} suggestions`}>
-              {shown.map((suggestion, index) => (
+              {options.map((suggestion, index) => (
                 // biome-ignore lint/a11y/useKeyWithClickEvents: the field has the keys
                 // biome-ignore lint/a11y/useFocusableInteractive: the field keeps the focus and names the option
                 <div
@@ -152,7 +161,7 @@ export function RecipientField({ label, name, value, readOnly, account, others, 
           groupName={review.group.name}
           destination={label}
           existing={`${review.prefix}, ${others}`}
-          changed={readOnly || review.opened !== messageNow(value, others, account)}
+          changed={readOnly || review.opened !== messageState(value, others, account)}
           onClose={() => setReview(undefined)}
           onCompose={(addresses) => add(review.prefix, addresses)}
         />
@@ -175,6 +184,6 @@ function keepFocus(event: SyntheticEvent): void {
   event.preventDefault()
 }
 
-function messageNow(value: string, others: string, account?: ContactsAccount): string {
+function messageState(value: string, others: string, account?: ContactsAccount): string {
   return JSON.stringify([value, others, account?.id])
 }

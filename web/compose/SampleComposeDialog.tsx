@@ -4,7 +4,7 @@ import { emptySampleCompose, type SampleDraft, useSampleTexts, writeSampleTexts 
 import { useWorkspace } from '../workspace/use-workspace.ts'
 import './composer.css'
 
-/** A new message in the sample mailbox, which sends nothing. */
+/** Writes a new message in the sample mailbox, which doesn't send anything. */
 export function SampleComposeDialog({ onClose }: { onClose(): void }) {
   const { notify } = useWorkspace().notices
   const { compose, storageFailed } = useSampleTexts()

@@ -10,8 +10,8 @@ export function SenderFields() {
   const locked = useComposerState(isLocked)
   const identities = useWriting(({ options }) => options?.identities)
   const others = useWriting(({ state }) => state.otherSenders)
-  // An answer belongs to the mailbox that holds the message.
-  const isNew = useWriting(({ state }) => !state.opening?.answer && !state.opening?.draftId) && !draft.inReplyTo?.length
+  // A reply can be sent only from the mailbox of the original message.
+  const isNew = useWriting(({ state }) => !state.intent?.reply && !state.intent?.draftId) && !draft.inReplyTo?.length
   const sender = senderOf(composer)
   const choose = (value: string) => {
     const [, group, index] = /^other:(\d+):(\d+)$/.exec(value) ?? []

@@ -4,7 +4,7 @@ import { changeSender, senderOf } from './composer-sender.ts'
 import { NewSenderDialog } from './sender-settings/NewSenderDialog.tsx'
 import { useComposer, useComposerState } from './use-composer.ts'
 
-/** The message came to an address of the user's domain that is no sender yet; it can become one. */
+/** Offers to create a sender for the address that the original message was sent to. */
 export function SenderSuggestion() {
   const composer = useComposer()
   const address = useComposerState((state) => state.suggestedSender)

@@ -3,15 +3,15 @@ import { INLINE_IMAGE_LIMIT, RASTER_TYPES, rasterSignature } from '../../shared/
 import type { WritingOptions } from '../../shared/mail/mail.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
 
-/** After the "@" of every content id that the page makes. It can never belong to anybody. */
+/** The domain of the content ids that this page creates. RFC 2606 reserves ".invalid", so nobody can own it. */
 const CONTENT_ID_DOMAIN = 'tavro.invalid'
 
-const MOST_FILES = 20
-const WIDEST_NEW_IMAGE = 480
+const MAX_FILES = 20
+const MAX_INITIAL_WIDTH = 480
 
 type Limits = Pick<WritingOptions['limits'], 'uploadBytes' | 'attachmentsBytes'>
 
-/** Whether a message has room for more files beside those that it has. */
+/** Whether files can be added within the limits of a message. */
 export function hasRoom(
   attached: readonly { size: number }[],
   added: readonly { size: number }[],
@@ -19,63 +19,63 @@ export function hasRoom(
 ): boolean {
   const all = [...attached, ...added]
   const total = all.reduce((sum, { size }) => sum + size, 0)
-  return all.length <= MOST_FILES && total <= attachmentsBytes && added.every(({ size }) => size <= uploadBytes)
+  return all.length <= MAX_FILES && total <= attachmentsBytes && added.every(({ size }) => size <= uploadBytes)
 }
 
 export function contentId(name: string = crypto.randomUUID()): string {
   return `${name}@${CONTENT_ID_DOMAIN}`
 }
 
-/** How the formatted body names an attached image, also while the body does not show it. */
+/** Identifies an attached image in the formatted body, even while the body doesn't contain it. */
 export function composerImageKey({ cid, editorImageId }: ComposerAttachment): string | undefined {
   return cid || editorImageId
 }
 
-/** Says where the bytes of an attachment are, and so tells attachments apart. */
+/** Identifies an attachment by where its content is stored. */
 export function attachmentKey({ blobId, uploadId, sourceId, partId }: ComposerAttachment): string {
   return JSON.stringify([blobId, uploadId ?? null, sourceId ?? null, partId ?? null])
 }
 
-/** Whether a file may be shown inside a message, as far as its type and size tell. */
+/** Whether a file may be shown in the body, judging by its type and size. */
 export function isInlineImageFile({ type, size }: { type: string; size: number }): boolean {
   return RASTER_TYPES.has(type) && size <= INLINE_IMAGE_LIMIT
 }
 
-/** The same, with a look at how the file begins. */
+/** Also checks the first bytes of the file. */
 export async function sniffInlineImageFile(file: Blob, type = file.type): Promise<boolean> {
   if (!isInlineImageFile({ type, size: file.size })) return false
   return rasterSignature(type, new Uint8Array(await file.slice(0, 12).arrayBuffer()))
 }
 
-/** How wide an image begins in a text: as it is, unless that is very wide. */
+/** The initial width of an inserted image: its own, up to a limit. */
 export async function newImageWidth(file: Blob): Promise<number> {
   const image = await createImageBitmap(file).catch(() => undefined)
-  const width = Math.min(image?.width ?? WIDEST_NEW_IMAGE, WIDEST_NEW_IMAGE)
+  const width = Math.min(image?.width ?? MAX_INITIAL_WIDTH, MAX_INITIAL_WIDTH)
   image?.close()
   return width
 }
 
 /**
- * Brings the files of a draft together with what a save made of them. `saved` is what the server holds now, `current`
- * the same with the changes that the user made meanwhile.
+ * Merges the attachments of a draft with the response to a save. `saved` is what the server has stored. `current` also
+ * contains the user's changes since the request.
  */
 export function mergeSavedAttachments(
   sent: readonly ComposerAttachment[],
   returned: readonly ComposerAttachment[],
   current: readonly ComposerAttachment[],
 ): { saved: ComposerAttachment[]; current: ComposerAttachment[] } {
-  const left = [...returned]
+  const unmatched = [...returned]
   const saved = sent.map((attachment) => {
-    const index = left.findIndex((other) => isSameFile(attachment, other))
-    const [match] = index < 0 ? [] : left.splice(index, 1)
+    const index = unmatched.findIndex((other) => isSameFile(attachment, other))
+    const [match] = index < 0 ? [] : unmatched.splice(index, 1)
     return match ? withImageKey(match, attachment) : attachment
   })
   const keys = sent.map(attachmentKey)
   return {
     saved,
     current: current.map((attachment) => {
-      const now = saved[keys.indexOf(attachmentKey(attachment))]
-      return now ? withImageKey({ ...now, cid: attachment.cid }, attachment) : attachment
+      const match = saved[keys.indexOf(attachmentKey(attachment))]
+      return match ? withImageKey({ ...match, cid: attachment.cid }, attachment) : attachment
     }),
   }
 }

@@ -2,7 +2,7 @@ import { DEFAULT_DELIVERY, type DeliveryOptions } from '../../shared/mail/delive
 import type { DraftAttachment, DraftSaveInput } from '../../shared/mail/drafts.ts'
 
 export interface ComposerAttachment extends DraftAttachment {
-  /** Names the image in the editor, also while the body does not show it and it has no `cid`. */
+  /** Identifies the image in the editor. Unlike `cid`, it stays when the image is removed from the body. */
   editorImageId?: string
 }
 
@@ -12,18 +12,18 @@ export interface ComposerDraft extends Omit<DraftSaveInput, 'operationId'> {
   bcc: string
   replyTo: string
   attachments: ComposerAttachment[]
-  /** Its scheduled send was canceled: the next save must write, edits or not. */
+  /** The next save must create a new revision even if nothing was edited, e.g. after a scheduled send was canceled. */
   requiresNewRevision?: boolean
-  /** A send of this revision was tried and its outcome is open: nothing may change but that. */
+  /** This revision may have been sent. It may not be edited until that is known. */
   submissionPending?: boolean
 }
 
-/** One attempt to save it; a repeated attempt keeps its `operationId`. */
+/** A request to save the draft. Repeating it keeps its `operationId`. */
 export interface DraftRequest extends ComposerDraft {
   operationId: string
 }
 
-/** Two drafts with the same text need no save between them. */
+/** Returns a text that changes with everything that would be saved. */
 export function draftFingerprint(draft: ComposerDraft): string {
   const { notifications, requireTls, readReceipt }: DeliveryOptions = draft.deliveryOptions ?? DEFAULT_DELIVERY
   return JSON.stringify([

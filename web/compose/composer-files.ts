@@ -1,89 +1,89 @@
-import { endOfLimit } from '../api/after-limit.ts'
+import { rateLimitEnd } from '../api/rate-limit.ts'
 import { pause } from '../lib/clock.ts'
-import { timeText } from '../lib/local-date-time.ts'
-import { uploadInTurn } from '../lib/upload-in-turn.ts'
+import { formatTime } from '../lib/local-date-time.ts'
+import { uploadSequentially } from '../lib/upload-sequentially.ts'
 import { hasRoom, isInlineImageFile, sniffInlineImageFile } from './attachments.ts'
 import { type Composer, isLocked, type QueuedFile } from './composer.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
 import { doFileWork, isSaveOpen, setFiles, showWork } from './file-work.ts'
-import { placeImage } from './inline-images.ts'
-import { save } from './saving.ts'
+import { insertImage } from './inline-images.ts'
+import { save } from './save-draft.ts'
 
-/** Chosen as attachments, chosen for the formatted body, or pasted into it. */
-type FileKind = 'ordinary' | 'image' | 'paste'
+/** Files chosen as attachments, images chosen for the formatted body, or files pasted into it. */
+type FileKind = 'attachment' | 'image' | 'paste'
 
-const READY_AGAIN = 5000
+const RETRY_INTERVAL_MS = 5000
 
-/** Whether the message can take files at all. */
-export function takesFiles({ state, source, options }: Composer): boolean {
+/** Whether files can be attached to the message. */
+export function canAttachFiles({ state, source, options }: Composer): boolean {
   return Boolean(source?.uploadDraftFile && options?.uploadsEnabled && state.record && !isLocked(state))
 }
 
-export async function addFiles(composer: Composer, chosen: File[], kind: FileKind = 'ordinary'): Promise<void> {
-  if (!takesFiles(composer) || composer.state.files.work) return
-  const error = refusal(composer, chosen, kind)
+export async function addFiles(composer: Composer, chosen: File[], kind: FileKind = 'attachment'): Promise<void> {
+  if (!canAttachFiles(composer) || composer.state.files.work) return
+  const error = fileError(composer, chosen, kind)
   if (error) return setFiles(composer, { error })
   setQueue(
     composer,
-    chosen.map((file) => ({ file, place: kind !== 'ordinary' && isInlineImageFile(file) })),
+    chosen.map((file) => ({ file, inline: kind !== 'attachment' && isInlineImageFile(file) })),
   )
   await uploadQueue(composer)
 }
 
-/** Uploads what waits, one file after another. After a failure the rest waits for the user. */
+/** Uploads the queue, one file after another. After an error, the remaining files stay in the queue. */
 export async function uploadQueue(composer: Composer): Promise<void> {
-  await composer.endOfSave()
-  // Its answer was lost: asked again, the server mostly knows.
+  await composer.waitForSave()
+  // Repeat a save whose response was lost, which usually settles it.
   if (isSaveOpen(composer)) await save(composer)
   const { queue, work } = composer.state.files
-  if (!takesFiles(composer) || work) return
+  if (!canAttachFiles(composer) || work) return
   if (isSaveOpen(composer)) return setFiles(composer, { error: 'Finish saving the draft, then retry this upload.' })
   if (!queue.length) return
   composer.uploadWait?.abort()
-  const words = {
+  const statusTexts = {
     cancelled: 'Upload cancelled. Retry or remove the pending files.',
     failed: 'The file could not upload. Your message is kept.',
   }
-  await doFileWork(composer, 'Uploading…', words, (signal) =>
-    uploadInTurn(
+  await doFileWork(composer, 'Uploading…', statusTexts, (signal) =>
+    uploadSequentially(
       queue,
       (queued, onProgress) => uploadOne(composer, queued, signal, onProgress),
       (progress) => showWork(composer, { status: progress.status, progress }),
     ).catch((error: unknown) => {
-      throw goOnLater(composer, error)
+      throw retryAfterLimit(composer, error)
     }),
   )
 }
 
-/** A mail server that counts uploads takes more after a while: what waits then goes on by itself. */
-function goOnLater(composer: Composer, error: unknown): unknown {
-  const end = endOfLimit(error)
+/** If the mail server limits uploads, the queue continues when it accepts more. */
+function retryAfterLimit(composer: Composer, error: unknown): unknown {
+  const end = rateLimitEnd(error)
   if (end === undefined) return error
   void uploadAfter(composer, end - Date.now())
   return new Error(
-    `The mail server takes no more files until ${timeText(end)}. Your message is kept, and the upload goes on then.`,
+    `The mail server accepts no more files until ${formatTime(end)}. Your message is kept, and the upload continues then.`,
   )
 }
 
-async function uploadAfter(composer: Composer, milliseconds: number): Promise<void> {
+async function uploadAfter(composer: Composer, delay: number): Promise<void> {
   composer.uploadWait = new AbortController()
-  const signal = AbortSignal.any([composer.uploadWait.signal, composer.opening])
+  const signal = AbortSignal.any([composer.uploadWait.signal, composer.signal])
   try {
-    await pause(composer.clock, milliseconds, signal)
-    // Just then the message may be on its way out, or a save may have failed.
-    for (await composer.endOfSave(); !isReady(composer); await composer.endOfSave())
-      await pause(composer.clock, READY_AGAIN, signal)
+    await pause(composer.clock, delay, signal)
+    // The message may be being sent, or a save may have failed.
+    for (await composer.waitForSave(); !canUpload(composer); await composer.waitForSave())
+      await pause(composer.clock, RETRY_INTERVAL_MS, signal)
   } catch {
     return
   }
   await uploadQueue(composer)
 }
 
-function isReady(composer: Composer): boolean {
-  return takesFiles(composer) && !composer.state.files.work && !isSaveOpen(composer)
+function canUpload(composer: Composer): boolean {
+  return canAttachFiles(composer) && !composer.state.files.work && !isSaveOpen(composer)
 }
 
-export function dropQueue(composer: Composer): void {
+export function clearQueue(composer: Composer): void {
   setQueue(composer, [])
   setFiles(composer, { error: '' })
 }
@@ -96,34 +96,37 @@ export function removeAttachment(composer: Composer, attachment: ComposerAttachm
 
 async function uploadOne(
   composer: Composer,
-  { file, place }: QueuedFile,
+  { file, inline }: QueuedFile,
   signal: AbortSignal,
-  show: (bytes: number) => void,
+  onProgress: (bytes: number) => void,
 ): Promise<void> {
-  if (place && !(await composer.outcome(sniffInlineImageFile(file))))
+  if (inline && !(await composer.whileOpen(sniffInlineImageFile(file))))
     throw new Error('This file is not a supported image. Remove it from pending uploads and attach it as a file.')
-  const upload = await composer.outcome(composer.source!.uploadDraftFile!(file, signal, show))
+  const upload = await composer.whileOpen(composer.source!.uploadDraftFile!(file, signal, onProgress))
   signal.throwIfAborted()
   if (isInlineImageFile(upload)) composer.localImages.set(upload.uploadId, file)
   composer.edit({ attachments: [...composer.state.record!.draft.attachments, upload] })
   setQueue(composer, composer.state.files.queue.slice(1))
-  if (place && !(await placeImage(composer, upload, file)))
+  if (inline && !(await insertImage(composer, upload, file)))
     setFiles(composer, {
       error: 'The image was uploaded as a file attachment. Open Formatting to place it in the message.',
     })
 }
 
-/** The names outlive the files themselves: whoever comes back to the draft must know what to choose again. */
+/**
+ * Also keeps the names: if the draft is recovered, the files are gone, and the user must know which ones to choose
+ * again.
+ */
 function setQueue(composer: Composer, queue: QueuedFile[]): void {
   const { record } = composer.state
   setFiles(composer, { queue })
-  if (record) composer.keep({ ...record, pendingFileNames: queue.map(({ file }) => file.name) })
+  if (record) composer.setRecord({ ...record, pendingFileNames: queue.map(({ file }) => file.name) })
 }
 
-function refusal({ state, options }: Composer, chosen: File[], kind: FileKind): string {
+function fileError({ state, options }: Composer, chosen: File[], kind: FileKind): string {
   if (state.files.queue.length) return 'Retry or remove the pending files before choosing more attachments.'
   if (kind === 'image' && !chosen.every(isInlineImageFile))
     return 'Inline images must be PNG, JPEG, GIF or WebP and no larger than 1 MiB. Larger images can be attached as files.'
-  const fits = hasRoom(state.record?.draft.attachments ?? [], chosen, options?.limits)
-  return fits ? '' : 'These files exceed the attachment limit. Choose fewer or smaller files.'
+  const isWithinLimit = hasRoom(state.record?.draft.attachments ?? [], chosen, options?.limits)
+  return isWithinLimit ? '' : 'These files exceed the attachment limit. Choose fewer or smaller files.'
 }

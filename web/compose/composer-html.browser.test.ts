@@ -21,12 +21,12 @@ test.each([
     `<img src="cid:photo@tavro.test" alt="${'a'.repeat(500)}" width="600">`,
   ],
   ['<img src="cid:photo@tavro.test" width="1201">', '<img src="cid:photo@tavro.test" alt="">'],
-])('%s becomes %s', async (html, clean) => {
+])('%s is sanitized to %s', async (html, clean) => {
   expect(sanitizeComposerHtml(html, [photo])).toBe(clean)
   expect(await isStoredUnchanged(clean, clean.includes('cid:') ? [photo] : [])).toBe(true)
 })
 
-test('an image that left the body keeps its place in the editor, and its order of fields', () => {
+test('an image removed from the body keeps its editor id, and the fields keep their order', () => {
   const [hidden] = markReferencedImages([photo], '<p></p>')
   expect(hidden).toEqual({ ...file, editorImageId: photo.cid })
   expect(sanitizeComposerHtml(`<img src="cid:${photo.cid}">`, [hidden!])).toContain('<img')
@@ -42,12 +42,15 @@ test.each([
   ['image/gif', 'GIF88a', 0, false],
   ['image/svg+xml', '<svg>', 0, false],
   ['image/png', '\x89PNG\r\n\x1a\n', 1_048_569, false],
-])('a file called %s that begins %j, with %i bytes more: %s', async (type, content, more, expected) => {
-  const bytes = Uint8Array.from(content, (character) => character.charCodeAt(0))
-  expect(await sniffInlineImageFile(new Blob([bytes, new Uint8Array(more)], { type }))).toBe(expected)
-})
+])(
+  'a file of type %s that starts with %j and %i more bytes is an inline image: %s',
+  async (type, content, more, expected) => {
+    const bytes = Uint8Array.from(content, (character) => character.charCodeAt(0))
+    expect(await sniffInlineImageFile(new Blob([bytes, new Uint8Array(more)], { type }))).toBe(expected)
+  },
+)
 
-test('a save brings new places for the files; what changed meanwhile stays', () => {
+test('after a save, attachments refer to their stored copies, and newer changes are kept', () => {
   const twin = (blobId: string) => ({ ...file, name: 'twin.txt', type: 'text/plain', blobId })
   const added = twin('late')
   const sent = [twin('1'), twin('2'), photo]

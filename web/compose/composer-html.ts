@@ -1,31 +1,31 @@
 import { validContentId } from '../../shared/lib/image-bytes.ts'
-import { hasControls } from '../../shared/lib/plain-text.ts'
+import { hasControlCharacters } from '../../shared/lib/plain-text.ts'
 import { RICH_ATTRIBUTE_NAMES, RICH_TAGS, richAttributes } from '../../shared/lib/rich-text.ts'
 import { sanitizeToFragment } from '../safe-html/html-sanitizer.ts'
 import { composerImageKey } from './attachments.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
 
-const LONGEST_ALT = 500
-const WIDEST_IMAGE = 1200
+const MAX_ALT_LENGTH = 500
+const MAX_IMAGE_WIDTH = 1200
 
 /**
- * Leaves nothing in HTML but what a formatted message may hold; the server accepts the result as it is. Of the images,
- * those of the given attachments stay.
+ * Removes everything from the HTML that a formatted message may not contain. The server accepts the result unchanged.
+ * Images are kept if they belong to the given attachments.
  */
 export function sanitizeComposerHtml(html: string, attachments: readonly ComposerAttachment[] = []): string {
-  return html && markupOf(composerFragment(html, attachments))
+  return html && htmlOf(composerFragment(html, attachments))
 }
 
-/** The same, for those who change it further. It belongs to a document whose images never load. */
+/** The same as a fragment, for further changes. Its document never loads images. */
 export function composerFragment(html: string, attachments: readonly ComposerAttachment[]): DocumentFragment {
   const fragment = sanitizeToFragment(html, RICH_TAGS, RICH_ATTRIBUTE_NAMES)
   keepAllowed(fragment, attachments)
   return fragment
 }
 
-/** Takes from sanitized elements the attributes, links and images that a message may not hold. */
+/** Removes the attributes, links and images that a message may not contain from sanitized elements. */
 export function keepAllowed(fragment: DocumentFragment, attachments: readonly ComposerAttachment[] = []): void {
-  const known = new Set(attachments.map(composerImageKey))
+  const imageKeys = new Set(attachments.map(composerImageKey))
   for (const element of fragment.querySelectorAll('*')) {
     const given = Object.fromEntries(Array.from(element.attributes, ({ name, value }) => [name, value]))
     setAttributes(element, richAttributes(element.localName, given))
@@ -34,34 +34,34 @@ export function keepAllowed(fragment: DocumentFragment, attachments: readonly Co
     if (!isAllowedComposerLink(link.getAttribute('href') ?? '')) link.replaceWith(...link.childNodes)
   for (const image of fragment.querySelectorAll('img')) {
     const cid = imageCid(image)
-    if (cid && known.has(cid)) setAttributes(image, imageAttributes(image, cid))
+    if (cid && imageKeys.has(cid)) setAttributes(image, imageAttributes(image, cid))
     else image.remove()
   }
 }
 
-export function markupOf(fragment: DocumentFragment): string {
-  const holder = fragment.ownerDocument.createElement('div')
-  holder.append(fragment)
-  return holder.innerHTML
+export function htmlOf(fragment: DocumentFragment): string {
+  const container = fragment.ownerDocument.createElement('div')
+  container.append(fragment)
+  return container.innerHTML
 }
 
-/** The content id that an image of a message names; nothing for images from anywhere else. */
+/** The content id of an image that belongs to the message. Undefined for images from anywhere else. */
 export function imageCid(image: Element): string | undefined {
   const source = image.getAttribute('src') ?? ''
   const cid = source.slice('cid:'.length)
   return source.startsWith('cid:') && validContentId(cid) ? cid : undefined
 }
 
-/** The width that an image asks for, when it is one that a message may carry. */
+/** The width attribute of an image, if it is a valid one. */
 export function imageWidth(image: Element): number | null {
   const width = image.getAttribute('width') ?? ''
   const pixels = /^\d{1,4}$/.test(width) ? Number(width) : 0
-  return pixels >= 1 && pixels <= WIDEST_IMAGE ? pixels : null
+  return pixels >= 1 && pixels <= MAX_IMAGE_WIDTH ? pixels : null
 }
 
 /**
- * The content ids that the images of a body name. It runs at every keystroke, so the body is only parsed, in a document
- * where nothing loads or runs.
+ * The content ids of the images in a body. This runs on every keystroke, so the body isn't sanitized, only parsed in a
+ * document that loads and runs nothing.
  */
 function cidReferencesOf(html: string): Set<string> {
   if (!html.includes('cid:')) return new Set()
@@ -69,29 +69,32 @@ function cidReferencesOf(html: string): Set<string> {
   return new Set(Array.from(body.querySelectorAll('img'), imageCid).filter((cid) => cid !== undefined))
 }
 
-/** An image keeps its content id only while the body shows it; without one it is sent as an ordinary file. */
+/**
+ * Updates which images are in the body. An image that was removed from it loses its `cid`, and is sent as an ordinary
+ * attachment.
+ */
 export function markReferencedImages(attachments: readonly ComposerAttachment[], html = ''): ComposerAttachment[] {
-  const shown = cidReferencesOf(html)
+  const referenced = cidReferencesOf(html)
   return attachments.map((attachment) => {
     const key = composerImageKey(attachment)
-    return key ? { ...attachment, cid: shown.has(key) ? key : undefined, editorImageId: key } : attachment
+    return key ? { ...attachment, cid: referenced.has(key) ? key : undefined, editorImageId: key } : attachment
   })
 }
 
-/** Whether a composed message may link there. */
+/** Whether a message may contain a link to this address. */
 export function isAllowedComposerLink(address: string): boolean {
-  if (!/^(https?:\/\/|mailto:)/i.test(address) || address.includes(' ') || hasControls(address)) return false
+  if (!/^(https?:\/\/|mailto:)/i.test(address) || address.includes(' ') || hasControlCharacters(address)) return false
   const url = URL.parse(address)
   return !!url && !url.username && !url.password
 }
 
-/** Plain text as a paragraph that shows it line by line. */
+/** Converts plain text to one paragraph that keeps its lines. */
 export function textToHtmlParagraph(text: string): string {
   const escaped = text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
   return `<p>${escaped.replace(/\r?\n/g, '<br>')}</p>`
 }
 
-/** The same for a whole text. What empty lines part becomes paragraphs, so that a list or heading takes in one of them. */
+/** Converts plain text to HTML. Empty lines separate paragraphs, so that lists and headings can be applied to each. */
 export function textToHtml(text: string): string {
   return (
     text
@@ -99,7 +102,7 @@ export function textToHtml(text: string): string {
       .replaceAll('\t', '    ')
       .replace(/^ | (?= )| $/gm, '\u00a0')
       .split('\n\n')
-      // HTML shows no line that is empty, nor one after a break that ends a paragraph.
+      // Browsers don't show an empty line, or a line break at the end of a paragraph, without a second break.
       .map((paragraph) => textToHtmlParagraph(paragraph.replace(/(^|\n)$/, '$1\n')))
       .join('')
   )
@@ -107,7 +110,7 @@ export function textToHtml(text: string): string {
 
 function imageAttributes(image: Element, src: string): Record<string, string> {
   const width = imageWidth(image)
-  const alt = (image.getAttribute('alt') ?? '').slice(0, LONGEST_ALT).toWellFormed()
+  const alt = (image.getAttribute('alt') ?? '').slice(0, MAX_ALT_LENGTH).toWellFormed()
   return { src: `cid:${src}`, alt, ...(width && { width: String(width) }) }
 }
 

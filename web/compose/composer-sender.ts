@@ -1,6 +1,6 @@
 import type { SenderIdentity } from '../../shared/mail/mail.ts'
 import { addressListText, wildcardIdentity } from '../../shared/mail/mail-address.ts'
-import { messageOf } from '../lib/message-of.ts'
+import { errorMessage } from '../lib/error-message.ts'
 import { type Composer, isLocked } from './composer.ts'
 import { isSaveOpen } from './file-work.ts'
 import { IN_TAB_DRAFTS } from './in-tab-drafts.ts'
@@ -11,7 +11,7 @@ export function senderOf({ state, options }: Composer): SenderIdentity | undefin
   return options?.identities.find(({ id }) => id === state.record?.draft.identityId)
 }
 
-/** The address that the message comes from; nothing while it is not one that the sender may use. */
+/** The address to send from. Undefined while it is not one that the sender may use. */
 export function sendingAddress(composer: Composer): string | undefined {
   const identity = senderOf(composer)
   if (!identity) return undefined
@@ -19,47 +19,55 @@ export function sendingAddress(composer: Composer): string | undefined {
   return matchesIdentityAddress(identity, address) ? address : undefined
 }
 
-/** Takes another sender of the same mailbox. What belongs to the sender follows, unless the user has changed it. */
+/**
+ * Selects another sender of the same mailbox. The signature, Bcc and Reply-To of the sender are replaced unless the
+ * user has edited them.
+ */
 export function changeSender(composer: Composer, id: string): void {
   const { record } = composer.state
   const sender = composer.options?.identities.find((identity) => identity.id === id)
   if (!record || !sender || isLocked(composer.state)) return
   const { draft, appliedSignature } = record
-  const before = senderOf(composer)
-  const formatted = draft.html !== undefined
-  const signed = formatted
-    ? { body: draft.body, applied: null, review: true }
-    : replaceSignature(draft.body, appliedSignature, signatureBlock(signatureText(sender)))
-  const follows = (field: 'bcc' | 'replyTo') => draft[field] === addressListText(before?.[field] ?? [])
+  const oldSender = senderOf(composer)
+  const signature =
+    draft.html !== undefined
+      ? { body: draft.body, applied: null, review: true }
+      : replaceSignature(draft.body, appliedSignature, signatureBlock(signatureText(sender)))
+  const isUnedited = (field: 'bcc' | 'replyTo') => draft[field] === addressListText(oldSender?.[field] ?? [])
   const keepsAddress = wildcardIdentity(sender) && matchesIdentityAddress(sender, draft.fromEmail)
   const notices = [
-    signed.review &&
+    signature.review &&
       'Sender changed. Existing signature text was kept; review it or insert the selected sender’s signature.',
-    !follows('bcc') && 'Your edited Bcc recipients were kept. Review them for this sender.',
-    !follows('replyTo') && 'Your custom Reply-To was kept. Review it for this sender.',
+    !isUnedited('bcc') && 'Your edited Bcc recipients were kept. Review them for this sender.',
+    !isUnedited('replyTo') && 'Your custom Reply-To was kept. Review it for this sender.',
   ]
-  const { error, saveFailed } = composer.state
-  const solved = saveFailed === 'unfit' || (error.startsWith('Finish the sender') && !record.save.request)
-  composer.keep(
+  const { error, saveFailure } = composer.state
+  const isSolved = saveFailure === 'invalid' || (saveFailure === 'sender' && !record.save.request)
+  composer.setRecord(
     {
       ...record,
-      appliedSignature: signed.applied,
+      appliedSignature: signature.applied,
       draft: {
         ...draft,
         identityId: id,
-        body: signed.body,
-        bcc: follows('bcc') ? addressListText(sender.bcc) : draft.bcc,
-        replyTo: follows('replyTo') ? addressListText(sender.replyTo) : draft.replyTo,
+        body: signature.body,
+        bcc: isUnedited('bcc') ? addressListText(sender.bcc) : draft.bcc,
+        replyTo: isUnedited('replyTo') ? addressListText(sender.replyTo) : draft.replyTo,
         fromEmail: keepsAddress ? draft.fromEmail : undefined,
       },
     },
-    { notice: notices.filter(Boolean).join(' '), status: 'Unsaved changes', prompt: null, error: solved ? '' : error },
+    {
+      notice: notices.filter(Boolean).join(' '),
+      status: 'Unsaved changes',
+      prompt: null,
+      error: isSolved ? '' : error,
+    },
   )
 }
 
-/** Goes on with the text in another mailbox, in the place of this draft. */
+/** Moves the text to another mailbox, where it becomes a new draft. */
 export async function changeMailbox(composer: Composer, key: string, identityId: string): Promise<void> {
-  await composer.endOfSave()
+  await composer.waitForSave()
   const { record, files, sending } = composer.state
   const { writing } = composer
   const mailbox = writing.state.otherSenders.find((other) => other.key === key)
@@ -67,19 +75,19 @@ export async function changeMailbox(composer: Composer, key: string, identityId:
     composer.set({ status: 'Wait for saving and uploads to finish, then choose the sender again.' })
     return
   }
-  // The draft that waits there would be shown in the place of this text.
+  // That mailbox would open its own unsaved draft instead of this text.
   if (IN_TAB_DRAFTS.has(key)) {
-    composer.set({ error: KEPT_HERE, saveFailed: null })
+    composer.set({ error: NOT_MOVED, saveFailure: null })
     return
   }
   const { draft, appliedSignature } = record
-  const own = new Set(senderOf(composer)?.bcc.map(({ email }) => email.toLowerCase()))
+  const senderBcc = new Set(senderOf(composer)?.bcc.map(({ email }) => email.toLowerCase()))
   const unsigned = replaceSignature(draft.body, appliedSignature, '')
-  const carried = {
+  const fields = {
     to: draft.to,
     cc: draft.cc,
     bcc: typedAddresses(draft.bcc)
-      .filter((address) => !own.has(address.toLowerCase()))
+      .filter((address) => !senderBcc.has(address.toLowerCase()))
       .join(', '),
     subject: draft.subject,
     body: unsigned.review ? draft.body : unsigned.body,
@@ -90,13 +98,13 @@ export async function changeMailbox(composer: Composer, key: string, identityId:
     draft.html !== undefined && 'Formatting was reset to plain text.',
   ]
   composer.movedFrom = composer.scope
-  composer.set({ record: null, busy: true, error: '', saveFailed: null })
+  composer.set({ record: null, busy: true, error: '', saveFailure: null })
   try {
-    await composer.outcome(writing.switchAccount(key, identityId, carried, notices.filter(Boolean).join(' ')))
+    await composer.whileOpen(writing.switchAccount(key, identityId, fields, notices.filter(Boolean).join(' ')))
   } catch (error) {
     composer.movedFrom = null
-    composer.keep(record, { busy: false, error: messageOf(error, KEPT_HERE) })
+    composer.setRecord(record, { busy: false, error: errorMessage(error, NOT_MOVED) })
   }
 }
 
-const KEPT_HERE = 'That mailbox could not be used. Your text is kept here.'
+const NOT_MOVED = 'That mailbox could not be used. Your text is kept here.'

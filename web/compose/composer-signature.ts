@@ -10,54 +10,59 @@ import { bodyHtmlWithSignature, signatureBlock, signatureText } from './signatur
 import { hasSignatureImages, normalizeSignatureHtml, signatureHtmlToText } from './signatures/signature-html.ts'
 import { uploadSignatureImages } from './signatures/signature-uploads.ts'
 
-const PRESENT = 'This signature is already present in the message.'
-const WORDS = {
+const ALREADY_PRESENT = 'This signature is already present in the message.'
+const STATUS_TEXTS = {
   cancelled: 'Signature insertion cancelled. Your message was kept.',
   failed: 'The signature could not load. Try inserting it again.',
 }
 
-/** Asked at each key typed, while a signature can be as large as its images. */
+/**
+ * Whether the sender has a signature. Cached, because this runs on every keystroke and a signature can contain large
+ * images.
+ */
 export function hasSignature(sender: SenderIdentity | undefined): boolean {
   if (!sender) return false
-  const known = signed.get(sender) ?? (signatureText(sender).trim() !== '' || hasSignatureImages(sender.htmlSignature))
-  signed.set(sender, known)
-  return known
+  const hasText =
+    withSignature.get(sender) ?? (signatureText(sender).trim() !== '' || hasSignatureImages(sender.htmlSignature))
+  withSignature.set(sender, hasText)
+  return hasText
 }
-const signed = new WeakMap<SenderIdentity, boolean>()
+const withSignature = new WeakMap<SenderIdentity, boolean>()
 
-/** Turns a plain message into a formatted one, and the signature in it into the sender's formatted one. */
+/** Turns a plain message into a formatted one, and its signature into the sender's formatted signature. */
 export async function addFormatting(composer: Composer): Promise<void> {
-  await composer.endOfSave()
+  await composer.waitForSave()
   const { record } = composer.state
   const sender = senderOf(composer)
   if (!record || isBlocked(composer)) return
   const { draft, appliedSignature: applied } = record
   composer.caret = composer.fields.body?.selectionStart ?? null
-  const isOnce = !!applied && draft.body.split(applied).length === 2
-  if (!sender || !isOnce || !hasSignatureImages(sender.htmlSignature)) {
+  const isUnique = !!applied && draft.body.split(applied).length === 2
+  if (!sender || !isUnique || !hasSignatureImages(sender.htmlSignature)) {
     showFormatted(composer, { html: bodyHtmlWithSignature(draft.body, applied, sender) })
     return
   }
-  await doFileWork(composer, 'Preparing signature...', WORDS, async (signal) => {
-    const { attachments, signature } = await attachedSignature(composer, sender, signal)
+  await doFileWork(composer, 'Preparing signature...', STATUS_TEXTS, async (signal) => {
+    const { attachments, signature } = await attachSignature(composer, sender, signal)
     checkUnchanged(composer, record, { body: true })
     const html = bodyHtmlWithSignature(draft.body, applied, signature.identity, signature.images)
     showFormatted(composer, { html, attachments })
   })
 }
 
-/** A message in which nobody has written anything yet becomes no draft by that. */
+/** Adding formatting alone doesn't make an untouched message a draft. */
 function showFormatted(composer: Composer, formatted: Pick<ComposerDraft, 'html'> & Partial<ComposerDraft>): void {
   const { record, status } = composer.state
   const isUntouched = record && !record.draft.id && isSaved(record)
   composer.edit(formatted)
-  const now = composer.state.record
-  if (isUntouched && now) composer.keep({ ...now, saved: draftFingerprint(now.draft) }, { status })
+  const formattedRecord = composer.state.record
+  if (isUntouched && formattedRecord)
+    composer.setRecord({ ...formattedRecord, saved: draftFingerprint(formattedRecord.draft) }, { status })
 }
 
-/** Puts the sender's signature where the caret is. */
+/** Inserts the sender's signature at the caret. */
 export async function insertSignature(composer: Composer): Promise<void> {
-  await composer.endOfSave()
+  await composer.waitForSave()
   const { record } = composer.state
   const sender = senderOf(composer)
   if (!record || !sender || isBlocked(composer)) return
@@ -76,7 +81,7 @@ export async function insertSignature(composer: Composer): Promise<void> {
     ? `\n${signatureHtmlToText(draft.html!)}\n`.includes(`\n${shown}\n`)
     : draft.body.includes(block)
   if (shown && isPresent) {
-    composer.set({ notice: PRESENT })
+    composer.set({ notice: ALREADY_PRESENT })
     return
   }
   composer.editor?.captureImagePosition()
@@ -86,30 +91,32 @@ export async function insertSignature(composer: Composer): Promise<void> {
     else insertIntoText(composer, record, caret, block)
     return
   }
-  await doFileWork(composer, 'Preparing signature...', WORDS, async (signal) => {
-    const { attachments, signature } = await attachedSignature(composer, sender, signal)
+  await doFileWork(composer, 'Preparing signature...', STATUS_TEXTS, async (signal) => {
+    const { attachments, signature } = await attachSignature(composer, sender, signal)
     checkUnchanged(composer, record, { body: !formatted })
-    if (signature.alreadyPresent && !shown) composer.set({ notice: PRESENT })
+    if (signature.alreadyPresent && !shown) composer.set({ notice: ALREADY_PRESENT })
     else if (formatted) insertIntoEditor(composer, signature.html, block, attachments)
     else insertIntoText(composer, record, caret, block, { html: signature.html, attachments })
   })
 }
 
-async function attachedSignature(composer: Composer, sender: SenderIdentity, signal: AbortSignal) {
+async function attachSignature(composer: Composer, sender: SenderIdentity, signal: AbortSignal) {
   const { source, options, state } = composer
   const upload = options?.uploadsEnabled ? source?.uploadDraftFile : undefined
   const { attachments } = state.record!.draft
-  const signature = await composer.outcome(uploadSignatureImages(sender, upload, signal, attachments, options?.limits))
+  const signature = await composer.whileOpen(
+    uploadSignatureImages(sender, upload, signal, attachments, options?.limits),
+  )
   return { signature, attachments: withSignatureImages(composer, composer.state.record!.draft.attachments, signature) }
 }
 
 function checkUnchanged(composer: Composer, { draft }: InTabDraft, { body }: { body: boolean }): void {
-  const now = composer.state.record!.draft
-  if (now.identityId !== draft.identityId || (now.html === undefined) !== (draft.html === undefined))
+  const current = composer.state.record!.draft
+  if (current.identityId !== draft.identityId || (current.html === undefined) !== (draft.html === undefined))
     throw new Error(
       'The sender or message format changed. Insert the signature again when ready. Your edits were kept.',
     )
-  if (body && now.body !== draft.body)
+  if (body && current.body !== draft.body)
     throw new Error(
       'Your message changed while the signature loaded. Insert it again when ready. Your edits were kept.',
     )
@@ -126,14 +133,14 @@ function insertIntoEditor(
     return
   }
   const before = composer.state.record!.draft.attachments
-  // The editor keeps only the images of known files.
+  // Attach the images first: the editor removes images of unknown files.
   composer.edit({ attachments })
   if (composer.editor?.insertHtml(html, attachments, true)) return
   composer.edit({ attachments: before })
   setFiles(composer, { error: 'The signature could not be inserted. Try again.' })
 }
 
-/** A signature with images makes the whole message a formatted one. */
+/** Inserts a signature into plain text. If it contains images, the message becomes a formatted one. */
 function insertIntoText(
   composer: Composer,
   record: InTabDraft,
@@ -145,7 +152,7 @@ function insertIntoText(
   const [before, after] = [body.slice(0, caret), body.slice(caret)]
   const html = formatted && textToHtml(before) + formatted.html + textToHtml(after)
   const draft = { ...composer.state.record!.draft, ...formatted, ...(html && { html }), body: before + block + after }
-  composer.keep(
+  composer.setRecord(
     { ...composer.state.record!, draft, appliedSignature: block },
     { status: 'Unsaved changes', notice: '', prompt: null },
   )

@@ -6,20 +6,20 @@ import type { MailMessage } from '../api/message.ts'
 import { ApiError } from '../api/request.ts'
 import type { LiveSource } from '../api/source.ts'
 import { testWorkspace } from '../workspace/test-workspace.ts'
-import { Composer } from './composer.ts'
 import type { DraftRequest } from './composer-draft.ts'
 import { addFiles } from './composer-files.ts'
 import { changeMailbox } from './composer-sender.ts'
 import { addFormatting } from './composer-signature.ts'
+import { createComposer } from './create-composer.ts'
 import { forgetInTabDrafts, IN_TAB_DRAFTS, isSaved } from './in-tab-drafts.ts'
 import { mentionsMissingAttachment } from './missing-attachment.ts'
-import { keepOpened, load } from './opening.ts'
+import { load } from './open-draft.ts'
 import { pasteFiles } from './paste-files.ts'
-import { close, keepSaved, saveAsCopy } from './saving.ts'
-import { send, sendWithout } from './sending.ts'
+import { close, saveAsCopy } from './save-draft.ts'
+import { send, sendWithout } from './send-message.ts'
 import { uploadSignatureImages } from './signatures/signature-uploads.ts'
 import { pastedAddresses } from './use-address-input.ts'
-import { type Opening, Writing } from './writing.ts'
+import { type ComposeIntent, Writing } from './writing.ts'
 
 const SCOPE = draftScope('mail', 'mira', 'a')
 const identity = {
@@ -51,8 +51,8 @@ afterEach(() => {
 
 type Sending = NonNullable<LiveSource['sendDraft']>
 
-/** An open composer with a server that can be told to fail. */
-async function openComposer(opening: Opening = {}, members: Partial<LiveSource> = {}) {
+/** Opens a composer with a server that fails on request. */
+async function openComposer(intent: ComposeIntent = {}, members: Partial<LiveSource> = {}) {
   const saves: DraftRequest[] = []
   const failures: (Error | undefined)[] = []
   const mail = {
@@ -68,15 +68,14 @@ async function openComposer(opening: Opening = {}, members: Partial<LiveSource> 
     ...members,
   }
   const writing = new Writing(testWorkspace({ draftScope: SCOPE, ...mail }, writingOptions))
-  writing.set({ opening })
-  const composer = new Composer(writing)
-  keepSaved(composer)
-  keepOpened(composer)
+  writing.set({ intent })
+  const composer = createComposer(writing)
+  composer.start()
   await pass(0)
   return { composer, saves, failures, mail }
 }
 
-test('formatting makes no draft of a message in which nobody has written', async () => {
+test("adding formatting to an untouched message doesn't save a draft", async () => {
   const { composer, saves } = await openComposer()
   await addFormatting(composer)
   await pass(5000)
@@ -96,25 +95,28 @@ test.each([
   ['INVALID_CSRF', 403, 'dropped', 'kept'],
   ['RATE_LIMITED', 429, 'dropped', 'kept'],
   ['DRAFT_REJECTED', 400, 'dropped', 'dropped'],
-])('a save that fails with %s is %s as first try: %s, after an open one: %s', async (code, status, first, again) => {
-  const { composer, failures } = await openComposer()
-  const outcome = () => (composer.state.record?.save.request ? 'kept' : 'dropped')
-  composer.edit({ body: 'one' })
-  failures.push(refused(status, code))
-  await pass(1200)
-  expect(composer.state.error).toBe(code)
-  expect(outcome()).toBe(first)
+])(
+  'the request of a save that fails with %s (%i) is %s after a first attempt, and %s after an uncertain one',
+  async (code, status, first, again) => {
+    const { composer, failures } = await openComposer()
+    const outcome = () => (composer.state.record?.save.request ? 'kept' : 'dropped')
+    composer.edit({ body: 'one' })
+    failures.push(refused(status, code))
+    await pass(1200)
+    expect(composer.state.error).toBe(code)
+    expect(outcome()).toBe(first)
 
-  failures.push(refused(409, 'SAVE_UNCERTAIN'))
-  composer.set({ error: '' })
-  await pass(1200)
-  failures.push(refused(status, code))
-  composer.set({ error: '' })
-  await pass(1200)
-  expect(outcome()).toBe(again)
-})
+    failures.push(refused(409, 'SAVE_UNCERTAIN'))
+    composer.set({ error: '' })
+    await pass(1200)
+    failures.push(refused(status, code))
+    composer.set({ error: '' })
+    await pass(1200)
+    expect(outcome()).toBe(again)
+  },
+)
 
-test('an open save goes out again unchanged, and what was typed since follows it', async () => {
+test('an uncertain save is repeated unchanged before newer text is saved', async () => {
   const { composer, saves, failures } = await openComposer()
   failures.push(refused(503, 'CONNECTION_FAILED'))
   composer.edit({ body: 'one' })
@@ -128,7 +130,7 @@ test('an open save goes out again unchanged, and what was typed since follows it
   expect(isSaved(composer.state.record!)).toBe(true)
 })
 
-test('saving goes on by itself after a lost connection, also while somebody keeps typing', async () => {
+test('saving is retried after a lost connection, even while the user keeps typing', async () => {
   const { composer, saves, failures } = await openComposer()
   failures.push(refused(503, 'CONNECTION_FAILED'))
   composer.edit({ body: 'one' })
@@ -143,7 +145,7 @@ test('saving goes on by itself after a lost connection, also while somebody keep
   expect(saves.at(-1)?.body).toBe(composer.state.record?.draft.body)
 })
 
-test('a message written after a lost answer is sent as it stands, not left behind', async () => {
+test('after a lost response, the current text is sent, not the one before', async () => {
   const { composer, saves, failures, mail } = await openComposer()
   failures.push(refused(503, 'CONNECTION_FAILED'))
   composer.edit({ subject: 'Pond', body: 'one' })
@@ -155,7 +157,7 @@ test('a message written after a lost answer is sent as it stands, not left behin
   expect(mail.sendDraft).toHaveBeenCalledExactlyOnceWith({ id: 'r3', draftId: saves[0]?.draftId })
 })
 
-test('nobody is told to finish an address while typing it', async () => {
+test('an unfinished address is not reported while typing', async () => {
   const { composer, saves } = await openComposer()
   composer.set({ addressing: true })
   composer.edit({ to: 'jonas@tavro.test; astr' })
@@ -166,7 +168,7 @@ test('nobody is told to finish an address while typing it', async () => {
   expect(saves).toHaveLength(1)
 })
 
-test('whoever sends while a save runs need not press twice', async () => {
+test('a message can be sent while it is being saved', async () => {
   const { composer, mail } = await openComposer()
   composer.edit({ subject: 'Pond', body: 'one' })
   await pass(1050)
@@ -177,7 +179,7 @@ test('whoever sends while a save runs need not press twice', async () => {
   expect(mail.sendDraft).toHaveBeenCalledExactlyOnceWith({ id: 'r2', draftId: expect.any(String) })
 })
 
-test('whoever closes while a save runs is let go when it is done', async () => {
+test('closing the composer during a save waits until it has finished', async () => {
   const { composer, saves } = await openComposer()
   composer.edit({ body: 'one' })
   await pass(1050)
@@ -188,18 +190,18 @@ test('whoever closes while a save runs is let go when it is done', async () => {
   expect(saves).toHaveLength(1)
 })
 
-test('files that still wait keep the composer from closing after a save', async () => {
+test('pending files prevent the composer from closing after a save', async () => {
   const { composer } = await openComposer()
   composer.edit({ body: 'one' })
   await pass(1050)
-  composer.keep({ ...composer.state.record!, pendingFileNames: ['pond.png'] })
+  composer.setRecord({ ...composer.state.record!, pendingFileNames: ['pond.png'] })
   close(composer)
   await pass(200)
   expect(composer.state).toMatchObject({ open: true, closing: false })
   expect(composer.state.files.error).toMatch('Some files have not uploaded.')
 })
 
-test('a save waits until that of another tab is done', async () => {
+test('a save waits while another tab is saving the draft', async () => {
   const { composer, saves, failures } = await openComposer()
   failures.push(refused(409, 'DRAFT_BUSY'))
   composer.edit({ body: 'one' })
@@ -208,7 +210,7 @@ test('a save waits until that of another tab is done', async () => {
   expect(composer.state).toMatchObject({ error: '', status: 'Saved to Drafts' })
 })
 
-test('a draft that was changed elsewhere can go on as a copy', async () => {
+test('a draft that was changed elsewhere can be saved as a copy', async () => {
   const { composer, saves, failures } = await openComposer()
   failures.push(refused(409, 'DRAFT_CHANGED'))
   composer.edit({ body: 'one' })
@@ -221,7 +223,7 @@ test('a draft that was changed elsewhere can go on as a copy', async () => {
   expect(composer.state).toMatchObject({ title: 'New draft copy', error: '', status: 'Saved to Drafts' })
 })
 
-test('a text that was too long is saved again once it has changed', async () => {
+test('a text that was too long is saved after it was changed', async () => {
   const { composer, saves, failures } = await openComposer()
   failures.push(refused(400, 'INVALID_DRAFT'))
   composer.edit({ body: 'too long' })
@@ -232,7 +234,7 @@ test('a text that was too long is saved again once it has changed', async () => 
   expect([composer.state.error, saves.at(-1)?.body]).toEqual(['', 'long'])
 })
 
-test('whoever goes on with a message that another device has sent is told so', async () => {
+test('editing a message that was sent from another device explains that', async () => {
   const { composer, failures } = await openComposer()
   composer.edit({ body: 'one' })
   await pass(1200)
@@ -242,7 +244,7 @@ test('whoever goes on with a message that another device has sent is told so', a
   expect(composer.state).toMatchObject({ canCopy: true, error: expect.stringMatching(/^This message was sent/) })
 })
 
-test('a message whose sending was never confirmed can go on as a copy, but only once nothing can be on its way', async () => {
+test("a message whose sending was never confirmed can be saved as a copy once it certainly isn't being sent", async () => {
   const sendDraft = vi.fn<Sending>().mockRejectedValueOnce(refused(503, 'CONNECTION_FAILED'))
   const sendStatus = vi.fn<Sending>().mockResolvedValue({ status: 'unknown' })
   const { composer, saves } = await openComposer({}, { sendDraft, sendStatus })
@@ -259,7 +261,7 @@ test('a message whose sending was never confirmed can go on as a copy, but only 
   expect(composer.state.record?.draft).toMatchObject({ body: 'one', submissionPending: undefined })
 })
 
-test('a logo whose upload the server has forgotten is uploaded again for the next message', async () => {
+test('a logo is uploaded again after the server has lost its upload', async () => {
   const uploadDraftFile = vi.fn(async ({ name, type, size }: File) => ({
     blobId: 'b',
     uploadId: 'u',
@@ -269,7 +271,7 @@ test('a logo whose upload the server has forgotten is uploaded again for the nex
   }))
   const { composer, failures } = await openComposer({}, { uploadDraftFile })
   const signed = { htmlSignature: `<img src="data:image/gif;base64,${btoa('GIF89a-pond-')}">` }
-  const attach = () => uploadSignatureImages(signed, uploadDraftFile, composer.opening)
+  const attach = () => uploadSignatureImages(signed, uploadDraftFile, composer.signal)
   await attach()
   failures.push(refused(409, 'ATTACHMENT_CHANGED'))
   composer.edit({ body: 'one' })
@@ -278,13 +280,13 @@ test('a logo whose upload the server has forgotten is uploaded again for the nex
   expect(uploadDraftFile).toHaveBeenCalledTimes(2)
 })
 
-test('an upload that the mail server puts off goes on by itself, once a save that failed then has ended', async () => {
+test('an upload continues after a rate limit, and after a failed save', async () => {
   const busy = Object.assign(refused(429, 'RATE_LIMITED'), { retryAfter: 1800 })
   const upload = { blobId: 'b', uploadId: 'u', name: 'film.mov', type: 'video/quicktime', size: 3 }
   const uploadDraftFile = vi.fn().mockRejectedValueOnce(busy).mockResolvedValue(upload)
   const { composer, saves, failures } = await openComposer({}, { uploadDraftFile })
   await addFiles(composer, [new File(['abc'], 'film.mov', { type: 'video/quicktime' })])
-  expect(composer.state.files).toMatchObject({ work: null, error: expect.stringMatching(/until .+ goes on then/) })
+  expect(composer.state.files).toMatchObject({ work: null, error: expect.stringMatching(/until .+ continues then/) })
   await pass(1_795_000)
   expect(uploadDraftFile).toHaveBeenCalledTimes(1)
   failures.push(refused(0, 'CONNECTION_FAILED'))
@@ -294,7 +296,7 @@ test('an upload that the mail server puts off goes on by itself, once a save tha
   expect(composer.state.files).toMatchObject({ queue: [], error: '' })
 })
 
-test('a file that was chosen during a save whose answer was lost waits for nobody', async () => {
+test('a file that was added during a save with a lost response is uploaded automatically', async () => {
   const upload = { blobId: 'b', uploadId: 'u', name: 'plan.txt', type: 'text/plain', size: 3 }
   const { composer, failures } = await openComposer({}, { uploadDraftFile: async () => upload })
   failures.push(refused(409, 'SAVE_UNCERTAIN'))
@@ -310,7 +312,7 @@ test.each([
   ['cells', { 'text/plain': 'Boots\t20', 'text/html': '<style>td {}</style><table><tr><td>Boots<td>20</table>' }, []],
   ['a picture of a web page', { 'text/html': '<img src="https://a.test/a.png" alt="A pond">' }, ['a.png']],
   ['a file of a folder', { 'text/plain': 'a.png' }, ['a.png']],
-])('of %s only what was meant is attached', async (_, texts, expected) => {
+])('pasting %s attaches only the intended files', async (_, texts, expected) => {
   const uploadDraftFile = vi.fn(async ({ name, type, size }: File) => ({
     uploadId: 'u',
     blobId: 'b',
@@ -330,7 +332,7 @@ test.each([
   expect(composer.state.record?.draft.attachments.map(({ name }) => name)).toEqual(expected)
 })
 
-test('an answer that comes after the sign-out touches nothing, and no text stays', async () => {
+test('a response after signing out changes nothing, and no text is kept', async () => {
   const { composer } = await openComposer()
   composer.edit({ body: 'secret' })
   await pass(1050)
@@ -355,9 +357,9 @@ test.each([
   ['reply', '', 0],
   ['forward', '', 0],
   ['reply', 'The long one.', 1],
-] as const)('a %s that begins with %j is saved %i times when it is left alone', async (mode, body, times) => {
+] as const)('an untouched %s with the quick reply %j is saved %i times', async (mode, body, times) => {
   const { composer, saves } = await openComposer({
-    answer: { mode, message, quick: { body, send: false, taken: () => {} } },
+    reply: { mode, message, quick: { body, send: false, onTaken: () => {} } },
   })
   await pass(5000)
   close(composer)
@@ -366,7 +368,7 @@ test.each([
   expect(saves).toHaveLength(times)
 })
 
-test('whoever was asked about a missing attachment is not asked again about the same text', async () => {
+test('a missing attachment is asked about only once per text', async () => {
   const sendDraft = vi.fn<Sending>().mockResolvedValue({ status: 'accepted' })
   const { composer } = await openComposer({}, { sendDraft })
   composer.edit({ to: 'jonas@tavro.test', body: 'The plan is attached.' })
@@ -384,7 +386,7 @@ test('whoever was asked about a missing attachment is not asked again about the 
   expect(sendDraft).toHaveBeenCalledTimes(2)
 })
 
-test('a message whose answer was lost is settled by itself once the line is back, and sent no second time', async () => {
+test("the status of a message is checked after the connection is back, and it isn't sent twice", async () => {
   const sendDraft = vi.fn<Sending>().mockRejectedValueOnce(refused(503, 'CONNECTION_FAILED'))
   const sendStatus = vi.fn<Sending>().mockRejectedValueOnce(refused(503, 'CONNECTION_FAILED'))
   sendStatus.mockResolvedValue({ status: 'accepted' })
@@ -398,7 +400,7 @@ test('a message whose answer was lost is settled by itself once the line is back
   expect(sendDraft).toHaveBeenCalledTimes(1)
 })
 
-test('who was not reached is named, also by a later look at the status', async () => {
+test('rejected recipients are reported, also when the status is checked later', async () => {
   const reason = 'no such user'
   const [sendDraft, sendStatus] = [vi.fn<Sending>(), vi.fn<Sending>()]
   const { composer } = await openComposer({}, { sendDraft, sendStatus })
@@ -421,24 +423,24 @@ test('who was not reached is named, also by a later look at the status', async (
   expect(notices.state.failure).toMatch(/It does not reach ben@pond\.test \(no such user\)\.$/)
 })
 
-test('a quick reply that meets an unfinished draft does not send it', async () => {
+test('a quick reply does not send an unfinished draft that was open before', async () => {
   const before = await openComposer()
   before.composer.edit({ to: 'jonas@tavro.test', subject: 'Not yet', body: 'Half a thou' })
-  const quick = { body: 'The long one.', send: true, taken: () => {} }
-  const answer = { mode: 'reply' as const, message, quick }
-  const met = await openComposer({ answer })
+  const quick = { body: 'The long one.', send: true, onTaken: () => {} }
+  const reply = { mode: 'reply' as const, message, quick }
+  const met = await openComposer({ reply })
   await pass(5000)
   expect(met.composer.state).toMatchObject({ title: 'Recovered draft', record: { draft: { subject: 'Not yet' } } })
   expect(met.mail.sendDraft).not.toHaveBeenCalled()
 
   IN_TAB_DRAFTS.clear()
-  const free = await openComposer({ answer })
+  const free = await openComposer({ reply })
   await pass(5000)
   expect(free.mail.sendDraft).toHaveBeenCalledOnce()
   expect(free.saves.at(-1)?.body).toMatch(/^The long one\./)
 })
 
-test('another mailbox with a draft of its own leaves the text where it is', async () => {
+test("text can't be moved to a mailbox that has an unsaved draft", async () => {
   const key = draftScope('mail', 'jonas', 'b')
   const { composer } = await openComposer()
   composer.writing.set({ otherSenders: [{ key, name: 'Jonas', username: 'jonas', identities: [] }] })
@@ -454,7 +456,7 @@ test('another mailbox with a draft of its own leaves the text where it is', asyn
   })
 })
 
-test('text on its way to another mailbox is not lost when that never opens', async () => {
+test('text is not lost if the mailbox that it is moved to never opens', async () => {
   const key = draftScope('mail', 'jonas', 'b')
   const { composer } = await openComposer()
   composer.writing.set({ otherSenders: [{ key, name: 'Jonas', username: 'jonas', identities: [] }] })
@@ -477,7 +479,7 @@ test.each([
   ['Thanks!\n\n---------- Forwarded message ----------\nThe attachment', '', false],
   ['Thanks!\n\nNo attachments, please. Mira', 'No attachments, please. Mira', false],
   ['We are unattached.', '', false],
-])('%j with the signature %j lacks an attachment: %s', (body, signature, expected) => {
+])('%j with the signature %j mentions a missing attachment: %s', (body, signature, expected) => {
   const draft = { body, attachments: [] } as unknown as Parameters<typeof mentionsMissingAttachment>[0]
   expect(mentionsMissingAttachment(draft, signature)).toBe(expected)
 })
@@ -488,6 +490,6 @@ test.each([
   ['mailto:jonas@tavro.test?subject=Pond', 'jonas@tavro.test'],
   ['"Lindqvist, Jonas" <jonas@tavro.test>; \'mira@tavro.test\' <mira@tavro.test>', 'jonas@tavro.test, mira@tavro.test'],
   ['jonas@tavro.test\tJonas\r\n<mira@tavro.test>\r\n', 'jonas@tavro.test, mira@tavro.test'],
-])('of %j, pasted into an address field, comes %j', (text, expected) => {
+])('pasting %j into an address field inserts %j', (text, expected) => {
   expect(pastedAddresses(text)).toBe(expected)
 })

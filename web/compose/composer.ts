@@ -2,52 +2,52 @@ import type { WritingOptions } from '../../shared/mail/mail.ts'
 import type { DraftScope } from '../api/draft-scope.ts'
 import type { LiveSource } from '../api/source.ts'
 import type { Clock } from '../lib/clock.ts'
-import { ownTimeZone } from '../lib/local-date-time.ts'
+import { localTimeZone } from '../lib/local-date-time.ts'
 import { Store } from '../lib/store.ts'
-import type { UploadProgress } from '../lib/upload-in-turn.ts'
+import type { UploadProgress } from '../lib/upload-sequentially.ts'
 import type { ComposerDraft } from './composer-draft.ts'
 import type { RichTextHandle } from './editor/RichTextEditor.tsx'
 import { composerGeneration, IN_TAB_DRAFTS, type InTabDraft } from './in-tab-drafts.ts'
-import type { Opening, Writing } from './writing.ts'
+import type { ComposeIntent, Writing } from './writing.ts'
 
-/** What a message usually has: a subject, and the files that its text speaks of. */
-export type Lack = 'subject' | 'attachment'
+/** What may be missing from a message: its subject, or the files that its text mentions. */
+export type MissingPart = 'subject' | 'attachment'
 
 export interface ComposerState {
-  /** The dialog is on the screen. */
+  /** The composer is open. */
   open: boolean
   title: string
   notice: string
   status: string
   error: string
   /**
-   * The error is one of saving: nothing is saved by itself until it is solved, or has had time to pass. What was written
-   * is "unfit" until it changes.
+   * Set while the error is one of saving. Autosave stops until the error is gone: a "temporary" one after a while,
+   * "invalid" text with any edit, and "sender" once the sender changes.
    */
-  saveFailed: 'refused' | 'unfit' | 'passing' | null
-  /** The draft was changed elsewhere; this text can go on as a draft of its own. */
+  saveFailure: 'temporary' | 'invalid' | 'sender' | 'other' | null
+  /** The text can be saved as a separate draft, because this one was changed elsewhere. */
   canCopy: boolean
   record: InTabDraft | null
-  /** The draft opens, or is being saved. */
+  /** The draft is being opened or saved. */
   busy: boolean
-  /** Close as soon as everything is saved. */
+  /** Close when everything is saved. */
   closing: boolean
-  /** The message is on its way out, or its status is being asked for. */
+  /** The message is being sent, or its send status is being checked. */
   sending: boolean
-  /** The focus is where addresses are typed. */
+  /** The focus is in an address field. */
   addressing: boolean
-  /** Whose contacts are suggested, where the user chose them. */
+  /** The contacts account that the user chose for suggestions. */
   contactAccountId: string
-  /** Seconds left to take the message back. */
+  /** Seconds left to undo sending. */
   countdown: number | null
-  /** What the user should think about before the message leaves. */
-  prompt: Lack | null
-  /** The last question that was answered with "send without", and the text that it was about. */
-  accepted: { lack: Lack; fingerprint: string } | null
+  /** The missing part that the user is asked about before sending. */
+  prompt: MissingPart | null
+  /** The last missing part that the user chose to send without, and the text that it was about. */
+  confirmedMissing: { part: MissingPart; fingerprint: string } | null
   files: FileState
-  /** The message came to this address, which is no sender yet. */
+  /** The address that the original message was sent to, if it could become a sender. */
   suggestedSender: string
-  /** The images of the sender's signature are being attached, or could not be. */
+  /** Whether the images of the sender's signature are loading, or could not load. */
   signature: 'loading' | 'failed' | null
   sendLater: boolean
   /** The value of a local date and time field. */
@@ -56,10 +56,12 @@ export interface ComposerState {
 }
 
 export interface FileState {
-  /** One piece of file work runs at a time: an upload, or what puts an image or a signature into the message. */
+  /**
+   * The running file operation: an upload, or the insertion of an image or a signature. There is only one at a time.
+   */
   work: FileWork | null
   error: string
-  /** Chosen and not yet uploaded. */
+  /** Files that have not been uploaded yet. */
   queue: QueuedFile[]
 }
 
@@ -71,8 +73,8 @@ export interface FileWork {
 
 export interface QueuedFile {
   file: File
-  /** It belongs into the formatted body. */
-  place: boolean
+  /** Insert the file as an image in the formatted body. */
+  inline: boolean
 }
 
 const CLOSED: ComposerState = {
@@ -81,7 +83,7 @@ const CLOSED: ComposerState = {
   notice: '',
   status: '',
   error: '',
-  saveFailed: null,
+  saveFailure: null,
   canCopy: false,
   record: null,
   busy: false,
@@ -91,7 +93,7 @@ const CLOSED: ComposerState = {
   contactAccountId: '',
   countdown: null,
   prompt: null,
-  accepted: null,
+  confirmedMissing: null,
   files: { work: null, error: '', queue: [] },
   suggestedSender: '',
   signature: null,
@@ -100,39 +102,43 @@ const CLOSED: ComposerState = {
   timeZone: '',
 }
 
-/** Goes when that field changes. */
-const UNFINISHED_SENDER = 'Finish the sender'
-
-/** The one message that is being written. The dialog draws it; what happens to it stands in the modules beside this one. */
+/** The message that is being written. The modules beside this one load, change, save and send it. */
 export class Composer extends Store<ComposerState> {
   readonly writing: Writing
   readonly clock: Clock
   /** The account that the message is written in. */
   scope: DraftScope = ''
   #generation = 0
-  /** Ends when the composer closes or opens on something else. */
-  opening = AbortSignal.abort()
-  /** Ends the time to think again after "Send". */
-  thinking = new AbortController()
-  /** Ends the wait for a mail server that takes no more files for now. */
+  /** Aborted when the composer closes or opens another message. */
+  signal = AbortSignal.abort()
+  /** Aborted to undo sending or, with `SEND_NOW` as the reason, to send without waiting. */
+  undoPeriod = new AbortController()
+  /** Cancels the wait for a mail server that accepts no more files for now. */
   uploadWait?: AbortController
-  /** The editor of a formatted body, while it is shown. */
+  /** The editor of the formatted body, while it is mounted. */
   editor: RichTextHandle | null = null
-  /** The fields of a plain message, while they are shown. */
+  /** The fields of the message, while they are mounted. */
   readonly fields: { subject?: HTMLInputElement | null; body?: HTMLTextAreaElement | null } = {}
-  /** Where an answer goes on in the body, once that is shown. */
+  /** Where to place the caret when the body has been mounted. */
   caret: number | null = null
-  /** The account that the message comes from: the text stays there until it has arrived in this one. */
+  /**
+   * The account that the message was moved from. Its copy of the text is deleted once the message has opened in this
+   * one.
+   */
   movedFrom: DraftScope | null = null
-  /** Image files that the page still has, by the key or the upload of their attachment. */
+  /** Image files that don't need to be downloaded, by the image key or upload id of their attachment. */
   readonly localImages = new Map<string, File>()
-  #end = () => {}
-  #release = () => {}
+  #cancelWork = () => {}
+  #releasePage = () => {}
 
   constructor(writing: Writing) {
-    super(CLOSED)
+    super(CLOSED, writing)
     this.writing = writing
-    this.clock = writing.workspace.surroundings.clock
+    this.clock = writing.workspace.environment.clock
+    this.effect(
+      () => [],
+      () => () => this.end(),
+    )
   }
 
   /** The account that the message is written in. */
@@ -144,65 +150,65 @@ export class Composer extends Store<ComposerState> {
     return this.writing.options
   }
 
-  /** What it was opened on. */
-  get opened(): Opening {
-    return this.writing.state.opening ?? {}
+  /** What the user wants to write. */
+  get intent(): ComposeIntent {
+    return this.writing.state.intent ?? {}
   }
 
   notify(text: string): void {
     this.writing.workspace.notices.notify(text)
   }
 
-  /** Stays until the user has seen it. */
-  tellFailure(text: string): void {
+  /** The notice stays until the user dismisses it. */
+  notifyFailure(text: string): void {
     this.writing.workspace.notices.fail(text)
   }
 
-  /** Opens on another message. */
+  /** Opens the composer for another message. */
   begin(state: Partial<ComposerState>): void {
     this.restart()
     this.scope = this.source?.draftScope ?? ''
     this.#generation = composerGeneration(this.scope)
     this.caret = null
     this.localImages.clear()
-    const timeZone = ownTimeZone()
+    const timeZone = localTimeZone()
     this.set({ ...CLOSED, open: true, timeZone, ...state })
   }
 
-  /** What still runs no longer reaches the composer. */
+  /** Cancels all running work. */
   restart(): void {
-    this.#end()
-    const opening = new AbortController()
-    this.opening = opening.signal
-    this.#end = () => opening.abort()
+    this.#cancelWork()
+    const controller = new AbortController()
+    this.signal = controller.signal
+    this.#cancelWork = () => controller.abort()
   }
 
   end(): void {
-    this.#end()
-    this.#release()
+    this.#cancelWork()
+    this.#releasePage()
     this.movedFrom = null
     this.set(CLOSED)
   }
 
-  /** Every change is kept for the account at once, so that no failure of the page's parts can lose text. */
-  keep(record: InTabDraft, changes: Partial<ComposerState> = {}): void {
+  /** Also stores the draft outside of the composer, so that a crash of the interface can't lose any text. */
+  setRecord(record: InTabDraft, changes: Partial<ComposerState> = {}): void {
     if (!this.#isSignedOut()) IN_TAB_DRAFTS.set(this.scope, record)
     this.set({ ...changes, record })
   }
 
   changeDraft(patch: Partial<ComposerDraft>, changes?: Partial<ComposerState>): void {
     const { record } = this.state
-    if (record) this.keep({ ...record, draft: { ...record.draft, ...patch } }, changes)
+    if (record) this.setRecord({ ...record, draft: { ...record.draft, ...patch } }, changes)
   }
 
   /** A change by the user. */
   edit(patch: Partial<ComposerDraft>): void {
-    const { record, error, saveFailed } = this.state
+    const { record, error, saveFailure } = this.state
     if (!record || isLocked(this.state)) return
     const solved =
-      !saveFailed ||
-      saveFailed === 'unfit' ||
-      ('fromEmail' in patch && error.startsWith(UNFINISHED_SENDER)) ||
+      !saveFailure ||
+      saveFailure === 'invalid' ||
+      ('fromEmail' in patch && saveFailure === 'sender') ||
       (!record.save.request && changesFiles(record.draft, patch))
     this.changeDraft(patch, { prompt: null, status: 'Unsaved changes', error: solved ? '' : error })
   }
@@ -213,42 +219,45 @@ export class Composer extends Store<ComposerState> {
   }
 
   /**
-   * The outcome of something that takes time. When it comes after the composer went on to another message, or after its
-   * mailbox was signed out, it never arrives: nothing that waits for it goes on.
+   * Awaits work for the current message. If the composer has moved on to another message or the mailbox was signed out
+   * in the meantime, the returned promise never settles, so the caller doesn't continue.
    */
-  async outcome<T>(work: Promise<T>): Promise<T> {
-    const { opening } = this
+  async whileOpen<T>(work: Promise<T>): Promise<T> {
+    const { signal } = this
     const draftId = this.state.record?.draft.draftId
-    const isLate = () => opening.aborted || this.#isSignedOut() || draftId !== this.state.record?.draft.draftId
+    const isStale = () => signal.aborted || this.#isSignedOut() || draftId !== this.state.record?.draft.draftId
     try {
       return await work
     } finally {
-      if (isLate()) await new Promise(() => {})
+      if (isStale()) await new Promise(() => {})
     }
   }
 
-  /** Whether the message, which is about to leave, gives the page free. The browser then asks before that is left. */
-  setAside(aside: boolean): void {
-    this.#release()
-    this.#release = aside ? this.writing.workspace.surroundings.holdWork() : () => {}
-    if (aside !== this.writing.state.aside) this.writing.set({ aside })
+  /**
+   * Hides the composer while its message is being sent, so that the page can be used. The browser then asks before the
+   * page is closed.
+   */
+  setHidden(isHidden: boolean): void {
+    this.#releasePage()
+    this.#releasePage = isHidden ? this.writing.workspace.environment.addUnsavedWork() : () => {}
+    if (isHidden !== this.writing.state.isHidden) this.writing.set({ isHidden })
   }
 
-  /** Resolves when the state is so, also when it is so because the composer has closed. */
-  async until(holds: (state: ComposerState) => boolean): Promise<void> {
-    if (holds(this.state)) return
+  /** Resolves when the state meets the condition, or when the composer closes and thereby meets it. */
+  async until(condition: (state: ComposerState) => boolean): Promise<void> {
+    if (condition(this.state)) return
     const { promise, resolve } = Promise.withResolvers<void>()
-    const stop = this.subscribe(() => holds(this.state) && resolve())
+    const unsubscribe = this.subscribe(() => condition(this.state) && resolve())
     await promise
-    stop()
+    unsubscribe()
   }
 
   /**
-   * Waits for the save that may be running. Whoever stops typing to press something mostly does so during one, and must
-   * neither be refused for it nor lose the focus to a button that is disabled for a moment.
+   * Waits for a running save. People often press a button while autosave is running: the click must not be ignored, and
+   * a button that is disabled for a moment would lose the focus.
    */
-  async endOfSave(): Promise<void> {
-    if (this.state.busy) await this.outcome(this.until(({ busy }) => !busy))
+  async waitForSave(): Promise<void> {
+    if (this.state.busy) await this.whileOpen(this.until(({ busy }) => !busy))
   }
 
   #isSignedOut(): boolean {
@@ -256,12 +265,12 @@ export class Composer extends Store<ComposerState> {
   }
 }
 
-/** The formatted editor names the files with every change of the text. */
+/** Whether the attachments differ. The formatted editor passes them with every change of the text. */
 function changesFiles({ attachments }: ComposerDraft, patch: Partial<ComposerDraft>): boolean {
   return 'attachments' in patch && JSON.stringify(patch.attachments) !== JSON.stringify(attachments)
 }
 
-/** Nothing of the message may change: it is leaving, or may have left. */
+/** Whether the message may not be edited, because it is being sent or may have been sent. */
 export function isLocked({ record, sending }: ComposerState): boolean {
   return sending || record?.draft.submissionPending === true
 }

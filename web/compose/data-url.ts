@@ -1,4 +1,4 @@
-/** The bytes as a `data:` address of this type. */
+/** Returns the content as a `data:` URL of the given type. */
 export function readBlobAsDataUrl(bytes: Blob, type: string, signal?: AbortSignal): Promise<string> {
   return new Promise((resolve, reject) => {
     signal?.throwIfAborted()

@@ -1,45 +1,48 @@
 import type { SavedDraft } from '../../shared/mail/drafts.ts'
-import { connectionKey, type DraftScope, identityOf } from '../api/draft-scope.ts'
-import type { OpenWrite } from '../api/open-write.ts'
+import { connectionKey, connectionKeyOf, type DraftScope } from '../api/draft-scope.ts'
+import type { UnconfirmedWrite } from '../api/unconfirmed-write.ts'
 import { type ComposerDraft, type DraftRequest, draftFingerprint } from './composer-draft.ts'
 
-/** What the composer works on. */
+/** A draft that is open in the composer. */
 export interface InTabDraft {
   draft: ComposerDraft
-  /** The fingerprint of what the server confirmed last; empty when the draft must be saved in any case. */
+  /** The fingerprint of the last text that the server has confirmed. Empty if the draft must be saved in any case. */
   saved: string
-  /** When that was, if it was here. */
+  /** When it was saved, unless it was loaded from the server. */
   savedAt?: number
-  /** Holds the save whose outcome is open. */
-  save: OpenWrite<DraftRequest, SavedDraft>
-  /** The signature that the composer itself put into the body; null when it put none there. */
+  /** Keeps a save request whose outcome is unknown. */
+  save: UnconfirmedWrite<DraftRequest, SavedDraft>
+  /** The signature that the composer has inserted into the plain body. */
   appliedSignature: string | null
-  /** Files that were chosen and are not uploaded. */
+  /** The names of files that have not been uploaded yet. */
   pendingFileNames: string[]
 }
 
-/** One draft for each account, for as long as the page lives. Mail is never written to the browser's storage. */
+/** One draft per account, kept until the page is closed. Mail is never written to the browser's storage. */
 export const IN_TAB_DRAFTS = new Map<DraftScope, InTabDraft>()
 
 export function isSaved({ draft, saved, save }: InTabDraft): boolean {
   return !save.request && draftFingerprint(draft) === saved
 }
 
-/** When a sign-in ends, its draft waits here unseen for the next one: leaving the page would lose it. */
-export function warnOfWaitingDrafts(event: BeforeUnloadEvent): void {
+/**
+ * Warns before the page is closed while a draft is unsaved, also if its session has ended and it waits here for the
+ * next one.
+ */
+export function warnOfUnsavedDrafts(event: BeforeUnloadEvent): void {
   if (![...IN_TAB_DRAFTS.values()].every(isSaved)) event.preventDefault()
 }
 
 const signOuts = new Map<string, number>()
 
-/** Another number than before says that the mailbox was signed out in between: what was under way is nobody's now. */
+/** Changes when the mailbox is signed out. Work that was started before must then be dropped. */
 export function composerGeneration(scope: DraftScope): number {
-  return signOuts.get(identityOf(scope)) ?? 0
+  return signOuts.get(connectionKeyOf(scope)) ?? 0
 }
 
-/** Unsent text must not wait for whoever signs in next. */
+/** Called when signing out, so that the next user doesn't see unsent text. */
 export function forgetInTabDrafts(serverId: string, username: string): void {
   const identity = connectionKey({ serverId, username })
   signOuts.set(identity, (signOuts.get(identity) ?? 0) + 1)
-  for (const scope of IN_TAB_DRAFTS.keys()) if (identityOf(scope) === identity) IN_TAB_DRAFTS.delete(scope)
+  for (const scope of IN_TAB_DRAFTS.keys()) if (connectionKeyOf(scope) === identity) IN_TAB_DRAFTS.delete(scope)
 }

@@ -7,23 +7,26 @@ import type { SignatureImageSet } from './signatures/signature-html.ts'
 
 const UNREADABLE = 'This file could not be read as a supported image. Its attachment is unchanged.'
 
-/** Puts an attached image into the formatted body. False when there is no place for it; the file stays attached. */
-export async function placeImage(composer: Composer, attachment: ComposerAttachment, file: File): Promise<boolean> {
-  const width = await composer.outcome(newImageWidth(file))
+/**
+ * Inserts an attached image into the formatted body. Returns false if that isn't possible. The file then stays
+ * attached.
+ */
+export async function insertImage(composer: Composer, attachment: ComposerAttachment, file: File): Promise<boolean> {
+  const width = await composer.whileOpen(newImageWidth(file))
   const { record } = composer.state
   if (!record || record.draft.html === undefined || !composer.editor) return false
   const cid = composerImageKey(attachment) ?? contentId()
-  const placed = { ...attachment, cid, editorImageId: cid }
+  const inline = { ...attachment, cid, editorImageId: cid }
   const key = attachmentKey(attachment)
   composer.localImages.set(cid, file)
-  composer.edit({ attachments: record.draft.attachments.map((one) => (attachmentKey(one) === key ? placed : one)) })
-  if (composer.editor.insertImage(placed, width)) return true
+  composer.edit({ attachments: record.draft.attachments.map((one) => (attachmentKey(one) === key ? inline : one)) })
+  if (composer.editor.insertImage(inline, width)) return true
   const { attachments, html } = composer.state.record!.draft
   composer.edit({ attachments: markReferencedImages(attachments, html) })
   return false
 }
 
-/** The files of a draft with the images of a signature, which the page still has for the preview. */
+/** Adds the images of a signature to the attachments. Their files are kept for the preview. */
 export function withSignatureImages(
   { localImages }: Pick<Composer, 'localImages'>,
   attachments: ComposerAttachment[],
@@ -33,22 +36,22 @@ export function withSignatureImages(
   return [...attachments.filter((one) => !images.some(({ cid }) => cid === composerImageKey(one))), ...images]
 }
 
-/** Puts a file that is attached already into the body. */
-export async function showInMessage(composer: Composer, attachment: ComposerAttachment): Promise<void> {
-  await composer.endOfSave()
+/** Inserts an attached image file into the body. */
+export async function insertAttachment(composer: Composer, attachment: ComposerAttachment): Promise<void> {
+  await composer.waitForSave()
   if (!composer.state.record || isBlocked(composer)) return
   composer.editor?.captureImagePosition()
-  const words = {
+  const statusTexts = {
     cancelled: 'Image insertion cancelled. Its file is still attached.',
     failed: 'The image could not be inserted.',
   }
-  await doFileWork(composer, 'Preparing image preview…', words, async (signal) => {
-    const bytes = await composer.outcome(imageBytes(composer, attachment, signal))
+  await doFileWork(composer, 'Preparing image preview…', statusTexts, async (signal) => {
+    const bytes = await composer.whileOpen(imageBytes(composer, attachment, signal))
     const { name, type, size } = attachment
     const file = bytes && new File([bytes], name, { type })
-    if (!file || file.size !== size || !(await composer.outcome(sniffInlineImageFile(file))))
+    if (!file || file.size !== size || !(await composer.whileOpen(sniffInlineImageFile(file))))
       throw new Error(UNREADABLE)
-    if (!(await placeImage(composer, attachment, file)))
+    if (!(await insertImage(composer, attachment, file)))
       throw new Error('The image could not be placed. Its file is still attached.')
   })
 }

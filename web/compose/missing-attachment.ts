@@ -2,19 +2,19 @@ import { sanitizeToFragment } from '../safe-html/html-sanitizer.ts'
 import type { ComposerDraft } from './composer-draft.ts'
 
 const BLOCKS = ['p', 'div', 'br', 'li', 'pre', 'h2', 'h3']
-const FORWARDED = /^\s*-{2,}\s*(?:forwarded|original) message\s*-{2,}\s*$/im
+const FORWARD_HEADER = /^\s*-{2,}\s*(?:forwarded|original) message\s*-{2,}\s*$/im
 const ATTACHMENT = /\b(?:attached|attachments?|enclosed|enclosure)\b/i
 
-/** Whether the user's own words speak of an attachment that is not there. */
+/** Whether the user's own text mentions an attachment although there is none. */
 export function mentionsMissingAttachment(draft: ComposerDraft, textSignature = ''): boolean {
   if (draft.attachments.length) return false
   const text = (draft.html === undefined ? draft.body : ownText(draft.html)).replaceAll('\r\n', '\n')
-  const own = withoutSignature(text, textSignature.replaceAll('\r\n', '\n').trim())
-  const written = own.slice(0, FORWARDED.exec(own)?.index)
+  const unsigned = withoutSignature(text, textSignature.replaceAll('\r\n', '\n').trim())
+  const written = unsigned.slice(0, FORWARD_HEADER.exec(unsigned)?.index)
   return ATTACHMENT.test(written.replace(/^\s*>.*$/gm, ''))
 }
 
-/** The text of a formatted body, without what it quotes. */
+/** The text of a formatted body without quotations. */
 function ownText(html: string): string {
   const fragment = sanitizeToFragment(html, [...BLOCKS, 'blockquote'], [])
   for (const quote of fragment.querySelectorAll('blockquote')) quote.remove()

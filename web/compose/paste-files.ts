@@ -1,6 +1,6 @@
 import { htmlToPlainText } from '../safe-html/message-text.ts'
 import type { Composer } from './composer.ts'
-import { addFiles, takesFiles } from './composer-files.ts'
+import { addFiles, canAttachFiles } from './composer-files.ts'
 import { isSaveOpen, setFiles } from './file-work.ts'
 
 /** Files pasted into the message are attached; text pasted along with them arrives as usual. */
@@ -9,7 +9,7 @@ export function pasteFiles(composer: Composer, event: ClipboardEvent): void {
   const inBody = event.target instanceof Element && event.target.closest('[aria-label="Message body"]')
   if (!files.length || !inBody) return
   const { queue, work } = composer.state.files
-  const blocked = !takesFiles(composer)
+  const blocked = !canAttachFiles(composer)
     ? 'Files cannot be pasted into this message right now.'
     : (isSaveOpen(composer) || work || queue.length > 0) && 'Finish saving or uploading, then paste these files again.'
   const alone = !['text/plain', 'text/html'].some((type) => event.clipboardData?.types.includes(type))
@@ -20,7 +20,7 @@ export function pasteFiles(composer: Composer, event: ClipboardEvent): void {
   }
   const formatted = composer.state.record?.draft.html !== undefined
   if (formatted) composer.editor?.captureImagePosition()
-  addFiles(composer, files, formatted ? 'paste' : 'ordinary')
+  addFiles(composer, files, formatted ? 'paste' : 'attachment')
 }
 
 /** Office programs copy words and cells together with a picture of them. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { SenderIdentity, WritingOptions } from '../../shared/mail/mail.ts'
 import type { MailMessage } from '../api/message.ts'
-import type { ReplyMode } from '../workspace/hand-overs.ts'
+import type { ReplyMode } from '../workspace/workspace-commands.ts'
 import { buildReplyDraft } from './reply-draft.ts'
 
 const identity = (id: string, email: string): SenderIdentity => ({
@@ -31,7 +31,7 @@ const message = {
   addresses: { from: ['mara@far.test'], to: ['me@tavro.test'], cc: [], bcc: [], replyTo: [] },
 } as Partial<MailMessage> as MailMessage
 
-function answer(mode: ReplyMode, parts: Partial<MailMessage> = {}, identities = senders) {
+function reply(mode: ReplyMode, parts: Partial<MailMessage> = {}, identities = senders) {
   return buildReplyDraft({ mode, message: { ...message, ...parts } }, { identities } as WritingOptions)
 }
 
@@ -39,8 +39,8 @@ const addressed = (addresses: Partial<MailMessage['addresses']>) => ({
   addresses: { ...message.addresses, ...addresses },
 })
 
-test('a reply quotes the message and goes to its writer', () => {
-  expect(answer('reply')).toEqual({
+test('a reply quotes the message and is addressed to its sender', () => {
+  expect(reply('reply')).toEqual({
     draft: {
       attachments: [],
       identityId: 'me',
@@ -55,10 +55,10 @@ test('a reply quotes the message and goes to its writer', () => {
     },
     warning: '',
   })
-  expect(answer('reply', { body: [] }).draft.body).toMatch(/wrote:\n> $/)
+  expect(reply('reply', { body: [] }).draft.body).toMatch(/wrote:\n> $/)
 })
 
-test('a copy of a draft from another program has all that was written there', () => {
+test('a copy of a draft from another program has all of its text, recipients and files', () => {
   const files = { forwardAttachments: [{ name: 'plan.pdf' }] as never, inReplyTo: ['ask@far.test'] }
   const people = addressed({
     from: ['me@tavro.test'],
@@ -66,7 +66,7 @@ test('a copy of a draft from another program has all that was written there', ()
     cc: ['me@tavro.test'],
     bcc: ['ben@far.test'],
   })
-  expect(answer('copy', { ...people, ...files }).draft).toEqual({
+  expect(reply('copy', { ...people, ...files }).draft).toEqual({
     attachments: files.forwardAttachments,
     identityId: 'me',
     replyTo: '',
@@ -94,17 +94,15 @@ test.each([
   ],
   ['forward', { cc: ['ben@far.test'] }, { to: '', cc: '', inReplyTo: [], references: [], subject: 'Fwd: Budget' }],
 ] as const)('%s to %j', (mode, addresses, draft) => {
-  expect(answer(mode, addressed(structuredClone(addresses) as never)).draft).toMatchObject(draft)
+  expect(reply(mode, addressed(structuredClone(addresses) as never)).draft).toMatchObject(draft)
 })
 
-test('an address of the own domain that is no sender is offered as one', () => {
+test("suggests a sender for an unknown address of the user's domain", () => {
   const alias = addressed({ to: ['ann@far.test', 'shop@tavro.test'] })
-  expect(answer('reply', alias).suggestedSender).toBe('shop@tavro.test')
-  expect(answer('forward', alias).suggestedSender).toBeUndefined()
-  expect(answer('reply', addressed({ to: ['shop@tavro.test'], cc: ['me@tavro.test'] })).suggestedSender).toBeUndefined()
-  expect(
-    answer('reply', addressed({ from: ['me@tavro.test'], to: ['ben@tavro.test'] })).suggestedSender,
-  ).toBeUndefined()
+  expect(reply('reply', alias).suggestedSender).toBe('shop@tavro.test')
+  expect(reply('forward', alias).suggestedSender).toBeUndefined()
+  expect(reply('reply', addressed({ to: ['shop@tavro.test'], cc: ['me@tavro.test'] })).suggestedSender).toBeUndefined()
+  expect(reply('reply', addressed({ from: ['me@tavro.test'], to: ['ben@tavro.test'] })).suggestedSender).toBeUndefined()
 })
 
 test.each([
@@ -115,13 +113,13 @@ test.each([
   ['reply', 'Budget\r\nBcc: ben@far.test', 'Re: Budget Bcc: ben@far.test'],
   ['reply', 'x'.repeat(1000), `Re: ${'x'.repeat(994)}`],
 ] as const)('%s to the subject %.20s', (mode, subject, expected) => {
-  expect(answer(mode, { subject }).draft.subject).toBe(expected)
+  expect(reply(mode, { subject }).draft.subject).toBe(expected)
 })
 
-test('a formatted message is quoted as text, with the addresses that its links hide', () => {
+test('quotes an HTML message as text with the addresses of its links', () => {
   const html = `<p>See <a href="https://a.test">here</a> or <a href="https://b.test/">https://b.test/</a></p>
 <script>x</script><a href="mailto:m@far.test">mail</a>`
-  expect(answer('reply', { body: [], html }).draft.body).toContain(
+  expect(reply('reply', { body: [], html }).draft.body).toContain(
     '> See here (https://a.test) or https://b.test/\n> mail',
   )
 })
@@ -129,7 +127,7 @@ test('a formatted message is quoted as text, with the addresses that its links h
 test.each([
   ['is blank', ' \n\u00a0', '<div>The pond\n  is frozen.</div>', 'The pond is frozen.'],
   [
-    'only names the other one',
+    'only mentions the HTML part',
     'Please use an HTML compatible email viewer!',
     '<p>池塘已经结冰了，我们周六去滑冰吧。</p>',
     '池塘已经结冰了，我们周六去滑冰吧。',
@@ -141,35 +139,35 @@ test.each([
     'Your code is 4711.',
   ],
   [
-    'says what the other one shows as a picture',
+    'contains what the HTML part shows as an image',
     'The pond is frozen. We skate on Saturday.',
     '<img src="cid:a"><p>Open in the browser</p>',
     'The pond is frozen. We skate on Saturday.',
   ],
-  ['says the same', 'The pond is *frozen*.', '<p>The pond is <b>frozen</b>.</p><p>Ann</p>', 'The pond is *frozen*.'],
-])('of a message whose plain text %s the whole text is answered and forwarded', (_, plain, html, text) => {
-  expect(answer('reply', { body: [plain], html }).draft.body).toMatch(new RegExp(`wrote:\n> ${RegExp.escape(text)}$`))
-  expect(answer('forward', { body: [plain], html }).draft.body).toMatch(new RegExp(`\n${RegExp.escape(text)}$`))
+  ['is the same', 'The pond is *frozen*.', '<p>The pond is <b>frozen</b>.</p><p>Ann</p>', 'The pond is *frozen*.'],
+])('replies and forwards contain the whole text if the plain text %s', (_, plain, html, text) => {
+  expect(reply('reply', { body: [plain], html }).draft.body).toMatch(new RegExp(`wrote:\n> ${RegExp.escape(text)}$`))
+  expect(reply('forward', { body: [plain], html }).draft.body).toMatch(new RegExp(`\n${RegExp.escape(text)}$`))
 })
 
-test('a forward takes the files along, or says that they are missing', () => {
+test('a forward includes the files, or says that they are missing', () => {
   const file = { sourceId: 'm', partId: '2', blobId: 'b', name: 'a.pdf', type: 'application/pdf', size: 5 }
-  const whole = answer('forward', { hasAttachment: true, forwardAttachments: [file] })
+  const whole = reply('forward', { hasAttachment: true, forwardAttachments: [file] })
   expect(whole).toMatchObject({ draft: { attachments: [file] }, warning: '' })
   expect(whole.draft.body).toBe(
     `\n\n---------- Forwarded message ----------\nFrom: Mara <mara@far.test>\nDate: 1 May 2030 09:15
 Subject: Budget\nTo: me@tavro.test\nHello\n\nthere`,
   )
-  const { draft, warning } = answer('forward', { hasAttachment: true, body: ['😀'.repeat(20_001)] })
+  const { draft, warning } = reply('forward', { hasAttachment: true, body: ['😀'.repeat(20_001)] })
   expect(warning).toBe(
     'Attachments could not be loaded for this forward. Reopen the original message before forwarding. The quoted original is shortened.',
   )
   expect(draft.body).toMatch(/😀\n\[Original message shortened\. Open the original for the full text\.\]$/u)
 })
 
-test('a long thread keeps its latest references', () => {
+test('a reply in a long thread keeps the latest references', () => {
   const references = ['no id', ...Array.from({ length: 150 }, (_, index) => `${index}@far.test`)]
-  const { draft } = answer('reply', { references })
+  const { draft } = reply('reply', { references })
   expect(draft.references).toHaveLength(100)
   expect(draft.references?.at(-1)).toBe('own@far.test')
 })

@@ -1,9 +1,9 @@
 import type { MailAddress, SenderIdentity } from '../../shared/mail/mail.ts'
 import { identityAllows, validAddress } from '../../shared/mail/mail-address.ts'
 
-const MOST_ADDRESSES = 100
+const MAX_ADDRESSES = 100
 
-/** Whether mail from this address may use the sender, whatever the case of the letters. */
+/** Whether the sender may use this address. Upper and lower case don't matter. */
 export function matchesIdentityAddress(identity: { email: string } | undefined, address: string | undefined): boolean {
   return !!identity && !!address && identityAllows({ email: identity.email.toLowerCase() }, address.toLowerCase())
 }
@@ -12,7 +12,7 @@ export function senderName({ name, email }: Pick<SenderIdentity, 'name' | 'email
   return name ? `${name} <${email}>` : email
 }
 
-/** The pieces of a list as the user has typed it. */
+/** The addresses in a list as the user has typed it, valid or not. */
 export function typedAddresses(text: string): string[] {
   return text
     .split(/[,;]/)
@@ -22,7 +22,7 @@ export function typedAddresses(text: string): string[] {
 
 export function parseAddressList(text: string): MailAddress[] {
   const addresses = typedAddresses(text)
-  if (addresses.length > MOST_ADDRESSES || !addresses.every(validAddress))
+  if (addresses.length > MAX_ADDRESSES || !addresses.every(validAddress))
     throw new Error('Enter valid email addresses separated by commas.')
   return Array.from(new Set(addresses), (email) => ({ email }))
 }

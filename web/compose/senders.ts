@@ -3,35 +3,35 @@ import type { MailAddress, SenderIdentity } from '../../shared/mail/mail.ts'
 import type { Account } from '../workspace/account.ts'
 import type { Workspace } from '../workspace/workspace.ts'
 
-const BUSY = 'Sender settings are unavailable while another change is in progress.'
-const OTHER = 'The server returned different sender settings. Reload to review them.'
+const UNAVAILABLE = 'Sender settings are unavailable while another change is in progress.'
+const CHANGED = 'The server returned different sender settings. Reload to review them.'
 const SENDERS = 'senders'
 
-/** Gives the sender as the server confirmed it. */
+/** Creates a sender and returns it as the server has stored it. */
 export async function createSender(workspace: Workspace, action: IdentityCreateAction): Promise<SenderIdentity> {
   const { account, notices } = workspace
   const { createIdentity } = account.state.source
-  if (!createIdentity || !mayEdit(workspace)) throw new Error(BUSY)
+  if (!createIdentity || !canEditSenders(workspace)) throw new Error(UNAVAILABLE)
   return workspace.change(SENDERS, async () => {
     const { id, unchanged } = await createIdentity(action)
-    const identity = await storedSender(account, id)
-    if (identity?.email !== action.email || identity.name !== action.name.trim()) throw new Error(OTHER)
+    const identity = await loadSender(account, id)
+    if (identity?.email !== action.email || identity.name !== action.name.trim()) throw new Error(CHANGED)
     notices.notify(unchanged ? 'Existing sender selected.' : 'Sender added.', 'nav')
     return identity
   })
 }
 
-/** The settings are read again, so that the dialog shows what the server keeps, not what it was sent. */
+/** Saves a sender and returns it as the server has stored it, which is what the dialog then shows. */
 export async function saveSender(workspace: Workspace, action: IdentitySaveAction): Promise<SenderIdentity> {
   const { account, notices } = workspace
   const { saveIdentity } = account.state.source
-  if (!saveIdentity || !mayEdit(workspace)) throw new Error(BUSY)
+  if (!saveIdentity || !canEditSenders(workspace)) throw new Error(UNAVAILABLE)
   return workspace.change(SENDERS, async () => {
     await saveIdentity(action)
-    const identity = await storedSender(account, action.id)
+    const identity = await loadSender(account, action.id)
     const { name, textSignature, htmlSignature, replyTo, bcc } = action
     if (identity?.name !== name.trim() || (identity.textSignature ?? '') !== withLineFeeds(textSignature))
-      throw new Error(OTHER)
+      throw new Error(CHANGED)
     if (htmlSignature !== undefined && (identity.htmlSignature ?? '') !== withLineFeeds(htmlSignature))
       throw new Error('The server returned a different formatted signature. Reload to review it.')
     if (!sameAddresses(replyTo, identity.replyTo) || !sameAddresses(bcc, identity.bcc))
@@ -41,11 +41,11 @@ export async function saveSender(workspace: Workspace, action: IdentitySaveActio
   })
 }
 
-function mayEdit({ account, changes }: Workspace): boolean {
+function canEditSenders({ account, changes }: Workspace): boolean {
   return account.state.writingOptions?.identityEditingEnabled === true && !changes.isBusy(SENDERS)
 }
 
-async function storedSender(account: Account, id: string): Promise<SenderIdentity | undefined> {
+async function loadSender(account: Account, id: string): Promise<SenderIdentity | undefined> {
   const { identities } = await account.refreshWritingOptions()
   return identities.find((identity) => identity.id === id)
 }
@@ -54,7 +54,7 @@ function withLineFeeds(text: string): string {
   return text.replaceAll('\r\n', '\n')
 }
 
-/** A list that was not given was not changed. */
+/** Whether the server has stored the given list. Undefined means that the list wasn't changed. */
 function sameAddresses(given: MailAddress[] | null | undefined, stored: MailAddress[] | null): boolean {
   return given === undefined || addressText(given) === addressText(stored)
 }

@@ -7,7 +7,7 @@ declare module 'vitest/browser' {
   }
 }
 
-/** For tests: whether the server stores this body just as it is, however it spells the tags. */
+/** For tests: whether the server stores this body unchanged, except for how its tags are written. */
 export async function isStoredUnchanged(html: string, files: ComposerAttachment[] = []): Promise<boolean> {
   const holder = (content: string) => {
     const { body } = new DOMParser().parseFromString(content, 'text/html')

@@ -1,7 +1,7 @@
 import type { ClipboardEvent, ComponentProps } from 'react'
 import { useComposer } from './use-composer.ts'
 
-/** What makes a field one for addresses with commas between them. */
+/** The props of an input for addresses separated by commas. */
 export function useAddressInput(): ComponentProps<'input'> {
   const composer = useComposer()
   return {
@@ -16,21 +16,24 @@ export function useAddressInput(): ComponentProps<'input'> {
   }
 }
 
-/** Some programs write an address as the name of its owner, too. */
-const NAMES = /(?<![^\s<>,;])[^\s<>,;]+@[^\s<>,;]+(?=[ \t]*<)/g
+/** Some programs also write the address as the display name: `a@b.c <a@b.c>`. */
+const ADDRESS_AS_NAME = /(?<![^\s<>,;])[^\s<>,;]+@[^\s<>,;]+(?=[ \t]*<)/g
 const ADDRESSES = /[^\s<>@,;:"()[\]\\]+@[^\s<>@,;:?"'()[\]\\]+/g
 
 function pasteAddresses(event: ClipboardEvent): void {
   const addresses = pastedAddresses(event.clipboardData.getData('text/plain'))
   if (!addresses) return
   event.preventDefault()
-  // Unlike a change of the value, this can be undone.
+  // Unlike setting the value, this can be undone with Ctrl+Z.
   document.execCommand('insertText', false, addresses)
 }
 
-/** What comes from elsewhere can be a link, have names, or an address on each line. Nothing when it fits as it is. */
+/**
+ * Extracts the addresses from pasted text, which may be a `mailto:` link, contain names, or have one address per line.
+ * Returns undefined if the text can be inserted as it is.
+ */
 export function pastedAddresses(pasted: string): string | undefined {
   const text = pasted.trim()
-  const addresses = /[\s<:]/.test(text) && text.replace(NAMES, '').match(ADDRESSES)
+  const addresses = /[\s<:]/.test(text) && text.replace(ADDRESS_AS_NAME, '').match(ADDRESSES)
   return addresses ? [...new Set(addresses)].join(', ') : undefined
 }

@@ -11,12 +11,12 @@ export function useComposer(): Composer {
   return composer
 }
 
-/** Renders again when what the selector gives has changed. */
+/** Renders again when the selected value changes. */
 export function useComposerState<T>(selector: (state: ComposerState) => T): T {
   return useStore(useComposer(), selector)
 }
 
-/** The same for what the composer was opened on, and the account that it writes in. */
+/** The same for what the user wants to write, and for the account. */
 export function useWriting<T>(selector: (writing: Writing) => T): T {
   const { writing } = useComposer()
   return useStore(writing, () => selector(writing))

@@ -1,35 +1,35 @@
 import type { SenderIdentity, WritingOptions } from '../../shared/mail/mail.ts'
 import type { DraftScope } from '../api/draft-scope.ts'
 import type { LiveSource } from '../api/source.ts'
-import { finishWork } from '../lib/held-work.ts'
 import { Store } from '../lib/store.ts'
+import { finishPendingWork } from '../lib/unsaved-work.ts'
 import type { MailtoFields } from '../safe-html/mailto.ts'
-import { reachableSources } from '../workspace/account.ts'
-import type { Answer } from '../workspace/hand-overs.ts'
+import { allSources } from '../workspace/account.ts'
+import type { ReplyRequest } from '../workspace/workspace-commands.ts'
 import type { Workspace } from '../workspace/workspace.ts'
 import { IN_TAB_DRAFTS } from './in-tab-drafts.ts'
 
-/** What the composer was opened on; a new message when nothing else is named. */
-export interface Opening {
-  answer?: Answer
-  /** The saved draft to go on with. */
+/** What the user wants to write: a new message, unless `reply` or `draftId` is given. */
+export interface ComposeIntent {
+  reply?: ReplyRequest
+  /** The saved draft to open. */
   draftId?: string
   fields?: Partial<MailtoFields>
   file?: File
-  /** The sender to begin with. */
+  /** The initial sender. */
   identityId?: string
-  /** What the composer says first. */
+  /** The first notice in the composer. */
   notice?: string
 }
 
 interface WritingState {
-  /** Null while nothing is being written. */
-  opening: Opening | null
-  /** The account that is written in, where it is not the one that is shown. */
-  chosen?: { source: LiveSource; options: WritingOptions }
+  /** Null while the composer is closed. */
+  intent: ComposeIntent | null
+  /** The account to write in, if it isn't the one that is shown. */
+  chosenAccount?: { source: LiveSource; options: WritingOptions }
   otherSenders: OtherSenders[]
-  /** The message is about to leave and stands in a bar, so that the page can be used. */
-  aside: boolean
+  /** The composer is hidden while its message is being sent. A bar shows the countdown, and the page can be used. */
+  isHidden: boolean
 }
 
 /** The senders of another signed-in mailbox. */
@@ -42,39 +42,35 @@ interface OtherSenders {
 
 const UNAVAILABLE = 'Writing is unavailable for this mailbox.'
 const NOT_CONNECTED = 'This mailbox is no longer connected.'
-const OPENING = 'composer'
+const COMPOSER = 'composer'
 
-/** What is being written, and in which account. */
+/** What the user is writing, and in which account. */
 export class Writing extends Store<WritingState> {
   readonly workspace: Workspace
 
   constructor(workspace: Workspace) {
-    super({ opening: null, otherSenders: [], aside: false }, workspace.account)
+    super({ intent: null, otherSenders: [], isHidden: false }, workspace.account)
     this.workspace = workspace
     this.#offerHandOvers()
     this.effect(
-      () => [this.state.opening !== null && !this.state.aside],
-      () => {
-        workspace.navigation.set({ composing: this.state.opening !== null && !this.state.aside })
-        return undefined
+      () => [this.state.intent !== null && !this.state.isHidden],
+      (composing) => workspace.navigation.set({ composing }),
+    )
+    // After signing in again, reopen the message that was being written when the session ended.
+    this.effect(
+      () => [this.options?.draftsEnabled, this.#shown?.draftScope],
+      (draftsEnabled) => {
+        const hasDraft = IN_TAB_DRAFTS.has(this.source?.draftScope ?? '')
+        if (hasDraft && draftsEnabled && !this.state.intent) this.set({ intent: {} })
       },
     )
-    // What was being written when a sign-in ended is there again with the next one.
+    // While the composer is open, it also offers the senders of the other mailboxes.
     this.effect(
-      () => [this.#shown?.draftScope, this.options?.draftsEnabled],
-      () => {
-        const isLeft = IN_TAB_DRAFTS.has(this.source?.draftScope ?? '')
-        if (isLeft && this.options?.draftsEnabled && !this.state.opening) this.set({ opening: {} })
-        return undefined
-      },
-    )
-    // While a message is written, the senders of the other mailboxes are offered too.
-    this.effect(
-      () => [this.#shown, this.state.opening !== null, this.source?.draftScope],
-      () => {
+      () => [this.state.intent !== null, this.#shown, this.source?.draftScope],
+      (isWriting) => {
         if (this.state.otherSenders.length) this.set({ otherSenders: [] })
-        if (!this.state.opening) return undefined
-        return this.ask(
+        if (!isWriting) return
+        return this.request(
           (signal) => this.#readOtherSenders(signal),
           (otherSenders) => otherSenders.length && this.set({ otherSenders }),
           () => {},
@@ -83,24 +79,24 @@ export class Writing extends Store<WritingState> {
     )
   }
 
-  /** The account that is written in. After a new sign-in that is another source of the same account. */
+  /** The account to write in. Signing in again creates a new source for the same account. */
   get source(): LiveSource | undefined {
     const shown = this.#shown
-    const { chosen } = this.state
+    const { chosenAccount: chosen } = this.state
     if (!chosen) return shown?.unified?.defaultSource ?? shown
-    const now = shown ? reachableSources(shown) : []
-    return now.find(({ draftScope }) => draftScope === chosen.source.draftScope) ?? chosen.source
+    const reachable = shown ? allSources(shown) : []
+    return reachable.find(({ draftScope }) => draftScope === chosen.source.draftScope) ?? chosen.source
   }
 
   get options(): WritingOptions | undefined {
-    return this.state.chosen?.options ?? this.workspace.account.state.writingOptions
+    return this.state.chosenAccount?.options ?? this.workspace.account.state.writingOptions
   }
 
   close(): void {
-    this.set({ opening: null, chosen: undefined, aside: false })
+    this.set({ intent: null, chosenAccount: undefined, isHidden: false })
   }
 
-  /** Goes on with the message in another signed-in mailbox. */
+  /** Continues the message in another signed-in mailbox. */
   async switchAccount(key: DraftScope, identityId: string, fields: MailtoFields, notice = ''): Promise<void> {
     const peer = this.#shown?.peers?.find((one) => one.key === key)
     if (!peer) throw new Error(NOT_CONNECTED)
@@ -115,38 +111,38 @@ export class Writing extends Store<WritingState> {
   }
 
   #offerHandOvers(): void {
-    const { account, handOvers } = this.workspace
+    const { account, commands } = this.workspace
     this.effect(
       () => [this.#shown !== undefined],
-      () => {
-        if (!this.#shown) return undefined
-        handOvers.set({
-          writeFrom: (messageId, fields) => this.#openFor(messageId, { fields }),
-          answer: (answer) => this.#answer(answer),
+      (isLive) => {
+        if (!isLive) return
+        commands.set({
+          composeFrom: (messageId, fields) => this.#openFor(messageId, { fields }),
+          reply: (request) => this.#reply(request),
           editDraft: (id, source) => this.#editDraft(id, source),
-          isLeaving: (id, source) => this.state.aside && source.mode === 'live' && isOpenIn(source, id),
+          isBeingSent: (id, source) => this.state.isHidden && source.mode === 'live' && isOpenIn(source, id),
         })
         return () =>
-          handOvers.set({ writeFrom: undefined, answer: undefined, editDraft: undefined, isLeaving: undefined })
+          commands.set({ composeFrom: undefined, reply: undefined, editDraft: undefined, isBeingSent: undefined })
       },
     )
     this.effect(
       () => [!this.#shown || account.state.writingOptions?.draftsEnabled],
-      () => {
-        if (this.#shown && !account.state.writingOptions?.draftsEnabled) return undefined
-        handOvers.set({
-          write: (fields) => this.#openFor(undefined, { fields }),
-          writeWithFile: (file, subject, body) => this.#openFor(undefined, { file, fields: { subject, body } }),
+      (canWrite) => {
+        if (!canWrite) return
+        commands.set({
+          compose: (fields) => this.#openFor(undefined, { fields }),
+          composeWithFile: (file, subject, body) => this.#openFor(undefined, { file, fields: { subject, body } }),
         })
-        return () => handOvers.set({ write: undefined, writeWithFile: undefined })
+        return () => commands.set({ compose: undefined, composeWithFile: undefined })
       },
     )
   }
 
-  #answer(answer: Answer): void {
-    // The account's own copy, with the ids that the account knows.
-    this.#openFor(answer.message.id, { answer }, async (source, id) => {
-      return { answer: { ...answer, message: await source.message(id) } }
+  #reply(reply: ReplyRequest): void {
+    // In the combined inbox, reload the message from its own account, whose ids are different.
+    this.#openFor(reply.message.id, { reply }, async (source, id) => {
+      return { reply: { ...reply, message: await source.message(id) } }
     })
   }
 
@@ -155,42 +151,42 @@ export class Writing extends Store<WritingState> {
       this.#openFor(draftId, { draftId }, async (_, id) => ({ draftId: id }))
       return
     }
-    if (!this.#shown || !reachableSources(this.#shown).includes(source)) throw new Error(NOT_CONNECTED)
+    if (!this.#shown || !allSources(this.#shown).includes(source)) throw new Error(NOT_CONNECTED)
     await this.#open({ draftId }, { source, options: await writingOptionsOf(source) })
   }
 
-  /** In the combined inbox the composer writes in the account that owns the message, else in the default one. */
+  /** In the combined inbox, opens the composer in the account that owns the message, or in the default account. */
   #openFor(
     messageId: string | undefined,
-    opening: Opening,
-    openingIn = async (_source: LiveSource, _id: string): Promise<Opening> => opening,
+    intent: ComposeIntent,
+    intentIn = async (_source: LiveSource, _id: string): Promise<ComposeIntent> => intent,
   ): void {
     const { changes } = this.workspace
     const unified = this.#shown?.unified
     if (!unified) {
-      this.#open(opening)
+      this.#open(intent)
       return
     }
-    if (changes.isBusy(OPENING)) return
+    if (changes.isBusy(COMPOSER)) return
     const open = async () => {
       const { source, id } = messageId ? unified.owner(messageId) : { source: unified.defaultSource, id: '' }
       const options = await writingOptionsOf(source)
-      // Senders are managed in an account of its own, not in the combined inbox.
-      await this.#open(await openingIn(source, id), { source, options: { ...options, identityCreationEnabled: false } })
+      // Senders can be created only while their account is shown by itself.
+      await this.#open(await intentIn(source, id), { source, options: { ...options, identityCreationEnabled: false } })
     }
-    this.workspace.change(OPENING, open).catch(() => {})
+    this.workspace.change(COMPOSER, open).catch(() => {})
   }
 
-  async #open(opening: Opening, chosen?: WritingState['chosen']): Promise<void> {
-    if (this.state.aside && !(await finishWork())) return
+  async #open(intent: ComposeIntent, chosen?: WritingState['chosenAccount']): Promise<void> {
+    if (this.state.isHidden && !(await finishPendingWork())) return
     if (!this.running) return
-    this.set({ opening, chosen })
+    this.set({ intent, chosenAccount: chosen })
     this.workspace.navigation.set({ sidebarShown: false })
   }
 
   async #readOtherSenders(signal: AbortSignal): Promise<OtherSenders[]> {
     const own = this.source?.draftScope
-    const asked = (this.#shown?.peers ?? [])
+    const requests = (this.#shown?.peers ?? [])
       .filter(({ key }) => key !== own)
       .map(async ({ key, name, username, source }): Promise<OtherSenders[]> => {
         const options = await source.writingOptions?.(signal).catch(() => undefined)
@@ -198,7 +194,7 @@ export class Writing extends Store<WritingState> {
         const senders = identities.map(({ id, name, email }) => ({ id, name, email }))
         return senders.length ? [{ key, name, username, identities: senders }] : []
       })
-    return (await Promise.all(asked)).flat()
+    return (await Promise.all(requests)).flat()
   }
 }
 

@@ -1,55 +1,55 @@
 import { useStore } from '../lib/use-store.ts'
-import { lazyPart } from '../ui/LazyPart.tsx'
+import { lazyComponent } from '../ui/LazyComponent.tsx'
 import type { ContactDialog } from './contacts-store.ts'
 import { useContacts } from './use-contacts.ts'
 
-const ContactEditorDialog = lazyPart(
+const ContactEditorDialog = lazyComponent(
   () => import('./editor/ContactEditorDialog.tsx').then((part) => part.ContactEditorDialog),
   'Opening...',
 )
 
-const ListOptionsDialog = lazyPart(
+const ListOptionsDialog = lazyComponent(
   () => import('./list/ListOptionsDialog.tsx').then((part) => part.ListOptionsDialog),
   'Opening...',
 )
 
-const AddressBooksDialog = lazyPart(
+const AddressBooksDialog = lazyComponent(
   () => import('./books/AddressBooksDialog.tsx').then((part) => part.AddressBooksDialog),
   'Opening...',
-  { seldom: true },
+  { noPreload: true },
 )
-const TransferDialog = lazyPart(
+const TransferDialog = lazyComponent(
   () => import('./transfer/TransferDialog.tsx').then((part) => part.TransferDialog),
   'Opening...',
-  { seldom: true },
+  { noPreload: true },
 )
-const ShareContactDialog = lazyPart(
+const ShareContactDialog = lazyComponent(
   () => import('./transfer/ShareContactDialog.tsx').then((part) => part.ShareContactDialog),
   'Opening...',
-  { seldom: true },
+  { noPreload: true },
 )
 
-const BulkDialog = lazyPart(() => import('./bulk/BulkDialog.tsx').then((part) => part.BulkDialog), 'Opening...', {
-  seldom: true,
+const BulkDialog = lazyComponent(() => import('./bulk/BulkDialog.tsx').then((part) => part.BulkDialog), 'Opening...', {
+  noPreload: true,
 })
-const DuplicatesDialog = lazyPart(
+const DuplicatesDialog = lazyComponent(
   () => import('./duplicates/DuplicatesDialog.tsx').then((part) => part.DuplicatesDialog),
   'Opening...',
-  { seldom: true },
+  { noPreload: true },
 )
-const RelatedMailDialog = lazyPart(
+const RelatedMailDialog = lazyComponent(
   () => import('./related/RelatedMailDialog.tsx').then((part) => part.RelatedMailDialog),
   'Opening...',
-  { seldom: true },
+  { noPreload: true },
 )
-const RelatedEventsDialog = lazyPart(
+const RelatedEventsDialog = lazyComponent(
   () => import('./related/RelatedEventsDialog.tsx').then((part) => part.RelatedEventsDialog),
   'Opening...',
-  { seldom: true },
+  { noPreload: true },
 )
 
-const MergeDialog = lazyPart(() => import('./merge/MergeDialog.tsx').then((part) => part.MergeDialog), 'Opening...', {
-  seldom: true,
+const MergeDialog = lazyComponent(() => import('./merge/MergeDialog.tsx').then((part) => part.MergeDialog), 'Opening...', {
+  noPreload: true,
 })
 
 /** What was opened about contacts, in whatever section. */

@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react'
-import { lazyPart } from '../ui/LazyPart.tsx'
+import { lazyComponent } from '../ui/LazyComponent.tsx'
 import { useSection, useWorkspace } from '../workspace/use-workspace.ts'
 import { ContactDialogs } from './ContactDialogs.tsx'
 import { Contacts } from './contacts-store.ts'
 import { ContactsContext } from './use-contacts.ts'
 
-const ContactsWorkspace = lazyPart(
+const ContactsWorkspace = lazyComponent(
   () => import('./ContactsWorkspace.tsx').then((part) => part.ContactsWorkspace),
   'Opening contacts...',
 )

@@ -4,7 +4,7 @@ import { EmptyState } from '../ui/EmptyState.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { SearchField } from '../ui/SearchField.tsx'
 import { ShellSlot, useShellSlots } from '../ui/ShellSlot.tsx'
-import { useBackCloses } from '../ui/use-back-closes.ts'
+import { useCloseOnBack } from '../ui/use-close-on-back.ts'
 import { useSection, useSource } from '../workspace/use-workspace.ts'
 import { ContactPane } from './detail/ContactPane.tsx'
 import { ContactList } from './list/ContactList.tsx'
@@ -42,7 +42,7 @@ function ContactsPanes() {
   const hasColumn = useShellSlots() !== null
   const query = useStore(contacts, ({ view }) => view.query)
   const isOpen = useStore(contacts, ({ open, opening }) => open !== null || opening !== null)
-  useBackCloses(isOpen && shown, contacts.close)
+  useCloseOnBack(isOpen && shown, contacts.close)
   return (
     <section
       className={isOpen ? `${CLASS.contactsWorkspace} contact-open` : CLASS.contactsWorkspace}
@@ -57,7 +57,7 @@ function ContactsPanes() {
             label="Search contacts"
             value={query}
             onChange={(words) => contacts.show({ query: words })}
-            onEnter={() => contacts.list.hurry()}
+            onEnter={() => contacts.list.openNow()}
           />
         </ShellSlot>
         <ShellSlot area="navigation" active={shown}>

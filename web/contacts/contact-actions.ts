@@ -13,7 +13,7 @@ export function contactActions(
   contact: ContactSummary,
 ): Record<ContactActionId, Action<ContactActionId>> {
   const { id, kind } = contact
-  const { write, openMessage, openEvent } = contacts.workspace.handOvers.state
+  const { compose, openMessage, openEvent } = contacts.workspace.commands.state
   const address = contact.emails.find((email) => usableAddress(email.address))?.address
   return {
     write: {
@@ -21,9 +21,9 @@ export function contactActions(
       label: 'Write email',
       icon: 'mail',
       group: 'communicate',
-      allowed: address !== undefined && write !== undefined,
-      blocked: address && !write ? 'Draft writing is not enabled for this connection' : undefined,
-      run: () => write?.({ to: address }),
+      allowed: address !== undefined && compose !== undefined,
+      blocked: address && !compose ? 'Draft writing is not enabled for this connection' : undefined,
+      run: () => compose?.({ to: address }),
     },
     events: {
       id: 'events',

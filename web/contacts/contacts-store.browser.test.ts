@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { ContactSummary } from '../../shared/contacts/contacts.ts'
 import type { ContactsSource } from '../api/contacts-source.ts'
 import { ApiError } from '../api/request.ts'
-import { pageSurroundings } from '../lib/surroundings.ts'
+import { pageEnvironment } from '../lib/environment.ts'
 import { testWorkspace } from '../workspace/test-workspace.ts'
 import { Contacts } from './contacts-store.ts'
 import { newContact } from './editor/contact-form.ts'
@@ -31,7 +31,7 @@ function testContacts(card: ContactsSource['card'], books: ContactsSource['books
     books,
     list: async () => ANSWER,
   }
-  const workspace = testWorkspace({ contacts: members as ContactsSource }, undefined, pageSurroundings)
+  const workspace = testWorkspace({ contacts: members as ContactsSource }, undefined, pageEnvironment)
   const contacts = new Contacts(workspace)
   contacts.start()
   workspace.navigation.show('contacts')
@@ -41,7 +41,7 @@ function testContacts(card: ContactsSource['card'], books: ContactsSource['books
 test('a contact of another account takes nothing along that was picked in this one', async () => {
   const contacts = testContacts(async () => ann)
   contacts.set({ selection: [ann] })
-  const { openContact } = contacts.workspace.handOvers.state
+  const { openContact } = contacts.workspace.commands.state
   openContact?.('gone', 'b')
   expect(contacts.state).toMatchObject({
     view: { accountId: 'own' },

@@ -1,14 +1,14 @@
 import type { AddressBookItem, ContactPage, ContactSummary } from '../../shared/contacts/contacts.ts'
-import { accountToShow } from '../api/account-to-show.ts'
-import { contactByAddress, readyPage } from '../api/contact-pages.ts'
+import { initialAccount } from '../api/initial-account.ts'
+import { findContactByAddress, loadContactPage } from '../api/contact-pages.ts'
 import type { ContactsSource } from '../api/contacts-source.ts'
 import { ApiError } from '../api/request.ts'
-import { messageOf } from '../lib/message-of.ts'
-import { nowAndThen } from '../lib/now-and-then.ts'
+import { errorMessage } from '../lib/error-message.ts'
+import { pollWhileVisible } from '../lib/poll-while-visible.ts'
 import { Store } from '../lib/store.ts'
 import { openNavigationMemory } from '../ui/navigation-memory.ts'
 import { workspaceScope } from '../workspace/account.ts'
-import type { HandOvers } from '../workspace/hand-overs.ts'
+import type { WorkspaceCommands } from '../workspace/workspace-commands.ts'
 import { type Listing, PagedList } from '../workspace/paged-list.ts'
 import type { Workspace } from '../workspace/workspace.ts'
 import type { ContactForm } from './editor/contact-form.ts'
@@ -33,7 +33,7 @@ interface ContactsState {
   preparing: Pick<ContactPage, 'scanned' | 'sourceTotal'> | null
   dialog: ContactDialog | null
   /** Contacts are brought in from a file, or taken out as one; an import can be put aside and go on. */
-  transfer: { selection?: ContactSummary[]; isAside?: boolean } | null
+  transfer: { selection?: ContactSummary[]; isHidden?: boolean } | null
   /** Rises when contacts have changed, so that what is shown of them is asked for again. */
   revision: number
 }
@@ -104,8 +104,8 @@ export class Contacts extends Store<ContactsState> {
       workspace.navigation,
     )
     this.workspace = workspace
-    this.list = new PagedList(workspace.surroundings, {
-      failures: { first: 'Contacts could not load.', more: 'More contacts could not load.' },
+    this.list = new PagedList(workspace.environment, {
+      errorMessages: { first: 'Contacts could not load.', more: 'More contacts could not load.' },
     })
     let visited = false
     /** Nothing is read before somebody wants to see it. */
@@ -121,40 +121,32 @@ export class Contacts extends Store<ContactsState> {
     )
     this.effect(
       () => [this.state.view, this.state.grouped, this.state.open, this.state.opening],
-      () => {
-        const { view, grouped, open, opening } = this.state
-        memory.save({ view, grouped, openId: open?.id ?? opening?.id ?? null })
-        return undefined
-      },
+      (view, grouped, open, opening) => memory.save({ view, grouped, openId: open?.id ?? opening?.id ?? null }),
     )
     this.effect(
       () => [this.source, this.state.view.accountId],
-      () => workspace.surroundings.clock.after(PREPARED_AFTER, () => this.#prepare()),
+      () => workspace.environment.clock.after(PREPARED_AFTER, () => this.#prepare()),
     )
     this.effect(
       () => [isWanted() && this.source, this.state.view.accountId, this.state.revision, this.#bookTries],
-      () => (isWanted() ? this.#loadBooks() : undefined),
+      (source, accountId) => (source ? this.#loadBooks(source, accountId) : undefined),
     )
     this.effect(
       () => [isVisited() && this.source, this.state.view],
-      () => {
-        const listing = isVisited() && this.#listing()
-        if (!listing) return undefined
-        const { query, category } = this.state.view
+      (source, { query, category }) => {
+        const listing = source && this.#listing()
+        if (!listing) return
         this.list.open(listing, query || category ? TYPING_PAUSE : 0)
         return () => this.list.close()
       },
     )
     this.effect(
       () => [workspace.navigation.state.section === 'contacts'],
-      () =>
-        workspace.navigation.state.section === 'contacts'
-          ? nowAndThen(workspace.surroundings, LOOK_INTERVAL, () => this.#keepUp())
-          : undefined,
+      (isShown) => (isShown ? pollWhileVisible(workspace.environment, LOOK_INTERVAL, () => this.#keepUp()) : undefined),
     )
     this.effect(
       () => [isVisited() && this.source, this.state.opening],
-      () => (isVisited() ? this.#openWanted() : undefined),
+      (source, opening) => (source && opening ? this.#openWanted(source, opening) : undefined),
     )
   }
 
@@ -292,36 +284,36 @@ export class Contacts extends Store<ContactsState> {
       this.set({ booksError: '' })
     }
     // Rows say only a part of what can change.
-    const before = this.list.state.answer?.state
-    await this.list.keepUp()
+    const before = this.list.state.lastPage?.state
+    await this.list.sync()
     const { open, opening, view } = this.state
-    if (this.list.state.answer?.state !== before) this.#isOutdated = true
+    if (this.list.state.lastPage?.state !== before) this.#isOutdated = true
     if (open && !opening && this.#isOutdated) this.openById({ accountId: view.accountId, id: open.id, isAgain: true })
   }
 
   #offerHandOvers(): (() => void) | undefined {
-    const { handOvers, navigation } = this.workspace
+    const { commands, navigation } = this.workspace
     const { source } = this
     if (!source) return undefined
-    const openContact: HandOvers['openContact'] = (accountId, id, uid) => {
+    const openContact: WorkspaceCommands['openContact'] = (accountId, id, uid) => {
       if (source.accounts.some((account) => account.id === accountId)) this.showAccount(accountId, WHOLE_LIST)
       this.openById({ accountId, id, uid })
       navigation.show('contacts')
     }
-    const openContacts: HandOvers['openContacts'] = (accountId) => {
+    const openContacts: WorkspaceCommands['openContacts'] = (accountId) => {
       this.showAccount(accountId, WHOLE_LIST)
       navigation.show('contacts')
     }
-    handOvers.set({ openContact, openContacts, addContact: (person) => this.#addContact(person) })
-    return () => handOvers.set({ openContact: undefined, openContacts: undefined, addContact: undefined })
+    commands.set({ openContact, openContacts, addContact: (person) => this.#addContact(person) })
+    return () => commands.set({ openContact: undefined, openContacts: undefined, addContact: undefined })
   }
 
   async #addContact({ name, email }: { name: string; email: string }): Promise<void> {
     const { source, workspace } = this
     if (!source) return
     const open = async () => {
-      const found = await contactByAddress(source, email, this.lifetime)
-      if (found) workspace.handOvers.state.openContact?.(found.accountId, found.contact.id)
+      const found = await findContactByAddress(source, email, this.lifetime)
+      if (found) workspace.commands.state.openContact?.(found.accountId, found.contact.id)
       else {
         const { blankEmail } = await import('./editor/contact-form.ts')
         const fields = { name: name === email ? '' : name, emails: [{ ...blankEmail(), address: email }] }
@@ -336,7 +328,7 @@ export class Contacts extends Store<ContactsState> {
     const { view } = this.state
     if (!source) return undefined
     const { accountId, ...query } = view
-    const { clock } = this.workspace.surroundings
+    const { clock } = this.workspace.environment
     const progress = (preparing: ContactPage) => {
       // A list that is shown stays until the new one is there.
       if (this.state.view !== view || this.list.state.position) return
@@ -350,7 +342,7 @@ export class Contacts extends Store<ContactsState> {
         // A later page is one of the same prepared list.
         const place = position ? { position, queryState, state: last?.state, viewId: last?.viewId } : {}
         try {
-          last = await readyPage(source, accountId, { ...query, ...place }, signal, { clock, progress })
+          last = await loadContactPage(source, accountId, { ...query, ...place }, signal, { clock, progress })
           return last
         } finally {
           if (this.state.view === view && this.state.preparing) this.set({ preparing: null })
@@ -363,35 +355,28 @@ export class Contacts extends Store<ContactsState> {
   #prepare(): void {
     const { source, lifetime } = this
     // What fails here is read when it is wanted.
-    if (source) readyPage(source, this.state.view.accountId, { sort: 'closest' }, lifetime).catch(() => {})
+    if (source) loadContactPage(source, this.state.view.accountId, { sort: 'closest' }, lifetime).catch(() => {})
   }
 
-  #loadBooks(): (() => void) | undefined {
-    const { source } = this
-    const { accountId } = this.state.view
-    if (!source) return undefined
+  #loadBooks(source: ContactsSource, accountId: string): () => void {
     this.set({ booksError: '' })
-    return this.ask(
+    return this.request(
       (signal) => source.books(accountId, signal),
       (books) => {
         this.set({ books, booksLoaded: true, booksError: '' })
         const { bookId } = this.state.view
         if (bookId && !books.some(({ id, myRights }) => id === bookId && myRights.mayRead)) this.show({ bookId: '' })
       },
-      (error) => this.set({ booksError: messageOf(error, 'Address books could not load.') }),
+      (error) => this.set({ booksError: errorMessage(error, 'Address books could not load.') }),
     )
   }
 
-  #openWanted(): (() => void) | undefined {
-    const { opening } = this.state
-    const { source } = this
-    if (!opening || !source) return undefined
-    const { accountId, id, uid, isAgain } = opening
+  #openWanted(source: ContactsSource, { accountId, id, uid, isAgain }: Wanted): (() => void) | undefined {
     if (!source.accounts.some((account) => account.id === accountId)) {
       this.set({ openingError: 'This contact account is no longer available.' })
       return undefined
     }
-    return this.ask(
+    return this.request(
       (signal) => source.card(accountId, id, uid, signal),
       (contact) => this.open(contact),
       (error) => {
@@ -399,7 +384,7 @@ export class Contacts extends Store<ContactsState> {
         const isDeleted = error instanceof ApiError && error.code === 'CONTACT_GONE' && this.state.open?.id === id
         if (isDeleted) this.close()
         else if (isAgain) this.set({ opening: null })
-        else this.set({ openingError: messageOf(error, 'This contact could not open.'), open: null })
+        else this.set({ openingError: errorMessage(error, 'This contact could not open.'), open: null })
       },
     )
   }
@@ -410,7 +395,7 @@ function savedOf(
   saved: Remembered | undefined,
   contacts?: ContactsSource,
 ): Partial<Remembered> & Pick<Remembered, 'view'> {
-  const accountId = accountToShow(contacts, saved?.view.accountId)?.id ?? ''
+  const accountId = initialAccount(contacts, saved?.view.accountId)?.id ?? ''
   if (saved && accountId && accountId === saved.view.accountId) return saved
   return { view: { ...WHOLE_LIST, accountId, sort: 'updated' } }
 }

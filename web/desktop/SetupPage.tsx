@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import { askDesktop } from '../lib/desktop-shell.ts'
+import { callDesktopApp } from '../lib/desktop-shell.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { BrandLockup } from '../ui/BrandLockup.tsx'
 import { Field } from '../ui/Field.tsx'
@@ -41,8 +41,8 @@ export function SetupPage() {
   const [failed, setFailed] = useState(false)
   const load = useCallback(async () => {
     setFailed(false)
-    const { ok, answer } = await askDesktop<DesktopSettings>('settings')
-    if (ok && typeof answer?.address === 'string') setSettings(answer)
+    const { ok, data } = await callDesktopApp<DesktopSettings>('settings')
+    if (ok && typeof data?.address === 'string') setSettings(data)
     else setFailed(true)
   }, [])
   useEffect(() => void load(), [load])
@@ -85,9 +85,9 @@ function SetupForm({ settings }: { settings: DesktopSettings | null }) {
     setBusy(true)
     setError('')
     const wanted = kind === OWN ? { address: fullAddress(address) } : { provider: chosen }
-    const { ok, answer } = await askDesktop<{ next?: unknown; message?: string }>('configure', wanted)
-    if (ok) return location.assign(nextPage(answer?.next))
-    setError(answer?.message || 'The server could not be configured.')
+    const { ok, data } = await callDesktopApp<{ next?: unknown; message?: string }>('configure', wanted)
+    if (ok) return location.assign(nextPage(data?.next))
+    setError(data?.message || 'The server could not be configured.')
     setBusy(false)
   }
   const takeServer = (known: string) => {

@@ -94,7 +94,7 @@ export function CalendarExportDialog(props: CalendarExportDialogProps) {
             <Field label="Calendar">
               <select aria-label="Calendar to export" {...form.text('calendarId')}>
                 {readable.length === 0 && <option value="">No readable calendars</option>}
-                <NamedOptions of={readable} />
+                <NamedOptions items={readable} />
               </select>
             </Field>
           )}

@@ -4,7 +4,7 @@ import { visibleLine } from '../../shared/lib/plain-text.ts'
 import { emailOf } from '../lib/calendar-address.ts'
 import { descriptionAsText } from '../safe-html/description-text.ts'
 import { linkifyText } from '../safe-html/linkify-text.tsx'
-import { ANSWER_WORDS } from './answer-words.ts'
+import { RESPONSE_LABELS } from './response-labels.ts'
 
 interface EventContentsProps {
   detail: EventDetail
@@ -64,7 +64,7 @@ function Participant({ name, address, status, organizer }: EventDetail['particip
   return (
     <li>
       <strong>{visibleLine(name) || email}</strong> {name && name !== email && email}
-      <small>{[organizer && 'Organizer', ANSWER_WORDS[status] ?? status].filter(Boolean).join(' · ')}</small>
+      <small>{[organizer && 'Organizer', RESPONSE_LABELS[status] ?? status].filter(Boolean).join(' · ')}</small>
     </li>
   )
 }

@@ -32,7 +32,7 @@ interface EventDialogProps {
   /** For their names. */
   calendars: CalendarItem[]
   /** On whose clock its times are told. */
-  zone: string
+  timeZone: string
   /** The reminder that led here. */
   reminderTarget?: CalendarReminderNotice
   /** Begins as soon as the details are there. */
@@ -45,10 +45,10 @@ interface EventDialogProps {
 
 /** Everything about one event, and what can be done with it. */
 export function EventDialog(props: EventDialogProps) {
-  const { navigationScope = '', source, account, event, calendars, zone, reminderTarget, initialAction } = props
+  const { navigationScope = '', source, account, event, calendars, timeZone, reminderTarget, initialAction } = props
   const { onClose, onEdit, onReminders } = props
   const { id, uid, recurrenceId } = event
-  const { answer: detail, error, run, retry } = useLatestRequest<AttachableEvent>('Event details could not load.')
+  const { data: detail, error, run, retry } = useLatestRequest<AttachableEvent>('Event details could not load.')
   /** Rises with each change that was made here: the other parts look again. */
   const [version, setVersion] = useState(0)
   const changed = () => setVersion((before) => before + 1)
@@ -125,12 +125,12 @@ export function EventDialog(props: EventDialogProps) {
       }
     >
       <EventBadges event={shown} />
-      <EventFacts event={shown} calendars={calendars} zone={zone} reminder={detail?.reminderSummary.label} />
+      <EventFacts event={shown} calendars={calendars} timeZone={timeZone} reminder={detail?.reminderSummary.label} />
       {reminderTarget && (
         <ReminderAlertPanel
           source={source}
           target={reminderTarget}
-          zone={zone}
+          timeZone={timeZone}
           version={version}
           disabled={responding}
           onBusy={setReminding}
@@ -161,16 +161,16 @@ export function EventDialog(props: EventDialogProps) {
       {forwarding && (
         <ForwardPanel
           event={shown}
-          start={startText(shown, zone)}
+          start={startText(shown, timeZone)}
           busy={forward.busy}
           error={forward.error}
           onCancel={() => setForwarding(false)}
-          onForward={(scope) => forward.start(shown.title, startText(shown, zone), scope)}
+          onForward={(scope) => forward.start(shown.title, startText(shown, timeZone), scope)}
         />
       )}
       {asksToRemove && (
         <RemovalPanel
-          {...{ source, account, zone }}
+          {...{ source, account, timeZone }}
           event={shown}
           label={removal}
           onBusy={setRemoving}
@@ -251,7 +251,7 @@ function DetailButtons(props: DetailButtonsProps) {
 
 /** Begins a message with the event as a calendar file. */
 function useForwarding({ source, account, event, onClose }: EventDialogProps) {
-  const write = useStore(useWorkspace().handOvers, ({ writeWithFile }) => writeWithFile)
+  const write = useStore(useWorkspace().commands, ({ composeWithFile }) => composeWithFile)
   const uploads = useWritingOptions()?.uploadsEnabled === true
   const { busy, error, run } = useTask()
   const { id, uid, recurrenceId } = event

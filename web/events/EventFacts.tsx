@@ -1,5 +1,5 @@
 import type { CalendarItem, EventSummary } from '../../shared/calendar/calendar.ts'
-import { formatLongDate, isSameZone } from '../lib/calendar-dates.ts'
+import { formatLongDate, isSameTimeZone } from '../lib/calendar-dates.ts'
 import { eventTiming } from '../lib/event-timing.ts'
 
 /** What is special about an event, in a word each. */
@@ -19,12 +19,12 @@ interface EventFactsProps {
   /** For their names. */
   calendars: CalendarItem[]
   /** On whose clock its times are told. */
-  zone: string
+  timeZone: string
   reminder?: string
 }
 
 /** When an event is, and in which calendar. */
-export function EventFacts({ event, calendars, zone, reminder }: EventFactsProps) {
+export function EventFacts({ event, calendars, timeZone: zone, reminder }: EventFactsProps) {
   const timing = eventTiming(event, zone)
   const facts = [
     ['Starts', startText(event, zone)],
@@ -66,5 +66,5 @@ export function timeText(time: Temporal.PlainDateTime | undefined, { showWithout
 function zoneText({ showWithoutTime, timeZone }: EventSummary, zone: string): string {
   if (showWithoutTime) return 'All-day dates stay fixed'
   if (!timeZone) return `${zone} · Floating local time`
-  return isSameZone(timeZone, zone) ? zone : `${zone} · Original: ${timeZone}`
+  return isSameTimeZone(timeZone, zone) ? zone : `${zone} · Original: ${timeZone}`
 }

@@ -6,11 +6,11 @@ import { emailOf } from '../lib/calendar-address.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { Field } from '../ui/Field.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
-import { useKeptFocus } from '../ui/use-kept-focus.ts'
+import { useRestoreFocus } from '../ui/use-restore-focus.ts'
 import { useLatestRequest } from '../ui/use-latest-request.ts'
 import { useAwaitedTask } from '../ui/use-task.ts'
-import { ANSWER_WORDS, answerOutcome } from './answer-words.ts'
-import { tellEventAdded } from './event-added.ts'
+import { RESPONSE_LABELS, responseOutcome } from './response-labels.ts'
+import { notifyCalendarChanged } from './calendar-changed.ts'
 import './invitation-response-panel.css'
 
 interface InvitationResponsePanelProps {
@@ -18,7 +18,7 @@ interface InvitationResponsePanelProps {
   account: string
   event: EventSummary
   /** No answer is suggested. */
-  isPlain?: boolean
+  isNeutral?: boolean
   /** Another one when something else has changed the event: an answer to what was read before would be refused. */
   version?: number
   onBusy(busy: boolean): void
@@ -34,10 +34,10 @@ const ANSWERS: { status: InvitationStatus; label: string }[] = [
 
 /** Lets a guest answer an invitation. It shows nothing for events that nobody else invites to. */
 export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
-  const { source, account, event, isPlain = false, version, onBusy, onUpdated } = props
+  const { source, account, event, isNeutral = false, version, onBusy, onUpdated } = props
   const { id, uid, recurrenceId } = event
   const isOccurrence = event.recurring && recurrenceId !== null
-  // The main peer takes no answer for one day of an all-day series: nobody should have to find that out first.
+  // Stalwart takes no answer for one day of an all-day series: nobody should have to find that out first.
   const answersDates = isOccurrence && !(source.legacyCalendarAlerts && event.showWithoutTime)
   const [scope, setScope] = useState<EventScope>(answersDates ? 'occurrence' : 'series')
   const [chosenId, setChosenId] = useState('')
@@ -47,7 +47,7 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
   const headingId = useId()
   const controls = useRef<HTMLFieldSetElement>(null)
 
-  const { run: read, answer: invitation, busy: loading } = reading
+  const { run: read, data: invitation, busy: loading } = reading
   const { setError } = sending
   // biome-ignore lint/correctness/useExhaustiveDependencies: a change by others is a reason to read again
   useEffect(() => {
@@ -58,7 +58,7 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
   const error = sending.error || reading.error
   const waiting = sending.busy || loading || (invitation?.available && invitation.scope !== scope) === true
   // Not to another answer: one more press of the key would send it.
-  useKeptFocus(controls, waiting, () => () => controls.current)
+  useRestoreFocus(controls, waiting, () => () => controls.current)
 
   if (invitation?.available === false) return null
   const participants = invitation?.participants ?? []
@@ -77,9 +77,9 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
     sending.run(async () => {
       const action = { id, selectionId, uid, revision, scope, recurrenceId, participantId, status }
       const result = await source.respond(account, action)
-      setNotice({ status, words: answerOutcome(status, result) })
+      setNotice({ status, words: responseOutcome(status, result) })
       reading.retry()
-      tellEventAdded()
+      notifyCalendarChanged()
       onUpdated?.()
     }, 'Your response could not be verified. Reload the invitation.')
   }
@@ -129,12 +129,12 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
           {invitation.canRespond && own?.hasOpenDates && (
             <p className="note">A date has changed since you answered. Answer again for it.</p>
           )}
-          <AnswerButtons
-            given={own?.status}
-            isOpen={own?.hasOpenDates}
-            isPlain={isPlain}
+          <ResponseButtons
+            currentStatus={own?.status}
+            canRepeat={own?.hasOpenDates}
+            isNeutral={isNeutral}
             disabled={!invitation.canRespond || !own || error !== ''}
-            onAnswer={respond}
+            onRespond={respond}
           />
         </fieldset>
       )}
@@ -151,25 +151,25 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
 }
 
 interface AnswerButtonsProps {
-  given?: string
+  currentStatus?: string
   /** The same answer can be given again. */
-  isOpen?: boolean
-  isPlain: boolean
+  canRepeat?: boolean
+  isNeutral: boolean
   disabled: boolean
-  onAnswer(status: InvitationStatus): void
+  onRespond(status: InvitationStatus): void
 }
 
-export function AnswerButtons({ given, isOpen = false, isPlain, disabled, onAnswer }: AnswerButtonsProps) {
+export function ResponseButtons({ currentStatus, canRepeat = false, isNeutral, disabled, onRespond }: AnswerButtonsProps) {
   return (
     <div className="invitation-answers">
       {ANSWERS.map(({ status, label }) => (
         <button
           key={status}
           type="button"
-          className={!isPlain && status === 'accepted' && given === 'needs-action' ? 'primary' : 'button'}
-          aria-pressed={given === status}
-          disabled={disabled || (given === status && !isOpen)}
-          onClick={() => onAnswer(status)}
+          className={!isNeutral && status === 'accepted' && currentStatus === 'needs-action' ? 'primary' : 'button'}
+          aria-pressed={currentStatus === status}
+          disabled={disabled || (currentStatus === status && !canRepeat)}
+          onClick={() => onRespond(status)}
         >
           {label}
         </button>
@@ -181,7 +181,7 @@ export function AnswerButtons({ given, isOpen = false, isPlain, disabled, onAnsw
 export function ResponseBadge({ status }: { status: string }) {
   return (
     <span className="response-badge" data-status={status}>
-      {ANSWER_WORDS[status] ?? status}
+      {RESPONSE_LABELS[status] ?? status}
     </span>
   )
 }

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { AlertAction, AlertActionResult, AlertOptions } from '../../shared/calendar/reminders.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
-import { OpenWrite, settledBy } from '../api/open-write.ts'
+import { UnconfirmedWrite, hasErrorCode } from '../api/unconfirmed-write.ts'
 import { type CalendarReminderNotice, closeCalendarReminderNotification } from '../api/reminder-notices.ts'
 import { randomUuid } from '../lib/random-id.ts'
 import { Alert } from '../ui/Alert.tsx'
@@ -15,7 +15,7 @@ interface ReminderAlertPanelProps {
   /** The reminder that led here. */
   target: CalendarReminderNotice
   /** For an event without a zone of its own. */
-  zone: string
+  timeZone: string
   /** Another one when something else has changed the event: an action on what was read before would be refused. */
   version?: number
   disabled?: boolean
@@ -29,19 +29,19 @@ const REFUSALS = ['ALERT_CHANGED', 'ALERT_PERMISSION', 'ALERT_REJECTED', 'EVENT_
 
 /** Dismisses or snoozes the reminder that somebody has followed to its event or task. */
 export function ReminderAlertPanel(props: ReminderAlertPanelProps) {
-  const { source, target, zone, version, disabled = false, onBusy, onUpdated } = props
+  const { source, target, timeZone, version, disabled = false, onBusy, onUpdated } = props
   const { accountId, id, uid, recurrenceId, alertId } = target
   const reading = useLatestRequest<AlertOptions>('Reminder controls could not load.')
   const sending = useAwaitedTask(onBusy)
-  const [attempt] = useState(() => new OpenWrite<AlertAction, AlertActionResult>(settledBy(REFUSALS)))
+  const [attempt] = useState(() => new UnconfirmedWrite<AlertAction, AlertActionResult>(hasErrorCode(REFUSALS)))
   const [minutes, setMinutes] = useState(5)
   const [done, setDone] = useState('')
 
-  const { run: read, answer: options } = reading
+  const { run: read, data: options } = reading
   // biome-ignore lint/correctness/useExhaustiveDependencies: a change by others is a reason to read again
   useEffect(() => {
-    read((signal) => source.alertOptions(accountId, { id, uid, recurrenceId, alertId, timeZone: zone }, signal))
-  }, [read, source, accountId, id, uid, recurrenceId, alertId, zone, version])
+    read((signal) => source.alertOptions(accountId, { id, uid, recurrenceId, alertId, timeZone }, signal))
+  }, [read, source, accountId, id, uid, recurrenceId, alertId, timeZone, version])
 
   const isOpen = attempt.request !== undefined
   const error = sending.error || reading.error
@@ -56,7 +56,7 @@ export function ReminderAlertPanel(props: ReminderAlertPanelProps) {
     }, 'The reminder change could not be confirmed.')
   const begin = (choice: { kind: 'dismiss' } | { kind: 'snooze'; minutes: number }) => {
     const { revision } = options!
-    act({ id, uid, recurrenceId, alertId, timeZone: zone, revision, operationId: randomUuid(), ...choice })
+    act({ id, uid, recurrenceId, alertId, timeZone, revision, operationId: randomUuid(), ...choice })
   }
   const reload = () => {
     sending.setError('')

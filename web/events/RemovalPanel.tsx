@@ -7,14 +7,14 @@ import { Confirmation } from '../ui/Confirmation.tsx'
 import { CheckField, Field } from '../ui/Field.tsx'
 import { useLatestRequest } from '../ui/use-latest-request.ts'
 import { useAwaitedTask } from '../ui/use-task.ts'
-import { tellEventAdded } from './event-added.ts'
+import { notifyCalendarChanged } from './calendar-changed.ts'
 
 interface RemovalPanelProps {
   source: CalendarSource
   account: string
   event: EventSummary
   /** On whose clock it is told whether the event is over. */
-  zone: string
+  timeZone: string
   /** What the button said that led here. */
   label: string
   onBusy(busy: boolean): void
@@ -30,8 +30,8 @@ interface Stored {
 }
 
 /** Takes what somebody else organizes out of the user's own calendar. The organizer hears of it only when asked to. */
-export function RemovalPanel({ source, account, event, zone, label, onBusy, onCancel, onRemoved }: RemovalPanelProps) {
-  const { answer: stored, error: unread, run: read, retry } = useLatestRequest<Stored>('The event could not be read.')
+export function RemovalPanel({ source, account, event, timeZone, label, onBusy, onCancel, onRemoved }: RemovalPanelProps) {
+  const { data: stored, error: unread, run: read, retry } = useLatestRequest<Stored>('The event could not be read.')
   const removing = useAwaitedTask(onBusy)
   const isDate = event.recurring && event.recurrenceId !== null
   const [scope, setScope] = useState<EventScope>(isDate && event.status !== 'cancelled' ? 'occurrence' : 'series')
@@ -39,7 +39,7 @@ export function RemovalPanel({ source, account, event, zone, label, onBusy, onCa
   const ask = useEffectEvent(async (signal: AbortSignal) => {
     const view = source.reminders(account, event, 'series', signal)
     const invitation = source.invitation(account, event, 'series', signal)
-    return { view: await view, isExpected: !isOver(event, zone) && isAccepted(await invitation) }
+    return { view: await view, isExpected: !isOver(event, timeZone) && isAccepted(await invitation) }
   })
   useEffect(() => {
     read((signal) => ask(signal))
@@ -53,7 +53,7 @@ export function RemovalPanel({ source, account, event, zone, label, onBusy, onCa
     removing.run(async () => {
       const notifyParticipants = mayDecline && declines
       await source.save(account, { kind: 'delete', id, uid, revision, scope, ...date, notifyParticipants })
-      tellEventAdded()
+      notifyCalendarChanged()
       onRemoved()
     }, 'The event could not be removed.')
   }

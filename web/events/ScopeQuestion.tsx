@@ -26,6 +26,6 @@ export function ScopeQuestion({ question, onChoose, onCancel }: ScopeQuestionPro
 }
 
 /** What is meant without a question. */
-export function plainScope(event?: Pick<EventSummary, 'recurring' | 'recurrenceId'>): EventScope | undefined {
+export function impliedScope(event?: Pick<EventSummary, 'recurring' | 'recurrenceId'>): EventScope | undefined {
   return event?.recurring && event.recurrenceId ? undefined : 'series'
 }

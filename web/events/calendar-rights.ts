@@ -2,18 +2,18 @@ import type { CalendarItem, CalendarRights, EventSummary } from '../../shared/ca
 import type { CalendarSource } from '../api/calendar-source.ts'
 
 /** Somebody may put new events and tasks into this calendar. */
-export function isWritable({ myRights: { mayReadItems, mayWriteAll, mayWriteOwn } }: CalendarItem): boolean {
+export function isCalendarWritable({ myRights: { mayReadItems, mayWriteAll, mayWriteOwn } }: CalendarItem): boolean {
   return mayReadItems && (mayWriteAll || mayWriteOwn)
 }
 
 /** Whether the overview shows what is in this calendar. */
-export function isShown({ isSubscribed, isVisible }: CalendarItem): boolean {
+export function isCalendarVisible({ isSubscribed, isVisible }: CalendarItem): boolean {
   return isSubscribed && isVisible
 }
 
 /** The calendar that new events and tasks go into: the one that is shown, if it takes them. */
-export function calendarForNew(calendars: CalendarItem[], shown: string): string | undefined {
-  const writable = calendars.filter(isWritable)
+export function defaultCalendarId(calendars: CalendarItem[], shown: string): string | undefined {
+  const writable = calendars.filter(isCalendarWritable)
   const found = writable.find(({ id }) => id === shown) ?? writable.find(({ isDefault }) => isDefault) ?? writable[0]
   return found?.id
 }
@@ -23,7 +23,7 @@ export function canWriteAccount(source: CalendarSource | undefined, accountId: s
   return source.accounts.some(({ id, readOnly }) => id === accountId && !readOnly)
 }
 
-/** Whether the user's reminders are the user's own: the main peer has one set for all who share a calendar. */
+/** Whether the user's reminders are the user's own: Stalwart has one set for all who share a calendar. */
 export function hasOwnReminders({ legacyCalendarAlerts, primaryAccountId }: CalendarSource, account: string): boolean {
   return !legacyCalendarAlerts || account === primaryAccountId
 }

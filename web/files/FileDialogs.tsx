@@ -1,66 +1,70 @@
 import { useStore } from '../lib/use-store.ts'
-import { lazyPart } from '../ui/LazyPart.tsx'
+import type { Aside } from '../ui/AsideBar.tsx'
+import { lazyComponent } from '../ui/LazyComponent.tsx'
 import { FileSourcePreview } from './FileSourcePreview.tsx'
 import type { OpenFileDialog } from './file-dialog.ts'
 import { FileItemDialog } from './item/FileItemDialog.tsx'
 import { useFiles } from './use-files.ts'
 
-const FileSharingDialog = lazyPart(
+const FileSharingDialog = lazyComponent(
   () => import('./item/FileSharingDialog.tsx').then((part) => part.FileSharingDialog),
   'Opening...',
-  { seldom: true },
+  { noPreload: true },
 )
-const OfficeEditorFrame = lazyPart(
+const OfficeEditorFrame = lazyComponent(
   () => import('./office/OfficeEditorFrame.tsx').then((part) => part.OfficeEditorFrame),
   'Opening...',
-  { seldom: true },
+  { noPreload: true },
 )
-const SelectedFilesDialog = lazyPart(
+const SelectedFilesDialog = lazyComponent(
   () => import('./selection/SelectedFilesDialog.tsx').then((part) => part.SelectedFilesDialog),
   'Opening...',
 )
-const CopyItemsDialog = lazyPart(
+const CopyItemsDialog = lazyComponent(
   () => import('./selection/CopyItemsDialog.tsx').then((part) => part.CopyItemsDialog),
   'Opening...',
 )
-const ZipDownloadDialog = lazyPart(
+const ZipDownloadDialog = lazyComponent(
   () => import('./selection/ZipDownloadDialog.tsx').then((part) => part.ZipDownloadDialog),
   'Opening...',
 )
-const FileUploadQueue = lazyPart(
+const FileUploadQueue = lazyComponent(
   () => import('./transfer/FileUploadQueue.tsx').then((part) => part.FileUploadQueue),
   'Opening...',
 )
-const StagedUploadsDialog = lazyPart(
+const StagedUploadsDialog = lazyComponent(
   () => import('./transfer/StagedUploadsDialog.tsx').then((part) => part.StagedUploadsDialog),
   'Opening...',
-  { seldom: true },
+  { noPreload: true },
 )
-const FolderUploadDialog = lazyPart(
+const FolderUploadDialog = lazyComponent(
   () => import('./transfer/FolderUploadDialog.tsx').then((part) => part.FolderUploadDialog),
   'Opening...',
-  { seldom: true },
+  { noPreload: true },
 )
-const FolderUploadPlansDialog = lazyPart(
+const FolderUploadPlansDialog = lazyComponent(
   () => import('./transfer/FolderUploadPlansDialog.tsx').then((part) => part.FolderUploadPlansDialog),
   'Opening...',
-  { seldom: true },
+  { noPreload: true },
 )
 
 /** What lies over the files: one dialog at a time, which stays until it closes itself, and those that were put aside. */
 export function FileDialogs() {
   const files = useFiles()
   const dialog = useStore(files, (state) => state.dialog)
-  const aside = useStore(files, (state) => state.aside)
-  const all = dialog ? [...aside, dialog] : aside
-  return all.map((one) => <AnyDialog key={one.number} dialog={one} isAside={one !== dialog} />)
+  const hidden = useStore(files, (state) => state.hiddenDialogs)
+  const all = dialog ? [...hidden, dialog] : hidden
+  return all.map((one) => <AnyDialog key={one.number} dialog={one} isHidden={one !== dialog} />)
 }
 
-function AnyDialog({ dialog, isAside }: { dialog: OpenFileDialog; isAside: boolean }) {
+function AnyDialog({ dialog, isHidden }: { dialog: OpenFileDialog; isHidden: boolean }) {
   const files = useFiles()
   const onClose = files.closeDialog
-  const set = (wanted: boolean) => (wanted ? files.putAside(dialog) : files.bringBack(dialog))
-  const besides = { isAside, show: 'Show upload', set }
+  const aside: Aside = {
+    isHidden,
+    setHidden: (wanted) => (wanted ? files.hideDialog(dialog) : files.showDialog(dialog)),
+    showLabel: 'Show upload',
+  }
   switch (dialog.kind) {
     case 'preview':
       return <FileSourcePreview {...dialog} onClose={onClose} />
@@ -70,9 +74,9 @@ function AnyDialog({ dialog, isAside }: { dialog: OpenFileDialog; isAside: boole
       return <FileSharingDialog {...dialog} onClose={onClose} />
     case 'upload':
     case 'replace':
-      return <FileUploadQueue {...dialog} besides={besides} onClose={onClose} />
+      return <FileUploadQueue {...dialog} aside={aside} onClose={onClose} />
     case 'uploads':
-      return <StagedUploadsDialog {...dialog} besides={besides} onClose={onClose} />
+      return <StagedUploadsDialog {...dialog} aside={aside} onClose={onClose} />
     case 'selection':
       return <SelectedFilesDialog {...dialog} />
     case 'copy':
@@ -80,7 +84,7 @@ function AnyDialog({ dialog, isAside }: { dialog: OpenFileDialog; isAside: boole
     case 'zip':
       return <ZipDownloadDialog {...dialog} onClose={onClose} />
     case 'folder-upload':
-      return <FolderUploadDialog {...dialog} besides={besides} onClose={onClose} />
+      return <FolderUploadDialog {...dialog} aside={aside} onClose={onClose} />
     case 'folder-uploads':
       return <FolderUploadPlansDialog {...dialog} onClose={onClose} />
     default:

@@ -19,5 +19,5 @@ export function FileSourcePreview({ item, accountId, onClose }: FileSourcePrevie
     return readPreviewResponse(await source.content(accountId, item, signal), file.size, limit, signal)
   }
   const mark = JSON.stringify([accountId, item.id])
-  return <FilePreviewDialog file={file} mark={mark} load={load} onClose={onClose} />
+  return <FilePreviewDialog file={file} crashId={mark} load={load} onClose={onClose} />
 }

@@ -1,12 +1,12 @@
 import { useState } from 'react'
-import { lazyPart } from '../ui/LazyPart.tsx'
+import { lazyComponent } from '../ui/LazyComponent.tsx'
 import { workspaceScope } from '../workspace/account.ts'
-import type { HandOvers } from '../workspace/hand-overs.ts'
-import { useWanted } from '../workspace/use-wanted.ts'
+import type { WorkspaceCommands } from '../workspace/workspace-commands.ts'
+import { useDeferredCommands } from '../workspace/use-deferred-commands.ts'
 import { useSection, useSource } from '../workspace/use-workspace.ts'
 import type { Files } from './files-store.ts'
 
-const FilesWorkspace = lazyPart(
+const FilesWorkspace = lazyComponent(
   () => import('./FilesWorkspace.tsx').then((part) => part.FilesWorkspace),
   'Loading files...',
 )
@@ -16,7 +16,7 @@ export function FilesSection() {
   const shown = useSection() === 'files'
   const source = useSource()
   const scope = workspaceScope(source)
-  const wanted = useWanted('files', source.files?.accounts.length ? source.files : undefined, offers)
+  const wanted = useDeferredCommands('files', source.files?.accounts.length ? source.files : undefined, offers)
   const [visited, setVisited] = useState(shown)
   if (shown && !visited) setVisited(true)
   if (!visited) return null
@@ -27,6 +27,6 @@ export function FilesSection() {
   )
 }
 
-const offers = (want: (wish: (files: Files) => void) => void): Partial<HandOvers> => ({
+const offers = (want: (wish: (files: Files) => void) => void): Partial<WorkspaceCommands> => ({
   openFiles: (accountId) => want((shown) => shown.showAccount(accountId)),
 })

@@ -1,16 +1,16 @@
 import { type DragEvent, type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react'
-import { messageOf } from '../lib/message-of.ts'
+import { errorMessage } from '../lib/error-message.ts'
 import { useStore } from '../lib/use-store.ts'
-import { menuOf } from '../ui/action.ts'
+import { toMenu } from '../ui/action.ts'
 import { CLASS } from '../ui/class-names.ts'
 import { openContextMenu } from '../ui/context-menu.ts'
 import { EmptyState } from '../ui/EmptyState.tsx'
 import { FileField } from '../ui/FileButton.tsx'
 import { Icon } from '../ui/Icon.tsx'
-import { bringsFiles } from '../ui/refuse-dropped-files.ts'
+import { isFileDrag } from '../ui/prevent-file-drops.ts'
 import { SearchField } from '../ui/SearchField.tsx'
 import { ShellSlot, useShellSlots } from '../ui/ShellSlot.tsx'
-import { useBackCloses } from '../ui/use-back-closes.ts'
+import { useCloseOnBack } from '../ui/use-close-on-back.ts'
 import { useSection, useSource, useWorkspace } from '../workspace/use-workspace.ts'
 import { FilePane } from './detail/FilePane.tsx'
 import { FileDialogs } from './FileDialogs.tsx'
@@ -78,7 +78,7 @@ function FilesPage() {
   const { collection, query } = useStore(files, (state) => state.view)
   const isOpen = useStore(files, ({ open }) => open !== null)
   const selecting = useStore(files, (state) => state.selecting)
-  useBackCloses(isOpen && shown, files.closeDetails)
+  useCloseOnBack(isOpen && shown, files.closeDetails)
 
   const keyDown = (event: KeyboardEvent) => {
     const target = event.target as Element
@@ -91,7 +91,7 @@ function FilesPage() {
     else files.openDialog({ kind: 'upload', files: picked })
   }
   const groundActions = () => {
-    const [addFile, ...others] = menuOf(placeActions(files))
+    const [addFile, ...others] = toMenu(placeActions(files))
     const choose = () => chooser.current?.click()
     const isImportable = files.page?.canUpload === true
     return [addFile, isImportable && { label: 'Import', run: choose }, ...others].filter((action) => !!action)
@@ -102,7 +102,7 @@ function FilesPage() {
     if (isGround) openContextMenu(event, selecting ? [] : groundActions())
   }
   const takesDrop = ({ nativeEvent, target }: DragEvent) =>
-    bringsFiles(nativeEvent) && files.page?.canUpload === true && page.current?.contains(target as Element) === true
+    isFileDrag(nativeEvent) && files.page?.canUpload === true && page.current?.contains(target as Element) === true
   const dragOver = (event: DragEvent) => {
     if (!takesDrop(event)) return
     event.preventDefault()
@@ -118,7 +118,7 @@ function FilesPage() {
       if ('tree' in dropped) files.openDialogIn(place, { kind: 'folder-upload', tree: dropped.tree })
       else upload(dropped)
     } catch (error) {
-      files.workspace.notices.notify(messageOf(error, 'This folder could not be read.'))
+      files.workspace.notices.notify(errorMessage(error, 'This folder could not be read.'))
     }
   }
   const classes = [
@@ -147,7 +147,7 @@ function FilesPage() {
             {...SEARCHES[collection === 'folder' ? 'folder' : 'saved']}
             value={query}
             onChange={(words) => files.show({ query: words })}
-            onEnter={() => files.list.hurry()}
+            onEnter={() => files.list.openNow()}
           />
         </ShellSlot>
         <ShellSlot area="navigation" active={shown}>

@@ -45,10 +45,3 @@ export type OpenFileDialog = FileDialog &
     /** Tells apart those that were opened. */
     number: number
   }
-
-/** Given to a dialog whose work can take hours: it can be put aside meanwhile. */
-export interface Besides {
-  isAside: boolean
-  show: string
-  set(isAside: boolean): void
-}

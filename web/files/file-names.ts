@@ -1,5 +1,5 @@
 import type { FileItem, FileSort } from '../../shared/files/files.ts'
-import { byteLength, hasControls } from '../../shared/lib/plain-text.ts'
+import { byteLength, hasControlCharacters } from '../../shared/lib/plain-text.ts'
 
 const DEEPEST = 32
 const LONGEST = 255
@@ -46,7 +46,7 @@ export function splitFolderPath(path: string): string[] {
 }
 
 function isOneName(name: string): boolean {
-  return !['', '.', '..'].includes(name) && !/[\\/]/.test(name) && !hasControls(name)
+  return !['', '.', '..'].includes(name) && !/[\\/]/.test(name) && !hasControlCharacters(name)
 }
 
 const names = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })

@@ -1,5 +1,5 @@
 import type { FileItem, FileSort, FolderName } from '../../shared/files/files.ts'
-import { readOneWay } from '../../shared/lib/plain-text.ts'
+import { replaceBidiControls } from '../../shared/lib/plain-text.ts'
 
 export const FILE_SORT_LABELS: Record<FileSort, string> = {
   name: 'Name',
@@ -10,7 +10,7 @@ export const FILE_SORT_LABELS: Record<FileSort, string> = {
 
 /** The name as it is read and downloaded. What is sent to the server is the real one. */
 export function shownName({ name }: { name: string }): string {
-  return readOneWay(name)
+  return replaceBidiControls(name)
 }
 
 /** Where a folder lies, from the top down. */

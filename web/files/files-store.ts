@@ -1,10 +1,10 @@
 import type { FileItem, FilePage, FolderName } from '../../shared/files/files.ts'
 import { FILE_SORTS } from '../../shared/files/files.ts'
-import { accountToShow } from '../api/account-to-show.ts'
+import { initialAccount } from '../api/initial-account.ts'
 import type { FilesSource } from '../api/files-source.ts'
 import { ApiError } from '../api/request.ts'
-import { nowAndThen } from '../lib/now-and-then.ts'
-import { downloadPlace, startDownload } from '../lib/start-download.ts'
+import { pollWhileVisible } from '../lib/poll-while-visible.ts'
+import { downloadLocation, startDownload } from '../lib/start-download.ts'
 import { Store } from '../lib/store.ts'
 import { Task } from '../lib/task.ts'
 import { openNavigationMemory } from '../ui/navigation-memory.ts'
@@ -31,7 +31,7 @@ interface FilesState {
   clipboard: FileClipboard | null
   dialog: OpenFileDialog | null
   /** Uploads that go on while something else is done. */
-  aside: OpenFileDialog[]
+  hiddenDialogs: OpenFileDialog[]
 }
 
 interface FileClipboard {
@@ -65,13 +65,13 @@ export class Files extends Store<FilesState> {
     const scope = workspaceScope(source)
     const memory = openNavigationMemory<FilesNavigationState>(scope, 'files')
     const { view, path, selected } = savedOf(memory.saved, source.files)
-    const list = new PagedList<FileItem, FilePage>(workspace.surroundings, {
-      failures: { first: 'Files could not load.', more: 'More files could not load.' },
+    const list = new PagedList<FileItem, FilePage>(workspace.environment, {
+      errorMessages: { first: 'Files could not load.', more: 'More files could not load.' },
     })
     const libraryOf = (accountId: string) => JSON.stringify([scope, accountId])
     const library = new FileLibrary(libraryOf(view.accountId))
     super(
-      { ...NOTHING_OPEN, view, path, openingId: selected, clipboard: null, dialog: null, aside: [] },
+      { ...NOTHING_OPEN, view, path, openingId: selected, clipboard: null, dialog: null, hiddenDialogs: [] },
       workspace.account,
       workspace.navigation,
       list,
@@ -82,28 +82,20 @@ export class Files extends Store<FilesState> {
     this.library = library
     this.downloads = new Task()
 
-    const isShown = () => workspace.navigation.state.section === 'files'
     this.effect(
       () => [this.state.view, this.state.path, this.state.open, this.state.openingId],
-      () => {
-        const { view, path, open, openingId } = this.state
-        memory.save({ view, path, selected: open?.id ?? openingId })
-        return undefined
-      },
+      (view, path, open, openingId) => memory.save({ view, path, selected: open?.id ?? openingId }),
     )
     this.effect(
       () => [this.state.view.accountId],
-      () => {
-        library.open(libraryOf(this.state.view.accountId))
-        return undefined
-      },
+      (accountId) => library.open(libraryOf(accountId)),
     )
     this.effect(
-      () => [this.source, this.state.view],
-      () => {
+      () => [this.state.view, this.source],
+      ({ query }) => {
         const listing = this.#listing()
-        if (!listing) return undefined
-        list.open(listing, this.state.view.query ? TYPING_PAUSE : 0)
+        if (!listing) return
+        list.open(listing, query ? TYPING_PAUSE : 0)
         return () => list.close()
       },
     )
@@ -111,24 +103,21 @@ export class Files extends Store<FilesState> {
       () => [this.#collected().join(' ')],
       () => {
         if (list.state.position) this.refresh()
-        return undefined
       },
     )
     // Others work in the same folder.
     this.effect(
-      () => [isShown()],
-      () => {
-        if (!isShown()) return undefined
-        if (list.state.position) this.#reload().catch(() => list.state.position || list.again())
-        return nowAndThen(workspace.surroundings, LOOK_INTERVAL, list.keepUp)
+      () => [workspace.navigation.state.section === 'files'],
+      (isShown) => {
+        if (!isShown) return
+        if (list.state.position) this.#reload().catch(() => list.state.position || list.reopen())
+        return pollWhileVisible(workspace.environment, LOOK_INTERVAL, list.sync)
       },
     )
     this.effect(
-      () => [list.state.answer],
-      () => {
-        const { answer } = list.state
-        if (answer && this.state.view.collection === 'folder') this.set({ path: answer.breadcrumbs })
-        return undefined
+      () => [list.state.lastPage],
+      (page) => {
+        if (page && this.state.view.collection === 'folder') this.set({ path: page.breadcrumbs })
       },
     )
     this.effect(
@@ -152,7 +141,7 @@ export class Files extends Store<FilesState> {
 
   /** The shown folder, or what stands for one in a collection; nothing until it has come. */
   get page(): FilePage | undefined {
-    return this.list.state.answer
+    return this.list.state.lastPage
   }
 
   /** Shows other files. */
@@ -242,14 +231,15 @@ export class Files extends Store<FilesState> {
   }
 
   /** Lets the open dialog work on unseen. What it has done until now is seen. */
-  putAside = (dialog: OpenFileDialog): void => {
-    this.set({ dialog: null, aside: [...this.state.aside, dialog] })
+  hideDialog = (dialog: OpenFileDialog): void => {
+    this.set({ dialog: null, hiddenDialogs: [...this.state.hiddenDialogs, dialog] })
     this.refresh()
   }
 
   /** Shows it again, unless another one is open. */
-  bringBack = (dialog: OpenFileDialog): void => {
-    if (!this.state.dialog) this.set({ dialog, aside: this.state.aside.filter((one) => one !== dialog) })
+  showDialog = (dialog: OpenFileDialog): void => {
+    if (!this.state.dialog)
+      this.set({ dialog, hiddenDialogs: this.state.hiddenDialogs.filter((one) => one !== dialog) })
   }
 
   closeDialog = (): void => this.set({ dialog: null })
@@ -282,8 +272,8 @@ export class Files extends Store<FilesState> {
 
   /** Asks anew for the list, as long as it is. */
   refresh = (): void => {
-    if (this.list.state.error || !this.list.state.position) this.list.again()
-    else this.#reload().catch(() => this.list.again())
+    if (this.list.state.error || !this.list.state.position) this.list.reopen()
+    else this.#reload().catch(() => this.list.reopen())
   }
 
   async download(item: FileItem): Promise<void> {
@@ -299,7 +289,7 @@ export class Files extends Store<FilesState> {
       'The file could not download.',
       item.id,
     )
-    const place = downloadPlace('in your browser downloads')
+    const place = downloadLocation('in your browser downloads')
     if (isStarted) this.workspace.notices.notify(`Download started. Progress and cancellation are ${place}.`, 'nav')
   }
 
@@ -337,7 +327,7 @@ export class Files extends Store<FilesState> {
     if (status === 403 || status === 404) {
       this.closeDetails()
       const { position, rows } = this.list.state
-      if (position || rows.length > 0) this.list.forget()
+      if (position || rows.length > 0) this.list.clear()
     }
   }
 
@@ -384,7 +374,7 @@ export class Files extends Store<FilesState> {
       return undefined
     }
     if (!position) return undefined
-    return this.ask(
+    return this.request(
       (signal) => source.inspect(view.accountId, id, signal),
       (item) => {
         const hasLeft = view.collection === 'folder' && item.parentId !== (view.folderId || null)
@@ -400,7 +390,7 @@ export class Files extends Store<FilesState> {
 
 /** What was remembered, unless its account is gone. */
 function savedOf(saved: FilesNavigationState | undefined, files?: FilesSource): FilesNavigationState {
-  const accountId = accountToShow(files, saved?.view.accountId)?.id ?? ''
+  const accountId = initialAccount(files, saved?.view.accountId)?.id ?? ''
   if (saved && accountId && accountId === saved.view.accountId) return saved
   const view: FilesView = { accountId, collection: 'folder', folderId: '', query: '', sort: 'name', descending: false }
   return { view, path: [], selected: null }

@@ -1,10 +1,10 @@
-import { settledBy } from '../api/open-write.ts'
+import { hasErrorCode } from '../api/unconfirmed-write.ts'
 
 /**
  * The refusals after which nothing was written, whatever was asked for. After any other failure the same action is sent
  * again, and the server tells what became of the first.
  */
-export const isRefused = settledBy([
+export const isRefused = hasErrorCode([
   'FILES_CHANGED',
   'FILE_EXISTS',
   'FILE_NOT_EMPTY',

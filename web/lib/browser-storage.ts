@@ -1,4 +1,4 @@
-import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { asObject, type JsonObject } from '../../shared/lib/json.ts'
 
 /** What this browser keeps under a key; null when there is nothing, or when it keeps nothing at all. */
 export function readStored(key: string): string | null {
@@ -12,7 +12,7 @@ export function readStored(key: string): string | null {
 /** An object that was stored as JSON; empty when there is none that can be read. */
 export function readStoredObject(key: string): JsonObject {
   const stored = readJson(key)
-  return object(stored) ? stored : {}
+  return asObject(stored)
 }
 
 /** A list that was stored as JSON; empty when there is none that can be read. */
@@ -22,7 +22,7 @@ export function readStoredList(key: string): unknown[] {
 }
 
 /** False when the browser refuses. Null takes away what it kept. */
-export function store(key: string, value: string | null): boolean {
+export function writeStored(key: string, value: string | null): boolean {
   try {
     if (value === null) localStorage.removeItem(key)
     else localStorage.setItem(key, value)

@@ -23,7 +23,7 @@ test.each([
   ['Europe/Berlin', 'Europe/Vienna', false],
   ['Europe/Berlin', '(UTC+01:00) Berlin', false],
 ])('%s and %s are the same zone: %s', (one, other, expected) => {
-  expect(dates.isSameZone(one, other)).toBe(expected)
+  expect(dates.isSameTimeZone(one, other)).toBe(expected)
 })
 
 test('views step and load by their own width', () => {

@@ -12,15 +12,15 @@ export interface CalendarSlot {
   end: string
 }
 
-const MONTH_GRID = 42
-const AGENDA = 31
-const HALF_HOUR = 30
-const LAST_START = 1410
-const WEEK_OF_MINUTES = 10_080
+const MONTH_GRID_DAYS = 42
+const AGENDA_DAYS = 31
+const HALF_HOUR_MINUTES = 30
+const LAST_START_MINUTE = 1410
+const MINUTES_PER_WEEK = 10_080
 
 /** A day as "2031-03-03" in all that follows. */
-export function todayInZone(zone: string): string {
-  return Temporal.Now.plainDateISO(zone).toString()
+export function todayInZone(timeZone: string): string {
+  return Temporal.Now.plainDateISO(timeZone).toString()
 }
 
 /** The day of a local date-time, which is written "2031-03-03T10:00:00". */
@@ -32,7 +32,7 @@ export function midnight(date: string): string {
   return `${date}T00:00:00`
 }
 
-export function dateTimeText(time: Temporal.PlainDateTime): string {
+export function isoDateTime(time: Temporal.PlainDateTime): string {
   return time.toString({ smallestUnit: 'second' })
 }
 
@@ -42,9 +42,9 @@ export function addDays(date: string, days: number): string {
 
 /** When a new event starts and ends that nobody gave a time: on a half hour, for up to a week. */
 export function defaultSlot(date: string, startMinute = 540, duration = 60): CalendarSlot {
-  const start = clamp(Math.floor(startMinute / HALF_HOUR) * HALF_HOUR, 0, LAST_START)
+  const start = clamp(Math.floor(startMinute / HALF_HOUR_MINUTES) * HALF_HOUR_MINUTES, 0, LAST_START_MINUTE)
   const from = Temporal.PlainDate.from(date).toPlainDateTime().add({ minutes: start })
-  const until = from.add({ minutes: clamp(duration, 15, WEEK_OF_MINUTES) })
+  const until = from.add({ minutes: clamp(duration, 15, MINUTES_PER_WEEK) })
   return { start: from.toString(), end: until.toString() }
 }
 
@@ -66,14 +66,14 @@ export function visibleDays(date: string, view: DayView): string[] {
 
 /** Six whole weeks around a month. */
 export function monthGridDays(date: string): string[] {
-  return daysFrom(startOfWeek(Temporal.PlainDate.from(date).with({ day: 1 }).toString()), MONTH_GRID)
+  return daysFrom(startOfWeek(Temporal.PlainDate.from(date).with({ day: 1 }).toString()), MONTH_GRID_DAYS)
 }
 
 /** What a view loads. */
 export function viewRange(date: string, view: DayView): DateRange {
-  if (view === 'month') return range(monthGridDays(date)[0]!, MONTH_GRID)
+  if (view === 'month') return range(monthGridDays(date)[0]!, MONTH_GRID_DAYS)
   if (view === 'week') return range(startOfWeek(date), 7)
-  return range(date, view === 'three-day' ? 3 : view === 'day' ? 1 : AGENDA)
+  return range(date, view === 'three-day' ? 3 : view === 'day' ? 1 : AGENDA_DAYS)
 }
 
 /** From yesterday, so that what lasts over midnight is there too. */
@@ -84,13 +84,13 @@ export function agendaRange(date: string): DateRange {
 /** The day to show after so many steps of a view. */
 export function shiftDateByView(date: string, view: DayView, steps: number): string {
   if (view === 'month') return Temporal.PlainDate.from(date).add({ months: steps }).toString()
-  const width = { week: 7, 'three-day': 3, agenda: AGENDA, day: 1 }[view]
+  const width = { week: 7, 'three-day': 3, agenda: AGENDA_DAYS, day: 1 }[view]
   return addDays(date, width * steps)
 }
 
 /** The chosen day of the month, so many months after the one that is shown. */
-export function stepMonthKeepingDay(selected: string, shown: string, steps: number): string {
-  const month = Temporal.PlainDate.from(shown).with({ day: 1 }).add({ months: steps })
+export function stepMonthKeepingDay(selected: string, displayed: string, steps: number): string {
+  const month = Temporal.PlainDate.from(displayed).with({ day: 1 }).add({ months: steps })
   return month.with({ day: Temporal.PlainDate.from(selected).day }).toString()
 }
 
@@ -101,9 +101,9 @@ export function formatLongDate(
   date: string,
   options: Intl.DateTimeFormatOptions = { weekday: 'long', month: 'long', day: 'numeric', year: 'numeric' },
 ): string {
-  const name = JSON.stringify(options)
-  const format = formats.get(name) ?? new Intl.DateTimeFormat(undefined, { ...options, timeZone: 'UTC' })
-  formats.set(name, format)
+  const key = JSON.stringify(options)
+  const format = formats.get(key) ?? new Intl.DateTimeFormat(undefined, { ...options, timeZone: 'UTC' })
+  formats.set(key, format)
   return format.format(new Date(`${date}T00:00Z`))
 }
 
@@ -115,12 +115,12 @@ function range(first: string, days: number): DateRange {
   return { after: midnight(first), before: midnight(addDays(first, days)) }
 }
 
-function clamp(value: number, least: number, most: number): number {
-  return Math.min(most, Math.max(least, value))
+function clamp(value: number, min: number, max: number): number {
+  return Math.min(max, Math.max(min, value))
 }
 
 /** Many zones have several names, such as Asia/Calcutta and Asia/Kolkata, and each program has its favourite. */
-export function isSameZone(one: string, other: string): boolean {
+export function isSameTimeZone(one: string, other: string): boolean {
   if (one === other) return true
   try {
     return new Temporal.ZonedDateTime(0n, one).equals(new Temporal.ZonedDateTime(0n, other))

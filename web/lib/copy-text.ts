@@ -1,14 +1,14 @@
 /** False when the text did not reach the clipboard; `tell` then got the reason. */
-export async function copyText(text: string, tell: (reason: string) => void, refusal: string): Promise<boolean> {
+export async function copyText(text: string, onError: (reason: string) => void, errorText: string): Promise<boolean> {
   if (!navigator.clipboard) {
-    tell('Copy with Ctrl+C in this browser.')
+    onError('Copy with Ctrl+C in this browser.')
     return false
   }
   try {
     await navigator.clipboard.writeText(text)
     return true
   } catch {
-    tell(refusal)
+    onError(errorText)
     return false
   }
 }

@@ -16,16 +16,16 @@ export function isDesktopShell(): boolean {
 }
 
 /** Asks the desktop application, or tells it something; nothing when it does not answer as it should. */
-export async function askDesktop<Answer = unknown>(
+export async function callDesktopApp<Data = unknown>(
   name: 'app' | 'action' | 'configure' | 'settings' | 'window',
   body?: object,
   signal?: AbortSignal,
-): Promise<{ ok: boolean; answer?: Answer }> {
-  const post = { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) }
+): Promise<{ ok: boolean; data?: Data }> {
+  const postOptions = { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) }
   try {
-    const reply = await fetch(`/desktop/${name}`, { cache: 'no-store', signal, ...(body && post) })
-    const isJson = reply.headers.get('content-type')?.includes('json')
-    return { ok: reply.ok, answer: isJson ? ((await reply.json()) as Answer) : undefined }
+    const response = await fetch(`/desktop/${name}`, { cache: 'no-store', signal, ...(body && postOptions) })
+    const isJson = response.headers.get('content-type')?.includes('json')
+    return { ok: response.ok, data: isJson ? ((await response.json()) as Data) : undefined }
   } catch {
     return { ok: false }
   }

@@ -21,31 +21,31 @@ export interface EventTiming {
 }
 
 /** No event is drawn on more days at once. */
-const MOST_DAYS = 62
+const MAX_DAYS = 62
 
 /** Asked for again and again while lists are sorted and drawn. */
-const known = new WeakMap<TimedRecord, { zone: string; timing: EventTiming | undefined }>()
+const cachedTimings = new WeakMap<TimedRecord, { zone: string; timing: EventTiming | undefined }>()
 
 /** Nothing when the record cannot be understood. */
-export function eventTiming(event: TimedRecord, zone: string): EventTiming | undefined {
-  const before = known.get(event)
-  if (before?.zone === zone) return before.timing
-  const timing = timingOf(event, zone)
-  known.set(event, { zone, timing })
+export function eventTiming(event: TimedRecord, displayZone: string): EventTiming | undefined {
+  const cached = cachedTimings.get(event)
+  if (cached?.zone === displayZone) return cached.timing
+  const timing = computeTiming(event, displayZone)
+  cachedTimings.set(event, { zone: displayZone, timing })
   return timing
 }
 
-function timingOf(event: TimedRecord, zone: string): EventTiming | undefined {
+function computeTiming(event: TimedRecord, displayZone: string): EventTiming | undefined {
   try {
     const start = Temporal.PlainDateTime.from(event.start)
     const duration = Temporal.Duration.from(event.duration || 'PT0S')
     if (duration.sign < 0) return undefined
     if (event.showWithoutTime) return { ...spanOf(start, start.add(duration)), allDay: true, floating: false }
     // A time that the clock skips moves on with it; of one that comes twice the first counts.
-    const from = start.toZonedDateTime(event.timeZone || zone, { disambiguation: 'compatible' })
+    const from = start.toZonedDateTime(event.timeZone || displayZone, { disambiguation: 'compatible' })
     const until = from.add(duration)
     return {
-      ...spanOf(from.withTimeZone(zone).toPlainDateTime(), until.withTimeZone(zone).toPlainDateTime()),
+      ...spanOf(from.withTimeZone(displayZone).toPlainDateTime(), until.withTimeZone(displayZone).toPlainDateTime()),
       allDay: false,
       floating: !event.timeZone,
       startInstant: from.epochMilliseconds,
@@ -63,7 +63,7 @@ function spanOf(start: Temporal.PlainDateTime, end: Temporal.PlainDateTime) {
 }
 
 /** Why nobody should wait for an event; empty for one that takes place with the user. */
-export function droppedText({ status, isDeclined }: Pick<EventSummary, 'status' | 'isDeclined'>): string {
+export function eventStatusLabel({ status, isDeclined }: Pick<EventSummary, 'status' | 'isDeclined'>): string {
   if (status === 'cancelled') return 'Cancelled'
   return isDeclined ? 'Declined' : ''
 }
@@ -71,14 +71,14 @@ export function droppedText({ status, isDeclined }: Pick<EventSummary, 'status' 
 export function eventTimeLabel(event: TimedRecord, zone: string): string {
   const timing = eventTiming(event, zone)
   if (!timing) return 'Time unavailable'
-  return timing.allDay ? 'All day' : timeOfDay(timing.start.hour * 60 + timing.start.minute)
+  return timing.allDay ? 'All day' : formatTimeOfDay(timing.start.hour * 60 + timing.start.minute)
 }
 
 /** To ask the language is slow, and a calendar has hundreds of times. */
 const timeLabels: string[] = []
 
 /** A time as the user's own clock shows it, given in minutes after midnight. */
-export function timeOfDay(minutes: number): string {
+export function formatTimeOfDay(minutes: number): string {
   timeLabels[minutes] ??= new Temporal.PlainTime(Math.floor(minutes / 60), minutes % 60).toLocaleString(undefined, {
     hour: 'numeric',
     minute: '2-digit',
@@ -97,7 +97,7 @@ export function daysCoveredByEvent(event: TimedRecord, zone: string, after: stri
   const [, first = ''] = [timing.firstDay, dateOf(after)].sort()
   const isCovered = (day: string) => day <= timing.lastDay && day < dateOf(before)
   const days: string[] = []
-  for (let day = first; isCovered(day) && days.length < MOST_DAYS; day = addDays(day, 1)) {
+  for (let day = first; isCovered(day) && days.length < MAX_DAYS; day = addDays(day, 1)) {
     days.push(day)
     // Most last no longer than a day, and to count on takes its time.
     if (day === timing.lastDay) break

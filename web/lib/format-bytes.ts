@@ -19,6 +19,6 @@ export function formatFileSize(bytes: number): string {
 }
 
 /** For lists of files, where small differences do not matter. */
-export function wholeKilobytes(bytes: number): string {
+export function formatKilobytes(bytes: number): string {
   return `${Math.ceil(bytes / 1024)} KB`
 }

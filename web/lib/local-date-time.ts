@@ -1,6 +1,6 @@
-import { dateTimeText } from './calendar-dates.ts'
+import { isoDateTime } from './calendar-dates.ts'
 /** The time zone that this device is set to. */
-export function ownTimeZone(): string {
+export function localTimeZone(): string {
   return Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC'
 }
 
@@ -11,7 +11,7 @@ export function ownTimeZone(): string {
 export function localReplyDate(instant: string | null | undefined, timeZone: string): string {
   if (!instant) return ''
   const local = Temporal.Instant.from(instant).toZonedDateTimeISO(timeZone).toPlainDateTime()
-  return dateTimeText(local)
+  return isoDateTime(local)
 }
 
 /** The instant that a date-and-time field means. A field left as it was gives back the very instant it was filled from. */
@@ -27,11 +27,11 @@ export function utcReplyDate(text: string, timeZone: string, before?: string | n
 }
 
 /** A moment as the user's own calendar and clock show it: "Feb 27, 2026, 9:30 AM". */
-export function momentText(moment: string | number | Date): string {
+export function formatDateTime(moment: string | number | Date): string {
   return new Date(moment).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })
 }
 
 /** The time of day of a moment that is near: "9:30 AM". */
-export function timeText(moment: number): string {
+export function formatTime(moment: number): string {
   return new Date(moment).toLocaleTimeString(undefined, { timeStyle: 'short' })
 }

@@ -1,21 +1,21 @@
 import { isDesktopShell } from './desktop-shell.ts'
-import { besidePage } from './page-address.ts'
+import { pageRelativeUrl } from './page-url.ts'
 import { windowNotifications } from './window-notifications.ts'
 
 /** Through what system notifications are shown: the notification worker of a browser, or the window of the desktop shell. */
 export type NotificationTarget = Pick<ServiceWorkerRegistration, 'getNotifications' | 'showNotification'> &
   Partial<Pick<ServiceWorkerRegistration, 'pushManager'>>
 
-const LONGEST_START = 12_000
+const START_TIMEOUT_MS = 12_000
 
 /** The picture of every notification. */
-export const notificationIcon = () => besidePage('brand/tavro-mark.svg').href
+export const notificationIcon = () => pageRelativeUrl('brand/tavro-mark.svg').href
 
 /** For what is new: a browser changes a notification that is there already without a word. */
-export function announced(): NotificationOptions {
+export function newNotificationOptions(): NotificationOptions {
   // The types do not know it yet.
-  const again = { renotify: true }
-  return { icon: notificationIcon(), ...again }
+  const renotify = { renotify: true }
+  return { icon: notificationIcon(), ...renotify }
 }
 
 export function notificationsSupported(): boolean {
@@ -25,42 +25,42 @@ export function notificationsSupported(): boolean {
 /** What is there already; it never registers anything. */
 export async function getNotificationTarget(): Promise<NotificationTarget | undefined> {
   if (isDesktopShell()) return windowNotifications()
-  const scope = besidePage('.').href
+  const scope = pageRelativeUrl('.').href
   const registrations = await navigator.serviceWorker.getRegistrations()
   return registrations.find((registration) => registration.scope === scope)
 }
 
 export async function ensureNotificationWorker(): Promise<NotificationTarget> {
   if (isDesktopShell()) return windowNotifications()
-  const { promise: late, reject } = Promise.withResolvers<never>()
-  const timer = setTimeout(() => reject(new Error('Notification delivery could not start. Try again.')), LONGEST_START)
+  const { promise: timeout, reject } = Promise.withResolvers<never>()
+  const timer = setTimeout(() => reject(new Error('Notification delivery could not start. Try again.')), START_TIMEOUT_MS)
   const ready = navigator.serviceWorker
-    .register(besidePage('notifications-sw.js'), { scope: besidePage('.').pathname })
+    .register(pageRelativeUrl('notifications-sw.js'), { scope: pageRelativeUrl('.').pathname })
     .then(() => navigator.serviceWorker.ready)
-  return Promise.race([ready, late]).finally(() => clearTimeout(timer))
+  return Promise.race([ready, timeout]).finally(() => clearTimeout(timer))
 }
 
-export type NoticeKind = 'mail' | 'calendar'
+export type NotificationKind = 'mail' | 'calendar'
 
 /** How the tags of a mailbox's notifications begin. */
-export function notificationTag(scope: string, kind?: 'calendar'): string {
+export function notificationTagPrefix(scope: string, kind?: 'calendar'): string {
   return kind ? `tavro:${scope}:${kind}:` : `tavro:${scope}:`
 }
 
 /** Takes away what a mailbox shows: everything, its reminders, or all but those. */
-export async function closeScopeNotifications(scope: string, kind?: NoticeKind): Promise<void> {
-  const shown = await shownNotifications(notificationTag(scope))
-  const isReminder = ({ tag }: Notification) => tag.startsWith(notificationTag(scope, 'calendar'))
-  for (const notification of shown)
+export async function closeScopeNotifications(scope: string, kind?: NotificationKind): Promise<void> {
+  const notifications = await visibleNotifications(notificationTagPrefix(scope))
+  const isReminder = ({ tag }: Notification) => tag.startsWith(notificationTagPrefix(scope, 'calendar'))
+  for (const notification of notifications)
     if (!kind || isReminder(notification) === (kind === 'calendar')) notification.close()
 }
 
 /** Those whose tag begins so; none where they cannot be had. */
-export async function shownNotifications(prefix: string): Promise<Notification[]> {
+export async function visibleNotifications(prefix: string): Promise<Notification[]> {
   try {
     const target = await getNotificationTarget()
-    const shown = (await target?.getNotifications()) ?? []
-    return shown.filter(({ tag }) => tag.startsWith(prefix))
+    const notifications = (await target?.getNotifications()) ?? []
+    return notifications.filter(({ tag }) => tag.startsWith(prefix))
   } catch {
     return []
   }

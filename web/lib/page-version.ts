@@ -1,38 +1,38 @@
 import { useSyncExternalStore } from 'react'
-import { askDesktop, isDesktopShell } from './desktop-shell.ts'
+import { callDesktopApp, isDesktopShell } from './desktop-shell.ts'
 
-const followers = new Set<() => void>()
-let own: string | null = null
-let updated = false
+const listeners = new Set<() => void>()
+let currentVersion: string | null = null
+let isOutdated = false
 
 /**
  * Each answer of the server names its page. The first one that this page heard is its own, unless the desktop application
  * still runs the server of the one before: then only its next start puts that right.
  */
-export function hearPageVersion(version: string | null, fitting: string | null): void {
-  own ??= (isDesktopShell() && fitting) || version
-  if (updated || !version || version === own) return
-  updated = true
-  for (const tell of followers) tell()
+export function notePageVersion(version: string | null, matchingVersion: string | null): void {
+  currentVersion ??= (isDesktopShell() && matchingVersion) || version
+  if (isOutdated || !version || version === currentVersion) return
+  isOutdated = true
+  for (const listener of listeners) listener()
 }
 
 /** The server has been updated since this page was opened: what the page has not fetched yet is gone. */
-export function useIsOutdated(): boolean {
-  return useSyncExternalStore(follow, isPageOutdated)
+export function useIsPageOutdated(): boolean {
+  return useSyncExternalStore(subscribe, isPageOutdated)
 }
 
 export function isPageOutdated(): boolean {
-  return updated
+  return isOutdated
 }
 
 /** How to get to the new version. That of the desktop application has a new server, too, which only its next start runs. */
-export function renewal(): { label: string; renew(): void } {
+export function updateAction(): { label: string; run(): void } {
   return isDesktopShell()
-    ? { label: 'Restart', renew: () => void askDesktop('action', { action: 'restart' }) }
-    : { label: 'Reload', renew: () => location.reload() }
+    ? { label: 'Restart', run: () => void callDesktopApp('action', { action: 'restart' }) }
+    : { label: 'Reload', run: () => location.reload() }
 }
 
-function follow(tell: () => void): () => void {
-  followers.add(tell)
-  return () => followers.delete(tell)
+function subscribe(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
 }

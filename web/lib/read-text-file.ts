@@ -1,5 +1,5 @@
 interface TextFileLimits {
-  bytes: number
+  maxBytes: number
   /** What a larger file is refused with, before it is read. */
   tooLarge: string
   /** What a file that is no UTF-8 is refused with; else its odd bytes are replaced. */
@@ -7,11 +7,11 @@ interface TextFileLimits {
 }
 
 /** The text of a file that the user chose. */
-export async function readTextFile(file: Blob, { bytes, tooLarge, malformed }: TextFileLimits): Promise<string> {
-  if (file.size > bytes) throw new Error(tooLarge)
+export async function readTextFile(file: Blob, { maxBytes, tooLarge, malformed }: TextFileLimits): Promise<string> {
+  if (file.size > maxBytes) throw new Error(tooLarge)
   if (!malformed) return file.text()
   const content = new Uint8Array(await file.arrayBuffer())
-  if (ZIP.every((byte, index) => content[index] === byte)) throw new Error(ZIPPED)
+  if (ZIP_SIGNATURE.every((byte, index) => content[index] === byte)) throw new Error(ZIP_ERROR)
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(content)
   } catch {
@@ -19,6 +19,6 @@ export async function readTextFile(file: Blob, { bytes, tooLarge, malformed }: T
   }
 }
 
-/** "PK", as every ZIP archive begins. */
-const ZIP = [0x50, 0x4b, 3, 4]
-const ZIPPED = 'This is a ZIP archive. Unpack it first, then choose a file from it.'
+/** "PK", as every ZIP_SIGNATURE archive begins. */
+const ZIP_SIGNATURE = [0x50, 0x4b, 3, 4]
+const ZIP_ERROR = 'This is a ZIP archive. Unpack it first, then choose a file from it.'

@@ -1,9 +1,9 @@
 import { isDesktopShell } from './desktop-shell.ts'
 
-export const DOWNLOAD_STARTED = `Download started. Progress and cancellation are ${downloadPlace()}.`
+export const DOWNLOAD_STARTED = `Download started. Progress and cancellation are ${downloadLocation()}.`
 
 /** The browser has taken the file long before. */
-const ADDRESS_LIFE = 60_000
+const URL_LIFETIME_MS = 60_000
 
 export interface Download {
   name: string
@@ -11,8 +11,8 @@ export interface Download {
 }
 
 /** Where people see how far a download is, and cancel it. */
-export function downloadPlace(ofBrowser = 'in your download manager'): string {
-  return isDesktopShell() ? 'below the page' : ofBrowser
+export function downloadLocation(browserLocation = 'in your download manager'): string {
+  return isDesktopShell() ? 'below the page' : browserLocation
 }
 
 /** Hands a file over to the browser's own download manager. */
@@ -29,5 +29,5 @@ export function startDownload({ name, url }: Download): void {
 export function downloadBlob(name: string, blob: Blob): void {
   const url = URL.createObjectURL(blob)
   startDownload({ name, url })
-  setTimeout(() => URL.revokeObjectURL(url), ADDRESS_LIFE)
+  setTimeout(() => URL.revokeObjectURL(url), URL_LIFETIME_MS)
 }

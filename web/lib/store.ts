@@ -1,8 +1,12 @@
+import type { EffectCallback } from 'react'
+
+type Cleanup = ReturnType<EffectCallback>
+
 interface Effect {
-  inputs(): unknown[]
-  run(): (() => void) | undefined
-  last?: unknown[]
-  end?: () => void
+  inputs(): readonly unknown[]
+  run(...inputs: readonly unknown[]): Cleanup
+  lastInputs?: readonly unknown[]
+  cleanup?: Cleanup
 }
 
 interface Followed {
@@ -43,13 +47,17 @@ export class Store<State extends object> {
     }
   }
 
-  /** Runs now and whenever one of the inputs changes; what `run` returns ends the run before. */
-  effect(inputs: () => unknown[], run: () => (() => void) | undefined): void {
+  /** Like `useEffect`, but `run` receives the inputs: it runs at the start and whenever one of them has changed. */
+  effect<const Inputs extends readonly unknown[]>(
+    inputs: () => Inputs,
+    // Not just `Inputs`: `run` may take fewer, and must not decide how many there are.
+    run: (...inputs: { [Index in keyof Inputs]: Inputs[Index] }) => Cleanup,
+  ): void {
     this.#effects.push({ inputs, run })
   }
 
   /** Asks for something that the state shows. The result ends it: what comes after that is dropped. */
-  ask<Answer>(
+  request<Answer>(
     request: (signal: AbortSignal) => Promise<Answer>,
     take: (answer: Answer) => void,
     fail: (error: unknown) => void,
@@ -88,9 +96,9 @@ export class Store<State extends object> {
   #stop(): void {
     this.#end()
     for (const effect of this.#effects) {
-      effect.end?.()
-      effect.end = undefined
-      effect.last = undefined
+      effect.cleanup?.()
+      effect.cleanup = undefined
+      effect.lastInputs = undefined
     }
   }
 
@@ -117,10 +125,10 @@ export class Store<State extends object> {
   /** Whether its inputs had changed. */
   #follow(effect: Effect): boolean {
     const inputs = effect.inputs()
-    if (effect.last && inputs.every((input, index) => Object.is(input, effect.last?.[index]))) return false
-    effect.end?.()
-    effect.last = inputs
-    effect.end = effect.run()
+    if (effect.lastInputs && inputs.every((input, index) => Object.is(input, effect.lastInputs?.[index]))) return false
+    effect.cleanup?.()
+    effect.lastInputs = inputs
+    effect.cleanup = effect.run(...inputs)
     return true
   }
 }

@@ -1,4 +1,4 @@
-import { messageOf } from './message-of.ts'
+import { errorMessage } from './error-message.ts'
 import { Store } from './store.ts'
 
 /** How much is done of how much: bytes, or things of a list. */
@@ -35,13 +35,13 @@ export class Task extends Store<TaskState> {
   }
 
   /** Tells whether it worked. Does nothing while something else runs. */
-  run = async (work: Work, otherwise: string, target = ''): Promise<boolean> => {
+  run = async (work: Work, fallbackError: string, target = ''): Promise<boolean> => {
     if (this.#running) return false
     const running = new AbortController()
     const { signal } = running
     this.#running = running
     this.set({ busy: true, target, error: '' })
-    const end = (changes: Partial<TaskState>) => {
+    const finish = (changes: Partial<TaskState>) => {
       if (this.#running !== running) return false
       this.#running = undefined
       this.set({ ...IDLE, ...changes })
@@ -49,9 +49,9 @@ export class Task extends Store<TaskState> {
     }
     try {
       await work(signal, (progress) => this.#running === running && this.set({ progress }))
-      return end({})
-    } catch (failure) {
-      end(signal.aborted ? {} : { error: messageOf(failure, otherwise) })
+      return finish({})
+    } catch (error) {
+      finish(signal.aborted ? {} : { error: errorMessage(error, fallbackError) })
       return false
     }
   }

@@ -1,10 +1,10 @@
-import type { Surroundings } from './surroundings.ts'
+import type { Environment } from './environment.ts'
 
 /** Time that passes when a test says so. */
 export class TestClock {
   #now = 0
   #timers = new Set<{ at: number; run: () => void }>()
-  readonly #awaiting = new Set<() => void>()
+  readonly #returnListeners = new Set<() => void>()
 
   after(milliseconds: number, run: () => void): () => void {
     const timer = { at: this.#now + milliseconds, run }
@@ -12,36 +12,42 @@ export class TestClock {
     return () => this.#timers.delete(timer)
   }
 
-  async pass(milliseconds: number): Promise<void> {
-    const end = this.#now + milliseconds
+  async advance(milliseconds: number): Promise<void> {
+    const target = this.#now + milliseconds
     for (;;) {
-      await settled()
-      const [next] = [...this.#timers].filter(({ at }) => at <= end).sort((one, other) => one.at - other.at)
+      await flushPromises()
+      const [next] = [...this.#timers].filter(({ at }) => at <= target).sort((one, other) => one.at - other.at)
       if (!next) break
       this.#now = next.at
       this.#timers.delete(next)
       next.run()
     }
-    this.#now = end
+    this.#now = target
   }
 
   onReturn = (run: () => void): (() => void) => {
-    this.#awaiting.add(run)
-    return () => this.#awaiting.delete(run)
+    this.#returnListeners.add(run)
+    return () => this.#returnListeners.delete(run)
   }
 
   /** The user or the network comes back. */
-  async comeBack(): Promise<void> {
-    for (const run of [...this.#awaiting]) run()
-    await settled()
+  async triggerReturn(): Promise<void> {
+    for (const run of [...this.#returnListeners]) run()
+    await flushPromises()
   }
 }
 
 /** Lets all answers arrive. */
-export function settled(): Promise<void> {
+export function flushPromises(): Promise<void> {
   return new Promise((resolve) => setImmediate(resolve))
 }
 
-export function testSurroundings(clock: TestClock): Surroundings {
-  return { clock, visible: () => true, onReturn: clock.onReturn, holdWork: () => () => {}, narrow: () => false }
+export function testEnvironment(clock: TestClock): Environment {
+  return {
+    clock,
+    isVisible: () => true,
+    onReturn: clock.onReturn,
+    addUnsavedWork: () => () => {},
+    isNarrow: () => false,
+  }
 }

@@ -1,17 +1,17 @@
 import { type ReactNode, useEffect, useLayoutEffect, useState } from 'react'
 import { useWorkspace } from '../workspace/use-workspace.ts'
 import { mailKeyboardShortcuts } from './keyboard.ts'
-import { markPage } from './page-markers.ts'
+import { setLayoutClasses } from './page-markers.ts'
 import { createMailStore } from './store/mail-store.ts'
 import { storePage } from './store/store-page.ts'
 import { MailControllerContext } from './use-mail.ts'
 
-/** Holds the mail of a workspace for its screens, wherever the frame places them. */
+/** Provides the mail store of a workspace to the mail screens. */
 export function MailProvider({ children }: { children: ReactNode }) {
   const workspace = useWorkspace()
   const [store] = useState(() => createMailStore(workspace, storePage))
   useLayoutEffect(() => {
-    const mark = () => markPage(store.read())
+    const mark = () => setLayoutClasses(store.read())
     mark()
     return store.subscribe(mark)
   }, [store])

@@ -1,13 +1,13 @@
-import type { MailController } from './store/record.ts'
+import type { MailController } from './store/mail-controller.ts'
 import { useMail } from './use-mail.ts'
 
-/** What the mail workspace shows, as the title of the page. */
+/** The title of the mail workspace: the folder or "Search". */
 export function MailTitle() {
   return useMail(({ searching, folderName }) => (searching ? 'Search' : folderName))
 }
 
-/** The same in the path at the top of the classic frame. */
-export function MailPlace() {
+/** The folder or search in the breadcrumbs of the classic layout. */
+export function MailBreadcrumb() {
   return useMail(placeName)
 }
 

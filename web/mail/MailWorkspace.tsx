@@ -1,22 +1,22 @@
 import { useEffect, useRef } from 'react'
 import { useStore } from '../lib/use-store.ts'
 import { CLASS } from '../ui/class-names.ts'
-import { fetchExpectedParts } from '../ui/LazyPart.tsx'
-import { useBackCloses } from '../ui/use-back-closes.ts'
-import { useKeptFocus } from '../ui/use-kept-focus.ts'
-import { shownScope } from '../workspace/account.ts'
+import { preloadComponents } from '../ui/LazyComponent.tsx'
+import { useCloseOnBack } from '../ui/use-close-on-back.ts'
+import { useRestoreFocus } from '../ui/use-restore-focus.ts'
+import { currentScope } from '../workspace/account.ts'
 import { useSource, useWorkspace } from '../workspace/use-workspace.ts'
 import { TagCatalogDialog } from './dialogs.ts'
 import { MessageList } from './list/MessageList.tsx'
 import { MessageReader } from './reader/MessageReader.tsx'
 import { useRuleTrouble } from './rules/use-rule-trouble.ts'
-import type { MailController } from './store/record.ts'
+import type { MailController } from './store/mail-controller.ts'
 import { useMail } from './use-mail.ts'
-import { followMessage, placeBeside, placeInList } from './workspace-focus.ts'
+import { focusBeside, followToReader, rowToFocus } from './workspace-focus.ts'
 import '../ui/panel.css'
 import './mail-workspace.css'
 
-/** The list of messages and the open one. */
+/** The message list and the open message. */
 export function MailWorkspace() {
   const hidden = useMail((mail) => !mail.isShown)
   const loading = useMail((mail) => mail.loading)
@@ -26,25 +26,26 @@ export function MailWorkspace() {
   const reader = useMail((mail) => mail.readerScroll)
   const element = useRef<HTMLDivElement>(null)
   useEffect(() => {
-    if (!loading) fetchExpectedParts()
+    if (!loading) preloadComponents()
   }, [loading])
-  useKeptFocus(element, busy, placeBeside)
+  useRestoreFocus(element, busy, focusBeside)
   useFirstFocus(hidden || loading)
   usePageTitle()
   useRuleTrouble()
-  useBackCloses(
+  useCloseOnBack(
     open && !hidden,
     useMail((mail) => mail.closeReader),
   )
   useEffect(() => {
-    if (open && reader.current) followMessage(reader.current)
+    if (open && reader.current) followToReader(reader.current)
   }, [open, reader])
-  // What opened the composer was disabled or has gone by then: the quick reply, the draft that was sent.
+  // When the composer closes, the element that opened it may be gone or disabled, like a quick reply or a draft that
+  // was sent. The focus then returns to the list.
   useEffect(() => {
     if (!composing) return
     return () => {
-      if (document.activeElement === document.body) placeInList()?.focus({ preventScroll: true })
-      if (reader.current) followMessage(reader.current)
+      if (document.activeElement === document.body) rowToFocus()?.focus({ preventScroll: true })
+      if (reader.current) followToReader(reader.current)
     }
   }, [composing, reader])
   return (
@@ -56,7 +57,7 @@ export function MailWorkspace() {
   )
 }
 
-/** Whoever has just signed in goes on in the list. It looks as if nothing were focused until a key is pressed. */
+/** Focuses the list after signing in. The focus becomes visible only when a key is pressed. */
 function useFirstFocus(waiting: boolean): void {
   const done = useRef(false)
   useEffect(() => {
@@ -64,18 +65,18 @@ function useFirstFocus(waiting: boolean): void {
     done.current = true
     const { activeElement } = document
     if (activeElement === document.body && !document.querySelector('dialog[open]'))
-      placeInList()?.focus({ preventScroll: true, focusVisible: false })
+      rowToFocus()?.focus({ preventScroll: true, focusVisible: false })
   }, [waiting])
 }
 
-/** Among other windows the page is known by its folder, and by what is new there. */
+/** Shows the folder and its unread messages in the title of the window. */
 function usePageTitle(): void {
   const title = useMail(pageTitle)
   useEffect(() => {
-    const { title: before } = document
+    const { title: oldTitle } = document
     document.title = title
     return () => {
-      document.title = before
+      document.title = oldTitle
     }
   }, [title])
 }
@@ -88,10 +89,10 @@ function pageTitle({ isShown, searching, folderName, mailboxes, folder }: MailCo
 }
 const PAGE_NAME = 'Tavro Mail'
 
-/** Shows the tag dialog while the mail screens ask for it. */
+/** Shows the tag dialog when a mail screen has opened it. */
 function TagEditorHost() {
   const editor = useMail((mail) => mail.tagEditor)
-  const scope = shownScope(useSource())
+  const scope = currentScope(useSource())
   if (!editor) return null
   return <TagCatalogDialog key={`${scope} ${editor.messageId ?? 'catalog'}`} messageId={editor.messageId} />
 }

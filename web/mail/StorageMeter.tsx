@@ -6,7 +6,7 @@ import { useSource } from '../workspace/use-workspace.ts'
 import { useMail } from './use-mail.ts'
 import './storage-meter.css'
 
-const ASK_AGAIN = 600_000
+const REFRESH_INTERVAL_MS = 600_000
 
 const WARNINGS = {
   ok: '',
@@ -26,7 +26,7 @@ export function StorageSettingsBlock() {
   )
 }
 
-/** How full the mailbox is; nothing where the server does not tell. */
+/** Shows how full the mailbox is, if the server reports that. */
 export function StorageMeter() {
   const item = useQuota()
   return item ? <Meter item={item} /> : null
@@ -73,23 +73,23 @@ function meterState({ used, limit, warnAt = limit * 0.9 }: QuotaItem): 'ok' | 'w
 function useQuota(): QuotaItem | undefined {
   const quota = useSource().quota
   const accountId = useMail((mail) => mail.mailAccountId)
-  const [shown, setShown] = useState<{ accountId: string; quota: typeof quota; item?: QuotaItem }>()
+  const [loaded, setLoaded] = useState<{ accountId: string; quota: typeof quota; item?: QuotaItem }>()
 
   useEffect(() => {
     if (!quota) return
-    const end = new AbortController()
-    const ask = async () => {
-      // The last answer is better than none.
-      const answer = await quota(end.signal).catch(() => null)
-      if (answer && !end.signal.aborted) setShown({ accountId, quota, item: answer.items[0] })
+    const controller = new AbortController()
+    const load = async () => {
+      // If this fails, the last values stay.
+      const response = await quota(controller.signal).catch(() => null)
+      if (response && !controller.signal.aborted) setLoaded({ accountId, quota, item: response.items[0] })
     }
-    ask()
-    const timer = setInterval(ask, ASK_AGAIN)
+    load()
+    const timer = setInterval(load, REFRESH_INTERVAL_MS)
     return () => {
-      end.abort()
+      controller.abort()
       clearInterval(timer)
     }
   }, [quota, accountId])
 
-  return shown && shown.quota === quota && shown.accountId === accountId ? shown.item : undefined
+  return loaded && loaded.quota === quota && loaded.accountId === accountId ? loaded.item : undefined
 }

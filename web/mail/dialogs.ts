@@ -1,8 +1,8 @@
 import type { ComponentType } from 'react'
-import { lazyPart } from '../ui/LazyPart.tsx'
+import { lazyComponent } from '../ui/LazyComponent.tsx'
 
-/** The dialogs of the mail screens. Their code comes after the mail: nobody opens one before there is any. */
-const dialog = <Props extends object>(load: () => Promise<ComponentType<Props>>) => lazyPart(load, 'Opening...')
+/** The dialogs of the mail screens. Their code is loaded after the mail, before anybody can open one. */
+const dialog = <Props extends object>(load: () => Promise<ComponentType<Props>>) => lazyComponent(load, 'Opening...')
 
 export const BulkTagDialog = dialog(() => import('./tags/BulkTagDialog.tsx').then((part) => part.BulkTagDialog))
 export const FilePreviewDialog = dialog(() =>
@@ -23,24 +23,24 @@ export const TagEditorPopover = dialog(() =>
   import('./tags/TagEditorPopover.tsx').then((part) => part.TagEditorPopover),
 )
 
-/** Opened once in a while, from the settings. */
-export const MailImportDialog = lazyPart(
+/** Opened rarely, from the settings. */
+export const MailImportDialog = lazyComponent(
   () => import('./transfer/MailImportDialog.tsx').then((part) => part.MailImportDialog),
   'Opening mail import...',
-  { seldom: true },
+  { noPreload: true },
 )
-export const MailBackupDialog = lazyPart(
+export const MailBackupDialog = lazyComponent(
   () => import('./transfer/MailBackupDialog.tsx').then((part) => part.MailBackupDialog),
   'Opening mail export...',
-  { seldom: true },
+  { noPreload: true },
 )
-export const MailRulesDialog = lazyPart(
+export const MailRulesDialog = lazyComponent(
   () => import('./rules/MailRulesDialog.tsx').then((part) => part.MailRulesDialog),
   'Opening mail rules...',
-  { seldom: true },
+  { noPreload: true },
 )
-export const AutomaticReplyDialog = lazyPart(
+export const AutomaticReplyDialog = lazyComponent(
   () => import('./rules/AutomaticReplyDialog.tsx').then((part) => part.AutomaticReplyDialog),
   'Opening automatic replies...',
-  { seldom: true },
+  { noPreload: true },
 )

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import type { MailSource } from '../api/source.ts'
-import { pageSurroundings } from '../lib/surroundings.ts'
+import { pageEnvironment } from '../lib/environment.ts'
 import { Workspace } from '../workspace/workspace.ts'
 import { mailKeyboardShortcuts } from './keyboard.ts'
-import type { MailController } from './store/record.ts'
+import type { MailController } from './store/mail-controller.ts'
 
 const mail = {
   isShown: true,
@@ -17,7 +17,7 @@ const mail = {
   clearChecked: vi.fn(),
 }
 const undo = { text: 'Archived.', run: vi.fn(async () => {}) }
-const write = vi.fn()
+const compose = vi.fn()
 let workspace: Workspace
 let end: () => void
 
@@ -27,9 +27,9 @@ beforeEach(() => {
     <section class="inbox-pane"><ul><li class="message-row selected" tabindex="0">One</li></ul></section>
     <section class="reader-pane" hidden><article class="reading">Letter</article></section>
     <textarea></textarea>`
-  workspace = new Workspace({} as MailSource, pageSurroundings)
+  workspace = new Workspace({} as MailSource, pageEnvironment)
   workspace.notices.offerUndo(undo)
-  workspace.handOvers.set({ write })
+  workspace.commands.set({ compose })
   end = mailKeyboardShortcuts(workspace, () => mail as unknown as MailController)
 })
 afterEach(() => {
@@ -47,7 +47,7 @@ test('keys walk the list, write and undo, but not while somebody types', () => {
   expect(press('j')).toBe(true)
   expect(mail.navigate).toHaveBeenCalledWith(1, undefined)
   expect([press('c'), press('z', { ctrlKey: true }), press('C')]).toEqual([true, true, false])
-  expect(write).toHaveBeenCalledOnce()
+  expect(compose).toHaveBeenCalledOnce()
   expect(undo.run).toHaveBeenCalledOnce()
   const field = document.querySelector('textarea')!
   expect([press('k', {}, field), press('z', { ctrlKey: true }, field)]).toEqual([false, false])
@@ -65,9 +65,9 @@ test('where nothing can be undone, what was typed elsewhere stays', async () => 
 })
 
 test('where nothing can be written, no key opens the composer, which would keep all other keys', () => {
-  workspace.handOvers.set({ write: undefined })
+  workspace.commands.set({ compose: undefined })
   expect(press('c')).toBe(false)
-  expect(write).not.toHaveBeenCalled()
+  expect(compose).not.toHaveBeenCalled()
 })
 
 test('an open dialog has all keys', () => {

@@ -1,32 +1,32 @@
-import { isComposing } from '../lib/composing.ts'
+import { isComposing } from '../lib/is-composing.ts'
 import type { Navigation, WorkspaceSection } from '../workspace/navigation.ts'
 import type { Workspace } from '../workspace/workspace.ts'
-import { answerActions } from './actions.ts'
-import type { MailController } from './store/record.ts'
+import { replyActions } from './actions.ts'
+import type { MailController } from './store/mail-controller.ts'
 import {
-  BY_KEY,
   closeMessage,
   cycleWorkspaceFocus,
   focusedRowId,
   focusReader,
   focusSelectedRow,
+  KEYBOARD_FOCUS,
 } from './workspace-focus.ts'
 
-/** Where letters mean something already: a list finds its options by them. */
-const TYPING = 'input:not([type="checkbox"]), textarea, select, [contenteditable="true"], [contenteditable=""]'
+/** Elements in which letter keys have a meaning: in a list, they select an option. */
+const TEXT_INPUT = 'input:not([type="checkbox"]), textarea, select, [contenteditable="true"], [contenteditable=""]'
 
-/** The shortcuts of the page; the result ends them. They act on the state of the moment. */
+/** Adds the keyboard shortcuts of the page. Returns a function that removes them. */
 export function mailKeyboardShortcuts(workspace: Workspace, read: () => MailController): () => void {
-  const press = (event: KeyboardEvent) => {
+  const handleKey = (event: KeyboardEvent) => {
     const mail = read()
-    if (event.defaultPrevented || workspace.navigation.state.composing || inDialog(event)) return
+    if (event.defaultPrevented || workspace.navigation.state.composing || isInDialog(event)) return
     if (runShortcut(workspace, mail, event)) event.preventDefault()
   }
-  document.addEventListener('keydown', press)
-  return () => document.removeEventListener('keydown', press)
+  document.addEventListener('keydown', handleKey)
+  return () => document.removeEventListener('keydown', handleKey)
 }
 
-/** True when the key was used up. */
+/** Returns true if the key was handled. */
 function runShortcut(workspace: Workspace, mail: MailController, event: KeyboardEvent): boolean {
   const { key, shiftKey, ctrlKey, metaKey, altKey } = event
   const inMail = mail.isShown
@@ -35,27 +35,30 @@ function runShortcut(workspace: Workspace, mail: MailController, event: Keyboard
   if (key === 'F6' && !command && !altKey) return inMail && cycleWorkspaceFocus(shiftKey)
   if (command && key.toLowerCase() === 'z' && !shiftKey && !altKey) {
     const { undo } = workspace.notices.state
-    if (target.closest(TYPING)) return false
+    if (target.closest(TEXT_INPUT)) return false
     if (inMail && !mail.actionBusy) undo?.run()
-    // Else Chromium would take back what was typed last, wherever that was: a search, half an answer.
+    // Otherwise, Chromium would undo the last text input on the page, such as a search or half a reply.
     return true
   }
-  if (command || altKey || isComposing(event) || target.closest(TYPING)) return false
+  if (command || altKey || isComposing(event) || target.closest(TEXT_INPUT)) return false
   if (key === 'Escape') {
-    leave(workspace.navigation, mail)
+    goBack(workspace.navigation, mail)
     return false
   }
   if (key === '/') return focusSearch(workspace.navigation.state.section, mail)
-  if (key === 'c') return run(workspace.handOvers.state.write)
+  if (key === 'c') return run(workspace.commands.state.compose)
   if (!inMail) return false
-  if (key === 'j') return walk(mail, 1)
-  if (key === 'k') return walk(mail, -1)
-  const action = Object.values(answerActions(mail)).find((one) => one.key?.toLowerCase() === key)
+  if (key === 'j') return openNeighbour(mail, 1)
+  if (key === 'k') return openNeighbour(mail, -1)
+  const action = Object.values(replyActions(mail)).find((one) => one.key?.toLowerCase() === key)
   return action?.allowed === true && !mail.actionBusy && run(action.run)
 }
 
-/** Opens the message before or after. Its row takes the focus, unless the user is reading: then the keys go on scrolling. */
-function walk(mail: MailController, step: 1 | -1): boolean {
+/**
+ * Opens the next or previous message. Its row takes the focus, unless the user is reading: then the keys continue to
+ * scroll the message.
+ */
+function openNeighbour(mail: MailController, step: 1 | -1): boolean {
   const reader = mail.readerScroll.current
   if (reader?.contains(document.activeElement)) focusReader(reader)
   else requestAnimationFrame(focusSelectedRow)
@@ -63,14 +66,14 @@ function walk(mail: MailController, step: 1 | -1): boolean {
   return true
 }
 
-/** One step out: a widened reader first, then the checked rows and the open message. */
-function leave(navigation: Navigation, mail: MailController): void {
+/** Restores an expanded reader or, if it isn't expanded, clears the checked rows and closes the message. */
+function goBack(navigation: Navigation, mail: MailController): void {
   if (mail.readerExpanded) {
     mail.setReaderExpanded(false)
     return
   }
   mail.clearChecked()
-  if (mail.isShown) closeMessage(mail.deselect, BY_KEY)
+  if (mail.isShown) closeMessage(mail.deselect, KEYBOARD_FOCUS)
   if (navigation.state.sidebarShown) navigation.set({ sidebarShown: false })
 }
 
@@ -82,13 +85,13 @@ function focusSearch(section: WorkspaceSection, { searchInput }: MailController)
   return true
 }
 
-/** False when the command's feature is not there. */
+/** Returns false if the command is unavailable. */
 function run(command: (() => void) | undefined): boolean {
   command?.()
   return command !== undefined
 }
 
-function inDialog(event: KeyboardEvent): boolean {
-  const passed = event.composedPath().some((element) => element instanceof HTMLDialogElement)
-  return passed || document.querySelector('dialog[open]') !== null
+function isInDialog(event: KeyboardEvent): boolean {
+  const isInside = event.composedPath().some((element) => element instanceof HTMLDialogElement)
+  return isInside || document.querySelector('dialog[open]') !== null
 }

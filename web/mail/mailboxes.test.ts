@@ -2,9 +2,9 @@ import { expect, test } from 'vitest'
 import type { MailFolder } from '../api/source.ts'
 import {
   flattenMailboxTree,
-  labelsBeside,
   mailboxDescendants,
   mailboxMenuItems,
+  otherLabels,
   visibleMailboxRows,
 } from './mailboxes.ts'
 
@@ -60,6 +60,6 @@ test('the menu offers what the folder permits', () => {
 
 test('a label is named once, also one with a comma', () => {
   const labels = ['Travel', 'Quist, Zoë']
-  expect(labelsBeside('Quist, Zoë', labels)).toEqual(['Travel'])
-  expect(labelsBeside('Inbox, Travel, Quist, Zoë', labels)).toEqual([])
+  expect(otherLabels('Quist, Zoë', labels)).toEqual(['Travel'])
+  expect(otherLabels('Inbox, Travel, Quist, Zoë', labels)).toEqual([])
 })

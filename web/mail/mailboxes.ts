@@ -1,12 +1,12 @@
 import type { MailMessage } from '../api/message.ts'
 import type { MailFolder } from '../api/source.ts'
-import { visibleRows } from './tree-rows.ts'
+import { visibleTreeRows } from './tree-rows.ts'
 
 const MAILBOX_ROLE_ORDER = ['inbox', 'drafts', 'scheduled', 'sent', 'archive', 'junk', 'trash']
 
 interface MailboxRow {
   box: MailFolder
-  /** 0 for a root. */
+  /** 0 at the top level. */
   depth: number
 }
 
@@ -14,32 +14,32 @@ export interface VisibleMailboxRow extends MailboxRow {
   hasChildren: boolean
 }
 
-const names = new Intl.Collator(undefined, { sensitivity: 'base', numeric: true })
+const collator = new Intl.Collator(undefined, { sensitivity: 'base', numeric: true })
 
-/** The folders as a tree, depth first, each exactly once however the server links them. */
+/** Returns the folders in tree order. Each appears exactly once, even if the server reports circular parents. */
 export function flattenMailboxTree(mailboxes: readonly MailFolder[]): MailboxRow[] {
   const sorted = sortMailboxes(mailboxes)
-  const known = new Set(sorted.map(({ id }) => id))
-  const isRoot = ({ parentId }: MailFolder) => parentId === null || !known.has(parentId)
+  const ids = new Set(sorted.map(({ id }) => id))
+  const isRoot = ({ parentId }: MailFolder) => parentId === null || !ids.has(parentId)
   const children = Map.groupBy(sorted, ({ parentId }) => parentId)
 
   const rows = new Map<string, MailboxRow>()
-  // Folders that are one another's parents have no root: the first of them becomes one.
+  // Folders with circular parents have no root, so the first one is used as root.
   for (const root of [...sorted.filter(isRoot), ...sorted]) {
-    const waiting: MailboxRow[] = [{ box: root, depth: 0 }]
-    for (let row = waiting.pop(); row; row = waiting.pop()) {
+    const stack: MailboxRow[] = [{ box: root, depth: 0 }]
+    for (let row = stack.pop(); row; row = stack.pop()) {
       if (rows.has(row.box.id)) continue
       rows.set(row.box.id, row)
       const depth = row.depth + 1
-      const below = children.get(row.box.id) ?? []
-      waiting.push(...below.map((box) => ({ box, depth })).reverse())
+      const subfolders = children.get(row.box.id) ?? []
+      stack.push(...subfolders.map((box) => ({ box, depth })).reverse())
     }
   }
   return [...rows.values()]
 }
 
-/** Whether a message lies in the folder for trash, junk, and so on. */
-export function liesInRole(
+/** Whether a message is in the folder with this role, such as "trash" or "junk". */
+export function isInRole(
   role: string,
   { mailboxIds }: Pick<MailMessage, 'mailboxIds'>,
   mailboxes: readonly MailFolder[],
@@ -47,18 +47,21 @@ export function liesInRole(
   return mailboxes.some((box) => box.role === role && mailboxIds[box.id] === true)
 }
 
-/** The folder and everything below it. */
+/** The ids of the folder and all of its subfolders. */
 export function mailboxDescendants(mailboxes: readonly MailFolder[], id: string): Set<string> {
-  const found = new Set([id])
-  for (const parent of found) {
-    for (const box of mailboxes) if (box.parentId === parent) found.add(box.id)
+  const ids = new Set([id])
+  for (const parent of ids) {
+    for (const box of mailboxes) if (box.parentId === parent) ids.add(box.id)
   }
-  return found
+  return ids
 }
 
-/** The rows of the tree that are not inside a folded folder. */
-export function visibleMailboxRows(mailboxes: readonly MailFolder[], folded: ReadonlySet<string>): VisibleMailboxRow[] {
-  return visibleRows(flattenMailboxTree(mailboxes), ({ box }) => folded.has(box.id))
+/** The rows of the tree that are not inside a collapsed folder. */
+export function visibleMailboxRows(
+  mailboxes: readonly MailFolder[],
+  collapsed: ReadonlySet<string>,
+): VisibleMailboxRow[] {
+  return visibleTreeRows(flattenMailboxTree(mailboxes), ({ box }) => collapsed.has(box.id))
 }
 
 export function mailboxMenuItems(
@@ -80,14 +83,14 @@ export function mailboxMenuItems(
   ]
 }
 
-/** Account by account: the folders with a role in their order, then the others by name. */
+/** Sorts folders by account, then by role, then by name. */
 function sortMailboxes(mailboxes: readonly MailFolder[]): MailFolder[] {
   const accounts = [...new Set(mailboxes.map(({ originKey }) => originKey))]
   return mailboxes.toSorted(
     (one, other) =>
       accounts.indexOf(one.originKey) - accounts.indexOf(other.originKey) ||
       roleRank(one) - roleRank(other) ||
-      names.compare(one.name, other.name),
+      collator.compare(one.name, other.name),
   )
 }
 
@@ -97,9 +100,9 @@ function roleRank({ role }: MailFolder): number {
   return rank < 0 ? MAILBOX_ROLE_ORDER.length : rank
 }
 
-/** The labels of a message that are not among the folders named beside them. */
-export function labelsBeside(folders: string, labels: string[]): string[] {
-  // A name can have commas of its own.
-  const named = `, ${folders}, `
-  return labels.filter((label) => !named.includes(`, ${label}, `))
+/** The labels of a message that are not already in the text `folders` beside them. */
+export function otherLabels(folders: string, labels: string[]): string[] {
+  // Not split at commas, because a name can contain some.
+  const listed = `, ${folders}, `
+  return labels.filter((label) => !listed.includes(`, ${label}, `))
 }

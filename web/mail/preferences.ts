@@ -1,4 +1,4 @@
-import { oneOf, storedPreference, unlessOff } from '../ui/stored-preference.ts'
+import { onByDefault, oneOf, storedPreference } from '../ui/stored-preference.ts'
 
 export type ReadingLayout = 'side' | 'below' | 'list'
 export type ListDensity = 'compact' | 'cozy' | 'roomy'
@@ -35,12 +35,12 @@ export const listDensity = storedPreference<ListDensity>(
 
 export const conversationGrouping = storedPreference(
   'tavro.conversation-grouping.v1',
-  unlessOff,
+  onByDefault,
   'tavro-conversation-grouping-changed',
 )
 
-/** Tag chips in the message list. */
-export const messageListTags = storedPreference('tavro.message-list-tags.v1', unlessOff)
+/** Whether tags are shown in the message list. */
+export const messageListTags = storedPreference('tavro.message-list-tags.v1', onByDefault)
 
-/** Tag chips anywhere. */
-export const messageTags = storedPreference('tavro.message-tags.v1', unlessOff)
+/** Whether tags are shown at all. */
+export const messageTags = storedPreference('tavro.message-tags.v1', onByDefault)

@@ -1,6 +1,6 @@
-import { type DraftScope, identityOf } from '../api/draft-scope.ts'
+import { connectionKeyOf, type DraftScope } from '../api/draft-scope.ts'
 
-/** Tells the open reply fields that their text was taken or dropped. */
+/** Dispatched when the text of an open reply field was moved to the composer or discarded. */
 const CHANGED = 'tavro-quick-reply-changed'
 
 interface Draft {
@@ -8,7 +8,10 @@ interface Draft {
   body: string
 }
 
-/** Replies begun under a message, for as long as the page lives; never written to the browser's storage. */
+/**
+ * Quick replies that are being written. They are kept until the page is closed, and never written to the browser's
+ * storage.
+ */
 const quickReplyDrafts = new Map<string, Draft>()
 
 export function quickReplyKey(scope: DraftScope, messageId: string): string {
@@ -29,15 +32,15 @@ function warnOfQuickReplies(event: BeforeUnloadEvent): void {
   if ([...quickReplyDrafts.values()].some(({ body }) => body.trim())) event.preventDefault()
 }
 
-/** The composer has taken the text. */
+/** Called when the composer has taken over the text. */
 export function clearQuickReplyDraft(key: string): void {
   quickReplyDrafts.delete(key)
   window.dispatchEvent(new CustomEvent(CHANGED, { detail: key }))
 }
 
-/** `identity` as `connectionKey` gives it. */
+/** Called when signing out. `identity` is a `connectionKey`. */
 export function forgetQuickReplyDrafts(identity: string): void {
-  for (const [key, { scope }] of quickReplyDrafts) if (identityOf(scope) === identity) quickReplyDrafts.delete(key)
+  for (const [key, { scope }] of quickReplyDrafts) if (connectionKeyOf(scope) === identity) quickReplyDrafts.delete(key)
   window.dispatchEvent(new CustomEvent(CHANGED))
 }
 

@@ -1,11 +1,11 @@
 import { useSyncExternalStore } from 'react'
-import { accountPreference, choice } from '../ui/account-preference.ts'
+import { accountPreference, oneOfNumbers } from '../ui/account-preference.ts'
 import { onPreferenceChange } from '../ui/stored-preference.ts'
 
-/** Seconds before an opened message is marked read; -1 never. */
+/** Seconds until an open message is marked as read; -1 for never. */
 const MARK_READ_CHOICES = [0, 2, 5, -1] as const
 
-/** Follows every change of what these stores say about reading. */
+/** Dispatched after each change of these preferences. */
 export const READING_PREFERENCES_CHANGED = 'tavro-reading-preferences-changed'
 
 const PLAIN_TEXT_KEY = 'tavro.reading.v1'
@@ -14,12 +14,12 @@ const QUICK_REPLY_KEY = 'tavro.quick-reply.v1'
 const MARK_READ_KEY = 'tavro.mark-read.v1'
 const READING_KEYS = [PLAIN_TEXT_KEY, OPEN_NEXT_KEY, QUICK_REPLY_KEY, MARK_READ_KEY]
 
-/** Tells when a reading choice changes, here or in another tab. */
+/** Notifies when a reading preference changes, here or in another tab. */
 export const readingPreferences = {
   subscribe: (listener: () => void) => onPreferenceChange(READING_PREFERENCES_CHANGED, READING_KEYS, listener),
 }
 
-/** A reading choice of one account: `useReadingPreference(readMarkReadDelay, scope)`. */
+/** A reading preference of one account: `useReadingPreference(readMarkReadDelay, scope)`. */
 export function useReadingPreference<T>(read: (scope: string) => T, scope: string): T {
   return useSyncExternalStore(readingPreferences.subscribe, () => read(scope))
 }
@@ -29,7 +29,7 @@ const openNextAfterMove = accountPreference(OPEN_NEXT_KEY, (stored) => stored ==
 const quickReply = accountPreference(QUICK_REPLY_KEY, (stored) => stored !== false, READING_PREFERENCES_CHANGED)
 const markReadDelay = accountPreference(
   MARK_READ_KEY,
-  (stored) => choice(MARK_READ_CHOICES, stored) ?? 0,
+  (stored) => oneOfNumbers(MARK_READ_CHOICES, stored) ?? 0,
   READING_PREFERENCES_CHANGED,
 )
 
@@ -42,6 +42,6 @@ export const writeQuickReplyEnabled = quickReply.write
 export const readMarkReadDelay = markReadDelay.read
 
 export function writeMarkReadDelay(scope: string, seconds: number): boolean {
-  const offered = choice(MARK_READ_CHOICES, seconds)
-  return offered !== undefined && markReadDelay.write(scope, offered)
+  const choice = oneOfNumbers(MARK_READ_CHOICES, seconds)
+  return choice !== undefined && markReadDelay.write(scope, choice)
 }

@@ -2,7 +2,7 @@ import { createElement, type ReactNode } from 'react'
 import type { MailMessage } from '../api/message.ts'
 import { testWorkspace } from '../workspace/test-workspace.ts'
 import { WorkspaceContext } from '../workspace/use-workspace.ts'
-import type { MailController } from './store/record.ts'
+import type { MailController } from './store/mail-controller.ts'
 import { MailControllerContext } from './use-mail.ts'
 
 /** A message for the reader's tests. */
@@ -52,7 +52,7 @@ export function withMail(record: Partial<MailController>, children: ReactNode, w
     mailboxes: [],
     checkedRows: [],
     readerScroll: { current: null },
-    known: record.message,
+    selectedMessage: record.message,
     ...record,
   } as unknown as MailController
   const store = { read: () => complete, subscribe: () => () => {} }

@@ -1,16 +1,16 @@
 import type { MailMessage } from '../api/message.ts'
 
-/** The row's own message, then the others of its conversation. */
+/** The messages of a conversation, starting with the one that the row represents. */
 export function threadMembersOf(row: MailMessage): MailMessage[] {
   return [row, ...(row.threadMembers ?? []).filter(({ id }) => id !== row.id)]
 }
 
-/** Whether a message moves with the row of its conversation. A half-written answer does so only when it is chosen. */
+/** Whether a message is moved together with its conversation. A draft is moved only by itself. */
 export function movesAlong(row: MailMessage, member: MailMessage): boolean {
   return member !== row && !row.isDraft && !member.isDraft
 }
 
-/** Each row after the other messages of its conversation. */
+/** The rows, each preceded by the other messages of its conversation that should be included. */
 export function withMembers(
   rows: MailMessage[],
   include: (row: MailMessage, member: MailMessage) => boolean,
@@ -25,12 +25,12 @@ export function threadHasUnread(row: MailMessage): boolean {
   return row.unread || (row.threadMembers ?? []).some(({ unread }) => unread)
 }
 
-/** The number beside a conversation; 0 for none. */
+/** The number that is shown next to a conversation, or 0. */
 export function threadBadgeCount({ threadSize = 0 }: MailMessage): number {
   return threadSize > 1 ? Math.min(threadSize, 999) : 0
 }
 
-/** Changes a message inside the conversation rows that have it, or takes it out of them. */
+/** Updates a message in the rows of its conversation, or removes it from them. */
 export function patchThreadMember(
   rows: MailMessage[],
   id: string,

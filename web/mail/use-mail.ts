@@ -1,27 +1,27 @@
 import { createContext, useContext, useSyncExternalStore } from 'react'
-import type { MailController } from './store/record.ts'
+import type { MailController } from './store/mail-controller.ts'
 
 export interface ReadableMailStore {
-  /** The record as it stands. */
+  /** Returns the current controller. */
   read(): MailController
   subscribe(listener: () => void): () => void
 }
 
-/** Holds the store, which stays the same while the workspace shell is mounted. */
+/** Contains the store, which stays the same while the workspace is mounted. */
 export const MailControllerContext = createContext<ReadableMailStore | null>(null)
 
-const everything = (mail: MailController) => mail
+const wholeController = (mail: MailController) => mail
 
-/** The whole record; a component that names what it reads renders only when that changes. */
+/** The whole controller. With a selector, a component renders again only when the selected value changes. */
 export function useMail(): MailController
-/** The selector must give the same object for the same state: a field, or a plain value made from fields. */
+/** The selector must return the same object for the same state: a field, or a primitive value. */
 export function useMail<T>(selector: (mail: MailController) => T): T
-export function useMail(selector: (mail: MailController) => unknown = everything): unknown {
+export function useMail(selector: (mail: MailController) => unknown = wholeController): unknown {
   const store = useStore()
   return useSyncExternalStore(store.subscribe, () => selector(store.read()))
 }
 
-/** For handlers, which need the record only when something happens: nothing renders when it changes. */
+/** For event handlers that need the controller only when they run. The component doesn't render when it changes. */
 export function useMailReader(): () => MailController {
   return useStore().read
 }

@@ -8,17 +8,17 @@ const PANES = [
   `section.${CLASS.readerPane}`,
 ].join(', ')
 const SELECTED_ROW = `.${CLASS.messageRow}.${CLASS.selected}`
-/** Where the user is in a pane. */
-const PLACE = [
+/** The current item in a pane: a folder, a row or a message. */
+const CURRENT_ITEM = [
   `.${CLASS.navigationItem}:is(.${CLASS.selected}, [aria-current]:not([aria-current="false"]))`,
   SELECTED_ROW,
   `article.${CLASS.reading}`,
 ].join(', ')
 
-/** Safari does not see by itself that a key moves the focus, and would not show where it is. */
-export const BY_KEY: FocusOptions = { focusVisible: true }
+/** Safari doesn't show the focus when a key handler moves it, unless it is told to. */
+export const KEYBOARD_FOCUS: FocusOptions = { focusVisible: true }
 
-/** Moves the focus to the next pane of the mail workspace. False when there is none to move to. */
+/** Moves the focus to the next pane of the mail workspace. Returns false if there is none. */
 export function cycleWorkspaceFocus(backwards: boolean, root: ParentNode = document, visible = paneVisible): boolean {
   const panes = [...root.querySelectorAll<HTMLElement>(PANES)].filter(visible)
   const current = panes.findIndex((pane) => pane.contains(document.activeElement))
@@ -26,12 +26,12 @@ export function cycleWorkspaceFocus(backwards: boolean, root: ParentNode = docum
   if (!next) return false
   const target = paneFocusTarget(next)
   if (!target.matches(FOCUSABLE) && !target.hasAttribute('tabindex')) target.tabIndex = -1
-  // A letter is taller than its pane: the browser would scroll its beginning away.
-  target.focus(target.matches('article') ? { preventScroll: true } : BY_KEY)
+  // A message is taller than its pane, so the browser would scroll its beginning away.
+  target.focus(target.matches('article') ? { preventScroll: true } : KEYBOARD_FOCUS)
   return document.activeElement === target
 }
 
-/** The list brings the row into view by itself. */
+/** Doesn't scroll, because the list does. */
 export function focusSelectedRow(): void {
   document.querySelector<HTMLElement>(SELECTED_ROW)?.focus({ preventScroll: true })
 }
@@ -40,51 +40,51 @@ export function focusedRowId(): string | undefined {
   return document.activeElement?.closest<HTMLElement>(`.${CLASS.messageRow}`)?.dataset.id
 }
 
-/** Whoever reads scrolls with the keys. */
+/** Focuses the reader, so that the keyboard scrolls the message. */
 export function focusReader(reader: HTMLElement): void {
   reader.tabIndex = -1
   reader.focus({ preventScroll: true })
 }
 
-/** Where the open message takes the place of the list, and of the row that was pressed, the keyboard goes along. */
-export function followMessage(reader: HTMLElement): void {
+/** Moves the focus to the reader if the message covers the list, and with it the row that was focused. */
+export function followToReader(reader: HTMLElement): void {
   const { activeElement } = document
-  const lost = activeElement === document.body || !activeElement?.checkVisibility()
-  if (lost && document.querySelector(SELECTED_ROW)?.checkVisibility() === false) focusReader(reader)
+  const isFocusLost = activeElement === document.body || !activeElement?.checkVisibility()
+  if (isFocusLost && document.querySelector(SELECTED_ROW)?.checkVisibility() === false) focusReader(reader)
 }
 
 /**
- * Where the keyboard goes on when what it was on is gone: at the row that took its row's place, else in its pane. A
- * reader with nothing left to read has no place: there, and after a dialog about a message, it is the row after the one
- * that was read.
+ * Returns a function that finds where the focus goes after `held` has been removed: the row that takes the place of its
+ * row, or else its pane. If the element was in the reader and that is now empty, it is the row after the message that
+ * was open.
  */
-export function placeBeside(held: HTMLElement): () => HTMLElement | null {
+export function focusBeside(held: HTMLElement): () => HTMLElement | null {
   const pane = held.closest<HTMLElement>(PANES)
-  const reading = !pane || pane.matches(`.${CLASS.readerPane}`)
+  const isReading = !pane || pane.matches(`.${CLASS.readerPane}`)
   const rows = () => [...document.querySelectorAll<HTMLElement>(`.${CLASS.messageRow}`)]
-  const index = rows().findIndex((row) => (reading ? row.matches(SELECTED_ROW) : row.contains(held)))
+  const index = rows().findIndex((row) => (isReading ? row.matches(SELECTED_ROW) : row.contains(held)))
   return () => {
     const place = pane && paneVisible(pane) ? paneFocusTarget(pane) : null
-    return reading && place !== pane && place ? place : (rows()[index] ?? place)
+    return isReading && place !== pane && place ? place : (rows()[index] ?? place)
   }
 }
 
-export function placeInList(): HTMLElement | null {
+export function rowToFocus(): HTMLElement | null {
   return document.querySelector<HTMLElement>(SELECTED_ROW) ?? document.querySelector(`.${CLASS.messageRow}`)
 }
 
-/** Closes the open message. Whoever was reading it goes on at its row. */
+/** Closes the open message. The focus moves from the reader to its row. */
 export function closeMessage(close: () => void, focus?: FocusOptions): void {
-  keepPlace(close, document.querySelector<HTMLElement>(SELECTED_ROW), focus)
+  keepFocus(close, document.querySelector<HTMLElement>(SELECTED_ROW), focus)
 }
 
-/** Makes a change that may take away what the keyboard is on; it goes on beside that then. */
-export function keepPlace(change: () => void, held = document.activeElement, focus?: FocusOptions): void {
-  const place = held instanceof HTMLElement ? placeBeside(held) : null
+/** Runs a change that may remove the focused element. The focus then moves to a row beside it. */
+export function keepFocus(change: () => void, held = document.activeElement, focus?: FocusOptions): void {
+  const place = held instanceof HTMLElement ? focusBeside(held) : null
   change()
   requestAnimationFrame(() => {
     const { activeElement } = document
-    // A button that waits for the next message has the focus again once that is there.
+    // A button that is disabled until the next message has loaded gets the focus back by itself.
     if (held?.matches(':disabled') && document.querySelector(SELECTED_ROW)) return
     if (activeElement === document.body || activeElement?.matches(':disabled'))
       place?.()?.focus({ ...focus, preventScroll: true })
@@ -98,7 +98,7 @@ function paneVisible(pane: HTMLElement): boolean {
 }
 
 function paneFocusTarget(pane: HTMLElement): HTMLElement {
-  const place = pane.querySelector<HTMLElement>(PLACE)
+  const place = pane.querySelector<HTMLElement>(CURRENT_ITEM)
   if (place) return place
   const controls = [...pane.querySelectorAll<HTMLElement>(FOCUSABLE)]
   return controls.find((control) => control.checkVisibility()) ?? pane

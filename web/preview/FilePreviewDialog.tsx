@@ -1,13 +1,13 @@
 import { type ReactNode, useEffect, useEffectEvent, useState } from 'react'
-import { forgetCrash } from '../lib/crash-marks.ts'
+import { forgetCrash } from '../lib/crash-detection.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { Dialog } from '../ui/Dialog.tsx'
 import { ErrorBoundary } from '../ui/ErrorBoundary.tsx'
-import { lazyPart } from '../ui/LazyPart.tsx'
+import { lazyComponent } from '../ui/LazyComponent.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
-import { useCrashMark } from '../ui/use-crash-mark.ts'
+import { useCrashDetection } from '../ui/use-crash-detection.ts'
 import { useLatestRequest } from '../ui/use-latest-request.ts'
-import { refuseCrashed } from './crashed-preview.ts'
+import { throwIfCrashed } from './throw-if-crashed.ts'
 import { FileText } from './FileText.tsx'
 import { ImagePreview } from './ImagePreview.tsx'
 import { MediaPreview } from './MediaPreview.tsx'
@@ -23,41 +23,41 @@ interface FilePreviewDialogProps {
   file: PreviewFile
   load(signal: AbortSignal): Promise<Blob>
   /** Names it in case it brings the page down. */
-  mark?: string
+  crashId?: string
   label?: string
   onClose(): void
 }
 
 type Decoded = Awaited<ReturnType<typeof decodePreviewBlob>>
 
-const PdfPreviewLazy = lazyPart(
+const PdfPreviewLazy = lazyComponent(
   () => import('./PdfPreview.tsx').then((part) => part.default),
   'Opening PDF viewer...',
-  { seldom: true },
+  { noPreload: true },
 )
-const SavedEmailPreview = lazyPart(
+const SavedEmailPreview = lazyComponent(
   () => import('./SavedEmailPreview.tsx').then((part) => part.SavedEmailPreview),
   'Opening saved email...',
 )
-const MarkdownPreview = lazyPart(
+const MarkdownPreview = lazyComponent(
   () => import('./FormattedPreview.tsx').then((part) => part.MarkdownPreview),
   'Formatting document...',
 )
-const HtmlPreview = lazyPart(
+const HtmlPreview = lazyComponent(
   () => import('./FormattedPreview.tsx').then((part) => part.HtmlPreview),
   'Formatting document...',
 )
 
 /** Shows one file, read-only and closed off from the page. Where its bytes come from is the caller's matter. */
-export function FilePreviewDialog({ file, load, mark, label = 'FILE PREVIEW', onClose }: FilePreviewDialogProps) {
+export function FilePreviewDialog({ file, load, crashId, label = 'FILE PREVIEW', onClose }: FilePreviewDialogProps) {
   const format = previewFormatOf(file)
-  const { answer, busy, error, run, retry } = useLatestRequest<Decoded>('The preview could not load.')
+  const { data, busy, error, run, retry } = useLatestRequest<Decoded>('The preview could not load.')
   const [formatted, setFormatted] = useState(false)
 
   const start = useEffectEvent(() => {
     if (!format) return
     run(async (signal) => {
-      await refuseCrashed(mark)
+      await throwIfCrashed(crashId)
       return checkedPreview(await load(signal), file.size, format)
     })
   })
@@ -80,7 +80,7 @@ export function FilePreviewDialog({ file, load, mark, label = 'FILE PREVIEW', on
     </>
   )
   const tryAgain = () => {
-    if (mark) forgetCrash(mark)
+    if (crashId) forgetCrash(crashId)
     retry()
   }
   const retryButton = (
@@ -98,13 +98,13 @@ export function FilePreviewDialog({ file, load, mark, label = 'FILE PREVIEW', on
     >
       {busy && <StatusLine busy>Loading preview...</StatusLine>}
       {error && <Alert action={retryButton}>{error}</Alert>}
-      {!busy && !error && answer && format && (
-        <ErrorBoundary instead={(again) => <Alert onRetry={again}>This file could not be drawn.</Alert>}>
+      {!busy && !error && data && format && (
+        <ErrorBoundary fallback={(again) => <Alert onRetry={again}>This file could not be drawn.</Alert>}>
           <Content
             file={file}
-            mark={mark}
+            mark={crashId}
             format={format}
-            decoded={answer}
+            decoded={data}
             formatted={formatted}
             onFormatted={setFormatted}
           />
@@ -136,9 +136,9 @@ interface ContentProps {
 
 function Content({ file, mark, format, decoded, formatted, onFormatted }: ContentProps) {
   const { kind } = format
-  useCrashMark(mark, formatted)
+  useCrashDetection(mark, formatted)
   if (kind === 'email') return <EmailFile blob={decoded.blob} mark={mark} />
-  if (kind === 'pdf') return <PdfPreviewLazy name={file.name} blob={decoded.blob} mark={mark} />
+  if (kind === 'pdf') return <PdfPreviewLazy name={file.name} blob={decoded.blob} crashId={mark} />
   if (kind !== 'text') return <MediaFile kind={kind} name={file.name} blob={decoded.blob} />
   return <TextFile text={decoded.text ?? ''} format={format} formatted={formatted} onFormatted={onFormatted} />
 }
@@ -148,7 +148,7 @@ function EmailFile({ blob, mark }: { blob: Blob; mark?: string }) {
   const [part, setPart] = useState<{ file: PreviewFile; content: Blob }>()
   return (
     <>
-      <SavedEmailPreview blob={blob} mark={mark} onPreview={(file, content) => setPart({ file, content })} />
+      <SavedEmailPreview blob={blob} crashId={mark} onPreview={(file, content) => setPart({ file, content })} />
       {part && (
         <FilePreviewDialog file={part.file} load={async () => part.content} onClose={() => setPart(undefined)} />
       )}
@@ -173,7 +173,7 @@ function MediaFile({ kind, name, blob }: { kind: 'image' | 'audio' | 'video'; na
           url={url}
           alt={name}
           className={actualSize ? 'actual-size' : undefined}
-          tooLarge="This image is too large to display here. Download it instead."
+          tooLargeMessage="This image is too large to display here. Download it instead."
         />
       </div>
     </>

@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import { bearableText } from '../safe-html/bearable-text.ts'
+import { sanitizeText } from '../safe-html/sanitize-text.ts'
 import './file-text.css'
 
 interface FileTextProps {
@@ -16,7 +16,7 @@ const BLOCKS = /.{0,9999}\n|.{1,10000}/gsu
  * lines, and minutes for one line of some scripts.
  */
 export function FileText({ text, label, wrap = true }: FileTextProps) {
-  const blocks = useMemo(() => bearableText(text).match(BLOCKS), [text])
+  const blocks = useMemo(() => sanitizeText(text).match(BLOCKS), [text])
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: so that the keyboard can scroll it
     <section className={`file-text ${wrap ? 'wrap' : ''}`} aria-label={label} tabIndex={0}>

@@ -2,9 +2,9 @@ import { useEffect } from 'react'
 import { Alert } from '../ui/Alert.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
 import { useLatestRequest } from '../ui/use-latest-request.ts'
-import { askWorker } from './ask-worker.ts'
+import { runWorker } from './run-worker.ts'
 import { DocumentFrame } from './DocumentFrame.tsx'
-import { fileDocument } from './file-document.ts'
+import { buildFileDocument } from './file-document.ts'
 
 interface FormattedPreviewProps {
   title: string
@@ -25,17 +25,17 @@ export function HtmlPreview({ source }: { source: string }) {
 }
 
 function FormattedPreview({ title, source, toHtml }: FormattedPreviewProps) {
-  const { answer, error, run } = useLatestRequest<string>(FAILED)
+  const { data, error, run } = useLatestRequest<string>(FAILED)
   useEffect(() => {
-    run(async (signal) => fileDocument(await toHtml(source, signal)))
+    run(async (signal) => buildFileDocument(await toHtml(source, signal)))
   }, [run, source, toHtml])
 
   if (error) return <Alert>{FAILED}</Alert>
-  if (answer === undefined) return <StatusLine busy>Formatting document...</StatusLine>
-  return <DocumentFrame title={title} document={answer} />
+  if (data === undefined) return <StatusLine busy>Formatting document...</StatusLine>
+  return <DocumentFrame title={title} document={data} />
 }
 
 async function markdownToHtml(source: string, signal: AbortSignal): Promise<string> {
-  const { html } = await askWorker<{ html: string }>(startWorker, source, signal)
+  const { html } = await runWorker<{ html: string }>(startWorker, source, signal)
   return html
 }

@@ -6,11 +6,11 @@ const MOST_PIXELS = 33_554_432
 interface ImagePreviewProps {
   url: string
   alt: string
-  tooLarge: string
+  tooLargeMessage: string
   className?: string
 }
 
-export function ImagePreview({ url, alt, tooLarge, className }: ImagePreviewProps) {
+export function ImagePreview({ url, alt, tooLargeMessage, className }: ImagePreviewProps) {
   const [error, setError] = useState('')
   // The browser would hold up the page to draw what turns out to be too large.
   const [checked, setChecked] = useState(false)
@@ -22,7 +22,7 @@ export function ImagePreview({ url, alt, tooLarge, className }: ImagePreviewProp
       src={url}
       alt={alt}
       onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => {
-        if (naturalWidth * naturalHeight > MOST_PIXELS) setError(tooLarge)
+        if (naturalWidth * naturalHeight > MOST_PIXELS) setError(tooLargeMessage)
         else setChecked(true)
       }}
       onError={() => setError('This image could not be decoded. Download it to open in another app.')}

@@ -1,11 +1,11 @@
 import type { PDFDocumentProxy } from 'pdfjs-dist/legacy/build/pdf.mjs'
 import { type FormEvent, useCallback, useEffect, useRef, useState } from 'react'
-import { markForCrash } from '../lib/crash-marks.ts'
+import { watchForCrash } from '../lib/crash-detection.ts'
 import { downloadBlob } from '../lib/start-download.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
-import { useCrashMark } from '../ui/use-crash-mark.ts'
+import { useCrashDetection } from '../ui/use-crash-detection.ts'
 import { FileText } from './FileText.tsx'
 import { openPdf } from './pdf-document.ts'
 import { drawPage } from './pdf-page.ts'
@@ -29,15 +29,15 @@ interface Password {
 interface PdfPreviewProps {
   name: string
   blob: Blob
-  mark?: string
+  crashId?: string
 }
 
 /** One page at a time, read-only. */
-export default function PdfPreview({ name, blob, mark }: PdfPreviewProps) {
+export default function PdfPreview({ name, blob, crashId }: PdfPreviewProps) {
   const [password, setPassword] = useState<Password>({ text: '', attempts: 0 })
   const { pdf, message, locked, incomplete, giveUp } = usePdf(blob, password)
   const root = useRef<HTMLDivElement>(null)
-  useCrashMark(pdf || message ? undefined : mark, blob, markForCrash)
+  useCrashDetection(pdf || message ? undefined : crashId, blob, watchForCrash)
 
   // After a password the keyboard goes on at the next one, or at the document.
   useEffect(() => {
@@ -56,7 +56,7 @@ export default function PdfPreview({ name, blob, mark }: PdfPreviewProps) {
           This PDF has images that are too large to show here. They are left out.
         </Alert>
       )}
-      {pdf && <Pages pdf={pdf} mark={mark} onStuck={giveUp} />}
+      {pdf && <Pages pdf={pdf} mark={crashId} onStuck={giveUp} />}
     </div>
   )
 }
@@ -136,7 +136,7 @@ function Pages({ pdf, mark, onStuck }: { pdf: PDFDocumentProxy; mark?: string; o
   const width = useContentWidth(area)
   const { canvas, rendering, message, text } = useRenderedPage(pdf, number, width, zoom)
   useTimeLimit(rendering, onStuck)
-  useCrashMark(rendering ? mark : undefined, number, markForCrash)
+  useCrashDetection(rendering ? mark : undefined, number, watchForCrash)
 
   return (
     <>

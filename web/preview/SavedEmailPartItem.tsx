@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import { wholeKilobytes } from '../lib/format-bytes.ts'
+import { formatKilobytes } from '../lib/format-bytes.ts'
 import { Icon } from '../ui/Icon.tsx'
 import type { PreviewFile } from './FilePreviewDialog.tsx'
 import { previewFormatOf } from './preview.ts'
@@ -25,7 +25,7 @@ export function SavedEmailPartItem({ part, onPreview }: SavedEmailPartItemProps)
       <span className="part-name" title={part.name}>
         {part.name}
       </span>
-      <small>{wholeKilobytes(blob.size)}</small>
+      <small>{formatKilobytes(blob.size)}</small>
       {previewable && (
         <button type="button" aria-label={`Preview ${part.name}`} onClick={() => onPreview(file, blob)}>
           Preview

@@ -1,15 +1,15 @@
 import { useEffect, useRef, useState } from 'react'
-import { momentText } from '../lib/local-date-time.ts'
+import { formatDateTime } from '../lib/local-date-time.ts'
 import { EMBEDDED_IMAGE_LIMIT, type InlineImages } from '../safe-html/message-document.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
-import { useCrashMark } from '../ui/use-crash-mark.ts'
+import { useCrashDetection } from '../ui/use-crash-detection.ts'
 import { useLatestRequest } from '../ui/use-latest-request.ts'
-import { askWorker } from './ask-worker.ts'
+import { runWorker } from './run-worker.ts'
 import { DocumentFrame } from './DocumentFrame.tsx'
 import type { PreviewFile } from './FilePreviewDialog.tsx'
 import { FileText } from './FileText.tsx'
-import { fileDocument } from './file-document.ts'
+import { buildFileDocument } from './file-document.ts'
 import { SavedEmailPartItem } from './SavedEmailPartItem.tsx'
 import type { SavedEmailRecord } from './saved-email.ts'
 import '../ui/address-list.css'
@@ -22,26 +22,26 @@ const startWorker = () => new Worker(new URL('./saved-email.worker.ts', import.m
 
 interface SavedEmailPreviewProps {
   blob: Blob
-  mark?: string
+  crashId?: string
   /** Shows one of its attachments. */
   onPreview(file: PreviewFile, content: Blob): void
 }
 
-export function SavedEmailPreview({ blob, mark, onPreview }: SavedEmailPreviewProps) {
-  const { answer, error, run } = useLatestRequest<OpenedEmail>(FAILED)
+export function SavedEmailPreview({ blob, crashId, onPreview }: SavedEmailPreviewProps) {
+  const { data, error, run } = useLatestRequest<OpenedEmail>(FAILED)
   useEffect(() => {
     run(async (signal) => {
       const bytes = await blob.arrayBuffer()
-      const { message } = await askWorker<{ message?: SavedEmailRecord }>(startWorker, bytes, signal, [bytes])
+      const { message } = await runWorker<{ message?: SavedEmailRecord }>(startWorker, bytes, signal, [bytes])
       if (!message) throw new Error('Unreadable')
-      return { email: message, document: fileDocument(message.html, inlineImages(message)) }
+      return { email: message, document: buildFileDocument(message.html, inlineImages(message)) }
     })
   }, [run, blob])
 
-  useCrashMark(mark, answer)
+  useCrashDetection(crashId, data)
   if (error) return <Alert>{FAILED}</Alert>
-  return answer ? (
-    <SavedEmail {...answer} onPreview={onPreview} />
+  return data ? (
+    <SavedEmail {...data} onPreview={onPreview} />
   ) : (
     <StatusLine busy>Opening saved email...</StatusLine>
   )
@@ -121,5 +121,5 @@ function inlineImages({ attachments }: SavedEmailRecord): InlineImages {
 }
 
 function dateText(date: string): string {
-  return Number.isNaN(Date.parse(date)) ? date : momentText(date)
+  return Number.isNaN(Date.parse(date)) ? date : formatDateTime(date)
 }

@@ -1,4 +1,4 @@
-import { whole } from '../../shared/lib/json.ts'
+import { isWholeNumber } from '../../shared/lib/json.ts'
 
 type PreviewKind = 'email' | 'text' | 'image' | 'pdf' | 'audio' | 'video'
 
@@ -62,7 +62,7 @@ const TEXT_NAME = /\.(?:txt|log|md|markdown|csv|json|xml|html?|svg|css|js|ts|ya?
 
 /** Whether and how a file can be shown in the page. */
 export function previewFormatOf(file: PreviewableFile): PreviewFormat | null {
-  if (!file.downloadable || file.kind !== 'file' || !whole(file.size)) return null
+  if (!file.downloadable || file.kind !== 'file' || !isWholeNumber(file.size)) return null
   const given = file.mediaType.replace(/;.*/s, '').trim().toLowerCase()
   const unknown = given === '' || given === 'application/octet-stream'
   const type = (unknown && MEDIA_NAMES.find(([name]) => name.test(file.name))?.[1]) || given
@@ -97,7 +97,7 @@ export async function readPreviewResponse(
   limit: number,
   signal?: AbortSignal,
 ): Promise<Blob> {
-  if (!whole(size, 0, limit)) throw new Error('This file is too large to preview. Download it instead.')
+  if (!isWholeNumber(size, 0, limit)) throw new Error('This file is too large to preview. Download it instead.')
   const length = reply.headers.get('content-length')
   if (length !== null && (!/^\d+$/.test(length) || Number(length) !== size))
     throw new Error('The file changed or its download was incomplete. Refresh the folder.')

@@ -1,6 +1,6 @@
 import PostalMime, { type Address } from 'postal-mime'
-import { readOneWay, visibleLine } from '../../shared/lib/plain-text.ts'
-import { bearableLine, bearableText } from '../safe-html/bearable-text.ts'
+import { replaceBidiControls, visibleLine } from '../../shared/lib/plain-text.ts'
+import { sanitizeLine, sanitizeText } from '../safe-html/sanitize-text.ts'
 
 export interface SavedEmailRecord {
   subject: string
@@ -38,15 +38,15 @@ export async function parseSavedEmail(bytes: ArrayBuffer): Promise<SavedEmailRec
   if (!email.headers.some(({ key }) => MESSAGE_HEADERS.includes(key.toLowerCase())))
     throw new Error('No message headers')
   return {
-    subject: bearableLine(email.subject || '(No subject)'),
-    from: bearableLine(addressText(email.from)),
-    to: visibleLine(bearableText(addressTexts(email.to))),
-    cc: visibleLine(bearableText(addressTexts(email.cc))),
-    date: bearableLine(email.date ?? ''),
+    subject: sanitizeLine(email.subject || '(No subject)'),
+    from: sanitizeLine(addressText(email.from)),
+    to: visibleLine(sanitizeText(addressTexts(email.to))),
+    cc: visibleLine(sanitizeText(addressTexts(email.cc))),
+    date: sanitizeLine(email.date ?? ''),
     html: email.html ?? '',
     text: email.text ?? '',
     attachments: email.attachments.map((part, index) => ({
-      name: bearableLine(readOneWay(part.filename || `Attachment ${index + 1}`)),
+      name: sanitizeLine(replaceBidiControls(part.filename || `Attachment ${index + 1}`)),
       type: part.mimeType,
       content: String(part.content),
       cid: (part.contentId ?? '').replace(/^<|>$/g, ''),

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
-import { markWhilePainted } from '../lib/crash-marks.ts'
+import { watchWhilePainted } from '../lib/crash-detection.ts'
 import { type FailedImages, type FrameLayout, handleFrameLoad } from './frame-layout.ts'
 import type { MailtoFields } from './mailto.ts'
 import { messageFrameSandbox } from './message-document.ts'
@@ -8,7 +8,7 @@ import './message-frame.css'
 interface MessageFrameProps {
   document: string
   /** Names it in case it brings the page down. */
-  mark: string
+  crashId: string
   originalColors: boolean
   /** Fit wide content to the pane. */
   fit: boolean
@@ -18,7 +18,7 @@ interface MessageFrameProps {
   onContextMenu(event: MouseEvent, frame: HTMLIFrameElement): void
 }
 
-export function MessageFrame({ document, mark, originalColors, fit, ...view }: MessageFrameProps) {
+export function MessageFrame({ document, crashId, originalColors, fit, ...view }: MessageFrameProps) {
   const frame = useRef<HTMLIFrameElement>(null)
   const layout = useRef<FrameLayout>(null)
   const fits = useEffectEvent(() => fit)
@@ -38,7 +38,7 @@ export function MessageFrame({ document, mark, originalColors, fit, ...view }: M
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new document leaves the old one behind
   useLayoutEffect(() => leave, [document])
   // biome-ignore lint/correctness/useExhaustiveDependencies: with its pictures a letter is laid out anew
-  useLayoutEffect(() => markWhilePainted(mark, () => layout.current !== null), [mark, document])
+  useLayoutEffect(() => watchWhilePainted(crashId, () => layout.current !== null), [crashId, document])
   // biome-ignore lint/correctness/useExhaustiveDependencies: the layout asks for the fit itself
   useEffect(() => layout.current?.resize(), [fit])
 

@@ -1,5 +1,5 @@
 import { sanitizeToFragment } from './html-sanitizer.ts'
-import { webAddress } from './web-address.ts'
+import { parseWebUrl } from './web-url.ts'
 
 const LINES = ['p', 'br', 'div', 'li']
 /** Google Calendar and others write HTML and call it plain text. */
@@ -14,7 +14,7 @@ export function descriptionAsText(description: string, contentType: string): str
   if (!isFormatted(description, contentType)) return description
   const fragment = sanitizeToFragment(description, [...LINES, 'a'], ['href'])
   for (const link of fragment.querySelectorAll('a')) {
-    const address = webAddress(link.getAttribute('href') ?? '')
+    const address = parseWebUrl(link.getAttribute('href') ?? '')
     if (address && !link.textContent.includes('://')) link.append(` (${address.href})`)
   }
   for (const element of fragment.querySelectorAll(LINES.join())) element.prepend('\n')

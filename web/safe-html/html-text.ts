@@ -1,4 +1,4 @@
-import { webAddress } from './web-address.ts'
+import { parseWebUrl } from './web-url.ts'
 
 const BLOCKS = new Set('p div table dl dt dd caption tr blockquote pre h1 h2 h3 h4 h5 h6 hr'.split(' '))
 const PREFORMATTED = 'pre, [style*="white-space: pre" i], [style*="white-space:pre" i]'
@@ -10,15 +10,15 @@ const SPACES = /[ \t\r\n\f]+/
  * The text of sanitized HTML: each block in lines of its own, cells beside one another, lists with their signs, and the
  * address after each link.
  */
-export function readableText(fragment: DocumentFragment): string {
+export function fragmentToText(fragment: DocumentFragment): string {
   const writer = new TextWriter()
   writer.writeAll(fragment)
   const lines = writer.text.split('\n')
-  return withoutGaps(lines.map((line) => line.trimEnd()).join('\n'))
+  return collapseBlankLines(lines.map((line) => line.trimEnd()).join('\n'))
 }
 
 /** At most one empty line between two others, and none around the text. */
-export function withoutGaps(text: string): string {
+export function collapseBlankLines(text: string): string {
   return text.replace(/\n{3,}/g, '\n\n').trim()
 }
 
@@ -92,7 +92,7 @@ class TextWriter {
 
   #writeAddress(link: Element): void {
     const address = link.getAttribute('href') ?? ''
-    if (webAddress(address) && address !== link.textContent.trim()) this.#writeWords(` (${address})`)
+    if (parseWebUrl(address) && address !== link.textContent.trim()) this.#writeWords(` (${address})`)
   }
 
   #startLine(): void {

@@ -1,12 +1,12 @@
-import { bearableText } from './bearable-text.ts'
+import { sanitizeText } from './sanitize-text.ts'
 import { contentIdOf } from './content-id.ts'
-import { markEndlessTables } from './endless-tables.ts'
+import { markOversizedTables } from './oversized-tables.ts'
 import { sanitizeToFragment } from './html-sanitizer.ts'
 import { parseMailtoUrl } from './mailto.ts'
-import { isInvisible, keepAttribute, sanitizeMessageStyles } from './message-styles.ts'
+import { isInvisible, filterAttribute, sanitizeMessageStyles } from './message-styles.ts'
 import { baseStyles, colorTheme, FILE_PREVIEW_STYLES } from './message-theme.ts'
 import { parseHtml } from './parse-html.ts'
-import { webAddress } from './web-address.ts'
+import { parseWebUrl } from './web-url.ts'
 
 const TAGS =
   'p br div span strong b em i u s del ins sup sub small bdi abbr address blockquote pre code hr h1 h2 h3 h4 h5 h6 ' +
@@ -44,7 +44,7 @@ export function buildMessageDocument(
   const sheet = sanitizeMessageStyles(fragment, originalColors, scale)
   for (const sign of fragment.querySelectorAll(DATA)) sign.closest('table')!.dataset.tavroSpaced = ''
   for (const element of fragment.querySelectorAll('*')) checkAttributes(element)
-  markEndlessTables(fragment)
+  markOversizedTables(fragment)
   const targets = keepFirstIds(fragment)
   for (const link of fragment.querySelectorAll('a')) rewriteLink(link, targets)
   for (const image of fragment.querySelectorAll('img')) rewriteImage(image, inlineImages, remoteImages)
@@ -79,7 +79,7 @@ export function hasRemoteImages(html: string): boolean {
 
 export function safeRemoteImageUrl(source: string): string | null {
   const trimmed = source.trim()
-  const url = webAddress(trimmed.startsWith('//') ? `https:${trimmed}` : trimmed)
+  const url = parseWebUrl(trimmed.startsWith('//') ? `https:${trimmed}` : trimmed)
   if (!url || source.length > LONGEST_ADDRESS) return null
   url.protocol = 'https:'
   return url.href
@@ -116,14 +116,14 @@ function checkAttributes(element: Element): void {
   const only = (tags: string, pattern: RegExp) => (value: string) => element.matches(tags) && pattern.test(value)
   const number = (value: string) => /^-?\d{1,7}$/.test(value) && Math.abs(Number(value)) <= 1_000_000
   // A browser lays out every column that is named, however many.
-  keepAttribute(element, 'colspan', (value) => /^\d{1,2}$/.test(value))
-  keepAttribute(element, 'rowspan', (value) => /^\d{1,3}$/.test(value))
-  keepAttribute(element, 'start', (value) => element.matches('ol') && number(value))
-  keepAttribute(element, 'value', (value) => element.matches('li') && number(value))
-  keepAttribute(element, 'reversed', () => element.matches('ol'))
-  keepAttribute(element, 'type', only('ol, li', /^[1aAiI]$/))
-  keepAttribute(element, 'scope', only('th', /^(?:row|col|rowgroup|colgroup)$/))
-  keepAttribute(element, 'lang', (value) => /^[a-z]{2,8}(?:-[a-z\d]{1,8})*$/i.test(value))
+  filterAttribute(element, 'colspan', (value) => /^\d{1,2}$/.test(value))
+  filterAttribute(element, 'rowspan', (value) => /^\d{1,3}$/.test(value))
+  filterAttribute(element, 'start', (value) => element.matches('ol') && number(value))
+  filterAttribute(element, 'value', (value) => element.matches('li') && number(value))
+  filterAttribute(element, 'reversed', () => element.matches('ol'))
+  filterAttribute(element, 'type', only('ol, li', /^[1aAiI]$/))
+  filterAttribute(element, 'scope', only('th', /^(?:row|col|rowgroup|colgroup)$/))
+  filterAttribute(element, 'lang', (value) => /^[a-z]{2,8}(?:-[a-z\d]{1,8})*$/i.test(value))
 }
 
 /** Leaves each id on the first element that has it; old anchors by name become ids. */
@@ -155,7 +155,7 @@ function rewriteLink(link: HTMLAnchorElement, targets: Set<string>): void {
     link.title = mail.to ? `Write to ${mail.to}` : 'Write an email'
     return
   }
-  const url = webAddress(address)
+  const url = parseWebUrl(address)
   if (!url) return
   link.href = url.href
   link.target = '_blank'
@@ -224,7 +224,7 @@ function serialize(body: DocumentFragment, styles: string[], remoteImages: boole
     ...styles.map((style) => styleElement(document, style)),
   )
   document.body.append(body)
-  return bearableText(`<!doctype html>${document.documentElement.outerHTML}`)
+  return sanitizeText(`<!doctype html>${document.documentElement.outerHTML}`)
 }
 
 function securityPolicy(remoteImages: boolean): string {

@@ -160,13 +160,13 @@ function isZero(value: string): boolean {
  * declarations. Returns the filtered style sheet.
  */
 export function sanitizeMessageStyles(fragment: DocumentFragment, keepColors = false, scale = 1): string {
-  removeHidden(fragment)
+  removeHiddenElements(fragment)
   const sheet = filterStyleSheets(fragment, keepColors, scale)
   for (const element of fragment.querySelectorAll<HTMLElement>('*')) {
     rebuildStyle(element, keepColors, scale)
-    keepAttribute(element, 'role', (role) => role === 'presentation' || (role === 'table' && element.matches('table')))
-    keepAttribute(element, 'class', (names) => /^[a-z0-9_ -]{1,512}$/i.test(names))
-    keepAttribute(element, 'id', (id) => /^[\p{L}\p{Nd}_:.~-]{1,512}$/u.test(id))
+    filterAttribute(element, 'role', (role) => role === 'presentation' || (role === 'table' && element.matches('table')))
+    filterAttribute(element, 'class', (names) => /^[a-z0-9_ -]{1,512}$/i.test(names))
+    filterAttribute(element, 'id', (id) => /^[\p{L}\p{Nd}_:.~-]{1,512}$/u.test(id))
   }
   if (!fragment.querySelector(DEEP)) return sheet
   for (const element of fragment.querySelectorAll<HTMLElement>('[style*="inline-block"]')) element.style.display = ''
@@ -176,7 +176,7 @@ export function sanitizeMessageStyles(fragment: DocumentFragment, keepColors = f
 /** Chromium crashes over some hundred inline blocks in each other. */
 const DEEP = `*${' > *'.repeat(200)}`
 
-export function removeHidden(fragment: DocumentFragment): void {
+export function removeHiddenElements(fragment: DocumentFragment): void {
   const styled = [...fragment.querySelectorAll<HTMLElement>('[style]:not(img)')]
   for (const element of styled.filter((element) => isHiddenElement(element, element.style))) element.remove()
 }
@@ -227,7 +227,7 @@ function colorOf(value: string): string {
 }
 
 /** Drops the attribute unless its value is allowed. */
-export function keepAttribute(element: Element, name: string, allowed: (value: string) => boolean): void {
+export function filterAttribute(element: Element, name: string, allowed: (value: string) => boolean): void {
   const value = element.getAttribute(name)
   if (value !== null && !allowed(value)) element.removeAttribute(name)
 }

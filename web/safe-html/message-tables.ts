@@ -10,7 +10,7 @@ export interface Measurement {
 }
 
 interface MessageTables {
-  /** The tables whose sizes matter to their surroundings. */
+  /** The tables whose sizes matter to their environment. */
   tables: HTMLTableElement[]
   /** Starts from the message as it was sent every time, so nothing adds up. */
   measure(width: number, fit: boolean): Measurement

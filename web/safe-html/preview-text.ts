@@ -1,4 +1,4 @@
-import { readableText } from './html-text.ts'
+import { fragmentToText } from './html-text.ts'
 import { parseHtml } from './parse-html.ts'
 
 const DOCUMENT_START = /^<(?:!--|(?:!doctype|html|head|body|meta|style|title|link)\b)/i
@@ -12,6 +12,6 @@ export function previewTextOf(text: string): string {
   const fragment = body.ownerDocument.createDocumentFragment()
   fragment.append(...body.cloneNode(true).childNodes)
   for (const element of fragment.querySelectorAll(UNSEEN)) element.remove()
-  const plain = readableText(fragment).replace(/\s+/g, ' ').trim()
+  const plain = fragmentToText(fragment).replace(/\s+/g, ' ').trim()
   return plain && !DOCUMENT_START.test(plain) ? plain : 'Open message to read'
 }

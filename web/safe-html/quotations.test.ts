@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { quotationsOf } from './quotations.ts'
+import { parseQuotations } from './quotations.ts'
 
 test.each([
   ['Hello\n\nMira', ['Hello\n\nMira']],
@@ -8,10 +8,10 @@ test.each([
   ['a > b', ['a > b']],
   ['>'.repeat(100_000), [[[[['']]]]]],
 ])('%j is %j', (text, expected) => {
-  expect(quotationsOf(text.slice(0, 100_000))).toEqual(expected)
+  expect(parseQuotations(text.slice(0, 100_000))).toEqual(expected)
 })
 
 test('text that changes with every line stays whole', () => {
   const text = 'a\n>b\n'.repeat(100_000)
-  expect(quotationsOf(text)).toEqual([text])
+  expect(parseQuotations(text)).toEqual([text])
 })

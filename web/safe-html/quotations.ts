@@ -12,7 +12,7 @@ const MOST_RUNS = 1_000
 const MARKS = /^(?:> ?)+/
 
 /** Takes plain text apart at its lines that begin with ">". */
-export function quotationsOf(text: string): QuotedText[] {
+export function parseQuotations(text: string): QuotedText[] {
   const runs: Run[] = []
   for (const line of text.split('\n')) {
     const marks = MARKS.exec(line)?.[0] ?? ''

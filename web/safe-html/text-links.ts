@@ -1,5 +1,5 @@
 import { type MailtoFields, parseMailtoUrl } from './mailto.ts'
-import { webAddress } from './web-address.ts'
+import { parseWebUrl } from './web-url.ts'
 
 interface TextLink {
   start: number
@@ -39,7 +39,7 @@ function linkOf(address: string, bare: boolean): Pick<TextLink, 'href' | 'mail'>
     const mail = parseMailtoUrl(href)
     return mail && { href, mail }
   }
-  const url = webAddress(href)
+  const url = parseWebUrl(href)
   return url && { href: url.href }
 }
 

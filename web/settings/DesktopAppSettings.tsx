@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { askDesktop, type DesktopAppInfo, isDesktopShell } from '../lib/desktop-shell.ts'
+import { callDesktopApp, type DesktopAppInfo, isDesktopShell } from '../lib/desktop-shell.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { SettingsBlock } from '../ui/SettingsBlock.tsx'
 import { SettingsRow, SettingsSwitchRow } from '../ui/SettingsRow.tsx'
@@ -18,11 +18,11 @@ export function useDesktopApp(): [DesktopAppInfo | null, (info: DesktopAppInfo) 
     const { signal } = end
     const read = async () => {
       const [app, settings] = await Promise.all([
-        askDesktop<DesktopAppInfo>('app', undefined, signal),
-        askDesktop<{ address?: string }>('settings', undefined, signal),
+        callDesktopApp<DesktopAppInfo>('app', undefined, signal),
+        callDesktopApp<{ address?: string }>('settings', undefined, signal),
       ])
-      if (signal.aborted || !app.ok || typeof app.answer?.version !== 'string') return
-      setInfo({ ...app.answer, address: settings.ok ? settings.answer?.address : undefined })
+      if (signal.aborted || !app.ok || typeof app.data?.version !== 'string') return
+      setInfo({ ...app.data, address: settings.ok ? settings.data?.address : undefined })
     }
     read()
     return () => end.abort()
@@ -36,12 +36,12 @@ export function DesktopAppSettings({ info, onChange }: DesktopAppSettingsProps) 
   const [checking, setChecking] = useState(false)
   const keepInTray = async (closeToTray: boolean) => {
     onChange({ ...info, closeToTray })
-    const { ok } = await askDesktop('app', { closeToTray })
+    const { ok } = await callDesktopApp('app', { closeToTray })
     if (!ok) onChange(info)
     setError(ok ? '' : 'The app could not save that setting. Try again.')
   }
   const start = async (action: 'updates' | 'permissions', failure: string) => {
-    const { ok } = await askDesktop('action', { action })
+    const { ok } = await callDesktopApp('action', { action })
     if (!ok) setError(failure)
     else if (action === 'updates') setChecking(true)
   }

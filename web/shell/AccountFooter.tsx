@@ -40,7 +40,7 @@ export function AccountFooter({ onAccount }: { onAccount?: () => void }) {
 
 /** The contacts are not looked through while the mail itself is on its way. */
 function useIdle(): boolean {
-  const { clock } = useWorkspace().surroundings
+  const { clock } = useWorkspace().environment
   const [idle, setIdle] = useState(false)
   useEffect(() => clock.after(IDLE_AFTER, () => setIdle(true)), [clock])
   return idle

@@ -1,9 +1,9 @@
 import { type ReactNode, useLayoutEffect } from 'react'
 import type { WritingOptions } from '../../shared/mail/mail.ts'
 import type { MailSource } from '../api/source.ts'
-import { MailPlace } from '../mail/MailTitle.tsx'
+import { MailBreadcrumb } from '../mail/MailTitle.tsx'
 import { GlobalSearch } from '../mail/search/GlobalSearch.tsx'
-import { useGroundClick } from '../mail/use-ground-click.ts'
+import { useBackgroundClick } from '../mail/use-background-click.ts'
 import { CLASS } from '../ui/class-names.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
@@ -43,7 +43,7 @@ export function ClassicFrame({ sidebar, children, onAccount, onSearch }: Classic
   const accountName = useSource().accountName
   const { navigation } = useWorkspace()
   const sharingPending = useNotificationsEntry()?.sharingPending
-  const click = useGroundClick(GROUND)
+  const click = useBackgroundClick(GROUND)
   return (
     <>
       <ThemeBar />
@@ -63,7 +63,7 @@ export function ClassicFrame({ sidebar, children, onAccount, onSearch }: Classic
             <p className="breadcrumb">
               <span>{accountName}</span>
               <Icon name="chevron-right" />
-              <strong>{inMail ? <MailPlace /> : workspaceOf(section).name}</strong>
+              <strong>{inMail ? <MailBreadcrumb /> : workspaceOf(section).name}</strong>
             </p>
             {inMail && <GlobalSearch onOptions={onSearch} />}
             <div className="top-actions">

@@ -10,8 +10,8 @@ interface ComposeButtonProps {
 }
 
 export function ComposeButton({ placement, className = '' }: ComposeButtonProps) {
-  const { handOvers } = useWorkspace()
-  const write = useStore(handOvers, (offered) => offered.write)
+  const { commands } = useWorkspace()
+  const write = useStore(commands, (offered) => offered.compose)
   const place = placement === 'sidebar' ? 'compose' : 'header-compose'
   return (
     <button

@@ -1,7 +1,7 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react'
 import { useStore } from '../lib/use-store.ts'
-import { placeInList } from '../mail/workspace-focus.ts'
-import { useKeptFocus } from '../ui/use-kept-focus.ts'
+import { rowToFocus } from '../mail/workspace-focus.ts'
+import { useRestoreFocus } from '../ui/use-restore-focus.ts'
 import { useBusy, useWorkspace } from '../workspace/use-workspace.ts'
 import { toastCentre, toastPlacement } from './toast-placement.ts'
 import './status-toast.css'
@@ -17,7 +17,7 @@ export function StatusToast() {
   // A failed change has a banner of its own, which has the word then.
   const text = failure ? '' : undo?.text || notice
   usePlacement(element, text !== '', anchor === 'nav')
-  useKeptFocus(element, busy, () => placeInList)
+  useRestoreFocus(element, busy, () => rowToFocus)
 
   return (
     <div ref={element} role="status" className={text ? 'toast visible' : 'toast'}>

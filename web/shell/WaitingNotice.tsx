@@ -1,11 +1,11 @@
 import { useEffect, useEffectEvent, useSyncExternalStore } from 'react'
-import { followHeldWork, isWorkHeld } from '../lib/held-work.ts'
+import { onUnsavedWorkChange, hasUnsavedWork } from '../lib/unsaved-work.ts'
 import { useStore } from '../lib/use-store.ts'
-import type { HandOvers } from '../workspace/hand-overs.ts'
+import type { WorkspaceCommands } from '../workspace/workspace-commands.ts'
 import { useWorkspace } from '../workspace/use-workspace.ts'
 
 /** Shows what waits, with what the workspaces offer now; it is called again when they offer more. */
-export type ShowWhenFree = (offered: Partial<HandOvers>) => void
+export type ShowWhenFree = (offered: Partial<WorkspaceCommands>) => void
 
 interface WaitingNoticeProps {
   onFree: ShowWhenFree
@@ -14,10 +14,10 @@ interface WaitingNoticeProps {
 
 /** A clicked notification must not cost what the user is working on: it waits until that is saved or left. */
 export function WaitingNotice({ onFree, onShow }: WaitingNoticeProps) {
-  const { handOvers, navigation } = useWorkspace()
-  const offered = useStore(handOvers, (state) => state)
+  const { commands, navigation } = useWorkspace()
+  const offered = useStore(commands, (state) => state)
   const composing = useStore(navigation, (state) => state.composing)
-  const isFree = !useSyncExternalStore(followHeldWork, isWorkHeld) && !composing
+  const isFree = !useSyncExternalStore(onUnsavedWorkChange, hasUnsavedWork) && !composing
   const show = useEffectEvent(() => {
     onShow()
     onFree(offered)

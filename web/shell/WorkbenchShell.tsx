@@ -11,11 +11,11 @@ import {
 } from 'react'
 import { MailTitle } from '../mail/MailTitle.tsx'
 import { GlobalSearch } from '../mail/search/GlobalSearch.tsx'
-import { useGroundClick } from '../mail/use-ground-click.ts'
+import { useBackgroundClick } from '../mail/use-background-click.ts'
 import { CLASS, WORKSPACE_NAVIGATION_ID } from '../ui/class-names.ts'
 import { IconButton } from '../ui/IconButton.tsx'
 import { type ShellSlots, ShellSlotsContext } from '../ui/ShellSlot.tsx'
-import { useBackClosesLayer } from '../ui/use-back-closes.ts'
+import { useCloseLayerOnBack } from '../ui/use-close-on-back.ts'
 import { useSection } from '../workspace/use-workspace.ts'
 import { AccountFooter } from './AccountFooter.tsx'
 import { ComposeButton } from './ComposeButton.tsx'
@@ -51,7 +51,7 @@ export function WorkbenchShell({ children, onAccount, onSearch, noticeWaits }: W
   const narrow = useNarrow()
   const { open, show, close, closeButton, openButton } = useDrawer(narrow, section, noticeWaits)
   const { slots, places } = useSlots(narrow, close)
-  const click = useGroundClick(GROUND)
+  const click = useBackgroundClick(GROUND)
   const navigation = useRef<HTMLElement>(null)
   const place = section === 'mail' ? 'mailbox' : section
   const inMail = section === 'mail'
@@ -175,7 +175,7 @@ function useDrawer(narrow: boolean, section: string, noticeWaits: boolean) {
 
   const show = useCallback(() => setOpen(true), [])
   const close = useCallback(() => setOpen(false), [])
-  useBackClosesLayer(open && narrow, close)
+  useCloseLayerOnBack(open && narrow, close)
   return { open: open && narrow, show, close, closeButton, openButton }
 }
 

@@ -12,7 +12,7 @@ import { MailSidebar } from '../mail/sidebar/MailSidebar.tsx'
 import type { AccountSettings } from '../settings/SettingsDialog.tsx'
 import { closeDialogs } from '../ui/close-dialogs.ts'
 import { IconButton } from '../ui/IconButton.tsx'
-import { lazyPart } from '../ui/LazyPart.tsx'
+import { lazyComponent } from '../ui/LazyComponent.tsx'
 import { type OpenSettings, OpenSettingsContext, type SettingsTarget } from '../ui/open-settings.ts'
 import { useBusy, useWorkspace, WorkspaceContext } from '../workspace/use-workspace.ts'
 import { ContextMenuHost } from './context-menu/ContextMenuHost.tsx'
@@ -24,10 +24,10 @@ import { WorkbenchShell } from './WorkbenchShell.tsx'
 import '../ui/floating-bar.css'
 import './workspace-shell.css'
 
-const ClassicFrame = lazyPart(() => import('./ClassicFrame.tsx').then((part) => part.ClassicFrame), 'Loading...', {
-  seldom: true,
+const ClassicFrame = lazyComponent(() => import('./ClassicFrame.tsx').then((part) => part.ClassicFrame), 'Loading...', {
+  noPreload: true,
 })
-const SettingsDialog = lazyPart(
+const SettingsDialog = lazyComponent(
   () => import('../settings/SettingsDialog.tsx').then((part) => part.SettingsDialog),
   'Opening settings...',
 )
@@ -49,7 +49,7 @@ export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSetting
   const [style, setStyle] = useWorkspaceStyle()
   const [settings, setSettings] = useState<SettingsTarget | null>(null)
   const [searching, setSearching] = useState(false)
-  const [importing, setImporting] = useState<'shown' | 'aside' | null>(null)
+  const [importing, setImporting] = useState<'shown' | 'hidden' | null>(null)
   const openSearch = () => setSearching(true)
   const openSettings = useCallback<OpenSettings>((section, options) => setSettings({ section, ...options }), [])
   const leaveDialogs = () => {
@@ -57,9 +57,9 @@ export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSetting
     // On a phone they would only go one step back.
     setSettings(null)
   }
-  const putImportAside = (isAside: boolean) => {
-    setImporting(isAside ? 'aside' : 'shown')
-    if (isAside) setSettings(null)
+  const hideImport = (isHidden: boolean) => {
+    setImporting(isHidden ? 'hidden' : 'shown')
+    if (isHidden) setSettings(null)
   }
   const manageAccount = accountSettings ? () => openSettings('account') : onAccount
   return (
@@ -107,8 +107,7 @@ export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSetting
           )}
           {importing && (
             <MailImportDialog
-              isAside={importing === 'aside'}
-              onAside={putImportAside}
+              aside={{ isHidden: importing === 'hidden', setHidden: hideImport, showLabel: 'Show import' }}
               onClose={() => setImporting(null)}
             />
           )}
@@ -122,11 +121,11 @@ export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSetting
 /** What failed, else what needs to be seen to. It stays until the user has seen it. */
 function StandingNotice() {
   const { account, notices } = useWorkspace()
-  const { failure, remedy, advice, undo } = useStore(notices, (state) => state)
+  const { failure, fix, warnings, undo } = useStore(notices, (state) => state)
   const busy = useBusy()
-  const [waiting] = advice
+  const [waiting] = warnings
   const refresh = { label: 'Refresh mail', run: account.reload.bind(account) }
-  const shown = failure ? { text: failure, ...(remedy ?? refresh) } : waiting
+  const shown = failure ? { text: failure, ...(fix ?? refresh) } : waiting
   if (!shown) return null
   const dismiss = () => (failure || !waiting ? notices.clearFailure() : notices.dismiss(waiting))
   const act = () => {
@@ -139,7 +138,7 @@ function StandingNotice() {
   }
   const refuse = () => {
     dismiss()
-    if (!failure) waiting?.refuse?.()
+    if (!failure) waiting?.ignore?.()
   }
   return (
     <div

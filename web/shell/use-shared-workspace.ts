@@ -1,13 +1,13 @@
 import { useEffect, useLayoutEffect, useState } from 'react'
 import type { MailSource } from '../api/source.ts'
-import { pageSurroundings } from '../lib/surroundings.ts'
+import { pageEnvironment } from '../lib/environment.ts'
 import type { Navigation } from '../workspace/navigation.ts'
 import { forgetTakenSection, takenSection } from '../workspace/taken-section.ts'
 import { Workspace } from '../workspace/workspace.ts'
 
 /** What the workspaces of a sign-in share. It outlives a new sign-in, which brings another source. */
 export function useSharedWorkspace(source: MailSource): Workspace {
-  const [workspace] = useState(() => new Workspace(source, pageSurroundings, takenSection()))
+  const [workspace] = useState(() => new Workspace(source, pageEnvironment, takenSection()))
   const { account, navigation } = workspace
   // It stood still while nobody was signed in. Nothing may begin again with the sign-in before.
   if (!account.running) account.connect(source)

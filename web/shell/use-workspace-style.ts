@@ -1,6 +1,6 @@
 import { useLayoutEffect, useState } from 'react'
-import { readStored, store } from '../lib/browser-storage.ts'
-import { addressParameter } from '../lib/page-address.ts'
+import { readStored, writeStored } from '../lib/browser-storage.ts'
+import { urlParameter } from '../lib/page-url.ts'
 import { isWorkspaceStyle, type WorkspaceStyle } from '../ui/workspace-styles.ts'
 
 const KEY = 'tavro:workspace-style'
@@ -15,7 +15,7 @@ export function useWorkspaceStyle(): [WorkspaceStyle, (style: WorkspaceStyle) =>
     document.body.dataset.concept = style
     document.body.classList.add('connected-workbench')
     nameInAddress(style)
-    store(KEY, style)
+    writeStored(KEY, style)
     return () => {
       delete document.body.dataset.concept
       document.body.classList.remove('connected-workbench')
@@ -26,7 +26,7 @@ export function useWorkspaceStyle(): [WorkspaceStyle, (style: WorkspaceStyle) =>
 }
 
 function firstStyle(): WorkspaceStyle {
-  const style = addressParameter(PARAMETER) ?? readStored(KEY)
+  const style = urlParameter(PARAMETER) ?? readStored(KEY)
   return isWorkspaceStyle(style) ? style : 'lucent'
 }
 

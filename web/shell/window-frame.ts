@@ -1,5 +1,5 @@
-import { askDesktop } from '../lib/desktop-shell.ts'
-import { followModals, topModal } from '../ui/use-top-modal.ts'
+import { callDesktopApp } from '../lib/desktop-shell.ts'
+import { subscribeToModals, topModal } from '../ui/use-top-modal.ts'
 import './window-frame.css'
 
 interface WindowState {
@@ -26,8 +26,8 @@ const LABELS = { minimize: 'Minimize', maximize: 'Maximize', restore: 'Restore',
 export function installDesktopWindowFrame(): () => void {
   const end = new AbortController()
   const { signal } = end
-  askDesktop<WindowState>('window', undefined, signal).then(({ ok, answer }) => {
-    if (ok && answer && !signal.aborted) draw(answer, signal)
+  callDesktopApp<WindowState>('window', undefined, signal).then(({ ok, data }) => {
+    if (ok && data && !signal.aborted) draw(data, signal)
   })
   return () => end.abort()
 }
@@ -53,8 +53,8 @@ function draw(first: WindowState, signal: AbortSignal): void {
     root.toggleAttribute('data-desktop-maximized', maximized)
   }
   const ask = async (action?: Action) => {
-    const { ok, answer } = await askDesktop<WindowState>('window', action && { action }, signal)
-    if (ok && answer) update(answer)
+    const { ok, data } = await callDesktopApp<WindowState>('window', action && { action }, signal)
+    if (ok && data) update(data)
   }
   const layOut = () => {
     const framed = !root.hasAttribute('data-desktop-full-screen')
@@ -81,7 +81,7 @@ function draw(first: WindowState, signal: AbortSignal): void {
   }
   window.addEventListener('resize', resized, { signal })
   window.addEventListener('tavro-desktop-layout', layOut, { signal })
-  const unfollow = followModals(() => strip.isConnected && place())
+  const unfollow = subscribeToModals(() => strip.isConnected && place())
   signal.addEventListener('abort', () => {
     unfollow()
     clearTimeout(timer)

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useState } from 'react'
-import { addressParameter } from '../lib/page-address.ts'
+import { urlParameter } from '../lib/page-url.ts'
 import { createSampleSource } from '../mail/sample/sample-source.ts'
 import { WorkspaceShell } from '../shell/WorkspaceShell.tsx'
 import { BrandConceptContext } from '../ui/BrandLockup.tsx'
@@ -13,9 +13,9 @@ const PHONE = 760
 
 /** The lockup at the head of the page in other arrangements. */
 export default function BrandStudy() {
-  const refining = addressParameter('round') === '2'
+  const refining = urlParameter('round') === '2'
   const options = refining ? BRAND_REFINEMENT_OPTIONS : BRAND_STUDY_OPTIONS
-  const [option, setOption] = useState(() => startingOption(addressParameter('option'), options.length))
+  const [option, setOption] = useState(() => startingOption(urlParameter('option'), options.length))
   const [refined, setRefined] = useState(true)
   const [source] = useState(createSampleSource)
   useLayoutEffect(() => {

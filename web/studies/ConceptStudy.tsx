@@ -1,5 +1,5 @@
 import { useLayoutEffect, useState } from 'react'
-import { addressParameter } from '../lib/page-address.ts'
+import { urlParameter } from '../lib/page-url.ts'
 import { MailProvider } from '../mail/MailProvider.tsx'
 import { useSharedWorkspace } from '../shell/use-shared-workspace.ts'
 import { WorkspaceContext } from '../workspace/use-workspace.ts'
@@ -21,7 +21,7 @@ const CONCEPT_OPTIONS = [
 /** The looks of the page side by side, with sections that work on samples. */
 export default function ConceptStudy() {
   const [concept, setConcept] = useState(
-    () => CONCEPT_OPTIONS.find(({ id }) => id === addressParameter('concept')) ?? CONCEPT_OPTIONS[0],
+    () => CONCEPT_OPTIONS.find(({ id }) => id === urlParameter('concept')) ?? CONCEPT_OPTIONS[0],
   )
   const [source] = useState(createReviewSource)
   const workspace = useSharedWorkspace(source)

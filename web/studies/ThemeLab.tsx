@@ -1,5 +1,5 @@
 import { useLayoutEffect, useState } from 'react'
-import { addressParameter } from '../lib/page-address.ts'
+import { urlParameter } from '../lib/page-url.ts'
 import { WorkspaceShell } from '../shell/WorkspaceShell.tsx'
 import { CheckField } from '../ui/Field.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
@@ -18,7 +18,7 @@ import './theme-lab.css'
 
 /** The page in other colours and shapes. */
 export default function ThemeLab() {
-  const [id, setId] = useState(() => startingId(addressParameter('theme-lab')))
+  const [id, setId] = useState(() => startingId(urlParameter('theme-lab')))
   const [sameColors, setSameColors] = useState(false)
   const [source] = useState(createReviewSource)
   const style = THEME_LAB_STYLES.find((one) => one.id === id)

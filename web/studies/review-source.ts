@@ -1,9 +1,9 @@
 import type { SampleSource } from '../api/source.ts'
 import { createSampleSource } from '../mail/sample/sample-source.ts'
-import { keepSampleTextsHere } from '../workspace/sample-texts.ts'
+import { keepSampleTextsInMemory } from '../workspace/sample-texts.ts'
 
 /** A sample mailbox that shows nothing of what was written in another one, and leaves nothing on the device. */
 export function createReviewSource(): SampleSource {
-  keepSampleTextsHere()
+  keepSampleTextsInMemory()
   return createSampleSource()
 }

@@ -18,7 +18,7 @@ export function AccountSelect(props: AccountSelectProps) {
   return (
     <Field label={label}>
       <select aria-label={name} value={value} disabled={disabled} onChange={(event) => onChange(event.target.value)}>
-        <NamedOptions of={accounts} />
+        <NamedOptions items={accounts} />
       </select>
     </Field>
   )

@@ -1,31 +1,37 @@
 import { useEffect, useEffectEvent } from 'react'
 import { createPortal } from 'react-dom'
-import { holdMailbox } from '../lib/held-work.ts'
 import type { Progress } from '../lib/task.ts'
+import { addBackgroundWork } from '../lib/unsaved-work.ts'
 import { ProgressLine } from './ProgressLine.tsx'
 import './floating-bar.css'
 import './aside-bar.css'
 
-interface AsideBarProps {
+/** Lets the user put a dialog aside while its work goes on. The page can then be used, and an `AsideBar` shows the progress. */
+export interface Aside {
+  isHidden: boolean
+  setHidden(isHidden: boolean): void
+  /** The button that brings the dialog back: "Show import". */
+  showLabel: string
+}
+
+interface AsideBarProps extends Pick<Aside, 'showLabel'> {
   label?: string
   status: string
   progress?: Progress
   /** Something would be lost with the dialog. */
-  holdsWork: boolean
-  /** The button that brings the dialog back: "Show import". */
-  show: string
+  hasUnsavedWork: boolean
   onShow(): void
 }
 
-/** Stands for a dialog that was put aside (`isAside`) while its work goes on, and tells how far that is. */
-export function AsideBar({ label, status, progress, holdsWork, show, onShow }: AsideBarProps) {
+/** Shows the progress of a dialog that was put aside. */
+export function AsideBar({ label, status, progress, hasUnsavedWork, showLabel, onShow }: AsideBarProps) {
   const comeBack = useEffectEvent(onShow)
-  useEffect(() => (holdsWork ? holdMailbox(() => comeBack()) : undefined), [holdsWork])
+  useEffect(() => (hasUnsavedWork ? addBackgroundWork(() => comeBack()) : undefined), [hasUnsavedWork])
   return createPortal(
     <section className="floating-bar aside-bar" aria-label={label}>
       <ProgressLine label={label} status={status} progress={progress} />
       <button type="button" onClick={onShow}>
-        {show}
+        {showLabel}
       </button>
     </section>,
     document.body,

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useRef } from 'react'
-import { placeOf } from './focusable.ts'
+import { focusReturnTarget } from './focusable.ts'
 import './confirmation.css'
 
 interface ConfirmationProps {
@@ -17,7 +17,7 @@ interface ConfirmationProps {
 export function Confirmation({ label, question, children }: ConfirmationProps) {
   const group = useRef<HTMLDivElement>(null)
   useEffect(() => {
-    const back = placeOf(document.activeElement)
+    const back = focusReturnTarget(document.activeElement)
     group.current?.querySelector('button')?.focus()
     return () => {
       if (document.activeElement === document.body) back()?.focus()

@@ -1,7 +1,7 @@
 import { type ReactNode, type Ref, useId } from 'react'
 import { IconButton } from './IconButton.tsx'
 import { Modal } from './Modal.tsx'
-import { useHeldWork } from './use-held-work.ts'
+import { useUnsavedWork } from './use-unsaved-work.ts'
 
 interface DialogProps {
   /** The part of the page that it belongs to, above the title. */
@@ -15,9 +15,9 @@ interface DialogProps {
   onClose(): void
   busy?: boolean
   /** Something would be lost: the browser asks before the page is left. */
-  holdsWork?: boolean
-  /** Its work goes on without it: see `AsideBar`. */
-  isAside?: boolean
+  hasUnsavedWork?: boolean
+  /** It was put aside while its work goes on: see `Aside`. */
+  isHidden?: boolean
   className?: string
   /** The part that scrolls. */
   bodyRef?: Ref<HTMLDivElement>
@@ -35,22 +35,22 @@ export function Dialog(props: DialogProps) {
     closeLabel,
     onClose,
     busy = false,
-    holdsWork = false,
-    isAside = false,
+    hasUnsavedWork = false,
+    isHidden = false,
     className = '',
     bodyRef,
     footer,
     children,
   } = props
   const titleId = useId()
-  useHeldWork(holdsWork && !isAside)
+  useUnsavedWork(hasUnsavedWork && !isHidden)
 
   return (
     <Modal
       className={`dialog ${className}`.trimEnd()}
       labelledBy={titleId}
       busy={busy}
-      isAside={isAside}
+      isHidden={isHidden}
       onClose={onClose}
     >
       <div className="dialog-head">

@@ -10,13 +10,13 @@ interface EditableRowsProps<Row> {
   icon: IconName
   rows: Row[]
   /** "Add another email". */
-  add: string
+  addLabel: string
   hint?: ReactNode
   /** How many rows there can be. */
-  most: number
-  blank(): Row
+  maxRows: number
+  createRow(): Row
   /** What one row is: "email", for "Remove email 2". */
-  thing: string
+  rowName: string
   /** A row that cannot be removed. */
   isFixed?(row: Row): boolean
   disabled?: boolean
@@ -27,10 +27,23 @@ interface EditableRowsProps<Row> {
 
 /** A list in a form to which rows are added, and from which they are removed. */
 export function EditableRows<Row extends { id: string }>(props: EditableRowsProps<Row>) {
-  const { title, icon, rows, add, hint, most, blank, thing, isFixed, disabled = false, onChange, children } = props
+  const {
+    title,
+    icon,
+    rows,
+    addLabel,
+    hint,
+    maxRows,
+    createRow,
+    rowName,
+    isFixed,
+    disabled = false,
+    onChange,
+    children,
+  } = props
   const element = useRef<HTMLElement>(null)
   const addRow = () => {
-    flushSync(() => onChange([...rows, blank()]))
+    flushSync(() => onChange([...rows, createRow()]))
     const last = [...element.current!.querySelectorAll('.editable-row')].at(-1)
     last?.querySelector<HTMLElement>('input, textarea, select')?.focus()
   }
@@ -53,21 +66,21 @@ export function EditableRows<Row extends { id: string }>(props: EditableRowsProp
           {!isFixed?.(row) && (
             <IconButton
               name="x"
-              label={`Remove ${thing} ${index + 1}`}
+              label={`Remove ${rowName} ${index + 1}`}
               disabled={disabled}
               onClick={() => onChange(rows.filter((one) => one !== row))}
             />
           )}
         </div>
       ))}
-      <button type="button" className="link" disabled={disabled || rows.length >= most} onClick={addRow}>
-        {add}
+      <button type="button" className="link" disabled={disabled || rows.length >= maxRows} onClick={addRow}>
+        {addLabel}
       </button>
     </section>
   )
 }
 
 /** The first of several has no number. */
-export function numbered(name: string, number: number): string {
+export function numberedLabel(name: string, number: number): string {
   return number === 1 ? name : `${name} ${number}`
 }

@@ -3,7 +3,7 @@ import { Component, type ReactNode } from 'react'
 interface ErrorBoundaryProps {
   children: ReactNode
   /** What stands there when the rest could not be drawn. */
-  instead(tryAgain: () => void): ReactNode
+  fallback(tryAgain: () => void): ReactNode
 }
 
 /** What fails to draw stays in its place: all around it goes on. */
@@ -15,7 +15,7 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, { failed: boole
   }
 
   override render() {
-    const { children, instead } = this.props
-    return this.state.failed ? instead(() => this.setState({ failed: false })) : children
+    const { children, fallback } = this.props
+    return this.state.failed ? fallback(() => this.setState({ failed: false })) : children
   }
 }

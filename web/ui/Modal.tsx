@@ -1,10 +1,10 @@
 import { type KeyboardEvent, type ReactNode, type SyntheticEvent, useLayoutEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
-import { isComposing } from '../lib/composing.ts'
-import { placeOf } from './focusable.ts'
-import { useBackClosesLayer } from './use-back-closes.ts'
-import { useFocusBeside } from './use-focus-beside.ts'
-import { useKeptFocus } from './use-kept-focus.ts'
+import { isComposing } from '../lib/is-composing.ts'
+import { focusReturnTarget } from './focusable.ts'
+import { useCloseLayerOnBack } from './use-close-on-back.ts'
+import { useFocusNeighbor } from './use-focus-neighbor.ts'
+import { useRestoreFocus } from './use-restore-focus.ts'
 import './dialog.css'
 
 interface ModalProps {
@@ -13,8 +13,8 @@ interface ModalProps {
   /** Asked for by Escape, a click beside it and the Back of a phone; never while `busy`. Without it there is nothing to go back to. */
   onClose?(): void
   busy?: boolean
-  /** The page around it can be used, and it stays what it is. */
-  isAside?: boolean
+  /** The dialog is closed and keeps its state, so that the page can be used meanwhile. */
+  isHidden?: boolean
   role?: 'alertdialog'
   className: string
   children: ReactNode
@@ -24,16 +24,16 @@ interface ModalProps {
  * The modal element behind every dialog. What is marked `data-autofocus` inside takes the focus, else the element itself
  * does; the focus returns to where it was.
  */
-export function Modal({ labelledBy, onClose, busy = false, isAside = false, role, className, children }: ModalProps) {
+export function Modal({ labelledBy, onClose, busy = false, isHidden = false, role, className, children }: ModalProps) {
   const element = useRef<HTMLDialogElement>(null)
-  const isShown = useModal(element, isAside)
-  useFocusBeside(element)
-  useKeptFocus(element, busy, () => () => element.current && firstIn(element.current))
+  const isShown = useModal(element, isHidden)
+  useFocusNeighbor(element)
+  useRestoreFocus(element, busy, () => () => element.current && firstIn(element.current))
 
   const close = () => {
     if (!busy) onClose?.()
   }
-  useBackClosesLayer(onClose !== undefined && !isAside, close)
+  useCloseLayerOnBack(onClose !== undefined && !isHidden, close)
   const cancel = (event: SyntheticEvent) => {
     // A file field inside sends a "cancel" of its own when nothing was chosen.
     if (event.target !== event.currentTarget) return
@@ -77,12 +77,12 @@ export function Modal({ labelledBy, onClose, busy = false, isAside = false, role
 /** While one dialog gives way to another. */
 let givingWay = false
 
-/** Tells whether the dialog is to be open: put aside, or hidden with the page around it, it closes and stays what it is. */
-function useModal(element: { current: HTMLDialogElement | null }, isAside: boolean): { current: boolean } {
+/** Returns whether the dialog should be open. While it is hidden, alone or with the page around it, it is closed but keeps its state. */
+function useModal(element: { current: HTMLDialogElement | null }, isHidden: boolean): { current: boolean } {
   const isShown = useRef(false)
   const back = useRef<() => HTMLElement | null>(undefined)
   useLayoutEffect(() => {
-    if (isAside) {
+    if (isHidden) {
       back.current = undefined
       return
     }
@@ -90,7 +90,7 @@ function useModal(element: { current: HTMLDialogElement | null }, isAside: boole
     const dialog = element.current!
     if (back.current) showAgain(dialog)
     else {
-      back.current = placeOf(document.activeElement)
+      back.current = focusReturnTarget(document.activeElement)
       dialog.toggleAttribute('data-follows', givingWay)
       show(dialog)
     }
@@ -103,7 +103,7 @@ function useModal(element: { current: HTMLDialogElement | null }, isAside: boole
       })
       back.current?.()?.focus({ preventScroll: true })
     }
-  }, [element, isAside])
+  }, [element, isHidden])
   return isShown
 }
 

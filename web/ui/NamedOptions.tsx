@@ -1,10 +1,10 @@
 interface NamedOptionsProps {
-  of: readonly { id: string; name: string }[]
+  items: readonly { id: string; name: string }[]
 }
 
 /** The entries of a `select`, by their names. */
-export function NamedOptions({ of }: NamedOptionsProps) {
-  return of.map(({ id, name }) => (
+export function NamedOptions({ items }: NamedOptionsProps) {
+  return items.map(({ id, name }) => (
     <option key={id} value={id}>
       {name}
     </option>

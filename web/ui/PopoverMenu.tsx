@@ -1,8 +1,8 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
-import { isComposing } from '../lib/composing.ts'
+import { isComposing } from '../lib/is-composing.ts'
 import { FOCUSABLE } from './focusable.ts'
-import { enabledButtons, walkMenu } from './menu-focus.ts'
+import { enabledButtons, moveMenuFocus } from './menu-focus.ts'
 import { type PopoverPlacement, placePopover, visibleArea } from './popover-placement.ts'
 import './popover-menu.css'
 
@@ -40,7 +40,7 @@ export function PopoverMenu(props: PopoverMenuProps) {
     } else if (event.key.length === 1 && event.key !== ' ' && !event.shiftKey) {
       const ordered = [...buttons.slice(current + 1), ...buttons.slice(0, current + 1)]
       ordered.find((button) => startsWith(button, event.key))?.focus()
-    } else if (!walkMenu(element.current!, event.key)) return
+    } else if (!moveMenuFocus(element.current!, event.key)) return
     event.preventDefault()
     event.stopPropagation()
   }

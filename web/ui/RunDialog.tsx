@@ -1,14 +1,17 @@
 import { type ReactNode, useState } from 'react'
-import type { ReviewedRow } from '../api/write-in-turn.ts'
+import type { ReviewedRow } from '../api/write-sequentially.ts'
 import { Alert } from './Alert.tsx'
-import { AsideBar } from './AsideBar.tsx'
+import { type Aside, AsideBar } from './AsideBar.tsx'
 import { Confirmation } from './Confirmation.tsx'
 import { Dialog } from './Dialog.tsx'
 import { ProgressLine } from './ProgressLine.tsx'
 import type { ReviewedRun } from './use-reviewed-run.ts'
 import './run-dialog.css'
 
-type ShownRun = Pick<ReviewedRun<ReviewedRow>, 'busy' | 'begun' | 'pausing' | 'progress' | 'error' | 'status' | 'stop'>
+type ShownRun = Pick<
+  ReviewedRun<ReviewedRow>,
+  'busy' | 'hasStarted' | 'pausing' | 'progress' | 'error' | 'status' | 'stop'
+>
 
 interface RunDialogProps {
   area?: string
@@ -18,26 +21,21 @@ interface RunDialogProps {
   className?: string
   run: ShownRun
   /** The button that ends what runs: "Stop after current entry". */
-  stop: string
+  stopLabel: string
   /** Told until the present row has ended. */
-  stopping: string
+  stoppingStatus: string
   /** The button that closes, where it is not "Close" and, once something was written, "Done". */
-  close?: string
+  closeButton?: string
   /** Names the bar that shows how far it is. */
   progressLabel?: string
   /** Asked before the list is closed while something would be lost with it. */
-  loss?: { label: string; question: string; keep: string; leave: string }
+  discardPrompt?: { label: string; question: string; keep: string; leave: string }
   /** The browser asks before the page is left; it always does while rows are written, or something would be lost. */
-  holdsWork?: boolean
-  /** Given where writing can take hours: the dialog can be put aside then. */
-  besides?: {
-    isAside: boolean
-    /** It goes on by itself later. */
-    isWaiting?: boolean
-    /** The button that brings the dialog back: "Show import". */
-    show: string
-    set(isAside: boolean): void
-  }
+  hasUnsavedWork?: boolean
+  /** For runs that can take hours. */
+  aside?: Aside
+  /** The run has been paused, and continues by itself later. */
+  isWaiting?: boolean
   onClose(): void
   /** The buttons that go on: the main one last. */
   actions: ReactNode
@@ -46,18 +44,22 @@ interface RunDialogProps {
 
 /** The frame of a dialog in which a list is reviewed and then written row by row. */
 export function RunDialog(props: RunDialogProps) {
-  const { className = '', run, stop, stopping, progressLabel, loss, besides } = props
-  const { busy, begun, pausing, progress, error, status } = run
-  const close = props.close ?? (begun ? 'Done' : 'Close')
+  const { className = '', run, stopLabel, stoppingStatus, progressLabel, discardPrompt, aside, isWaiting } = props
+  const { busy, hasStarted, pausing, progress, error, status } = run
+  const close = props.closeButton ?? (hasStarted ? 'Done' : 'Close')
   const [asking, setAsking] = useState(false)
-  const setAside = (busy && begun) || besides?.isWaiting ? besides?.set : undefined
+  const hide = aside && ((busy && hasStarted) || isWaiting) ? () => aside.setHidden(true) : undefined
   const leave = () => {
-    if (setAside) setAside(true)
-    else if (loss) setAsking(true)
+    if (hide) hide()
+    else if (discardPrompt) setAsking(true)
     else props.onClose()
   }
-  const holdsWork = props.holdsWork || (busy && begun) || loss !== undefined
-  const line = { status: pausing ? stopping : status, progress: busy ? progress : undefined, label: progressLabel }
+  const holdsWork = props.hasUnsavedWork || (busy && hasStarted) || discardPrompt !== undefined
+  const line = {
+    status: pausing ? stoppingStatus : status,
+    progress: busy ? progress : undefined,
+    label: progressLabel,
+  }
   return (
     <>
       <Dialog
@@ -65,34 +67,34 @@ export function RunDialog(props: RunDialogProps) {
         title={props.title}
         closeLabel={props.closeLabel}
         className={`run-dialog ${className}`}
-        busy={busy && !setAside}
-        holdsWork={holdsWork}
-        isAside={besides?.isAside}
+        busy={busy && !hide}
+        hasUnsavedWork={holdsWork}
+        isHidden={aside?.isHidden}
         onClose={leave}
         footer={
-          asking && loss ? (
-            <Confirmation label={loss.label} question={loss.question}>
+          asking && discardPrompt ? (
+            <Confirmation label={discardPrompt.label} question={discardPrompt.question}>
               <button type="button" onClick={() => setAsking(false)}>
-                {loss.keep}
+                {discardPrompt.keep}
               </button>
               <button type="button" className="danger" onClick={props.onClose}>
-                {loss.leave}
+                {discardPrompt.leave}
               </button>
             </Confirmation>
           ) : (
             <>
               <ProgressLine {...line} />
-              {setAside && (
-                <button type="button" onClick={() => setAside(true)}>
+              {hide && (
+                <button type="button" onClick={hide}>
                   Continue in background
                 </button>
               )}
               {busy && (
                 <button type="button" disabled={pausing} onClick={run.stop}>
-                  {stop}
+                  {stopLabel}
                 </button>
               )}
-              {!busy && !setAside && (
+              {!busy && !hide && (
                 <button type="button" onClick={leave}>
                   {close}
                 </button>
@@ -105,13 +107,13 @@ export function RunDialog(props: RunDialogProps) {
         {props.children}
         {error && <Alert>{error}</Alert>}
       </Dialog>
-      {besides?.isAside && (
+      {aside?.isHidden && (
         <AsideBar
           {...line}
           status={error || line.status || 'Stopped.'}
-          holdsWork={holdsWork}
-          show={besides.show}
-          onShow={() => besides.set(false)}
+          hasUnsavedWork={holdsWork}
+          showLabel={aside.showLabel}
+          onShow={() => aside.setHidden(false)}
         />
       )}
     </>

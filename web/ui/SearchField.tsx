@@ -15,14 +15,14 @@ interface SearchFieldProps {
   /** Enter: the user is done typing. */
   onEnter?(): void
   /** For who leads the focus here. */
-  input?: RefObject<HTMLInputElement | null>
+  inputRef?: RefObject<HTMLInputElement | null>
   /** Buttons at its end. */
   children?: ReactNode
 }
 
 /** The search of a section, which "/" reaches. */
 export function SearchField(props: SearchFieldProps) {
-  const { label, placeholder = label, hint = label, value, onChange, onEnter, input: given, children } = props
+  const { label, placeholder = label, hint = label, value, onChange, onEnter, inputRef: given, children } = props
   const own = useRef<HTMLInputElement>(null)
   const input = given ?? own
   const clear = () => {

@@ -1,4 +1,4 @@
-import { type JsonObject, object } from '../../shared/lib/json.ts'
+import { asObject, type JsonObject } from '../../shared/lib/json.ts'
 
 /** A choice for each account, all under one key of this browser's storage. `event` tells that one changed. */
 export function accountPreference<T>(key: string, parse: (stored: unknown) => T, event?: string) {
@@ -26,10 +26,10 @@ export function accountPreference<T>(key: string, parse: (stored: unknown) => T,
 
 function readAll(key: string): JsonObject {
   const all: unknown = JSON.parse(localStorage.getItem(key) ?? '{}')
-  return object(all) ? all : {}
+  return asObject(all)
 }
 
 /** One of several numbers; nothing for what is none of them. */
-export function choice<T extends number>(choices: readonly T[], value: unknown): T | undefined {
+export function oneOfNumbers<T extends number>(choices: readonly T[], value: unknown): T | undefined {
   return choices.find((offered) => offered === value)
 }

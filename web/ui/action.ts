@@ -22,6 +22,6 @@ export interface Action<Id extends string = string> {
 }
 
 /** Menus leave out what is not allowed. */
-export function menuOf(actions: Action[] | Record<string, Action>): ContextMenuAction[] {
+export function toMenu(actions: Action[] | Record<string, Action>): ContextMenuAction[] {
   return Object.values(actions).filter(({ allowed }) => allowed)
 }

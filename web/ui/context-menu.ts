@@ -41,16 +41,16 @@ export function openContextMenu(event: ReactMouseEvent | MouseEvent, actions: Co
 const offers = new WeakMap<Element, () => ContextMenuAction[]>()
 
 /** Menus that open anywhere in the element, also in a frame inside it, have these actions. The result takes them back. */
-export function offerActions(element: Element, actions: () => ContextMenuAction[]): () => void {
+export function registerContextActions(element: Element, actions: () => ContextMenuAction[]): () => void {
   offers.set(element, actions)
   return () => offers.delete(element)
 }
 
 /** What the nearest element around the target offers. */
-export function offeredActions(target: Element): ContextMenuAction[] {
+export function contextActionsFor(target: Element): ContextMenuAction[] {
   const offer = offers.get(target)
   if (offer) return offer()
-  return target.parentElement ? offeredActions(target.parentElement) : []
+  return target.parentElement ? contextActionsFor(target.parentElement) : []
 }
 
 /** Frames keep their clicks to themselves, and elements of another document are no instance of this one's classes. */

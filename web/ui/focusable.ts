@@ -10,7 +10,7 @@ export function focusableIn(element: Element): HTMLElement | null {
  * Finds the way back to where the focus was: when that has gone, as the tag that was deleted, to what stood beside it or
  * is around it.
  */
-export function placeOf(element: Element | null): () => HTMLElement | null {
+export function focusReturnTarget(element: Element | null): () => HTMLElement | null {
   const around: { each: Element; beside: (Element | null)[] }[] = []
   for (let each = element; each && each !== document.body; each = each.parentElement)
     around.push({ each, beside: [each.nextElementSibling, each.previousElementSibling] })

@@ -3,7 +3,7 @@ export function enabledButtons(menu: HTMLElement): HTMLButtonElement[] {
 }
 
 /** Arrow keys, Home and End walk through the buttons of a menu. False for any other key. */
-export function walkMenu(menu: HTMLElement, key: string): boolean {
+export function moveMenuFocus(menu: HTMLElement, key: string): boolean {
   const buttons = enabledButtons(menu)
   const current = buttons.indexOf(document.activeElement as HTMLButtonElement)
   const next: Record<string, number> = {

@@ -18,7 +18,7 @@ export function visibleArea(): Area {
 }
 
 /** Where something of this size begins, so that it keeps its distance from both ends. */
-export function within(wanted: number, start: number, room: number, size: number, margin = MARGIN): number {
+export function clampPosition(wanted: number, start: number, room: number, size: number, margin = MARGIN): number {
   return Math.max(start + margin, Math.min(wanted, start + room - size - margin))
 }
 
@@ -35,7 +35,9 @@ export function placePopover(
   const height = Math.min(menu.height, maxHeight)
 
   const wanted = above ? anchor.right - width : anchor.left
-  const left = within(wanted, area.left, area.width, width)
-  const top = above ? anchor.top - height - DISTANCE : within(anchor.bottom + DISTANCE, area.top, area.height, height)
+  const left = clampPosition(wanted, area.left, area.width, width)
+  const top = above
+    ? anchor.top - height - DISTANCE
+    : clampPosition(anchor.bottom + DISTANCE, area.top, area.height, height)
   return { left, top, maxWidth, maxHeight }
 }

@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react'
-import { readStored, store } from '../lib/browser-storage.ts'
+import { readStored, writeStored } from '../lib/browser-storage.ts'
 
 /** A choice kept in this browser. Its own tab follows through a window event, other tabs through the storage notice. */
 interface StoredPreference<T> {
@@ -21,7 +21,7 @@ export function storedPreference<T extends string | number | boolean>(
       return unstored ?? parse(readStored(key))
     },
     write(value) {
-      unstored = store(key, textOf(value)) ? undefined : value
+      unstored = writeStored(key, textOf(value)) ? undefined : value
       window.dispatchEvent(new CustomEvent(event, { detail: value }))
       return unstored === undefined
     },
@@ -43,7 +43,7 @@ export function oneOf<T extends string>(values: readonly T[], otherwise: T): (st
 }
 
 /** On unless it was switched off. */
-export function unlessOff(stored: string | null): boolean {
+export function onByDefault(stored: string | null): boolean {
   return stored !== 'off'
 }
 

@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import { type Download, startDownload } from '../lib/start-download.ts'
-import { type TaskInPage, useTask } from './use-task.ts'
+import { type TaskHandle, useTask } from './use-task.ts'
 
-type DownloadState = Pick<TaskInPage, 'busy' | 'target' | 'error' | 'cancel'> & {
+type DownloadState = Pick<TaskHandle, 'busy' | 'target' | 'error' | 'cancel'> & {
   /** The targets whose files the browser has been given. */
   started: readonly string[]
   /** Asks the server for the file and gives its address to the browser. Tells whether it came to that. */

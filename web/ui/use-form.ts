@@ -17,19 +17,19 @@ export interface FieldBinding<Values> {
   /** What a text field, a date or a choice needs: `<input {...form.text('name')} />`. */
   text(field: FieldOf<Values, string>): { value: string; onChange(event: FieldEvent): void }
   /** What a check box needs. */
-  flag(field: FieldOf<Values, boolean>): { checked: boolean; onChange(event: ChangeEvent<HTMLInputElement>): void }
+  checkbox(field: FieldOf<Values, boolean>): { checked: boolean; onChange(event: ChangeEvent<HTMLInputElement>): void }
 }
 
 export interface FormState<Values> extends FieldBinding<Values> {
   values: Values
   /** As the form was filled in: what a guarded write says that the user saw. */
-  shown: Values
+  initialValues: Values
   /** Whether the two differ. */
   changed: boolean
   /** Fills the form in anew. */
-  show(values: Values): void
+  reset(values: Values): void
   /** Counts how often that happened: the key of a part that keeps a state of its own. */
-  fillings: number
+  resetCount: number
   discard(): void
   /** Goes there at once while nothing is changed, or nothing else `isHeld`; else `LeaveQuestion` asks first. */
   leave(go: () => void, words: Omit<Leaving, 'go'>, isHeld?: boolean): void
@@ -42,9 +42,9 @@ export function useForm<Values extends object>(
   initial: Values | (() => Values),
   changes?: Partial<Values>,
 ): FormState<Values> {
-  const [shown, setShown] = useState(initial)
-  const [values, setValues] = useState(() => ({ ...shown, ...changes }))
-  const [fillings, setFillings] = useState(0)
+  const [initialValues, setShown] = useState(initial)
+  const [values, setValues] = useState(() => ({ ...initialValues, ...changes }))
+  const [resetCount, setFillings] = useState(0)
   const [leaving, setLeaving] = useState<Leaving>()
 
   const keepEditing = () => setLeaving(undefined)
@@ -52,21 +52,21 @@ export function useForm<Values extends object>(
     setValues((now) => ({ ...now, ...changes }))
     keepEditing()
   }
-  const show = (next: Values) => {
+  const reset = (next: Values) => {
     setShown(next)
     setValues(next)
     setFillings((count) => count + 1)
     keepEditing()
   }
-  const changed = changedFields(shown, values).length > 0
+  const changed = changedFields(initialValues, values).length > 0
   return {
     values,
-    shown,
+    initialValues,
     changed,
     ...bindFields(values, change),
-    show,
-    fillings,
-    discard: () => show(shown),
+    reset,
+    resetCount,
+    discard: () => reset(initialValues),
     leave: (go, words, isHeld = changed) => (isHeld ? setLeaving({ ...words, go }) : go()),
     leaving,
     keepEditing,
@@ -80,7 +80,7 @@ export function bindFields<Values>(values: Values, change: (changes: Partial<Val
       value: values[field] as string,
       onChange: ({ target }) => change({ [field]: target.value } as Partial<Values>),
     }),
-    flag: (field) => ({
+    checkbox: (field) => ({
       checked: values[field] as boolean,
       onChange: ({ target }) => change({ [field]: target.checked } as Partial<Values>),
     }),

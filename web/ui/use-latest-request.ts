@@ -1,10 +1,10 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
-import { messageOf } from '../lib/message-of.ts'
+import { errorMessage } from '../lib/error-message.ts'
 
 type Request<Answer> = (signal: AbortSignal) => Promise<Answer>
 
 interface Outcome<Answer> {
-  answer?: Answer
+  data?: Answer
   busy: boolean
   error: string
 }
@@ -27,14 +27,14 @@ export function useLatestRequest<Answer>(fallback: string): LatestRequest<Answer
       latest.current?.cancel.abort()
       const cancel = new AbortController()
       latest.current = { request, cancel }
-      setOutcome(({ answer }) => ({ answer, busy: true, error: '' }))
+      setOutcome(({ data }) => ({ data, busy: true, error: '' }))
       try {
-        const answer = await request(cancel.signal)
-        if (!cancel.signal.aborted) setOutcome({ answer, busy: false, error: '' })
+        const data = await request(cancel.signal)
+        if (!cancel.signal.aborted) setOutcome({ data, busy: false, error: '' })
       } catch (failure) {
         if (cancel.signal.aborted) return
-        const error = messageOf(failure, fallback)
-        setOutcome(({ answer }) => ({ answer, busy: false, error }))
+        const error = errorMessage(failure, fallback)
+        setOutcome(({ data }) => ({ data, busy: false, error }))
       }
     },
     [fallback],
@@ -44,7 +44,7 @@ export function useLatestRequest<Answer>(fallback: string): LatestRequest<Answer
   }, [run])
   const cancel = useCallback(() => {
     latest.current?.cancel.abort()
-    setOutcome(({ answer, error }) => ({ answer, busy: false, error }))
+    setOutcome(({ data, error }) => ({ data, busy: false, error }))
   }, [])
 
   useEffect(() => () => latest.current?.cancel.abort(), [])

@@ -1,22 +1,22 @@
 import { useState } from 'react'
-import { isChosen, type ReviewedRow, type RunTelling } from '../api/write-in-turn.ts'
+import { isSelected, type ReviewedRow, type RunContext } from '../api/write-sequentially.ts'
 import type { Clock } from '../lib/clock.ts'
-import { latestOf } from '../lib/latest-of.ts'
 import type { Progress } from '../lib/task.ts'
-import { type TaskInPage, useTask } from './use-task.ts'
+import { throttle } from '../lib/throttle.ts'
+import { type TaskHandle, useTask } from './use-task.ts'
 
-type Work<Row> = (telling: RunTelling<Row>) => Promise<unknown>
+type Work<Row> = (context: RunContext<Row>) => Promise<unknown>
 
-export interface ReviewedRun<Row> extends Omit<TaskInPage, 'run' | 'pause' | 'cancel'> {
+export interface ReviewedRun<Row> extends Omit<TaskHandle, 'run' | 'pause' | 'cancel'> {
   rows: Row[]
   /** How many the next run writes. */
-  chosen: number
+  selectedCount: number
   /** Whether one may have been written although its answer was lost. */
-  open: boolean
+  hasUnconfirmed: boolean
   /** Writing has begun. From then on a stop lets the present row end. */
-  begun: boolean
+  hasStarted: boolean
   status: string
-  show(rows: Row[]): void
+  setRows(rows: Row[]): void
   clear(): void
   /** Fills the list anew; nothing is written. Tells whether it worked. */
   review(read: Work<Row>, otherwise: string): Promise<boolean>
@@ -30,51 +30,51 @@ export function useReviewedRun<Row extends ReviewedRow>(
   cancelled = '',
   first: Row[] | (() => Row[]) = [],
 ): ReviewedRun<Row> {
-  const [rows, show] = useState(first)
-  const [begun, setBegun] = useState(false)
-  const [status, tell] = useState('')
+  const [rows, setRows] = useState(first)
+  const [hasStarted, setBegun] = useState(false)
+  const [status, setStatus] = useState('')
   const { run, pause, cancel, ...task } = useTask()
 
   const work = (work: Work<Row>, otherwise: string) =>
-    run((stop, advance) => work({ stop, clock, tell, show, advance }), otherwise)
+    run((stop, setProgress) => work({ stop, clock, setStatus, setRows, setProgress }), otherwise)
   const clear = () => {
-    show([])
-    tell('')
+    setRows([])
+    setStatus('')
   }
   return {
     ...task,
     rows,
-    chosen: rows.filter(isChosen).length,
-    open: rows.some((row) => row.status === 'open'),
-    begun,
+    selectedCount: rows.filter(isSelected).length,
+    hasUnconfirmed: rows.some((row) => row.status === 'unconfirmed'),
+    hasStarted,
     status,
-    show,
+    setRows,
     clear,
     async review(read, otherwise) {
       clear()
       const worked = await work(read, otherwise)
-      if (!worked) tell((now) => (now === cancelled ? now : ''))
+      if (!worked) setStatus((now) => (now === cancelled ? now : ''))
       return worked
     },
     async write(write, otherwise) {
       setBegun(true)
-      const worked = await work(async (telling) => {
-        const [rows, status] = [latestOf(telling.show, clock), latestOf(telling.tell, clock)]
-        const progress = latestOf((now: Progress) => telling.advance?.(now), clock)
+      const worked = await work(async (context) => {
+        const [rows, status] = [throttle(context.setRows, clock), throttle(context.setStatus, clock)]
+        const progress = throttle((now: Progress) => context.setProgress?.(now), clock)
         try {
-          return await write({ ...telling, show: rows.set, tell: status.set, advance: progress.set })
+          return await write({ ...context, setRows: rows.set, setStatus: status.set, setProgress: progress.set })
         } finally {
           for (const each of [rows, status, progress]) each.flush()
         }
       }, otherwise)
       // Nothing is under way any more.
-      if (!worked) tell('')
+      if (!worked) setStatus('')
       return worked
     },
     stop() {
-      if (begun) return pause()
+      if (hasStarted) return pause()
       cancel()
-      tell(cancelled)
+      setStatus(cancelled)
     },
   }
 }

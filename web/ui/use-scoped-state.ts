@@ -9,7 +9,7 @@ type Change<T> = T | ((previous: T) => T)
 export function useScopedState<T>(scope: unknown, owner: unknown, initial: T): [T, (change: Change<T>) => void] {
   const place = useMemo(() => ({ scope, owner }), [scope, owner])
   const current = useRef(place)
-  const [held, hold] = useState<{ place: object; value: T }>()
+  const [held, setHeld] = useState<{ place: object; value: T }>()
   useLayoutEffect(() => {
     current.current = place
   }, [place])
@@ -18,7 +18,7 @@ export function useScopedState<T>(scope: unknown, owner: unknown, initial: T): [
   const set = useCallback(
     (change: Change<T>) => {
       if (current.current !== place) return
-      hold((now) => {
+      setHeld((now) => {
         const previous = now?.place === place ? now.value : initial
         return { place, value: change instanceof Function ? change(previous) : change }
       })

@@ -2,14 +2,14 @@ import { useSyncExternalStore } from 'react'
 
 /** The dialog that lies above all else, or the body: only what is inside it can be used. */
 export function useTopModal(): HTMLElement {
-  return useSyncExternalStore(followModals, topModal)
+  return useSyncExternalStore(subscribeToModals, topModal)
 }
 
 export function topModal(): HTMLElement {
   return [...document.querySelectorAll<HTMLElement>('dialog:modal')].at(-1) ?? document.body
 }
 
-export function followModals(tell: () => void): () => void {
+export function subscribeToModals(tell: () => void): () => void {
   const observer = new MutationObserver(tell)
   observer.observe(document.body, { subtree: true, attributeFilter: ['open'] })
   return () => observer.disconnect()

@@ -1,35 +1,34 @@
 import type { WritingOptions } from '../../shared/mail/mail.ts'
 import type { DraftScope } from '../api/draft-scope.ts'
-import { hasTravelled } from '../api/received-time.ts'
+import { updateTimeZone } from '../api/received-time.ts'
 import type { LiveSource, MailSource } from '../api/source.ts'
 import { retryUntilAborted } from '../lib/clock.ts'
-import { nowAndThen } from '../lib/now-and-then.ts'
+import type { Environment } from '../lib/environment.ts'
+import { pollWhileVisible } from '../lib/poll-while-visible.ts'
 import { Store } from '../lib/store.ts'
-import type { Surroundings } from '../lib/surroundings.ts'
 
 interface AccountState {
   source: MailSource
   /** Who may write here, and what may be changed; absent until the mail server has told. */
   writingOptions?: WritingOptions
   /** Rises to ask again. */
-  reloads: number
+  reloadCount: number
   /** Since when the mail server does not answer, in milliseconds since the epoch; null while it does. */
-  lostSince: number | null
+  disconnectedSince: number | null
 }
 
 const MINUTE = 60_000
 
 /** The chosen account, all inboxes together, or the sample mailbox. */
 export class Account extends Store<AccountState> {
-  constructor(source: MailSource, surroundings: Surroundings) {
-    super({ source, reloads: 0, lostSince: null })
+  constructor(source: MailSource, environment: Environment) {
+    super({ source, reloadCount: 0, disconnectedSince: null })
     this.effect(
-      () => [this.state.source, this.state.reloads],
-      () => {
-        const read = this.state.source.writingOptions
-        if (!read) return undefined
-        return this.ask(
-          (signal) => retryUntilAborted(read, signal, surroundings.clock),
+      () => [this.state.source, this.state.reloadCount],
+      ({ writingOptions: read }) => {
+        if (!read) return
+        return this.request(
+          (signal) => retryUntilAborted(read, signal, environment.clock),
           (writingOptions) => this.set({ writingOptions }),
           () => {},
         )
@@ -38,7 +37,7 @@ export class Account extends Store<AccountState> {
     // All that is shown tells its times on the clock of where it was read.
     this.effect(
       () => [],
-      () => nowAndThen(surroundings, MINUTE, () => hasTravelled() && this.reload()),
+      () => pollWhileVisible(environment, MINUTE, () => updateTimeZone() && this.reload()),
     )
   }
 
@@ -48,7 +47,7 @@ export class Account extends Store<AccountState> {
   }
 
   reload(): void {
-    this.set({ reloads: this.state.reloads + 1 })
+    this.set({ reloadCount: this.state.reloadCount + 1 })
   }
 
   async refreshWritingOptions(): Promise<WritingOptions> {
@@ -71,12 +70,12 @@ export function accountSource(source: MailSource, scope: DraftScope): LiveSource
 }
 
 /** Names what is shown, for what the page remembers of it. Empty in the sample mailbox. */
-export function shownScope(source: MailSource): DraftScope {
+export function currentScope(source: MailSource): DraftScope {
   return source.mode === 'live' ? source.draftScope : ''
 }
 
 /** The same, and the accounts of the other sign-ins. */
-export function reachableSources(source: MailSource): LiveSource[] {
+export function allSources(source: MailSource): LiveSource[] {
   if (source.mode !== 'live') return []
   return [...new Set([...accountSources(source), ...(source.peers ?? []).map((peer) => peer.source)])]
 }

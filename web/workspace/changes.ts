@@ -1,5 +1,5 @@
+import type { Environment } from '../lib/environment.ts'
 import { Store } from '../lib/store.ts'
-import type { Surroundings } from '../lib/surroundings.ts'
 
 interface ChangesState {
   /** The objects that changes run on or wait for, each as often as there are. */
@@ -13,18 +13,18 @@ interface ChangesState {
 export class Changes extends Store<ChangesState> {
   readonly #last = new Map<string, Promise<void>>()
 
-  readonly #surroundings: Surroundings
+  readonly #environment: Environment
 
-  constructor(surroundings: Surroundings) {
+  constructor(environment: Environment) {
     super({ pending: [] })
-    this.#surroundings = surroundings
+    this.#environment = environment
   }
 
   /** Does the work when all earlier changes of these objects are done, well or not. */
   async run<T>(objects: string | string[], work: () => Promise<T>): Promise<T> {
     const keys = [objects].flat()
     // It may be shown as done already.
-    const release = this.#surroundings.holdWork()
+    const release = this.#environment.addUnsavedWork()
     const earlier = keys.flatMap((key) => this.#last.get(key) ?? [])
     const { promise: turn, resolve: done } = Promise.withResolvers<void>()
     for (const key of keys) this.#last.set(key, turn)

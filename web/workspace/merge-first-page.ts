@@ -16,7 +16,7 @@ export interface ListPosition {
   stale?: true
 }
 
-export interface HeldRows<Item> {
+export interface LoadedRows<Item> {
   rows: Item[]
   total?: number | null
   position: ListPosition
@@ -25,7 +25,7 @@ export interface HeldRows<Item> {
 /** Two items with the same key are the same row. */
 export type RowKey<Item> = (item: Item) => string
 
-export function withoutRepeats<Item>(key: RowKey<Item>, rows: Item[], more: Item[]): Item[] {
+export function appendNewRows<Item>(key: RowKey<Item>, rows: Item[], more: Item[]): Item[] {
   const known = new Set(rows.map(key))
   return [...rows, ...more.filter((row) => !known.has(key(row)))]
 }
@@ -36,16 +36,16 @@ export function withoutRepeats<Item>(key: RowKey<Item>, rows: Item[], more: Item
  */
 export function mergeFirstPage<Item>(
   key: RowKey<Item>,
-  held: HeldRows<Item>,
+  held: LoadedRows<Item>,
   { items, queryState, nextPosition, total }: ListPage<Item>,
-): HeldRows<Item> {
+): LoadedRows<Item> {
   const last = items.at(-1)
   const end = last ? held.rows.findIndex((row) => key(row) === key(last)) : -1
   if (end < 0 || nextPosition === null) return { rows: items, total, position: { queryState, nextPosition } }
 
   const came = missing(key, items, held.rows)
   const went = missing(key, held.rows.slice(0, end), items)
-  const rows = withoutRepeats(key, items, held.rows.slice(end + 1))
+  const rows = appendNewRows(key, items, held.rows.slice(end + 1))
   const explained = typeof total === 'number' && typeof held.total === 'number' && total - held.total === came - went
   if (held.position.stale || !explained)
     return { rows, total, position: { queryState, nextPosition: rows.length, stale: true } }
@@ -60,7 +60,7 @@ function missing<Item>(key: RowKey<Item>, rows: Item[], others: Item[]): number 
 }
 
 /** Keeps what is equal as the same object, so that nothing renders again for it. */
-export function reuse<Item extends { id: string }>(held: Item[], fresh: Item[]): Item[] {
+export function reuseEqualItems<Item extends { id: string }>(held: Item[], fresh: Item[]): Item[] {
   const known = new Map(held.map((item) => [item.id, item]))
   const items = fresh.map((item) => {
     const same = known.get(item.id)

@@ -1,8 +1,8 @@
 import type { DraftScope } from '../api/draft-scope.ts'
+import type { Environment } from '../lib/environment.ts'
 import { Store } from '../lib/store.ts'
-import type { Surroundings } from '../lib/surroundings.ts'
 import { type NavigationMemory, openNavigationMemory } from '../ui/navigation-memory.ts'
-import { type Account, shownScope } from './account.ts'
+import { type Account, currentScope } from './account.ts'
 
 export type WorkspaceSection = 'mail' | 'contacts' | 'calendar' | 'files'
 
@@ -21,11 +21,11 @@ type Saved = Pick<NavigationState, 'section' | 'sidebarCollapsed'>
 
 /** Which workspace is shown, and the sidebar beside it. */
 export class Navigation extends Store<NavigationState> {
-  readonly #surroundings: Surroundings
+  readonly #environment: Environment
   #memory: NavigationMemory<Saved>
 
-  constructor(account: Account, surroundings: Surroundings, section?: WorkspaceSection) {
-    const open = () => openNavigationMemory<Saved>(shownScope(account.state.source), 'navigation')
+  constructor(account: Account, environment: Environment, section?: WorkspaceSection) {
+    const open = () => openNavigationMemory<Saved>(currentScope(account.state.source), 'navigation')
     const memory = open()
     const { saved } = memory
     const sidebarCollapsed = saved?.sidebarCollapsed ?? false
@@ -33,23 +33,18 @@ export class Navigation extends Store<NavigationState> {
       { section: section ?? saved?.section ?? 'mail', sidebarShown: false, sidebarCollapsed, composing: false },
       account,
     )
-    this.#surroundings = surroundings
+    this.#environment = environment
     this.#memory = memory
     this.effect(
       () => [account.state.source],
       () => {
         // What was remembered of the mailbox ended with its sign-in.
         this.#memory = open()
-        return undefined
       },
     )
     this.effect(
       () => [this.#memory, this.state.section, this.state.sidebarCollapsed],
-      () => {
-        const { section, sidebarCollapsed } = this.state
-        this.#memory.save({ section, sidebarCollapsed })
-        return undefined
-      },
+      (memory, section, sidebarCollapsed) => memory.save({ section, sidebarCollapsed }),
     )
   }
 
@@ -60,13 +55,15 @@ export class Navigation extends Store<NavigationState> {
   toggleSidebar(): void {
     const { sidebarShown, sidebarCollapsed } = this.state
     this.set(
-      this.#surroundings.narrow()
+      this.#environment.isNarrow()
         ? { sidebarCollapsed: false, sidebarShown: !sidebarShown }
         : { sidebarCollapsed: !sidebarCollapsed },
     )
   }
 
   collapseSidebar(): void {
-    this.set(this.#surroundings.narrow() ? { sidebarShown: false } : { sidebarCollapsed: !this.state.sidebarCollapsed })
+    this.set(
+      this.#environment.isNarrow() ? { sidebarShown: false } : { sidebarCollapsed: !this.state.sidebarCollapsed },
+    )
   }
 }

@@ -1,6 +1,6 @@
 import type { Clock } from '../lib/clock.ts'
+import type { Environment } from '../lib/environment.ts'
 import { Store } from '../lib/store.ts'
-import type { Surroundings } from '../lib/surroundings.ts'
 import type { Changes } from './changes.ts'
 
 /** The part of the screen that a notice belongs to. */
@@ -14,26 +14,26 @@ export interface Undo {
 }
 
 /** What the user can do about something. */
-export interface Remedy {
+export interface Fix {
   label: string
   run(): void
 }
 
 /** A failure with a way out of it. */
-export class Remediable extends Error {
-  readonly remedy: Remedy
+export class FixableError extends Error {
+  readonly fix: Fix
 
-  constructor(cause: Error, remedy: Remedy) {
+  constructor(cause: Error, remedy: Fix) {
     super(cause.message, { cause })
-    this.remedy = remedy
+    this.fix = remedy
   }
 }
 
 /** Something that goes on wrongly until somebody sees to it. */
-export interface Advice extends Remedy {
+export interface Warning extends Fix {
   text: string
   /** The user wants it as it is. */
-  refuse?(): void
+  ignore?(): void
 }
 
 interface NoticesState {
@@ -43,9 +43,9 @@ interface NoticesState {
   undo: Undo | null
   /** What failed; it stays until the user has seen it. */
   failure: string
-  remedy: Remedy | null
+  fix: Fix | null
   /** One after the other, when nothing has failed. */
-  advice: Advice[]
+  warnings: Warning[]
 }
 
 const NOTICE_TIME = 3500
@@ -56,17 +56,14 @@ export class Notices extends Store<NoticesState> {
   readonly #clock: Clock
   #cancelNotice = () => {}
 
-  constructor(changes: Changes, { clock }: Surroundings) {
-    super({ notice: '', anchor: 'actions', undo: null, failure: '', remedy: null, advice: [] }, changes)
+  constructor(changes: Changes, { clock }: Environment) {
+    super({ notice: '', anchor: 'actions', undo: null, failure: '', fix: null, warnings: [] }, changes)
     this.#clock = clock
     // The offer to undo goes after a while in which it could be seen: not while a change runs or a failure is shown.
     this.effect(
       () => [this.state.undo, this.state.failure, changes.isBusy()],
-      () => {
-        const { undo, failure } = this.state
-        const seen = undo && !failure && !changes.isBusy()
-        return seen ? clock.after(UNDO_TIME, () => this.set({ undo: null })) : undefined
-      },
+      (undo, failure, isBusy) =>
+        undo && !failure && !isBusy ? clock.after(UNDO_TIME, () => this.set({ undo: null })) : undefined,
     )
   }
 
@@ -80,17 +77,17 @@ export class Notices extends Store<NoticesState> {
     this.set({ undo, anchor, notice: '' })
   }
 
-  fail(failure: string, remedy: Remedy | null = null): void {
-    this.set({ failure, remedy })
+  fail(failure: string, fix: Fix | null = null): void {
+    this.set({ failure, fix })
   }
 
   /** Stays until it is taken or dismissed. */
-  advise(advice: Advice): void {
-    this.set({ advice: [...this.state.advice, advice] })
+  warn(advice: Warning): void {
+    this.set({ warnings: [...this.state.warnings, advice] })
   }
 
-  dismiss(advice: Advice): void {
-    this.set({ advice: this.state.advice.filter((other) => other !== advice) })
+  dismiss(advice: Warning): void {
+    this.set({ warnings: this.state.warnings.filter((other) => other !== advice) })
   }
 
   clearFailure = (): void => {

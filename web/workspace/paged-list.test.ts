@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { ApiError } from '../api/request.ts'
-import { settled, TestClock, testSurroundings } from '../lib/test-clock.ts'
+import { flushPromises, TestClock, testEnvironment } from '../lib/test-clock.ts'
 import type { ListPage } from './merge-first-page.ts'
 import { PagedList } from './paged-list.ts'
 
@@ -11,7 +11,7 @@ function openList(count: number) {
   const ids = Array.from({ length: count }, (_, index) => `${index}`)
   const server = { ids, requests: 0, fails: false, isBusy: false }
   const clock = new TestClock()
-  const list = new PagedList(testSurroundings(clock), { failures: { first: 'No list.', more: 'No more.' } })
+  const list = new PagedList(testEnvironment(clock), { errorMessages: { first: 'No list.', more: 'No more.' } })
   onTestFinished(list.start())
   const listing = (name: string) => ({
     name,
@@ -38,52 +38,52 @@ function openList(count: number) {
 
 test('a page that fails keeps the rows, and can be asked for again', async () => {
   const { server, list, length } = openList(200)
-  await settled()
-  await list.more()
+  await flushPromises()
+  await list.loadMore()
   server.fails = true
-  await list.more()
+  await list.loadMore()
   expect([length(), list.state.error, list.state.loadingMore]).toEqual([100, 'No more.', false])
   server.fails = false
-  await list.more()
+  await list.loadMore()
   expect([length(), list.state.error]).toEqual([150, ''])
 })
 
 test('pages that were read ahead are there at once, unless the list has changed', async () => {
   const { server, list, length } = openList(400)
-  await settled()
-  await list.readAhead()
+  await flushPromises()
+  await list.prefetch()
   server.fails = true
-  for (let page = 0; page < 3; page++) await list.more()
+  for (let page = 0; page < 3; page++) await list.loadMore()
   expect([length(), list.state.error]).toEqual([200, ''])
 
   server.fails = false
-  await list.readAhead()
+  await list.prefetch()
   server.ids = server.ids.filter((id) => id !== '3')
-  await list.look()
+  await list.refresh()
   server.requests = 0
-  await list.more()
+  await list.loadMore()
   expect([length(), server.requests > 0]).toEqual([249, true])
   expect(new Set(list.state.rows.map(({ id }) => id)).size).toBe(249)
 })
 
 test('a very long list keeps its end when something changes far down in it', async () => {
   const { server, list, length } = openList(3000)
-  await settled()
-  while (length() < 2600) await list.more()
+  await flushPromises()
+  while (length() < 2600) await list.loadMore()
   server.ids = server.ids.filter((id) => !['70', '2500'].includes(id))
-  await list.look()
-  await list.more()
+  await list.refresh()
+  await list.loadMore()
   expect(length()).toBeGreaterThan(2500)
-  while (list.state.position?.nextPosition) await list.more()
+  while (list.state.position?.nextPosition) await list.loadMore()
   expect(new Set(list.state.rows.map(({ id }) => id)).size).toBe(length())
 })
 
 test('a list goes on although something comes in with each request', async () => {
   const { server, list } = openList(400)
   const before = [...server.ids]
-  await settled()
+  await flushPromises()
   server.isBusy = true
-  while (list.state.position?.nextPosition && !list.state.error) await list.more()
+  while (list.state.position?.nextPosition && !list.state.error) await list.loadMore()
   const seen = list.state.rows.map(({ id }) => id)
   expect([list.state.error, before.filter((id) => !seen.includes(id)), new Set(seen).size]).toEqual([
     '',
@@ -96,24 +96,24 @@ test('a list goes on although something comes in with each request', async () =>
 
 test('a list that was seen before is shown at once, and then as it is now', async () => {
   const { server, list, listing } = openList(60)
-  await settled()
+  await flushPromises()
   list.open(listing('archive'))
-  await settled()
+  await flushPromises()
   server.ids = ['new', ...server.ids]
   list.open(listing('inbox'))
   expect([list.state.rows[0]?.id, list.state.rows.length, list.state.loading]).toEqual(['0', PAGE, true])
-  await settled()
+  await flushPromises()
   expect([list.state.rows[0]?.id, list.state.loading]).toEqual(['new', false])
 })
 
 test('while words are typed the rows before stay, until what was found is there', async () => {
   const { clock, list, listing, length } = openList(60)
-  await settled()
+  await flushPromises()
   list.open(listing('a'), 250)
   expect([length(), list.state.outdated]).toEqual([PAGE, true])
-  await clock.pass(100)
+  await clock.advance(100)
   expect(list.state.outdated).toBe(true)
-  list.hurry()
-  await settled()
+  list.openNow()
+  await flushPromises()
   expect([length(), list.state.outdated]).toEqual([PAGE, false])
 })

@@ -1,16 +1,16 @@
 import { isListChanged } from '../api/request.ts'
 import { pause } from '../lib/clock.ts'
-import { messageOf } from '../lib/message-of.ts'
+import type { Environment } from '../lib/environment.ts'
+import { errorMessage } from '../lib/error-message.ts'
 import { Store } from '../lib/store.ts'
-import type { Surroundings } from '../lib/surroundings.ts'
 import {
-  type HeldRows,
+  appendNewRows,
   type ListPage,
   type ListPosition,
+  type LoadedRows,
   mergeFirstPage,
   type RowKey,
-  reuse,
-  withoutRepeats,
+  reuseEqualItems,
 } from './merge-first-page.ts'
 
 interface ListState<Item, Page> {
@@ -26,17 +26,17 @@ interface ListState<Item, Page> {
   /** Why the list, or more of it, could not load; the rows stay. */
   error: string
   /** What the pages have told beside their rows: the last word on each thing. */
-  answer?: Page
+  lastPage?: Page
 }
 
 interface ListOptions<Item, Page> {
   key?: RowKey<Item>
   /** What is said when nothing else tells why the first page, or another, could not load. */
-  failures: { first: string; more: string }
+  errorMessages: { first: string; more: string }
   /** Called when rows are asked for. What it gives puts into the answer what was changed here meanwhile. */
   watch?(): (answer: Page) => Page
   /** Something that was missing all over the list is back, so that all rows are asked for again. */
-  isMended?(answer: Page, before?: Page): boolean
+  needsReload?(answer: Page, before?: Page): boolean
 }
 
 export interface Listing<Page> {
@@ -78,7 +78,7 @@ const NOTHING = {
 export class PagedList<Item extends { id: string }, Page extends ListPage<Item> = ListPage<Item>> extends Store<
   ListState<Item, Page>
 > {
-  readonly #surroundings: Surroundings
+  readonly #environment: Environment
   readonly #options: ListOptions<Item, Page>
   readonly #key: RowKey<Item>
   #listing: Listing<Page> | null = null
@@ -90,9 +90,9 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
   readonly #ahead = new Map<string, Promise<Answered<Page>>>()
   #readingAhead = false
 
-  constructor(surroundings: Surroundings, options: ListOptions<Item, Page>) {
+  constructor(environment: Environment, options: ListOptions<Item, Page>) {
     super({ ...NOTHING, loading: true })
-    this.#surroundings = surroundings
+    this.#environment = environment
     this.#options = options
     this.#key = options.key ?? (({ id }) => id)
   }
@@ -115,16 +115,16 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
       this.#loadFirst(listing, signal, seen === undefined)
     }
     if (wait === 0) this.#begin()
-    else this.#surroundings.clock.after(wait, () => signal.aborted || this.#begin())
+    else this.#environment.clock.after(wait, () => signal.aborted || this.#begin())
   }
 
   /** Asks at once for a list that waits. */
-  hurry(): void {
+  openNow(): void {
     this.#begin()
   }
 
   /** Asks anew for the list, from its beginning. */
-  again = (): void => {
+  reopen = (): void => {
     if (this.#listing) this.open(this.#listing)
   }
 
@@ -139,13 +139,13 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
   }
 
   /** Keeps nothing of the list: it is gone, or no longer for the user to see. */
-  forget(): void {
+  clear(): void {
     if (this.#listing) this.#seen.delete(this.#listing.name)
     this.set(NOTHING)
   }
 
   /** Loads the next page. */
-  more = async (): Promise<void> => {
+  loadMore = async (): Promise<void> => {
     const { position, loadingMore, rows } = this.state
     if (!position || position.nextPosition === null || loadingMore) return
     this.set({ loadingMore: true, error: '' })
@@ -157,12 +157,12 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
       if (page) this.#add(page())
       else await this.reload(rows.length + PAGE_SIZE, isShown)
     } catch (error) {
-      if (isShown()) this.set({ error: messageOf(error, this.#options.failures.more), loadingMore: false })
+      if (isShown()) this.set({ error: errorMessage(error, this.#options.errorMessages.more), loadingMore: false })
     }
   }
 
   /** Has the next pages ready before the user arrives there. */
-  readAhead = async (): Promise<void> => {
+  prefetch = async (): Promise<void> => {
     if (this.#readingAhead) return
     this.#readingAhead = true
     const { signal } = this.#shown
@@ -179,7 +179,7 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
   }
 
   /** Puts a fresh first page on the loaded rows. False when something else changed the list meanwhile. */
-  look = async (signal = this.#shown.signal): Promise<boolean> => {
+  refresh = async (signal = this.#shown.signal): Promise<boolean> => {
     const { position } = this.state
     const isShown = () => !signal.aborted && this.state.position === position && !this.state.loadingMore
     if (!position || !isShown() || !this.#listing) return false
@@ -188,23 +188,23 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
     if (!isShown()) return false
 
     const { rows, total } = this.state
-    if (this.#options.isMended?.(answer, this.state.answer)) return this.reload(rows.length, isShown)
+    if (this.#options.needsReload?.(answer, this.state.lastPage)) return this.reload(rows.length, isShown)
     this.#show(mergeFirstPage(this.#key, { rows, total, position }, correct(answer)), answer)
     return true
   }
 
   /** Brings in what others have changed, and a list that could not load. The next time does what fails. */
-  keepUp = async (): Promise<void> => {
+  sync = async (): Promise<void> => {
     const { position, loading, rows } = this.state
     const listing = this.#listing
     const isShown = () => this.#listing === listing
     if (!listing || loading) return
     try {
-      if (position) await this.look()
+      if (position) await this.refresh()
       if (isShown() && (!position || this.state.position?.stale)) await this.reload(rows.length, isShown)
     } catch {
       // What is shown stays, unless it was taken away meanwhile: then it is said why.
-      if (isShown() && !this.state.position && !this.state.error) this.again()
+      if (isShown() && !this.state.position && !this.state.error) this.reopen()
     }
   }
 
@@ -218,7 +218,7 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
     const { rows } = this.state
     const last = nextPosition !== null && items.length < length ? items.at(-1) : undefined
     const end = last ? rows.findIndex((row) => this.#key(row) === this.#key(last)) : -1
-    const all = end < 0 ? items : withoutRepeats(this.#key, items, rows.slice(end + 1))
+    const all = end < 0 ? items : appendNewRows(this.#key, items, rows.slice(end + 1))
     const next = all.length > items.length ? all.length : nextPosition
     this.#show({ rows: all, total, position: { queryState, nextPosition: next } }, page)
     return true
@@ -229,19 +229,19 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
   }
 
   #remember(): void {
-    const { answer, position, rows } = this.state
-    if (!this.#listing || !answer || !position) return
+    const { lastPage, position, rows } = this.state
+    if (!this.#listing || !lastPage || !position) return
     const { name } = this.#listing
-    const page = { ...answer, items: rows.slice(0, PAGE_SIZE), total: this.state.total }
+    const page = { ...lastPage, items: rows.slice(0, PAGE_SIZE), total: this.state.total }
     const correct = this.#watch()
     this.#seen.delete(name)
     this.#seen.set(name, () => correct(page))
     if (this.#seen.size > MOST_SEEN) this.#seen.delete(this.#seen.keys().next().value ?? '')
   }
 
-  #show({ rows, total, position }: HeldRows<Item>, answer: Page): void {
+  #show({ rows, total, position }: LoadedRows<Item>, lastPage: Page): void {
     const shown = { loading: false, loadingMore: false, outdated: false, error: '' }
-    this.set({ ...shown, rows: reuse(this.state.rows, rows), total, position, answer })
+    this.set({ ...shown, rows: reuseEqualItems(this.state.rows, rows), total, position, lastPage })
   }
 
   async #loadFirst({ page }: Listing<Page>, signal: AbortSignal, awaited: boolean): Promise<void> {
@@ -254,20 +254,20 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
     } catch (error) {
       if (signal.aborted) return
       const { outdated, rows } = this.state
-      const failed = { error: messageOf(error, this.#options.failures.first), loading: false, outdated: false }
+      const failed = { error: errorMessage(error, this.#options.errorMessages.first), loading: false, outdated: false }
       this.set({ ...failed, rows: outdated ? [] : rows })
     }
   }
 
   #add(page: Page): void {
     const { items, total, queryState, nextPosition } = page
-    const rows = withoutRepeats(this.#key, this.state.rows, items)
+    const rows = appendNewRows(this.#key, this.state.rows, items)
     // At the end, but not all there: something changed among the earlier rows without a trace.
     const lacksSome = nextPosition === null && rows.length < Math.min(total ?? 0, MOST_RELOADED)
     const position: ListPosition = lacksSome
       ? { queryState, nextPosition: rows.length, stale: true }
       : { queryState, nextPosition }
-    this.#show({ rows, total, position }, { ...this.state.answer, ...page })
+    this.#show({ rows, total, position }, { ...this.state.lastPage, ...page })
   }
 
   /** The page that begins there, after that row. Nothing when the list has changed too much on the server. */
@@ -312,11 +312,11 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
       const { items } = page
       const next = await this.#next(page, items.at(-1))
       if (!next) {
-        if (wait > LONGEST_WAIT) throw new Error(this.#options.failures.more)
-        await pause(this.#surroundings.clock, wait, this.lifetime)
+        if (wait > LONGEST_WAIT) throw new Error(this.#options.errorMessages.more)
+        await pause(this.#environment.clock, wait, this.lifetime)
         return this.#read(length, isShown, 2 * wait)
       }
-      page = { ...page, ...next, items: withoutRepeats(this.#key, items, next.items) }
+      page = { ...page, ...next, items: appendNewRows(this.#key, items, next.items) }
     }
     return page
   }

@@ -1,4 +1,4 @@
-import { readStoredObject, store } from '../lib/browser-storage.ts'
+import { readStoredObject, writeStored } from '../lib/browser-storage.ts'
 
 /** What the sample mailbox and the classic frame keep on this device lies in one record. */
 export const SAMPLE_STATE_KEY = 'tavro.demo.v1'
@@ -12,5 +12,5 @@ export function readSampleMailboxState(): Record<string, unknown> {
 
 /** False when the browser stores nothing. */
 export function writeSampleMailboxState(changes: Record<string, unknown>): boolean {
-  return store(SAMPLE_STATE_KEY, JSON.stringify({ ...readSampleMailboxState(), ...changes, version: VERSION }))
+  return writeStored(SAMPLE_STATE_KEY, JSON.stringify({ ...readSampleMailboxState(), ...changes, version: VERSION }))
 }

@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react'
-import { object } from '../../shared/lib/json.ts'
+import { isObject } from '../../shared/lib/json.ts'
 import { readSampleMailboxState, writeSampleMailboxState } from './sample-mailbox-state.ts'
 
 export interface SampleDraft {
@@ -32,7 +32,7 @@ export function readSampleTexts(): SampleTexts {
 }
 
 /** From now on they begin empty and end with the page. */
-export function keepSampleTextsHere(): void {
+export function keepSampleTextsInMemory(): void {
   isStored = false
   texts = { compose: emptySampleCompose, replies: {}, storageFailed: false }
 }
@@ -58,7 +58,7 @@ function subscribe(listener: () => void): () => void {
 
 function storedTexts(): Omit<SampleTexts, 'storageFailed'> {
   const { compose, replies } = readSampleMailboxState()
-  const written = object(replies) ? Object.entries(replies).filter(([, text]) => typeof text === 'string') : []
+  const written = isObject(replies) ? Object.entries(replies).filter(([, text]) => typeof text === 'string') : []
   return {
     compose: isDraft(compose) ? compose : emptySampleCompose,
     replies: Object.fromEntries(written) as SampleTexts['replies'],
@@ -66,5 +66,5 @@ function storedTexts(): Omit<SampleTexts, 'storageFailed'> {
 }
 
 function isDraft(value: unknown): value is SampleDraft {
-  return object(value) && [value.to, value.subject, value.body].every((text) => typeof text === 'string')
+  return isObject(value) && [value.to, value.subject, value.body].every((text) => typeof text === 'string')
 }

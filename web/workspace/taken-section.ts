@@ -1,4 +1,4 @@
-import { addressParameter, dropAddressParameter } from '../lib/page-address.ts'
+import { removeUrlParameter, urlParameter } from '../lib/page-url.ts'
 import type { WorkspaceSection } from './navigation.ts'
 
 const WORKSPACE_SECTIONS: WorkspaceSection[] = ['mail', 'contacts', 'calendar', 'files']
@@ -7,9 +7,9 @@ let taken: WorkspaceSection | undefined
 
 /** Takes the section that the page address asks for out of it, so that a reload does not ask again. */
 export function takeSectionFromUrl(): void {
-  const wanted = addressParameter('section')
+  const wanted = urlParameter('section')
   taken = WORKSPACE_SECTIONS.find((section) => section === wanted)
-  dropAddressParameter('section')
+  removeUrlParameter('section')
 }
 
 export function takenSection(): WorkspaceSection | undefined {

@@ -1,21 +1,21 @@
 import type { WritingOptions } from '../../shared/mail/mail.ts'
 import type { LiveSource } from '../api/source.ts'
-import { pageSurroundings, type Surroundings } from '../lib/surroundings.ts'
+import { type Environment, pageEnvironment } from '../lib/environment.ts'
 import { Workspace } from './workspace.ts'
 
 /** Also where there is no page. */
-const SURROUNDINGS = { ...pageSurroundings, visible: () => true, onReturn: () => () => {} }
+const ENVIRONMENT = { ...pageEnvironment, visible: () => true, onReturn: () => () => {} }
 
 /** The workspace of a signed-in account, which has just the source members that a test needs. */
 export function testWorkspace(
   members: Partial<LiveSource> = {},
   writingOptions?: WritingOptions,
-  surroundings: Partial<Surroundings> = {},
+  environment: Partial<Environment> = {},
 ): Workspace {
   const names = { draftScope: 'account', accountId: 'a', accountName: 'Personal', username: 'ann' }
   const workspace = new Workspace({ mode: 'live', ...names, ...members } as LiveSource, {
-    ...SURROUNDINGS,
-    ...surroundings,
+    ...ENVIRONMENT,
+    ...environment,
   })
   workspace.account.set({ writingOptions })
   return workspace

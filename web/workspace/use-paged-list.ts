@@ -9,10 +9,10 @@ import { useWorkspace } from './use-workspace.ts'
  */
 export function usePagedList<Item extends { id: string }, Page extends ListPage<Item> = ListPage<Item>>(
   listing: Listing<Page>,
-  failures: { first: string; more: string },
+  errorMessages: { first: string; more: string },
 ): PagedList<Item, Page> {
-  const { surroundings } = useWorkspace()
-  const [list] = useState(() => new PagedList<Item, Page>(surroundings, { failures }))
+  const { environment } = useWorkspace()
+  const [list] = useState(() => new PagedList<Item, Page>(environment, { errorMessages }))
   const { name } = listing
   const open = useEffectEvent(() => list.open(listing))
   useEffect(() => list.start(), [list])
@@ -21,6 +21,6 @@ export function usePagedList<Item extends { id: string }, Page extends ListPage<
     open()
     return () => list.close()
   }, [list, name])
-  useEffect(() => surroundings.onReturn(() => list.look().catch(() => {})), [surroundings, list])
+  useEffect(() => environment.onReturn(() => list.refresh().catch(() => {})), [environment, list])
   return list
 }

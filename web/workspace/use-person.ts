@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { ContactSummary } from '../../shared/contacts/contacts.ts'
-import { contactByAddress } from '../api/contact-pages.ts'
-import { isPhoto } from '../api/contact-photo.ts'
+import { findContactByAddress } from '../api/contact-pages.ts'
+import { isPhotoDataUrl } from '../api/contact-photo.ts'
 import { useSource } from './use-workspace.ts'
 
 interface Person {
@@ -9,28 +9,28 @@ interface Person {
   contact?: ContactSummary
   photo?: string
   /** The contacts were looked through. */
-  known: boolean
+  isLoaded: boolean
 }
 
 /** What the contacts say of the owner of an address. */
 export function usePerson(address: string): Person {
   const { contacts } = useSource()
-  const [person, setPerson] = useState<Person>({ address: '', known: false })
+  const [person, setPerson] = useState<Person>({ address: '', isLoaded: false })
   useEffect(() => {
     if (!contacts || !address) return
     const cancel = new AbortController()
     const { signal } = cancel
     const show = (found: Omit<Person, 'address'>) => signal.aborted || setPerson({ address, ...found })
     const look = async () => {
-      const found = await contactByAddress(contacts, address, signal)
-      show({ known: true, contact: found?.contact })
+      const found = await findContactByAddress(contacts, address, signal)
+      show({ isLoaded: true, contact: found?.contact })
       if (!found) return
       const { uri } = await contacts.photo(found.accountId, found.contact.id, signal)
-      if (isPhoto(uri)) show({ known: true, contact: found.contact, photo: uri })
+      if (isPhotoDataUrl(uri)) show({ isLoaded: true, contact: found.contact, photo: uri })
     }
     // Names and initials do as well.
     look().catch(() => {})
     return () => cancel.abort()
   }, [contacts, address])
-  return person.address === address ? person : { address, known: false }
+  return person.address === address ? person : { address, isLoaded: false }
 }

@@ -1,31 +1,31 @@
 import type { MailSource } from '../api/source.ts'
-import { messageOf } from '../lib/message-of.ts'
+import type { Environment } from '../lib/environment.ts'
+import { errorMessage } from '../lib/error-message.ts'
 import { Store } from '../lib/store.ts'
-import type { Surroundings } from '../lib/surroundings.ts'
 import { Account } from './account.ts'
 import { Changes } from './changes.ts'
-import type { HandOvers } from './hand-overs.ts'
 import { Navigation, type WorkspaceSection } from './navigation.ts'
-import { Notices, Remediable } from './notices.ts'
+import { FixableError, Notices } from './notices.ts'
 import { Weather } from './weather/weather.ts'
+import type { WorkspaceCommands } from './workspace-commands.ts'
 
 /** What mail, contacts, calendar and files of one sign-in share, as small stores. */
 export class Workspace {
-  readonly surroundings: Surroundings
+  readonly environment: Environment
   readonly account: Account
   readonly navigation: Navigation
   readonly changes: Changes
   readonly notices: Notices
   readonly weather: Weather
-  readonly handOvers = new Store<Partial<HandOvers>>({})
+  readonly commands = new Store<Partial<WorkspaceCommands>>({})
 
-  constructor(source: MailSource, surroundings: Surroundings, section?: WorkspaceSection) {
-    this.surroundings = surroundings
-    this.account = new Account(source, surroundings)
-    this.navigation = new Navigation(this.account, surroundings, section)
-    this.changes = new Changes(surroundings)
-    this.notices = new Notices(this.changes, surroundings)
-    this.weather = new Weather(this.account, surroundings)
+  constructor(source: MailSource, environment: Environment, section?: WorkspaceSection) {
+    this.environment = environment
+    this.account = new Account(source, environment)
+    this.navigation = new Navigation(this.account, environment, section)
+    this.changes = new Changes(environment)
+    this.notices = new Notices(this.changes, environment)
+    this.weather = new Weather(this.account, environment)
   }
 
   /** Makes a change of these objects in its turn. What fails is told here and to the caller. */
@@ -39,14 +39,14 @@ export class Workspace {
     try {
       return await work()
     } catch (error) {
-      const remedy = error instanceof Remediable ? error.remedy : null
-      this.notices.fail(messageOf(error, 'The change could not be saved.'), remedy)
+      const remedy = error instanceof FixableError ? error.fix : null
+      this.notices.fail(errorMessage(error, 'The change could not be saved.'), remedy)
       throw error
     }
   }
 
   start(): () => void {
-    const ends = [this.account, this.navigation, this.changes, this.notices, this.weather, this.handOvers].map((one) =>
+    const ends = [this.account, this.navigation, this.changes, this.notices, this.weather, this.commands].map((one) =>
       one.start(),
     )
     return () => {

@@ -17,28 +17,30 @@ interface PublishedServer {
   socketType?: string
 }
 
-export const LONGEST_DOCUMENT = 65_536
-const DEEPEST = 12
-const LONGEST_TEXT = 1024
-const MOST_SERVERS = 20
-const LONGEST_LABEL = 60
+export const MAX_DOCUMENT_LENGTH = 65_536
+const MAX_DEPTH = 12
+const MAX_TEXT_LENGTH = 1024
+const MAX_SERVERS = 20
+const MAX_LABEL_LENGTH = 60
 
-/** Which ports are taken with which encryption. */
-const TAKEN: Record<'imap' | 'smtp', Record<string, string>> = {
+/** The supported ports, and the encryption that each requires. */
+const SUPPORTED_SECURITY: Record<'imap' | 'smtp', Record<string, string>> = {
   imap: { 993: 'SSL' },
   smtp: { 465: 'SSL', 587: 'STARTTLS' },
 }
 
-/** The servers in the settings that a domain publishes for mail programs; nothing when none of them can be used. */
+/**
+ * Parses the settings that a domain publishes for mail programs. Returns undefined if none of the servers can be used.
+ */
 export function parseAutoconfig(document: string, domain: string): PublishedSettings | undefined {
-  // Definitions in a document could make it grow without end.
-  if (document.length > LONGEST_DOCUMENT || /<!(?:DOCTYPE|ENTITY)/i.test(document)) return undefined
-  const published = read(document)
+  // Entity definitions could expand to any size.
+  if (document.length > MAX_DOCUMENT_LENGTH || /<!(?:DOCTYPE|ENTITY)/i.test(document)) return undefined
+  const published = parseDocument(document)
   if (!published) return undefined
   const serverOf = (type: 'imap' | 'smtp') =>
     published.servers
       .filter((server) => server.type === type && server.incoming === (type === 'imap'))
-      .filter(({ port = '', socketType = '' }) => TAKEN[type][port] === socketType.toUpperCase())
+      .filter(({ port = '', socketType = '' }) => SUPPORTED_SECURITY[type][port] === socketType.toUpperCase())
       .map(({ hostname, port }) => ({
         host: cleanHost(hostname?.replace(/%EMAILDOMAIN%/gi, domain)),
         port: Number(port),
@@ -48,7 +50,7 @@ export function parseAutoconfig(document: string, domain: string): PublishedSett
   return imap || smtp ? { imap, smtp, label: cleanLabel(published.name) } : undefined
 }
 
-function read(document: string): { servers: PublishedServer[]; name: string } | undefined {
+function parseDocument(document: string): { servers: PublishedServer[]; name: string } | undefined {
   const parser = new SaxesParser()
   const path: string[] = []
   const servers: PublishedServer[] = []
@@ -59,22 +61,22 @@ function read(document: string): { servers: PublishedServer[]; name: string } | 
   parser.on('opentag', ({ name: tag, attributes }) => {
     path.push(tag)
     text = ''
-    if (path.length > DEEPEST) throw new Error('Too deep')
+    if (path.length > MAX_DEPTH) throw new Error('Too deep')
     if (path.length === 3 && path[1] === 'emailProvider' && /^(?:incoming|outgoing)Server$/.test(tag))
       server = { incoming: tag === 'incomingServer', type: (attributes.type ?? '').toLowerCase() }
   })
-  const read = (more: string) => {
-    if (text.length < LONGEST_TEXT) text += more
+  const addText = (chunk: string) => {
+    if (text.length < MAX_TEXT_LENGTH) text += chunk
   }
-  parser.on('text', read)
-  parser.on('cdata', read)
+  parser.on('text', addText)
+  parser.on('cdata', addText)
   parser.on('closetag', ({ name: tag }) => {
     const value = text.trim()
     if (server && path.length === 4 && (tag === 'hostname' || tag === 'port' || tag === 'socketType'))
       server[tag] ??= value
     if (path.length === 3 && path[1] === 'emailProvider') {
       if (tag === 'displayName') name ??= value
-      if (server && servers.length < MOST_SERVERS) servers.push(server)
+      if (server && servers.length < MAX_SERVERS) servers.push(server)
       server = undefined
     }
     path.pop()
@@ -90,5 +92,5 @@ function read(document: string): { servers: PublishedServer[]; name: string } | 
 
 function cleanLabel(name: string): string {
   const clean = name.replace(/[^\p{L}\p{N} \s.,&()'-]/gu, '').replace(/\s+/g, ' ')
-  return Array.from(clean.trim()).slice(0, LONGEST_LABEL).join('')
+  return Array.from(clean.trim()).slice(0, MAX_LABEL_LENGTH).join('')
 }

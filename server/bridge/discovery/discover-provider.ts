@@ -1,5 +1,5 @@
 import type { FoundProvider, HostAndPort } from '../../../shared/accounts/session.ts'
-import type { OutsideTransport } from '../../http/outside-transport.ts'
+import type { InternetTransport } from '../../http/internet-transport.ts'
 import { isPublicHostName } from '../providers/host-names.ts'
 import { addressDomain } from '../providers/other-provider.ts'
 import {
@@ -13,32 +13,35 @@ import { type PublishedSettings, parseAutoconfig } from './autoconfig.ts'
 import { fetchSmall } from './fetch-small.ts'
 import { type ResolveSrv, srvServers, systemResolver } from './srv-records.ts'
 
-/** The ways to what a domain publishes. */
-export interface DiscoveryWays {
+/** Replacements for network requests. */
+export interface DiscoveryOptions {
   resolveSrv?: ResolveSrv
-  lookup?: OutsideTransport['lookup']
+  lookup?: InternetTransport['lookup']
   fetchText?: (url: string) => Promise<string | undefined>
 }
 
 type Unsupported = NonNullable<ReturnType<typeof unsupportedByDomain>>
 
-/** The mail servers that belong to an address. Nothing but its domain ever leaves this server, and nothing fails. */
-export async function discoverProvider(email: string, ways: DiscoveryWays = {}): Promise<FoundProvider> {
+/**
+ * Finds the mail servers for an address. Only its domain is ever sent to other servers. Failures are treated as "not
+ * found".
+ */
+export async function discoverProvider(email: string, options: DiscoveryOptions = {}): Promise<FoundProvider> {
   const domain = addressDomain(email)
   if (!domain) return { source: 'none' }
   const unsupported = unsupportedByDomain(domain)
-  if (unsupported) return explained(unsupported)
+  if (unsupported) return toUnsupported(unsupported)
   const preset = presetByDomain(domain)
   if (preset) {
     const { id: presetId, label, guide } = preset
-    return { source: 'preset', presetId, label, guide, imap: place(preset.imap), smtp: place(preset.smtp) }
+    return { source: 'preset', presetId, label, guide, imap: hostAndPort(preset.imap), smtp: hostAndPort(preset.smtp) }
   }
   if (!isPublicHostName(domain)) return { source: 'none' }
-  const { imap, smtp } = await srvServers(domain, ways.resolveSrv ?? systemResolver())
-  const published = imap && smtp ? undefined : await autoconfig(domain, ways)
+  const { imap, smtp } = await srvServers(domain, options.resolveSrv ?? systemResolver())
+  const published = imap && smtp ? undefined : await autoconfig(domain, options)
   if (!imap && !smtp && !published) return { source: 'none' }
-  // What the domain publishes fills what its DNS records leave open.
-  return described(imap || !published ? 'srv' : 'autoconfig', domain, {
+  // The published settings complete the DNS records.
+  return toProvider(imap || !published ? 'srv' : 'autoconfig', domain, {
     imap: imap ?? published?.imap,
     smtp: smtp ?? published?.smtp,
     label: published?.label ?? '',
@@ -47,7 +50,7 @@ export async function discoverProvider(email: string, ways: DiscoveryWays = {}):
 
 async function autoconfig(
   domain: string,
-  { lookup, fetchText }: DiscoveryWays,
+  { lookup, fetchText }: DiscoveryOptions,
 ): Promise<PublishedSettings | undefined> {
   const fetchDocument = fetchText ?? ((url: string) => fetchSmall(url, { lookup }))
   const addresses = [
@@ -62,19 +65,19 @@ async function autoconfig(
   return undefined
 }
 
-function described(source: 'srv' | 'autoconfig', domain: string, found: PublishedSettings): FoundProvider {
-  const { imap, smtp } = found
+function toProvider(source: 'srv' | 'autoconfig', domain: string, settings: PublishedSettings): FoundProvider {
+  const { imap, smtp } = settings
   const unsupported = unsupportedByHost((imap ?? smtp)!.host)
-  if (unsupported) return explained(unsupported)
-  const label = (imap && presetByHost(imap.host)?.label) || found.label || domain
+  if (unsupported) return toUnsupported(unsupported)
+  const label = (imap && presetByHost(imap.host)?.label) || settings.label || domain
   const guide = imap ? providerGuide({ imap: { ...imap, security: 'tls' } }) : 'other'
   return { source, label, guide, imap: imap ?? null, smtp: smtp ?? null }
 }
 
-function explained({ id, label, reason }: Unsupported): FoundProvider {
+function toUnsupported({ id, label, reason }: Unsupported): FoundProvider {
   return { source: 'unsupported', provider: id, label, reason }
 }
 
-function place({ host, port }: HostAndPort): HostAndPort {
+function hostAndPort({ host, port }: HostAndPort): HostAndPort {
   return { host, port }
 }

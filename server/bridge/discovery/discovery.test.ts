@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { parseAutoconfig } from './autoconfig.ts'
-import { type DiscoveryWays, discoverProvider } from './discover-provider.ts'
+import { type DiscoveryOptions, discoverProvider } from './discover-provider.ts'
 import { fetchSmall } from './fetch-small.ts'
 import type { SrvRecord } from './srv-records.ts'
 
@@ -20,7 +20,7 @@ const record = (name: string, port: number, priority = 0, weight = 0): SrvRecord
 /** What a domain publishes, and what was asked of the world to find it. */
 function world(records: Record<string, SrvRecord[]>, documents: Record<string, string> = {}) {
   const asked: string[] = []
-  const ways: DiscoveryWays = {
+  const ways: DiscoveryOptions = {
     async resolveSrv(name) {
       asked.push(name)
       const found = records[name.split('.', 1)[0]!]

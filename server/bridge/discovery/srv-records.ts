@@ -1,5 +1,5 @@
 import type { HostAndPort } from '../../../shared/accounts/session.ts'
-import { nameServers } from '../../http/name-lookup.ts'
+import { createResolver } from '../../http/host-lookup.ts'
 import { isPublicHostName } from '../providers/host-names.ts'
 
 export interface SrvRecord {
@@ -14,11 +14,11 @@ export type ResolveSrv = (name: string) => Promise<SrvRecord[]>
 const DNS_TIMEOUT = 4000
 
 export function systemResolver(): ResolveSrv {
-  const resolver = nameServers()
+  const resolver = createResolver()
   return (name) => resolver.resolveSrv(name)
 }
 
-/** The servers that a domain names in its DNS records. Those that are encrypted from the first byte come first. */
+/** Finds the servers in the DNS records of a domain (RFC 6186). Those with implicit TLS are preferred. */
 export async function srvServers(domain: string, resolveSrv: ResolveSrv) {
   const [imaps, submissions, submission] = await Promise.all(
     ['_imaps', '_submissions', '_submission'].map((service) => recordsOf(`${service}._tcp.${domain}`, resolveSrv)),
@@ -27,12 +27,12 @@ export async function srvServers(domain: string, resolveSrv: ResolveSrv) {
 }
 
 async function recordsOf(name: string, resolveSrv: ResolveSrv): Promise<SrvRecord[]> {
-  const late = AbortSignal.timeout(DNS_TIMEOUT)
-  const nothing = new Promise<SrvRecord[]>((resolve) => late.addEventListener('abort', () => resolve([])))
-  return Promise.race([resolveSrv(name).catch(() => []), nothing])
+  const timeout = AbortSignal.timeout(DNS_TIMEOUT)
+  const noRecords = new Promise<SrvRecord[]>((resolve) => timeout.addEventListener('abort', () => resolve([])))
+  return Promise.race([resolveSrv(name).catch(() => []), noRecords])
 }
 
-/** The record that the domain prefers, among those that can be used. */
+/** Returns the usable record with the highest priority. */
 export function pickSrv(records: SrvRecord[], ports: number[]): HostAndPort | undefined {
   return records
     .map(({ name, ...record }) => ({ ...record, host: cleanHost(name) }))

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import type { Mailbox } from '../../../shared/mail/mail.ts'
 import { mailboxId } from '../ids.ts'
 import { testAccount } from '../testing.ts'
@@ -14,9 +14,9 @@ function accountWith(folders: Parameters<typeof testAccount>[0]) {
 }
 
 test('folders are read once for all who ask within seconds, and anew after a change', async () => {
-  const { mailbox, run, wait } = accountWith({ INBOX: {} })
+  const { mailbox, run, advanceTime } = accountWith({ INBOX: {} })
   await Promise.all([run('get'), run('query'), run('get')])
-  wait(2999)
+  advanceTime(2999)
   await run('get')
   expect(mailbox.asked).toEqual(['list'])
   await run('set', { create: { new: { name: 'New' } } })
@@ -27,7 +27,7 @@ test('folders are read once for all who ask within seconds, and anew after a cha
 test('the state of folders tells of new mail, which keeps nobody from changing them, and of other folders', async () => {
   const { run, mailbox, account } = accountWith({ INBOX: {}, Projects: { flags: ['\\UnMarked'] } })
   const state = async () => {
-    account.folders.outdated()
+    account.folders.invalidate()
     return (await run('get', { ids: [] })).state
   }
   const first = await state()
@@ -86,7 +86,7 @@ test.each([
   const { mailbox, run } = accountWith({ INBOX: {}, Projects: {}, 'Projects/Garden': {}, Sent: {} })
   mailbox.deliver('Projects/Garden', letter)
   const { notCreated, notUpdated, notDestroyed, oldState, newState } = await run('set', args)
-  const errors = [notCreated, notUpdated, notDestroyed].flatMap((each) => (object(each) ? Object.values(each) : []))
+  const errors = [notCreated, notUpdated, notDestroyed].flatMap((each) => (isObject(each) ? Object.values(each) : []))
   expect(errors).toEqual([expect.objectContaining(error)])
   expect(newState).toBe(oldState)
   expect([...mailbox.folders.keys()]).toEqual(['INBOX', 'Projects', 'Projects/Garden', 'Sent'])
@@ -107,7 +107,7 @@ test('an archive that was missing can be made, since its name gives it the role'
 })
 
 test('a folder keeps its id until the page has learnt the new one, also through several names', async () => {
-  const { mailbox, run, wait } = accountWith({ INBOX: {}, Projects: {}, 'Projects/Garden': {} })
+  const { mailbox, run, advanceTime } = accountWith({ INBOX: {}, Projects: {}, 'Projects/Garden': {} })
   for (const name of ['aside', 'projects']) {
     expect(await run('set', { update: { [parent]: { name } } })).toMatchObject({ updated: { [parent]: null } })
   }
@@ -120,7 +120,7 @@ test('a folder keeps its id until the page has learnt the new one, also through 
     notFound: ['x'],
   })
   await mailbox.createFolder('Projects')
-  wait(3000)
+  advanceTime(3000)
   expect(await run('get', { ids: [parent] })).toMatchObject({ list: [{ name: 'Projects' }] })
 })
 

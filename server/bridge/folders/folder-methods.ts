@@ -1,17 +1,24 @@
-import { type JsonObject, line, object, text, whole } from '../../../shared/lib/json.ts'
+import {
+  asObject,
+  isNonEmptyLine,
+  isNonEmptyString,
+  isObject,
+  isWholeNumber,
+  type JsonObject,
+} from '../../../shared/lib/json.ts'
 import type { Mailbox } from '../../../shared/mail/mail.ts'
 import { invalidProperties, MethodError, SetError } from '../../jmap-host/errors.ts'
 import { BridgeError, type FailureKind } from '../bridge-error.ts'
 import type { Call, Method } from '../call.ts'
-import { isNameablePath, mailboxId } from '../ids.ts'
+import { isSupportedPath, mailboxId } from '../ids.ts'
 import type { MailboxConnection } from '../imap/mailbox-connection.ts'
-import { atProvider, lossOfProvider, outcomes } from '../set-outcomes.ts'
+import { providerFailure, runEach, writeToProvider } from '../provider-errors.ts'
 import { assignRoles, isInbox, type Role, rights, sortOrder } from './folder-roles.ts'
 import type { Folders, ListedFolder, Listing } from './folders.ts'
 
-const MOST_IDS = 500
-const MOST_RESULTS = 1000
-const LONGEST_NAME = 200
+const MAX_IDS = 500
+const MAX_RESULTS = 1000
+const MAX_NAME_LENGTH = 200
 
 export const folderMethods: Record<string, Method> = {
   'Mailbox/get': getFolders,
@@ -23,17 +30,17 @@ type FolderObject = Mailbox & { totalThreads: number; unreadThreads: number; isS
 
 async function getFolders({ ids, properties }: JsonObject, { account }: Call): Promise<JsonObject> {
   const listing = await account.folders.recent()
-  const shown = (folder: ListedFolder) => withProperties(folderObject(folder, listing), properties)
+  const toObject = (folder: ListedFolder) => pickProperties(folderObject(folder, listing), properties)
   const state = `${listing.folderState} ${listing.countState}`
   if (ids === undefined || ids === null)
-    return { state, list: Array.from(listing.folders.values(), shown), notFound: [] }
-  if (!Array.isArray(ids) || ids.length > MOST_IDS)
-    throw new MethodError('requestTooLarge', `At most ${MOST_IDS} folders are read at once.`)
+    return { state, list: Array.from(listing.folders.values(), toObject), notFound: [] }
+  if (!Array.isArray(ids) || ids.length > MAX_IDS)
+    throw new MethodError('requestTooLarge', `At most ${MAX_IDS} folders are read at once.`)
   const found = new Map(ids.map((id) => [id, account.folders.find(listing, id)]))
   return {
     state,
-    // An id from before a renaming is answered under that id.
-    list: [...found].flatMap(([id, folder]) => (folder ? { ...shown(folder), id } : [])),
+    // A folder that was renamed is returned under the requested id.
+    list: [...found].flatMap(([id, folder]) => (folder ? { ...toObject(folder), id } : [])),
     notFound: ids.filter((id) => !found.get(id)),
   }
 }
@@ -47,7 +54,7 @@ function folderObject(folder: ListedFolder, { folders }: Listing): FolderObject 
     parentId: folders.get(parentPath)?.id ?? null,
     role,
     sortOrder: sortOrder(role),
-    // A conversation is one message here.
+    // Every message is a conversation of its own.
     totalEmails: messages,
     unreadEmails: unseen,
     totalThreads: messages,
@@ -57,7 +64,7 @@ function folderObject(folder: ListedFolder, { folders }: Listing): FolderObject 
   }
 }
 
-export function withProperties(whole: object, properties: unknown): JsonObject {
+export function pickProperties(whole: object, properties: unknown): JsonObject {
   const all = Object.entries(whole)
   return Object.fromEntries(
     Array.isArray(properties) ? all.filter(([name]) => name === 'id' || properties.includes(name)) : all,
@@ -72,56 +79,57 @@ const CONDITIONS: Record<string, (folder: FolderObject, wanted: unknown) => bool
   name: ({ name }, wanted) => name.toLowerCase().includes(String(wanted).toLowerCase()),
 }
 const BY_NAME = new Intl.Collator('en', { sensitivity: 'base' })
-const COMPARISONS: Record<string, (a: FolderObject, b: FolderObject) => number> = {
+const COMPARATORS: Record<string, (a: FolderObject, b: FolderObject) => number> = {
   sortOrder: (a, b) => a.sortOrder - b.sortOrder,
   name: (a, b) => BY_NAME.compare(a.name, b.name),
 }
 
 async function queryFolders(args: JsonObject, { account }: Call): Promise<JsonObject> {
   const listing = await account.folders.recent()
-  const found = idsFound(listing, args)
-  const position = whole(args.position) ? args.position : 0
-  const limit = whole(args.limit, 0, MOST_RESULTS) ? args.limit : MOST_RESULTS
+  const ids = matchingIds(listing, args)
+  const position = isWholeNumber(args.position) ? args.position : 0
+  const limit = isWholeNumber(args.limit, 0, MAX_RESULTS) ? args.limit : MAX_RESULTS
   return {
     queryState: listing.folderState,
     canCalculateChanges: false,
     position,
-    ids: found.slice(position, position + limit),
-    ...(args.calculateTotal === true && { total: found.length }),
+    ids: ids.slice(position, position + limit),
+    ...(args.calculateTotal === true && { total: ids.length }),
   }
 }
 
-/** What was found last in each list: great ones are read page by page. */
-const lastFound = new WeakMap<Listing, { question: string; ids: string[] }>()
+/** The last query result for each listing, as long results are read page by page. */
+const lastResults = new WeakMap<Listing, { query: string; ids: string[] }>()
 
-function idsFound(listing: Listing, { filter, sort }: JsonObject): string[] {
-  const question = JSON.stringify([filter, sort])
-  const last = lastFound.get(listing)
-  if (last?.question === question) return last.ids
-  const passes = folderFilter(filter)
-  const order = folderOrder(sort)
-  const found = Array.from(listing.folders.values(), (folder) => folderObject(folder, listing)).filter(passes)
-  const ids = found.sort(order).map(({ id }) => id)
-  lastFound.set(listing, { question, ids })
+function matchingIds(listing: Listing, { filter, sort }: JsonObject): string[] {
+  const query = JSON.stringify([filter, sort])
+  const last = lastResults.get(listing)
+  if (last?.query === query) return last.ids
+  const matches = folderFilter(filter)
+  const compare = folderOrder(sort)
+  const matching = Array.from(listing.folders.values(), (folder) => folderObject(folder, listing)).filter(matches)
+  const ids = matching.sort(compare).map(({ id }) => id)
+  lastResults.set(listing, { query, ids })
   return ids
 }
 
 function folderFilter(filter: unknown): (folder: FolderObject) => boolean {
-  const conditions = object(filter) ? Object.entries(filter) : []
-  if ((filter ?? undefined) !== undefined && !object(filter)) throw unsupported('Filter', 'this')
+  const conditions = isObject(filter) ? Object.entries(filter) : []
+  if ((filter ?? undefined) !== undefined && !isObject(filter)) throw unsupported('Filter', 'this')
   for (const [name] of conditions) if (!Object.hasOwn(CONDITIONS, name)) throw unsupported('Filter', name)
   return (folder) => conditions.every(([name, wanted]) => CONDITIONS[name]!(folder, wanted))
 }
 
 function folderOrder(sort: unknown): (a: FolderObject, b: FolderObject) => number {
-  const steps = Array.isArray(sort) ? sort : [{ property: 'sortOrder' }, { property: 'name' }]
-  const comparisons = steps.map((step) => {
-    const { property, isAscending } = object(step) ? step : {}
-    const compare = text(property) && Object.hasOwn(COMPARISONS, property) ? COMPARISONS[property] : undefined
+  const criteria = Array.isArray(sort) ? sort : [{ property: 'sortOrder' }, { property: 'name' }]
+  const comparators = criteria.map((criterion) => {
+    const { property, isAscending } = asObject(criterion)
+    const compare =
+      isNonEmptyString(property) && Object.hasOwn(COMPARATORS, property) ? COMPARATORS[property] : undefined
     if (!compare) throw unsupported('Sort', String(property))
     return isAscending === false ? (a: FolderObject, b: FolderObject) => compare(b, a) : compare
   })
-  return (a, b) => comparisons.reduce((order, compare) => order || compare(a, b), 0) || (a.id < b.id ? -1 : 1)
+  return (a, b) => comparators.reduce((order, compare) => order || compare(a, b), 0) || (a.id < b.id ? -1 : 1)
 }
 
 function unsupported(what: 'Filter' | 'Sort', name: string): MethodError {
@@ -131,18 +139,18 @@ function unsupported(what: 'Filter' | 'Sort', name: string): MethodError {
 async function setFolders(args: JsonObject, call: Call): Promise<JsonObject> {
   const { folders } = call.account
   const { folderState: oldState } = await folders.current()
-  // What is done to folders does not depend on how many messages they hold.
+  // Changes to folders don't depend on the number of their messages.
   if (typeof args.ifInState === 'string' && args.ifInState.split(' ')[0] !== oldState)
     throw new MethodError('stateMismatch', 'The folders have changed.')
-  const create = object(args.create) ? args.create : {}
-  const update = object(args.update) ? args.update : {}
+  const create = asObject(args.create)
+  const update = asObject(args.update)
   const destroy = Array.isArray(args.destroy) ? args.destroy.map(String) : []
-  const created = await outcomes(Object.keys(create), call, (key) => createFolder(create[key], call))
-  const updated = await outcomes(Object.keys(update), call, (id) => updateFolder(id, update[id], call))
-  const destroyed = await outcomes(destroy, call, (id) => destroyFolder(id, args.onDestroyRemoveEmails === true, call))
+  const created = await runEach(Object.keys(create), call, (key) => createFolder(create[key], call))
+  const updated = await runEach(Object.keys(update), call, (id) => updateFolder(id, update[id], call))
+  const destroyed = await runEach(destroy, call, (id) => destroyFolder(id, args.onDestroyRemoveEmails === true, call))
   return {
     oldState,
-    newState: await stateAfter(call),
+    newState: await readNewState(call),
     created: Object.fromEntries(created.done),
     updated: Object.fromEntries(updated.done),
     destroyed: [...destroyed.done.keys()],
@@ -152,38 +160,40 @@ async function setFolders(args: JsonObject, call: Call): Promise<JsonObject> {
   }
 }
 
-/** A provider that is lost after a change costs the new state, not the answer. */
-async function stateAfter({ account, hasChanged }: Call): Promise<string> {
+/**
+ * Returns the new state. If the provider fails after a change, the state is unknown, but the change is still reported.
+ */
+async function readNewState({ account, hasChanged }: Call): Promise<string> {
   try {
     return (await account.folders.recent()).folderState
   } catch (error) {
-    if (lossOfProvider(error) && hasChanged()) return 'unknown'
+    if (providerFailure(error) && hasChanged()) return 'unknown'
     throw error
   }
 }
 
 async function createFolder(folder: unknown, call: Call): Promise<JsonObject> {
-  const { name, parentId, role = null }: JsonObject = object(folder) ? folder : {}
+  const { name, parentId, role = null }: JsonObject = asObject(folder)
   const listing = await call.account.folders.recent()
-  const twin = role === null ? undefined : listing.folders.values().find((folder) => folder.role === role)
-  // Of two computers that need an archive at once, both get the same.
-  if (twin) return newFolder(twin.path, listing)
-  const wanted = targetPath(call.account.folders, listing, { name, parentId })
-  // The provider gives the roles, or they come with the name.
-  if (role !== null && role !== roleToBe(wanted, listing))
+  const existing = role === null ? undefined : listing.folders.values().find((folder) => folder.role === role)
+  // If two computers create the archive at the same time, both get the same folder.
+  if (existing) return newFolder(existing.path, listing)
+  const path = targetPath(call.account.folders, listing, { name, parentId })
+  // The provider assigns roles, or they follow from the name.
+  if (role !== null && role !== futureRole(path, listing))
     throw invalidProperties('A role is given by the provider.', 'role')
-  const make = (mailbox: MailboxConnection) =>
-    mailbox.createFolder(wanted).catch((error: unknown) => {
-      if (role !== null && error instanceof BridgeError && error.kind === 'exists') return wanted
+  const create = (mailbox: MailboxConnection) =>
+    mailbox.createFolder(path).catch((error: unknown) => {
+      if (role !== null && error instanceof BridgeError && error.kind === 'exists') return path
       throw error
     })
-  return newFolder(await atProvider(call, make, refused), listing)
+  return newFolder(await writeToProvider(call, create, toSetError), listing)
 }
 
 function newFolder(path: string, listing: Listing): JsonObject {
   return {
     id: mailboxId(path),
-    sortOrder: sortOrder(roleToBe(path, listing)),
+    sortOrder: sortOrder(futureRole(path, listing)),
     totalEmails: 0,
     unreadEmails: 0,
     totalThreads: 0,
@@ -192,10 +202,10 @@ function newFolder(path: string, listing: Listing): JsonObject {
   }
 }
 
-/** The role that a new folder will have at this path. */
-function roleToBe(path: string, { folders, delimiter }: Listing): Role | null {
-  const open = [...folders.values()].filter(({ status }) => status)
-  return assignRoles([...open, { path, delimiter, flags: new Set() }]).get(path) ?? null
+/** Returns the role that a new folder will have at this path. */
+function futureRole(path: string, { folders, delimiter }: Listing): Role | null {
+  const selectable = [...folders.values()].filter(({ status }) => status)
+  return assignRoles([...selectable, { path, delimiter, flags: new Set() }]).get(path) ?? null
 }
 
 const CHANGEABLE = ['name', 'parentId', 'isSubscribed', 'sortOrder']
@@ -203,31 +213,31 @@ const CHANGEABLE = ['name', 'parentId', 'isSubscribed', 'sortOrder']
 async function updateFolder(id: string, patch: unknown, call: Call): Promise<null> {
   const { folders } = call.account
   const listing = await folders.recent()
-  const folder = known(folders.find(listing, id))
-  const unknown = object(patch) ? Object.keys(patch).find((key) => !CHANGEABLE.includes(key)) : ''
-  if (!object(patch) || unknown !== undefined) throw invalidProperties('This cannot be changed.', unknown ?? '')
-  // What other mail programs show, and in which order, is left to them.
+  const folder = requireFolder(folders.find(listing, id))
+  const unknown = isObject(patch) ? Object.keys(patch).find((key) => !CHANGEABLE.includes(key)) : ''
+  if (!isObject(patch) || unknown !== undefined) throw invalidProperties('This cannot be changed.', unknown ?? '')
+  // Subscriptions and order are left to other mail programs.
   if (!('name' in patch || 'parentId' in patch)) return null
   if (!rights(folder).mayRename) throw new SetError('forbidden', 'This folder keeps its name and place.')
   const { name = folder.name, parentId = listing.folders.get(folder.parentPath)?.id } = patch
   const path = targetPath(folders, listing, { name, parentId }, folder)
   if (path === folder.path) return null
-  await atProvider(call, (mailbox) => mailbox.renameFolder(folder.path, path), refused)
-  folders.renamed(folder.path, path, folder.delimiter)
+  await writeToProvider(call, (mailbox) => mailbox.renameFolder(folder.path, path), toSetError)
+  folders.noteRename(folder.path, path, folder.delimiter)
   return null
 }
 
 async function destroyFolder(id: string, removesMail: boolean, call: Call): Promise<void> {
   const listing = await call.account.folders.recent()
-  const folder = known(call.account.folders.find(listing, id))
+  const folder = requireFolder(call.account.folders.find(listing, id))
   if (!rights(folder).mayDelete) throw new SetError('forbidden', 'This folder cannot be deleted.')
   if (listing.folders.values().some(({ parentPath }) => parentPath === folder.path))
     throw new SetError('mailboxHasChild', 'It holds other folders.')
   if (!removesMail && !(await isEmpty(folder, call))) throw new SetError('mailboxHasEmail', 'It holds messages.')
-  await atProvider(call, (mailbox) => mailbox.deleteFolder(folder.path), refused)
+  await writeToProvider(call, (mailbox) => mailbox.deleteFolder(folder.path), toSetError)
 }
 
-/** Counters can be behind, and the messages would go with the folder: so this looks inside. */
+/** Opens the folder, as its STATUS may be outdated and the messages would be deleted with it. */
 async function isEmpty({ path, status, flags }: ListedFolder, { mailbox }: Call): Promise<boolean> {
   const isContainer = Array.from(flags, (flag) => flag.toLowerCase()).includes('\\noselect')
   return status ? (await mailbox.select(path)).exists === 0 : isContainer
@@ -238,18 +248,19 @@ interface Placement {
   parentId: unknown
 }
 
-/** Where a folder of this name would lie under that parent; `moved` is the one that is to go there. */
+/** Returns the path for a folder with this name and parent. `moved` is the folder that is to be renamed. */
 function targetPath(folders: Folders, listing: Listing, { name, parentId }: Placement, moved?: ListedFolder): string {
-  if (!line(name, LONGEST_NAME) || name.trim() === '') throw invalidProperties('A folder needs a name.', 'name')
+  if (!isNonEmptyLine(name, MAX_NAME_LENGTH) || name.trim() === '')
+    throw invalidProperties('A folder needs a name.', 'name')
   const parent = (parentId ?? null) === null ? undefined : folders.find(listing, parentId)
   if ((parentId ?? null) !== null && !(parent && rights(parent).mayCreateChild && !isWithin(parent, moved)))
     throw invalidProperties('No folder can lie there.', 'parentId')
   const delimiter = parent?.delimiter ?? listing.delimiter
   if (name.includes(delimiter)) throw invalidProperties('The name contains the folder separator.', 'name')
   const path = (parent ? parent.path + delimiter : listing.prefix) + name
-  if (!isNameablePath(path)) throw invalidProperties('The name is too long.', 'name')
-  const twin = listing.folders.values().find((folder) => folder.path.toLowerCase() === path.toLowerCase())
-  if (twin && twin !== moved) throw invalidProperties('A folder with this name already exists.', 'name')
+  if (!isSupportedPath(path)) throw invalidProperties('The name is too long.', 'name')
+  const existing = listing.folders.values().find((folder) => folder.path.toLowerCase() === path.toLowerCase())
+  if (existing && existing !== moved) throw invalidProperties('A folder with this name already exists.', 'name')
   return path
 }
 
@@ -257,13 +268,13 @@ function isWithin({ path }: ListedFolder, folder: ListedFolder | undefined): boo
   return folder !== undefined && `${path}${folder.delimiter}`.startsWith(folder.path + folder.delimiter)
 }
 
-function known(folder: ListedFolder | undefined): ListedFolder {
+function requireFolder(folder: ListedFolder | undefined): ListedFolder {
   if (!folder) throw new SetError('notFound', 'There is no such folder.')
   return folder
 }
 
-/** The words for what the provider will not do. */
-function refused(kind: FailureKind): SetError {
+/** Returns the error for a refusal of the provider. */
+function toSetError(kind: FailureKind): SetError {
   if (kind === 'exists') return invalidProperties('A folder with this name already exists.', 'name')
   return new SetError(kind === 'missing' ? 'notFound' : 'forbidden', 'The provider refused this.')
 }

@@ -1,10 +1,10 @@
 import type { MailboxRights } from '../../../shared/mail/mail.ts'
 import type { FolderEntry } from '../imap/mailbox-connection.ts'
-import { USUAL_NAMES } from './usual-names.ts'
+import { COMMON_FOLDER_NAMES } from './common-folder-names.ts'
 
 export type Role = 'inbox' | 'drafts' | 'sent' | 'trash' | 'junk' | 'archive' | 'all' | 'flagged' | 'important'
 
-/** By the special use that a server states. */
+/** By the special use that the server reports (RFC 6154). */
 const ROLES = new Map<string, Role>([
   ['\\inbox', 'inbox'],
   ['\\drafts', 'drafts'],
@@ -18,33 +18,37 @@ const ROLES = new Map<string, Role>([
 ])
 
 const ORDER: (Role | null)[] = ['inbox', 'drafts', 'sent', 'archive', 'junk', 'trash', 'all', 'flagged', 'important']
-const LAST_IN_ORDER = 20
+const DEFAULT_SORT_ORDER = 20
 
-/** Folders that the provider fills by itself, by what the messages are. */
-export const COLLECTIONS: readonly (Role | null)[] = ['all', 'flagged', 'important']
+/** The provider fills these folders automatically. */
+export const COLLECTION_ROLES: readonly (Role | null)[] = ['all', 'flagged', 'important']
 
-type Named = Pick<FolderEntry, 'path' | 'delimiter' | 'flags' | 'specialUse'>
+type RoleCandidate = Pick<FolderEntry, 'path' | 'delimiter' | 'flags' | 'specialUse'>
 
-/** Each role goes to one folder at most, by path. What the server states wins over names. */
-export function assignRoles(folders: readonly Named[]): Map<string, Role> {
+/**
+ * Assigns roles to folders. Returns them by path. Each role is assigned only once, and a special use that the server
+ * reports takes precedence over names.
+ */
+export function assignRoles(folders: readonly RoleCandidate[]): Map<string, Role> {
   const roles = new Map<string, Role>()
   const taken = new Set<Role>()
-  const claim = (folder: Named | undefined, role: Role) => {
+  const assign = (folder: RoleCandidate | undefined, role: Role) => {
     if (!folder || taken.has(role) || roles.has(folder.path)) return
     roles.set(folder.path, role)
     taken.add(role)
   }
-  claim(
+  assign(
     folders.find(({ path }) => isInbox(path)),
     'inbox',
   )
   for (const folder of folders) {
-    const role = statedRole(folder)
-    if (role && role !== 'inbox') claim(folder, role)
+    const role = reportedRole(folder)
+    if (role && role !== 'inbox') assign(folder, role)
   }
-  const called = new Map<string, Named>()
-  for (const folder of folders) for (const name of namesOf(folder)) if (!called.has(name)) called.set(name, folder)
-  for (const [role, names] of USUAL_NAMES) for (const name of names) claim(called.get(name), role)
+  const byName = new Map<string, RoleCandidate>()
+  for (const folder of folders)
+    for (const name of possibleNames(folder)) if (!byName.has(name)) byName.set(name, folder)
+  for (const [role, names] of COMMON_FOLDER_NAMES) for (const name of names) assign(byName.get(name), role)
   return roles
 }
 
@@ -52,13 +56,13 @@ export function isInbox(path: string): boolean {
   return path.toLowerCase() === 'inbox'
 }
 
-function statedRole({ specialUse, flags }: Named): Role | undefined {
+function reportedRole({ specialUse, flags }: RoleCandidate): Role | undefined {
   return [specialUse ?? '', ...flags].map((use) => ROLES.get(use.toLowerCase())).find((role) => role !== undefined)
 }
 
-/** Some servers keep every folder inside the Inbox. */
-function namesOf({ path, delimiter }: Named): string[] {
-  // Some programs write an accent as a character of its own.
+/** On some servers, all folders are subfolders of the Inbox. */
+function possibleNames({ path, delimiter }: RoleCandidate): string[] {
+  // Some programs write accents as separate characters.
   const lower = path.normalize().toLowerCase()
   const inbox = `inbox${delimiter}`
   return lower.startsWith(inbox) ? [lower, lower.slice(inbox.length)] : [lower]
@@ -66,24 +70,24 @@ function namesOf({ path, delimiter }: Named): string[] {
 
 export function sortOrder(role: Role | null): number {
   const position = ORDER.indexOf(role)
-  return position < 0 ? LAST_IN_ORDER : position + 1
+  return position < 0 ? DEFAULT_SORT_ORDER : position + 1
 }
 
-/** What may be done with a folder; one without a status cannot be opened. */
+/** Returns what the user may do with a folder. One without a status can't be opened. */
 export function rights(folder: FolderEntry & { role: Role | null; virtual: boolean }): MailboxRights {
   const { path, delimiter, flags, role, virtual } = folder
   const selectable = folder.status !== undefined
-  const isProviders = /^\[(gmail|google mail)\](\/|$)/i.test(path)
-  const isFixed = role !== null || isProviders || virtual
-  const mayHoldFolders = !Array.from(flags, (flag) => flag.toLowerCase()).includes('\\noinferiors')
+  const isGmailFolder = /^\[(gmail|google mail)\](\/|$)/i.test(path)
+  const isFixed = role !== null || isGmailFolder || virtual
+  const mayHaveChildren = !Array.from(flags, (flag) => flag.toLowerCase()).includes('\\noinferiors')
   return {
     mayReadItems: selectable,
-    // At Gmail, who puts a message among all mail archives it, or takes it out of the trash.
-    mayAddItems: selectable && ((isProviders && role === 'all') || !COLLECTIONS.includes(role)),
+    // At Gmail, moving a message to All Mail archives it, or restores it from the trash.
+    mayAddItems: selectable && ((isGmailFolder && role === 'all') || !COLLECTION_ROLES.includes(role)),
     mayRemoveItems: selectable,
     maySetSeen: selectable,
     maySetKeywords: selectable,
-    mayCreateChild: mayHoldFolders && !isProviders && delimiter !== '',
+    mayCreateChild: mayHaveChildren && !isGmailFolder && delimiter !== '',
     mayRename: !isFixed,
     mayDelete: !isFixed,
     maySubmit: selectable,

@@ -1,66 +1,72 @@
 import { hash } from 'node:crypto'
-import { token } from '../../http/tokens.ts'
-import { ShortMemory } from '../../jmap/sign-in-memory.ts'
-import { ownRound } from '../../lib/turns.ts'
+import { createToken } from '../../http/tokens.ts'
+import { waitForUserTurn } from '../../lib/concurrency.ts'
+import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { BridgeError } from '../bridge-error.ts'
-import { isNameablePath, mailboxId, mailboxPath } from '../ids.ts'
-import { isClaim } from '../imap/claims.ts'
+import { isSupportedPath, mailboxId, mailboxPath } from '../ids.ts'
+import { isLockFolder } from '../imap/lock-folders.ts'
 import type { FolderEntry, FolderList, FolderStatus, MailboxConnection } from '../imap/mailbox-connection.ts'
 import { assignRoles, isInbox, type Role } from './folder-roles.ts'
 
-/** Milliseconds for which a list is good enough to read from, and to find messages that are known already. */
-const FRESH = 3000
-const USABLE = 60_000
-/** Milliseconds after which nobody is to wait for a list who only reads: some servers take long to count many folders. */
-const SLOW = 500
-const MOST_RENAMES = 100
-const MOST_NAMED = 100
-/** So many that others come in between before they are dealt with. */
-const MANY = 1000
-/** Folders in all the lists of before together. */
-const MOST_REMEMBERED = 20_000
+/** For so long, a listing is used for reading, and for finding messages that are already known. */
+const FRESH_MS = 3000
+const CACHE_LIFETIME_MS = 60_000
+/**
+ * If listing the folders takes longer than this, it is done on another connection, so that other requests don't have to
+ * wait. Some servers take long to count the messages of many folders.
+ */
+const SLOW_LIST_MS = 500
+const MAX_RENAMES = 100
+const MAX_PENDING_STATES = 100
+/** With more folders than this, other requests get their turn first. */
+const MANY_FOLDERS = 1000
+/** In all previous listings together. */
+const MAX_REMEMBERED_FOLDERS = 20_000
 
-/** Without a status, the folder cannot be opened. */
+/** A folder without a status can't be opened. */
 export interface ListedFolder extends FolderEntry {
   id: string
   role: Role | null
-  /** Holds folders whose parent the server does not list, and exists only here. */
+  /** Whether the folder exists only here, as the parent of folders whose real parent the server doesn't list. */
   virtual: boolean
 }
 
-/** All folders at one moment. */
+/** All folders at a certain time. */
 export interface Listing {
-  at: number
+  readAt: number
   /** By path, in the server's order. */
   folders: ReadonlyMap<string, ListedFolder>
-  /** Another one after each change of mail that the server's counters show, or that was made here. */
+  /** Changes with each change of mail that shows in the STATUS of the folders or was made here. */
   mailState: string
-  /** Another one when folders come, go, or get another role. */
+  /** Changes when a folder is added, removed or gets another role. */
   folderState: string
-  /** Another one when a folder holds more or fewer messages or unread ones. */
+  /** Changes with the number of messages or unread messages in any folder. */
   countState: string
-  /** Names what was changed here as far as the server's counters do not show it. */
-  unseenChanges: string
+  /** Counts the changes made here that the STATUS of the folders doesn't show. */
+  localChanges: string
   delimiter: string
-  /** What the paths of one's own folders begin with. */
+  /** The prefix of all personal folders, such as "INBOX.", or an empty string. */
   prefix: string
-  /** Claims on drafts, which are no folders for anybody. */
-  claims: readonly FolderEntry[]
+  /** The folders that reserve drafts. They are never shown. */
+  locks: readonly FolderEntry[]
 }
 
-/** The folders of an account. Reading them is the most frequent question of all, so those who ask together share it. */
+/** The folders of an account. They are needed for almost every request, so simultaneous requests share one listing. */
 export class Folders {
   readonly #mailbox: MailboxConnection
   readonly #now: () => number
-  readonly #earlier = new ShortMemory<Listing>({ most: MOST_REMEMBERED, weigh: ({ folders }) => folders.size })
-  /** What the states that were named before they were known have turned out to be. */
-  readonly #named = new ShortMemory<Promise<string | undefined>>({ most: MOST_NAMED })
-  #last?: Listing
+  readonly #history = new ExpiringCache<Listing>({
+    maxSize: MAX_REMEMBERED_FOLDERS,
+    sizeOf: ({ folders }) => folders.size,
+  })
+  /** The states behind those that were returned before they were known. */
+  readonly #pendingStates = new ExpiringCache<Promise<string | undefined>>({ maxSize: MAX_PENDING_STATES })
+  #recent?: Listing
   #latest?: Listing
-  #reading?: Promise<Listing>
+  #pendingRead?: Promise<Listing>
   #isSlow = false
-  #writes = 0
-  #marks = 0
+  #writeCount = 0
+  #volatileChanges = 0
   #renames: { from: string; to: string; delimiter: string }[] = []
 
   constructor(mailbox: MailboxConnection, now: () => number) {
@@ -68,49 +74,54 @@ export class Folders {
     this.#now = now
   }
 
-  /** Whether the server counts each change of a message, and not only how many there are. */
-  get countsChanges(): boolean {
+  /** Whether the server reports a modseq for each change, and not only the number of messages. */
+  get hasModseq(): boolean {
     const { capabilities } = this.#mailbox
     return capabilities.has('CONDSTORE') || capabilities.has('QRESYNC')
   }
 
-  /** As they stood some seconds ago at most, and after all that was written here. */
+  /** Returns folders that were read a few seconds ago at most, including all changes made here. */
   async recent(): Promise<Listing> {
-    const listing = this.#last && this.#now() - this.#last.at < FRESH ? this.#last : await this.current()
-    if (listing.folders.size > MANY) await ownRound()
+    const listing = this.#recent && this.#now() - this.#recent.readAt < FRESH_MS ? this.#recent : await this.current()
+    if (listing.folders.size > MANY_FOLDERS) await waitForUserTurn()
     return listing
   }
 
-  /** As they stood a minute ago at most. Whoever reads a message finds out by himself when its folder was made anew. */
-  async usable(): Promise<Listing> {
-    return this.#last && this.#now() - this.#last.at < USABLE ? this.#last : this.recent()
+  /**
+   * Returns folders that were read a minute ago at most. Reading a message fails if its folder has been replaced since.
+   */
+  async cached(): Promise<Listing> {
+    return this.#recent && this.#now() - this.#recent.readAt < CACHE_LIFETIME_MS ? this.#recent : this.recent()
   }
 
-  /** Reads messages by such a list, and by a new one when a folder of theirs has gone since, or was made anew. */
-  async whileUsable<T>(read: (listing: Listing) => Promise<T>): Promise<T> {
+  /** Runs `read` with a cached listing, and again with a new one if a folder was deleted or replaced. */
+  async withCached<T>(read: (listing: Listing) => Promise<T>): Promise<T> {
     try {
-      return await read(await this.usable())
+      return await read(await this.cached())
     } catch (error) {
       if (!(error instanceof BridgeError && error.kind === 'missing')) throw error
-      this.outdated()
+      this.invalidate()
       return read(await this.recent())
     }
   }
 
-  /** As they stood when they were listed last, however long ago. */
+  /** The last listing, however old it is. */
   get latest(): Listing | undefined {
     return this.#latest
   }
 
   current(): Promise<Listing> {
-    this.#reading ??= this.#read(this.#writes)
-    return this.#reading
+    this.#pendingRead ??= this.#read(this.#writeCount)
+    return this.#pendingRead
   }
 
-  /** Names the state that the mail is in from now on. Whoever has written something need not wait until it is known. */
-  nameState(): string {
-    const name = `after ${token()}`
-    this.#named.set(
+  /**
+   * Returns an id for the current state of the mail. After a change, the client doesn't have to wait until the state is
+   * known.
+   */
+  createPendingState(): string {
+    const name = `after ${createToken()}`
+    this.#pendingStates.set(
       name,
       this.recent().then(
         ({ mailState }) => mailState,
@@ -120,59 +131,59 @@ export class Folders {
     return name
   }
 
-  /** A state as the listings have it; nothing when it never became known. */
-  async knownState(mailState: string): Promise<string | undefined> {
-    return this.#named.get(mailState) ?? mailState
+  /** Returns the state that a listing has for this id. Undefined if it could not be read. */
+  async resolveState(mailState: string): Promise<string | undefined> {
+    return this.#pendingStates.get(mailState) ?? mailState
   }
 
-  /** Something was written here. */
-  changed(): void {
-    this.#writes++
-    this.outdated()
+  /** Called after each change made here. */
+  noteChange(): void {
+    this.#writeCount++
+    this.invalidate()
   }
 
-  /** What was read before, or is being read, no longer holds. */
-  outdated(): void {
-    this.#last = undefined
-    this.#reading = undefined
+  /** Discards the cached listing, and the one that is being read. */
+  invalidate(): void {
+    this.#recent = undefined
+    this.#pendingRead = undefined
   }
 
-  /** A mark was changed that only this process keeps. */
-  marked(): void {
-    this.#marks++
-    this.changed()
+  /** Called when keywords have changed that are kept only in memory. */
+  noteVolatileChange(): void {
+    this.#volatileChanges++
+    this.noteChange()
   }
 
-  renamed(from: string, to: string, delimiter: string): void {
-    this.#renames = [...this.#renames, { from, to, delimiter }].slice(-MOST_RENAMES)
+  noteRename(from: string, to: string, delimiter: string): void {
+    this.#renames = [...this.#renames, { from, to, delimiter }].slice(-MAX_RENAMES)
   }
 
-  /** How the folders stood when the mail was in this state, unless that is long ago. */
-  at(mailState: string): Listing | undefined {
-    return this.#earlier.get(mailState)
+  /** Returns the listing for a state of the mail. Undefined if that was long ago. */
+  atState(mailState: string): Listing | undefined {
+    return this.#history.get(mailState)
   }
 
-  /** Names a moment since a listing at which these folders already stood so, and all others as before. */
-  between(before: Listing, statuses: ReadonlyMap<string, FolderStatus>): string {
+  /** Returns an id for a state between two listings, in which only some of the folders have changed. */
+  addIntermediateState(before: Listing, statuses: ReadonlyMap<string, FolderStatus>): string {
     const folders = new Map(before.folders)
     for (const [path, status] of statuses) folders.set(path, { ...folders.get(path)!, status })
-    const mailState = mailStateOf(before.unseenChanges, folders)
-    this.#earlier.set(mailState, { ...before, folders, mailState })
+    const mailState = mailStateOf(before.localChanges, folders)
+    this.#history.set(mailState, { ...before, folders, mailState })
     return mailState
   }
 
-  /** The folder that an id names; one from before a folder was renamed here still leads to it. */
+  /** Finds a folder by its id, or by the id that it had before it was renamed. */
   find(listing: Listing, id: unknown): ListedFolder | undefined {
     const path = mailboxPath(id)
-    return path === undefined ? undefined : this.under(listing, path)
+    return path === undefined ? undefined : this.findByPath(listing, path)
   }
 
-  /** The folder that lies, or once lay, at this path. */
-  under({ folders }: Listing, path: string): ListedFolder | undefined {
-    return folders.get(path) ?? folders.get(this.#pathNow(path))
+  /** Finds a folder by its current or previous path. */
+  findByPath({ folders }: Listing, path: string): ListedFolder | undefined {
+    return folders.get(path) ?? folders.get(this.#currentPath(path))
   }
 
-  #pathNow(path: string): string {
+  #currentPath(path: string): string {
     return this.#renames.reduce(
       (current, { from, to, delimiter }) =>
         current === from || (delimiter && current.startsWith(from + delimiter))
@@ -182,93 +193,97 @@ export class Folders {
     )
   }
 
-  async #read(writes: number): Promise<Listing> {
+  async #read(writeCount: number): Promise<Listing> {
     try {
-      const begun = this.#now()
-      const list = await (this.#isSlow ? this.#mailbox.aside() : this.#mailbox).list()
-      this.#isSlow = this.#now() - begun > SLOW
-      if (list.folders.length > MANY) await ownRound()
+      const start = this.#now()
+      const list = await (this.#isSlow ? this.#mailbox.inBackground() : this.#mailbox).list()
+      this.#isSlow = this.#now() - start > SLOW_LIST_MS
+      if (list.folders.length > MANY_FOLDERS) await waitForUserTurn()
       const listing = this.#listing(list)
-      this.#earlier.set(listing.mailState, listing)
+      this.#history.set(listing.mailState, listing)
       this.#latest = listing
-      // What was written meanwhile may be missing from it.
-      if (writes === this.#writes) this.#last = listing
+      // A change that was made in the meantime may be missing.
+      if (writeCount === this.#writeCount) this.#recent = listing
       return listing
     } finally {
-      if (writes === this.#writes) this.#reading = undefined
+      if (writeCount === this.#writeCount) this.#pendingRead = undefined
     }
   }
 
   #listing({ folders: entries, prefix }: FolderList): Listing {
-    const named = entries.filter((entry) => isNameablePath(entry.path) && !isClaim(entry))
-    const roles = assignRoles(named.filter(({ status }) => status))
+    const visible = entries.filter((entry) => isSupportedPath(entry.path) && !isLockFolder(entry))
+    const roles = assignRoles(visible.filter(({ status }) => status))
     const folders = new Map(
-      [...named.map((entry) => ({ ...entry, virtual: false })), ...missingParents(named)].map((entry) => [
+      [...visible.map((entry) => ({ ...entry, virtual: false })), ...missingParents(visible)].map((entry) => [
         entry.path,
         { ...entry, id: mailboxId(entry.path), role: roles.get(entry.path) ?? null },
       ]),
     )
-    const unseenChanges = `${this.countsChanges ? 0 : this.#writes} ${this.#marks}`
+    const localChanges = `${this.hasModseq ? 0 : this.#writeCount} ${this.#volatileChanges}`
     return {
-      at: this.#now(),
+      readAt: this.#now(),
       folders,
-      mailState: mailStateOf(unseenChanges, folders),
-      folderState: digest(['mailbox', inOrder(folders).map(({ path, role, flags }) => [path, role, lasting(flags)])]),
-      countState: digest(inOrder(folders).map(({ status }) => [status?.messages, status?.unseen])),
-      unseenChanges,
-      delimiter: (named.find(({ path }) => isInbox(path)) ?? named.find((entry) => entry.delimiter))?.delimiter || '/',
+      mailState: mailStateOf(localChanges, folders),
+      folderState: digest([
+        'mailbox',
+        sortedByPath(folders).map(({ path, role, flags }) => [path, role, lastingFlags(flags)]),
+      ]),
+      countState: digest(sortedByPath(folders).map(({ status }) => [status?.messages, status?.unseen])),
+      localChanges,
+      delimiter:
+        (visible.find(({ path }) => isInbox(path)) ?? visible.find((entry) => entry.delimiter))?.delimiter || '/',
       prefix,
-      claims: entries.filter(isClaim),
+      locks: entries.filter(isLockFolder),
     }
   }
 }
 
-/** A server may list a folder without those it lies in. */
+/** Adds missing parents, as some servers list a folder without those that contain it. */
 function missingParents(entries: FolderEntry[]): (FolderEntry & { virtual: true })[] {
   const paths = new Set(entries.map(({ path }) => path))
   const missing: (FolderEntry & { virtual: true })[] = []
   for (const { parentPath, delimiter } of entries) {
     for (let path = parentPath; path && !paths.has(path); ) {
-      const end = path.lastIndexOf(delimiter)
-      const above = path.slice(0, Math.max(end, 0))
+      const nameStart = path.lastIndexOf(delimiter)
+      const parentOfMissing = path.slice(0, Math.max(nameStart, 0))
       missing.push({
         path,
-        name: path.slice(end + 1),
+        name: path.slice(nameStart + 1),
         delimiter,
-        parentPath: above,
+        parentPath: parentOfMissing,
         flags: new Set(['\\Noselect']),
         subscribed: false,
         virtual: true,
       })
       paths.add(path)
-      path = above
+      path = parentOfMissing
     }
   }
   return missing
 }
 
 function mailStateOf(unseenChanges: string, folders: Listing['folders']): string {
-  return digest(['email', unseenChanges, inOrder(folders).flatMap(counters)])
+  return digest(['email', unseenChanges, sortedByPath(folders).flatMap(statusValues)])
 }
 
-function inOrder(folders: Listing['folders']): ListedFolder[] {
+function sortedByPath(folders: Listing['folders']): ListedFolder[] {
   return [...folders.values()].sort((a, b) => (a.path < b.path ? -1 : 1))
 }
 
-function counters({ path, status }: ListedFolder) {
+function statusValues({ path, status }: ListedFolder) {
   if (!status) return []
   const { uidValidity, uidNext, messages, unseen, highestModseq } = status
   return [[path, uidValidity, uidNext, messages, unseen, highestModseq]]
 }
 
-/** The attributes that belong to the folder. Two of them only tell whether mail has come in. */
-function lasting(flags: ReadonlySet<string>): string[] {
+/** Returns the attributes without \Marked and \Unmarked, which only say whether there is new mail. */
+function lastingFlags(flags: ReadonlySet<string>): string[] {
   return Array.from(flags, (flag) => flag.toLowerCase())
     .filter((flag) => flag !== '\\marked' && flag !== '\\unmarked')
     .sort()
 }
 
-/** A short name for a state of things. */
+/** Returns a short hash that identifies a value. */
 export function digest(value: unknown): string {
   return hash('sha256', JSON.stringify(value), 'base64url').slice(0, 27)
 }

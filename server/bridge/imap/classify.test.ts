@@ -12,28 +12,28 @@ test.each([
   ['a wrong password', refused('AUTHENTICATIONFAILED', signIn), 'auth'],
   ['a refused sign-in without a code', refused(undefined, { ...signIn, response: 'Login failed.' }), 'auth'],
   ['a sign-in during an outage', refused('UNAVAILABLE', signIn), 'busy'],
-  ['a sign-in too many', refused('LIMIT', signIn), 'busy'],
+  ['too many sign-ins', refused('LIMIT', signIn), 'busy'],
   [
-    'a connection too many',
+    'too many connections',
     refused('ALERT', { ...signIn, response: 'Too many simultaneous connections. (Failure)' }),
     'busy',
   ],
   [
-    "a sign-in during Exchange's own trouble",
+    'a sign-in during an internal error of Exchange',
     refused(undefined, { ...signIn, response: 'Server Unavailable. 15' }),
     'busy',
   ],
   ['a full mailbox', refused('OVERQUOTA'), 'limit'],
   [
-    'a mailbox that was asked too much',
+    'a mailbox with too many requests',
     refused('OVERQUOTA', { responseText: 'Account exceeded command or bandwidth limits. (Failure)' }),
     'busy',
   ],
   ['a folder that exists', refused('ALREADYEXISTS'), 'exists'],
   ['a folder that is gone', refused(undefined, { mailboxMissing: true }), 'missing'],
   ['a folder in use', refused('INUSE'), 'busy'],
-  ['a bare refusal', refused(undefined), 'rejected'],
-  ['a lost line', Object.assign(new Error('read'), { code: 'ECONNRESET' }), 'unavailable'],
+  ['a refusal without a code', refused(undefined), 'rejected'],
+  ['a lost connection', Object.assign(new Error('read'), { code: 'ECONNRESET' }), 'unavailable'],
 ])('%s', (_, error, kind) => {
   expect(classify(error).kind).toBe(kind)
 })

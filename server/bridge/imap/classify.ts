@@ -18,27 +18,30 @@ const KINDS: Record<string, FailureKind> = {
   SERVERBUG: 'busy',
   CONTACTADMIN: 'busy',
 }
-/** What providers without response codes say to a sign-in that is only too early. */
+/** What providers without response codes say when a sign-in has failed for a temporary reason. */
 const PASSING = /too many|try again|temporar|not connected|unavailable|(system|server|internal) error|exceeded|throttl/i
 
 interface ImapFailure {
   code?: string
   serverResponseCode?: string
-  /** What the server said; only text once the library has looked at it. */
+  /** The server's response. ImapFlow may have converted it to text. */
   response?: ImapResponse | string
   responseStatus?: string
   responseText?: string
-  /** The library's own conclusion, which it draws from every refused sign-in. */
+  /** Set by ImapFlow after every refused sign-in, whatever the reason. */
   authenticationFailed?: boolean
   mailboxMissing?: boolean
 }
 
-/** Makes any failure of IMAP work one of ours. The response code comes first: only it tells a wrong password for sure. */
+/**
+ * Converts any failure of IMAP work to a `BridgeError`. The response code comes first, as only that reliably identifies
+ * a wrong password.
+ */
 export function classify(error: unknown): BridgeError {
   return error instanceof BridgeError ? error : new BridgeError(kindOf(error as ImapFailure))
 }
 
-/** Whether the server has understood a command and said no; anything else leaves its outcome open. */
+/** Whether the server has rejected a command. After any other failure, it may have been carried out. */
 export function isRefusal(error: unknown): boolean {
   const { responseStatus } = error as { responseStatus?: string }
   return responseStatus === 'NO' || responseStatus === 'BAD'
@@ -51,7 +54,7 @@ function kindOf(failure: ImapFailure): FailureKind {
     if (known && known !== 'auth') return 'busy'
     return !known && typeof responseText === 'string' && PASSING.test(responseText) ? 'busy' : 'auth'
   }
-  // A full mailbox has the same code at Gmail as one of which too much was asked.
+  // Gmail uses the same code for a full mailbox and for too many requests.
   if (known === 'limit' && typeof responseText === 'string' && /bandwidth/i.test(responseText)) return 'busy'
   if (known) return known
   if (mailboxMissing) return 'missing'

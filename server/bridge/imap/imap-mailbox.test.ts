@@ -6,18 +6,21 @@ import { ImapMailbox } from './imap-mailbox.ts'
 
 type Script = Record<string, string[] | ((command: string) => string[])>
 
-/** A server that says what real ones cannot be made to say: an answer for each command that begins so. */
+/**
+ * Starts a server with scripted responses, for cases that real servers can't be brought to. Each key is the beginning
+ * of a command.
+ */
 async function mailboxAt(script: Script, capabilities = 'IMAP4rev1') {
   const commands: string[] = []
   const sockets = new Set<Socket>()
-  const usual = {
+  const defaults = {
     NAMESPACE: ['* NAMESPACE (("" "/")) NIL NIL'],
     SELECT: ['* 3 EXISTS', '* OK [UIDVALIDITY 7] x', '* OK [UIDNEXT 4] x'],
     CAPABILITY: [`* CAPABILITY ${capabilities}`],
   }
-  let isFull = false
+  let refusesConnections = false
   const server = createServer(async (socket) => {
-    if (isFull) return void socket.end()
+    if (refusesConnections) return void socket.end()
     sockets.add(socket)
     socket.on('error', () => {})
     socket.write(`* OK [CAPABILITY ${capabilities}] Hello\r\n`)
@@ -25,24 +28,24 @@ async function mailboxAt(script: Script, capabilities = 'IMAP4rev1') {
       const [tag = '', ...words] = line.split(' ')
       const command = words.join(' ')
       commands.push(command)
-      const answers: Script = { ...usual, ...script }
-      const [, answer = []] = Object.entries(answers).find(([start]) => command.startsWith(start)) ?? []
-      const lines = typeof answer === 'function' ? answer(command) : answer
+      const responses: Script = { ...defaults, ...script }
+      const [, response = []] = Object.entries(responses).find(([start]) => command.startsWith(start)) ?? []
+      const lines = typeof response === 'function' ? response(command) : response
       const last = lines.at(-1)?.startsWith('* ') === false ? lines.at(-1) : 'OK Done'
       const untagged = lines.filter((each) => each.startsWith('* '))
       socket.write([...untagged, `${tag} ${last}`, ''].join('\r\n'))
     }
   })
-  const mailbox = await mailboxOf(server)
+  const mailbox = await startMailbox(server)
   await mailbox.verify()
-  const cut = () => sockets.forEach((socket) => void socket.destroy())
+  const disconnect = () => sockets.forEach((socket) => void socket.destroy())
   const refuseOthers = () => {
-    isFull = true
+    refusesConnections = true
   }
-  return { mailbox, commands, cut, refuseOthers }
+  return { mailbox, commands, cut: disconnect, refuseOthers }
 }
 
-async function mailboxOf(server: Server): Promise<ImapMailbox> {
+async function startMailbox(server: Server): Promise<ImapMailbox> {
   server.listen(0, '127.0.0.1')
   await once(server, 'listening')
   const { port } = server.address() as AddressInfo
@@ -60,45 +63,45 @@ test.each([
   ['before the sign-in', 'LOGIN', '* 5 EXISTS\r\n'],
   ['instead of its folders', 'LIST "" "*"', `* LIST () "/" ${'x'.repeat(200)}\r\n`],
 ])(
-  'a server that talks without end %s is left, and holds up nobody',
-  async (_, command, answer) => {
+  'disconnects from a server that sends data without end %s, and other requests go on',
+  async (_, command, response) => {
     const server = createServer((socket) => {
-      const talk = () => {
-        while (socket.writable && socket.write(answer.repeat(10_000)));
+      const flood = () => {
+        while (socket.writable && socket.write(response.repeat(10_000)));
       }
-      socket.on('error', () => {}).on('drain', talk)
+      socket.on('error', () => {}).on('drain', flood)
       socket.write('* OK [CAPABILITY IMAP4rev1] Hello\r\n')
       createInterface({ input: socket })
         .on('error', () => {})
         .on('line', (line) => {
           const [tag = ''] = line.split(' ', 1)
-          if (line.startsWith(`${tag} ${command}`)) talk()
+          if (line.startsWith(`${tag} ${command}`)) flood()
           else socket.write(`${tag} OK Done\r\n`)
         })
     })
-    const mailbox = await mailboxOf(server)
+    const mailbox = await startMailbox(server)
     let turns = 0
     const others = setInterval(() => turns++, 10)
     const start = Date.now()
     await expect(mailbox.list()).rejects.toMatchObject({ kind: 'unavailable' })
     clearInterval(others)
-    // Who is left at once may have held up a busy machine for less than a turn.
+    // If the connection was closed at once, a busy machine may have had no turn at all.
     expect(turns).toBeGreaterThanOrEqual(Math.floor((Date.now() - start) / 200))
   },
   40_000,
 )
 
-test('a search without an answer has found nothing, and one that is refused has failed', async () => {
+test('a search without a result is empty, and a refused one fails', async () => {
   expect(await (await mailboxAt({})).mailbox.search('INBOX', all)).toEqual([])
   const { mailbox } = await mailboxAt({ 'UID SEARCH': ['NO Too slow'] })
   await expect(mailbox.search('INBOX', all)).rejects.toMatchObject({ kind: 'rejected' })
 })
 
-test('a server that only counts what it finds is asked in the old way', async () => {
+test('repeats a search in the traditional form if the server returns only a count', async () => {
   const counts = ['* ESEARCH (TAG "1") UID COUNT 2']
   const script = { 'UID SEARCH RETURN': counts, 'UID SORT RETURN': counts }
-  const old = { 'UID SEARCH': ['* SEARCH 1 3'], 'UID SORT': ['* SORT 1 3'] }
-  const { mailbox, commands } = await mailboxAt({ ...script, ...old }, 'IMAP4rev1 SORT ESEARCH ESORT')
+  const traditional = { 'UID SEARCH': ['* SEARCH 1 3'], 'UID SORT': ['* SORT 1 3'] }
+  const { mailbox, commands } = await mailboxAt({ ...script, ...traditional }, 'IMAP4rev1 SORT ESEARCH ESORT')
   const found = await Promise.all([mailbox.search('INBOX', all), mailbox.search('Drafts', all)])
   expect([...found, await mailbox.sort('INBOX', all)]).toEqual([
     [1, 3],
@@ -108,7 +111,7 @@ test('a server that only counts what it finds is asked in the old way', async ()
   expect(commands.filter((command) => command.includes('RETURN')).length).toBeLessThan(3)
 })
 
-test('a provider that allows a single connection is not taken for one that refuses the password', async () => {
+test('a provider that allows only one connection is not mistaken for a wrong password', async () => {
   const script: Record<string, string[]> = { 'UID SEARCH': ['* SEARCH 2'] }
   const { mailbox, commands } = await mailboxAt(script)
   script.LOGIN = ['NO [AUTHENTICATIONFAILED] Login failed']
@@ -117,7 +120,7 @@ test('a provider that allows a single connection is not taken for one that refus
   expect(commands.filter((command) => command.startsWith('LOGIN'))).toHaveLength(2)
 })
 
-test('a provider that closes a second connection without a word is asked on the first one', async () => {
+test('uses the main connection if the provider silently closes a second one', async () => {
   const { mailbox, commands, refuseOthers } = await mailboxAt({ 'UID SEARCH': ['* SEARCH 2'] })
   refuseOthers()
   const search = () => mailbox.search('INBOX', { field: 'text', value: 'x' })
@@ -125,19 +128,19 @@ test('a provider that closes a second connection without a word is asked on the 
   expect(commands.filter((command) => command.startsWith('LOGIN'))).toHaveLength(1)
 })
 
-test('a provider that was away for a moment is asked again', async () => {
+test('connects again after the provider was unavailable for a moment', async () => {
   const script: Record<string, string[]> = {}
   const { mailbox, cut } = await mailboxAt(script)
   script.LOGIN = ['NO [UNAVAILABLE] Later']
   cut()
-  // The first time the lost line was still there to be tried.
+  // The first try finds the lost connection.
   for (let tries = 0; tries < 2; tries++)
     await expect(mailbox.search('INBOX', all)).rejects.toMatchObject({ kind: 'busy' })
   delete script.LOGIN
   expect(await mailbox.search('INBOX', all)).toEqual([])
 })
 
-test('ranges are read in their order, unless they name more messages than there can be', async () => {
+test('reads ranges in their order, unless they contain too many messages', async () => {
   const ranges = (range: string) => ({ 'UID SEARCH': [`* ESEARCH (TAG "x") UID ALL ${range}`] })
   const { mailbox, commands } = await mailboxAt(ranges('7,9:11'), 'IMAP4rev1 ESEARCH')
   expect(await mailbox.search('INBOX', all)).toEqual([7, 9, 10, 11])
@@ -147,69 +150,69 @@ test('ranges are read in their order, unless they name more messages than there 
 })
 
 test.each([
-  ['says what the flags are now', ['* 2 FETCH (FLAGS (x) UID 5 MODSEQ (9))'], []],
-  ['says that somebody was first', ['OK [MODIFIED 5] Done'], [5]],
-  ['compares first and writes later, so that it says nothing', ['OK Done'], [5]],
-])('whoever wants to be the first to set a flag has done so where the server %s', async (_, answer, left) => {
-  const { mailbox } = await mailboxAt({ 'UID STORE': answer }, 'IMAP4rev1 CONDSTORE')
-  expect(await mailbox.store('INBOX', [5], { add: ['x'], unchangedSince: '8', isFirst: true })).toEqual(left)
+  ['returns the new flags', ['* 2 FETCH (FLAGS (x) UID 5 MODSEQ (9))'], []],
+  ['reports that somebody else was first', ['OK [MODIFIED 5] Done'], [5]],
+  ['compares first and writes later, and returns no flags', ['OK Done'], [5]],
+])('knows who was first to set a flag when the server %s', async (_, response, skipped) => {
+  const { mailbox } = await mailboxAt({ 'UID STORE': response }, 'IMAP4rev1 CONDSTORE')
+  expect(await mailbox.store('INBOX', [5], { add: ['x'], unchangedSince: '8', isFirst: true })).toEqual(skipped)
 })
 
-test('a large folder is opened once, and looked at again from then on', async () => {
+test('opens a large folder once, and refreshes it with NOOP from then on', async () => {
   const { mailbox, commands } = await mailboxAt({ SELECT: ['* 90000 EXISTS', '* OK [UIDVALIDITY 7] x'] })
   await mailbox.search('INBOX', all)
   await mailbox.search('INBOX', all)
   await mailbox.list()
-  const asked = commands.filter((command) => /^(SELECT|NOOP|UID SEARCH|LIST "" "\*")/.test(command))
-  expect(asked).toEqual(['SELECT INBOX', 'UID SEARCH ALL', 'NOOP', 'UID SEARCH ALL', 'NOOP', 'LIST "" "*"'])
+  const sent = commands.filter((command) => /^(SELECT|NOOP|UID SEARCH|LIST "" "\*")/.test(command))
+  expect(sent).toEqual(['SELECT INBOX', 'UID SEARCH ALL', 'NOOP', 'UID SEARCH ALL', 'NOOP', 'LIST "" "*"'])
 })
 
-test('a server that answers many questions in any order is understood all the same', async () => {
-  /** The most lines that came together. */
-  let most = 0
-  /** How often the second folder is still the one that was listed when it is opened. */
+test('understands a server that responds to many reads in any order', async () => {
+  /** The largest number of lines that arrived together. */
+  let mostLines = 0
+  /** How many more times the second folder has the same UIDVALIDITY as when it was listed. */
   let isSame = Number.POSITIVE_INFINITY
   const server = createServer((socket) => {
     socket.on('data', (data) => {
-      most = Math.max(most, String(data).split('\r\n').length)
+      mostLines = Math.max(mostLines, String(data).split('\r\n').length)
     })
-    let [folder, isEager] = ['', false]
-    const say = (lines: string[], later = 0) => void setTimeout(() => socket.write(`${lines.join('\r\n')}\r\n`), later)
+    let [folder, isFast] = ['', false]
+    const send = (lines: string[], delay = 0) => void setTimeout(() => socket.write(`${lines.join('\r\n')}\r\n`), delay)
     socket.on('error', () => {})
-    say(['* OK [CAPABILITY IMAP4rev1 ESEARCH LITERAL+] Hello'])
+    send(['* OK [CAPABILITY IMAP4rev1 ESEARCH LITERAL+] Hello'])
     createInterface({ input: socket })
       .on('error', () => {})
       .on('line', (line) => {
         const [tag = '', command = '', name = ''] = line.replaceAll('"', '').split(' ')
         const done = `${tag} OK Done`
         const [, field = ''] = /HEADER\.FIELDS \((F\d+)\)/.exec(line) ?? []
-        // What was asked last is answered first.
-        const later = isEager ? 0 : 5
-        isEager = !isEager
+        // The second of two commands gets the first response.
+        const delay = isFast ? 0 : 5
+        isFast = !isFast
         if (command === 'SELECT' || command === 'EXAMINE') {
           folder = name
           const uidValidity = name === 'INBOX' ? 7 : name === 'Mine' && isSame-- <= 0 ? 9 : 8
-          say([`* OK [UIDVALIDITY ${uidValidity}] x`, done])
-        } else if (line.includes('LIST "" "*"')) say(['* LIST () "/" Mine', done])
-        else if (command === 'STATUS') say([`* STATUS ${name} (MESSAGES 1 UNSEEN 0 UIDNEXT 3 UIDVALIDITY 8)`, done])
+          send([`* OK [UIDVALIDITY ${uidValidity}] x`, done])
+        } else if (line.includes('LIST "" "*"')) send(['* LIST () "/" Mine', done])
+        else if (command === 'STATUS') send([`* STATUS ${name} (MESSAGES 1 UNSEEN 0 UIDNEXT 3 UIDVALIDITY 8)`, done])
         else if (command === 'UID' && name === 'SEARCH')
-          say([`* ESEARCH (TAG "${tag}") UID ALL ${folder === 'INBOX' ? 1 : 2}`, done], later)
+          send([`* ESEARCH (TAG "${tag}") UID ALL ${folder === 'INBOX' ? 1 : 2}`, done], delay)
         else if (command === 'UID' && name === 'FETCH')
-          say(
+          send(
             [`* 1 FETCH (UID 1 RFC822.SIZE ${folder.length}${field && ` BODY[HEADER.FIELDS (${field})] ""`})`, done],
-            later,
+            delay,
           )
-        else say([done])
+        else send([done])
       })
   })
-  const mailbox = await mailboxOf(server)
+  const mailbox = await startMailbox(server)
   const folders = ['INBOX', 'Mine', 'INBOX', 'Yours']
   for (let times = 0; times < 3; times++) {
-    most = 0
+    mostLines = 0
     expect(await Promise.all(folders.map((path) => mailbox.search(path, all)))).toEqual([[1], [2], [1], [2]])
     const read = await Promise.all(folders.map((path) => mailbox.fetch(path, [1], { size: true })))
     expect(read.flat().map(({ size }) => size)).toEqual([5, 4, 5, 5])
-    expect(most).toBeGreaterThan(folders.length)
+    expect(mostLines).toBeGreaterThan(folders.length)
   }
   await mailbox.list()
   isSame = 1
@@ -218,13 +221,16 @@ test('a server that answers many questions in any order is understood all the sa
 })
 
 test.each<[string, (command: { socket: Socket; tag: string; isAlone: boolean; count: number }) => unknown]>([
-  ['ends the line when it is asked more than one thing', ({ socket, isAlone }) => isAlone || socket.destroy()],
   [
-    'does not understand what it is asked meanwhile',
+    'closes the connection when it gets several commands at the same time',
+    ({ socket, isAlone }) => isAlone || socket.destroy(),
+  ],
+  [
+    'rejects commands that arrive before the previous one is done',
     ({ socket, tag, isAlone }) => isAlone || socket.write(`${tag} BAD Invalid state\r\n`),
   ],
-  ['ends each line after ten commands', ({ socket, count }) => count <= 10 || socket.destroy()],
-])('a server that %s is asked in another way', async (_, isTaken) => {
+  ['closes each connection after ten commands', ({ socket, count }) => count <= 10 || socket.destroy()],
+])('adapts to a server that %s', async (_, isAccepted) => {
   const server = createServer((socket) => {
     let [folder, count] = ['', 0]
     let last = Promise.resolve()
@@ -233,15 +239,15 @@ test.each<[string, (command: { socket: Socket; tag: string; isAlone: boolean; co
       for (const [index, line] of String(data).trimEnd().split('\r\n').entries()) {
         const [tag = '', command = '', name = ''] = line.replaceAll('"', '').split(' ')
         last = last.then(() => {
-          if (isTaken({ socket, tag, isAlone: index === 0, count: ++count }) !== true) return
+          if (isAccepted({ socket, tag, isAlone: index === 0, count: ++count }) !== true) return
           if (command === 'SELECT') folder = name
-          const answer = command === 'UID' ? `* SEARCH ${folder.length}\r\n` : ''
-          socket.write(`${answer}${tag} OK Done\r\n`)
+          const response = command === 'UID' ? `* SEARCH ${folder.length}\r\n` : ''
+          socket.write(`${response}${tag} OK Done\r\n`)
         })
       }
     })
   })
-  const mailbox = await mailboxOf(server)
+  const mailbox = await startMailbox(server)
   const folders = Array.from({ length: 9 }, (_, index) => 'F'.repeat(index + 1))
   for (let times = 0; times < 2; times++)
     expect(await Promise.all(folders.map((path) => mailbox.search(path, all)))).toEqual(
@@ -249,13 +255,13 @@ test.each<[string, (command: { socket: Socket; tag: string; isAlone: boolean; co
     )
 })
 
-test('some bytes that name millions of messages hold up nobody', async () => {
+test('ranges of millions of messages in a few bytes block no other request', async () => {
   const everything = '1:4294967295'
-  const flood = Array.from({ length: 50 }, () => `* OK [COPYUID 7 ${everything} ${everything}] x`)
+  const responses = Array.from({ length: 50 }, () => `* OK [COPYUID 7 ${everything} ${everything}] x`)
   const { mailbox } = await mailboxAt(
     {
       NOOP: Array.from({ length: 50 }, () => `* VANISHED ${everything}`),
-      'UID MOVE': [...flood, `OK [COPYUID 7 ${everything} ${everything}] Done`],
+      'UID MOVE': [...responses, `OK [COPYUID 7 ${everything} ${everything}] Done`],
       'UID STORE': [`OK [MODIFIED ${everything}] Done`],
       'UID SEARCH': Array.from({ length: 200 }, () => '* ESEARCH (TAG "x") UID ALL 1:999999'),
     },
@@ -275,12 +281,12 @@ test('some bytes that name millions of messages hold up nobody', async () => {
   expect(process.memoryUsage().heapUsed - heapUsed).toBeLessThan(200_000_000)
 })
 
-test('a server that sends far more than it was asked for is left', async () => {
+test('disconnects from a server that sends far more than was requested', async () => {
   const { mailbox } = await mailboxAt({ 'UID FETCH': [`* 1 FETCH (UID 1 BODY[] {50000000}`] })
   await expect(mailbox.fetch('INBOX', [1], { flags: true })).rejects.toMatchObject({ kind: 'unavailable' })
 })
 
-test('a server that answers many questions with far more than messages have is left, too', async () => {
+test('disconnects from a server that responds to many reads with far more than messages contain', async () => {
   const rows = Array.from(
     { length: 250 },
     (_, n) => `* ${n + 1} FETCH (UID ${n + 1} BODY[HEADER] "${'x'.repeat(60_000)}")`,
@@ -288,7 +294,7 @@ test('a server that answers many questions with far more than messages have is l
   let sent = 0
   const server = createServer((socket) => {
     socket.on('error', () => {}).write('* OK [CAPABILITY IMAP4rev1] Hello\r\n')
-    const answer = async (line: string) => {
+    const respond = async (line: string) => {
       for (const each of [...(line.includes('UID FETCH') ? rows : []), `${line.split(' ', 1)[0]} OK Done`]) {
         if (socket.destroyed) return
         sent += each.length
@@ -300,10 +306,10 @@ test('a server that answers many questions with far more than messages have is l
     createInterface({ input: socket })
       .on('error', () => {})
       .on('line', (line) => {
-        last = last.then(() => answer(line))
+        last = last.then(() => respond(line))
       })
   })
-  const mailbox = await mailboxOf(server)
+  const mailbox = await startMailbox(server)
   const uids = rows.map((_, index) => index + 1)
   const read = Array.from({ length: 40 }, (_, number) => mailbox.fetch(`F${number}`, uids, { headers: true }))
   const outcomes = await Promise.allSettled(read)
@@ -311,7 +317,7 @@ test('a server that answers many questions with far more than messages have is l
   expect(sent).toBeLessThan(300_000_000)
 })
 
-test('a letter of more parts than anybody writes holds up nobody, and comes without them', async () => {
+test('a message with thousands of parts blocks no other request, and is returned without them', async () => {
   const part = '("text" "plain" ("name" {4}\r\n"{(a) NIL NIL "7bit" 5 1 NIL ("inline" ("filename" "\\"(")) NIL NIL)'
   const row = (uid: number, parts: number) =>
     `* ${uid} FETCH (UID ${uid} FLAGS (a) BODYSTRUCTURE (${part.repeat(parts)} "mixed") BODY[HEADER] {5}\r\nA: ${uid}\n)`
@@ -333,12 +339,12 @@ test('a letter of more parts than anybody writes holds up nobody, and comes with
 test.each([
   ['one word', 'a'.repeat(2_000_000)],
   ['many words', `[A ${'a '.repeat(150_000)}]`],
-])('a server that says %s without end is left', async (_, text) => {
+])('disconnects from a server that sends %s without end', async (_, text) => {
   const { mailbox } = await mailboxAt({ NOOP: [], 'UID SEARCH': [`* OK ${text}`, '* SEARCH 1'] })
   await expect(mailbox.search('INBOX', all)).rejects.toMatchObject({ kind: 'unavailable' })
 })
 
-test('a message is read whole, although others and its own flags change meanwhile', async () => {
+test('reads a whole message while its flags and those of others change', async () => {
   const { mailbox } = await mailboxAt({
     'UID FETCH': [
       '* 1 FETCH (UID 1 FLAGS (\\Flagged))',
@@ -353,7 +359,7 @@ test('a message is read whole, although others and its own flags change meanwhil
   ])
 })
 
-test('Gmail is asked for its conversations and in its own words', async () => {
+test("uses Gmail's conversations and search syntax", async () => {
   const script = { 'UID FETCH': ['* 1 FETCH (UID 1 X-GM-MSGID 5 X-GM-THRID 1278455344230334865)'] }
   const { mailbox, commands } = await mailboxAt(script, 'IMAP4rev1 X-GM-EXT-1')
   expect(await mailbox.fetch('INBOX', [1], { threadId: true })).toMatchObject([{ threadId: '1278455344230334865' }])
@@ -361,7 +367,7 @@ test('Gmail is asked for its conversations and in its own words', async () => {
   expect(commands.at(-1)).toBe('UID SEARCH X-GM-THRID 12 X-GM-RAW "has:attachment"')
 })
 
-test('a text that the server does not give hides no other letter', async () => {
+test('a text that the server does not return hides no other message', async () => {
   const { mailbox } = await mailboxAt({
     'UID FETCH': ['* 1 FETCH (UID 1 BODY[1]<0> NIL BODY[HEADER] NIL)', '* 2 FETCH (UID 2 BODY[1]<0> "Hello")'],
   })
@@ -372,7 +378,7 @@ test('a text that the server does not give hides no other letter', async () => {
   ])
 })
 
-test('a letter that the server cannot make out hides no others, and shows as far as it can be read', async () => {
+test('a message that the server cannot parse hides no others, and is returned as far as it can be read', async () => {
   const row = (uid: number) =>
     `* ${uid} FETCH (UID ${uid} FLAGS (a) BODYSTRUCTURE ("text" "plain" NIL NIL NIL "7bit" 5 1))`
   const { mailbox } = await mailboxAt({
@@ -389,7 +395,7 @@ test('a letter that the server cannot make out hides no others, and shows as far
   expect([...structures].filter(([, type]) => type !== 'text/plain')).toEqual([[4, undefined]])
 })
 
-test('a server that refuses to give anything is soon left alone', async () => {
+test('soon gives up on a server that refuses to return any message', async () => {
   const { mailbox, commands } = await mailboxAt({ 'UID FETCH': ['NO Internal error'] })
   const uids = Array.from({ length: 250 }, (_, index) => index + 1)
   await expect(mailbox.fetch('INBOX', uids, { flags: true })).rejects.toMatchObject({ kind: 'rejected' })
@@ -397,18 +403,18 @@ test('a server that refuses to give anything is soon left alone', async () => {
 })
 
 test.each([
-  ['says so', true],
-  ['does not say so', false],
+  ['reports it', true],
+  ['does not report it', false],
 ])(
-  'all messages of a folder are found where a search stops at the newest hundred, and the server %s',
-  async (_, isSaid) => {
-    // Older ones stand closer together.
+  'finds all messages of a folder when a search is limited to the newest hundred, and the server %s',
+  async (_, isReported) => {
+    // The UIDs of older messages are closer together.
     const uids = Array.from({ length: 2000 }, (_, index) => index + 1 + Math.max(0, index - 1000) * 5)
     const search = (command: string) => {
       const [, first = 1, last = Number.POSITIVE_INFINITY] = /UID (\d+):(\d+)/.exec(command.slice(3)) ?? []
-      const wanted = uids.filter((uid) => uid >= Number(first) && uid <= Number(last))
-      const found = wanted.slice(-100)
-      const end = isSaid && wanted.length > 100 ? `OK [MESSAGELIMIT 100 ${found[0]}] Partial` : 'OK Done'
+      const matches = uids.filter((uid) => uid >= Number(first) && uid <= Number(last))
+      const found = matches.slice(-100)
+      const end = isReported && matches.length > 100 ? `OK [MESSAGELIMIT 100 ${found[0]}] Partial` : 'OK Done'
       return [`* SEARCH ${found.join(' ')}`, end]
     }
     const { mailbox, commands } = await mailboxAt({ 'UID SEARCH': search }, 'IMAP4rev1 MESSAGELIMIT=100')
@@ -417,31 +423,28 @@ test.each([
   },
 )
 
-test('a server that takes no UIDs in a search is asked without them', async () => {
+test('searches without UIDs if the server does not support them', async () => {
   const { mailbox } = await mailboxAt({
     'UID SEARCH UID': ['BAD Syntax'],
     'UID SEARCH UNSEEN': ['* SEARCH 1 2 3 5 9 12'],
   })
-  const among = (uid: string) => mailbox.search('INBOX', { and: [{ uid }, { flag: '\\Seen', set: false }] })
-  expect([await among('2:4,9'), await among('9:*')]).toEqual([
+  const searchAmong = (uid: string) => mailbox.search('INBOX', { and: [{ uid }, { flag: '\\Seen', set: false }] })
+  expect([await searchAmong('2:4,9'), await searchAmong('9:*')]).toEqual([
     [2, 3, 9],
     [9, 12],
   ])
 })
 
 test.each([
-  ['the main mail server', 'Stalwart', 'IMAP4rev1 ID', true],
+  ['Stalwart', 'Stalwart', 'IMAP4rev1 ID', true],
   ['Yahoo', 'YahooMailProxy', 'IMAP4rev1 ID XYMHIGHESTMODSEQ', true],
   ['Dovecot', 'Dovecot', 'IMAP4rev1 ID', false],
-])(
-  'whether it can be told which message lies where after a move is known of %s',
-  async (_, name, capabilities, mixes) => {
-    const { mailbox } = await mailboxAt({ ID: [`* ID ("name" "${name}")`] }, capabilities)
-    expect(mailbox.mixesPlaces).toBe(mixes)
-  },
-)
+])('knows whether the new UIDs of moved messages are mixed up at %s', async (_, name, capabilities, isExpected) => {
+  const { mailbox } = await mailboxAt({ ID: [`* ID ("name" "${name}")`] }, capabilities)
+  expect(mailbox.mixesUpMovedUids).toBe(isExpected)
+})
 
-test('Yahoo is asked for a whole header where its index lacks a field', async () => {
+test('reads the whole header at Yahoo if its index lacks a field', async () => {
   const { mailbox } = await mailboxAt(
     {
       'UID FETCH 1 (UID BODY.PEEK[HEADER])': ['* 1 FETCH (UID 1 BODY[HEADER] "From: a, X-Own: b")'],
@@ -453,13 +456,13 @@ test('Yahoo is asked for a whole header where its index lacks a field', async ()
   expect([await read(['From', 'X-Own']), await read(['From'])]).toEqual(['From: a, X-Own: b', 'From: a'])
 })
 
-test('a server that answers XLIST as LIST has folders', async () => {
+test('lists the folders of a server that responds to XLIST with LIST', async () => {
   const folders = ['* LIST () "/" INBOX', '* LIST (\\Sent) "/" Out']
   const { mailbox } = await mailboxAt({ XLIST: folders, 'LIST "" "*"': folders }, 'IMAP4rev1 XLIST')
   expect((await mailbox.list()).folders.map(({ path }) => path)).toEqual(['INBOX', 'Out'])
 })
 
-test('a folder whose size is not told is looked into, unless it is a claim that was just given up', async () => {
+test("opens a folder if the server doesn't report its size, unless it is a lock folder", async () => {
   const { mailbox, commands } = await mailboxAt({
     'LIST "" "*"': ['* LIST () "/" INBOX', '* LIST () "/" Secret', '* LIST () "/" tavro-sending-1'],
     'STATUS "INBOX"': ['* STATUS INBOX (MESSAGES 9 UNSEEN 1 UIDNEXT 10 UIDVALIDITY 5)'],

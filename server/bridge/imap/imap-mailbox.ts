@@ -1,208 +1,219 @@
 import { transferTimeout } from '../../../shared/lib/transfer-time.ts'
 import type { MailEndpoint } from '../../config-types.ts'
-import type { OutsideTransport } from '../../http/outside-transport.ts'
+import type { InternetTransport } from '../../http/internet-transport.ts'
 import { BridgeError } from '../bridge-error.ts'
-import { ImapLine, LONGEST_SILENCE, type Unit } from './imap-line.ts'
+import { ImapConnection, SILENCE_TIMEOUT_MS, type TaskOptions } from './imap-connection.ts'
 import type { ImapSession } from './imap-session.ts'
 import type { FetchRequest, FlagChange, MailboxConnection, NewMessage, Uids } from './mailbox-connection.ts'
-import { Manners } from './manners.ts'
 import type { SearchNode } from './search-node.ts'
+import { ServerQuirks } from './server-quirks.ts'
 import { type Credentials, signInToImap } from './sign-in.ts'
 
-/** Providers count the connections of a mailbox, and other programs have theirs. */
-const MOST_APART = 3
-/** Milliseconds before one more is tried, after the provider has refused it. */
-const PAUSE = 60_000
-/** Milliseconds in which a provider closes a connection that it doesn't want. One that is away mostly says nothing. */
-const SOON = 5000
-/** Milliseconds for what takes long, beside the time for its bytes. */
-const LONG_TIMEOUT = 120_000
-/** Milliseconds that a server may need to move or delete a message, without a word in between. */
-const SLOWEST_MESSAGE = 500
-/** Milliseconds that a server may need to store a letter. One that is given up may come in all the same, beside a second. */
-const SLOWEST_LETTER = 30_000
-const READING: Unit = { onlyReads: true }
-/** The same together with what else is read at that moment. */
-const JOINED: Unit = { onlyReads: true, joins: true }
-/** Bytes that are read without anybody having to wait for them. */
-const QUICK_READ = 262_144
-const LARGEST_READ = 52_428_800
+/** Providers limit the connections to a mailbox, and other programs need some of them, too. */
+const MAX_EXTRA_CONNECTIONS = 3
+/** After the provider has refused another connection. */
+const RETRY_PAUSE_MS = 60_000
+/**
+ * A provider closes a connection that exceeds its limit sooner than this. One that is down usually doesn't respond at
+ * all.
+ */
+const QUICK_CLOSE_MS = 5000
+/** For slow operations, in addition to the time for the transfer. */
+const TRANSFER_TIMEOUT_MS = 120_000
+/** How long a server may take to move or delete a message without sending anything. */
+const MS_PER_MESSAGE = 500
+/** How long a server may take to store a message. If we give up too early, the message may be stored twice. */
+const APPEND_SILENCE_MS = 30_000
+const READ_ONLY: TaskOptions = { isReadOnly: true }
+/** Runs together with all other reads that start at the same moment. */
+const BATCHED: TaskOptions = { isReadOnly: true, isBatched: true }
+/** Up to this size, messages are transferred on the main connection, since nobody has to wait for long. */
+const MAX_QUICK_BYTES = 262_144
+const MAX_READ_BYTES = 52_428_800
 
-/** The connections of one mailbox: one for all that is quick, and others on which the rest holds up nobody. */
-interface Lines {
-  quick: ImapLine
-  apart: ImapLine[]
-  open: () => ImapLine
-  /** Until when there are enough of them. */
-  enoughUntil: number
+/**
+ * The connections to a mailbox: the main one for quick operations, and extra ones so that slow operations don't block
+ * them.
+ */
+interface Connections {
+  main: ImapConnection
+  extra: ImapConnection[]
+  open: () => ImapConnection
+  /** Until then, no further connection is opened, as the provider has refused one. */
+  limitedUntil: number
 }
 
-/** A mailbox at an IMAP server. */
+/** A mailbox at an IMAP server, with up to four connections. */
 export class ImapMailbox implements MailboxConnection {
-  readonly #lines: Lines
-  readonly #asker: AbortSignal | undefined
-  readonly #isAside: boolean
-  /** The line apart on which all is read that is asked for at this moment. */
-  #joined?: ImapLine
+  readonly #connections: Connections
+  readonly #signal: AbortSignal | undefined
+  readonly #isBackground: boolean
+  /** The extra connection for all reads that start at this moment. */
+  #batchConnection?: ImapConnection
 
-  private constructor(lines: Lines, asker?: AbortSignal, isAside = false) {
-    this.#lines = lines
-    this.#asker = asker
-    this.#isAside = isAside
+  private constructor(connections: Connections, signal?: AbortSignal, isBackground = false) {
+    this.#connections = connections
+    this.#signal = signal
+    this.#isBackground = isBackground
   }
 
-  static at(endpoint: MailEndpoint, credentials: Credentials, lookup?: OutsideTransport['lookup']): ImapMailbox {
-    const manners = new Manners()
-    const open = () => new ImapLine((end) => signInToImap(endpoint, credentials, end, lookup), manners)
-    return new ImapMailbox({ quick: open(), apart: [], open, enoughUntil: 0 })
+  static at(endpoint: MailEndpoint, credentials: Credentials, lookup?: InternetTransport['lookup']): ImapMailbox {
+    const quirks = new ServerQuirks()
+    const open = () => new ImapConnection((signal) => signInToImap(endpoint, credentials, signal, lookup), quirks)
+    return new ImapMailbox({ main: open(), extra: [], open, limitedUntil: 0 })
   }
 
   get capabilities(): ReadonlySet<string> {
-    return this.#lines.quick.capabilities
+    return this.#connections.main.capabilities
   }
 
-  get mixesPlaces(): boolean {
-    return this.#lines.quick.mixesPlaces
+  get mixesUpMovedUids(): boolean {
+    return this.#connections.main.mixesUpMovedUids
   }
 
-  until(signal: AbortSignal): ImapMailbox {
-    return new ImapMailbox(this.#lines, signal, this.#isAside)
+  withSignal(signal: AbortSignal): ImapMailbox {
+    return new ImapMailbox(this.#connections, signal, this.#isBackground)
   }
 
-  aside(): ImapMailbox {
-    return new ImapMailbox(this.#lines, this.#asker, true)
+  inBackground(): ImapMailbox {
+    return new ImapMailbox(this.#connections, this.#signal, true)
   }
 
   verify() {
-    return this.#quick(async () => {})
+    return this.#run(async () => {})
   }
 
   list() {
-    return this.#quick((session) => session.list(), this.#lines.quick.isInLargeFolder ? READING : JOINED)
+    return this.#run((session) => session.list(), this.#connections.main.isInLargeFolder ? READ_ONLY : BATCHED)
   }
 
   select(path: string) {
-    return this.#quick((session) => session.select(path), READING)
+    return this.#run((session) => session.select(path), READ_ONLY)
   }
 
   search(path: string, node: SearchNode) {
-    return this.#find(node, (session) => session.search(path, node))
+    return this.#runSearch(node, (session) => session.search(path, node))
   }
 
   sort(path: string, node: SearchNode) {
-    return this.#find(node, (session) => session.sort(path, node))
+    return this.#runSearch(node, (session) => session.sort(path, node))
   }
 
   async fetch(path: string, uids: Uids, request: FetchRequest) {
     if (uids.length === 0) return []
     const read = (session: ImapSession) => session.fetch(path, uids, request)
-    if (isQuick(request)) return this.#quick(read, JOINED)
-    return this.#apart(read, { timeout: transferTimeout(LARGEST_READ, LONG_TIMEOUT), endsWithAsker: true })
+    if (isSmall(request)) return this.#run(read, BATCHED)
+    return this.#runOnExtra(read, { timeout: transferTimeout(MAX_READ_BYTES, TRANSFER_TIMEOUT_MS), isAbortable: true })
   }
 
   store(path: string, uids: readonly number[], change: FlagChange) {
-    return this.#quick((session) => session.store(path, uids, change))
+    return this.#run((session) => session.store(path, uids, change))
   }
 
   move(path: string, uids: readonly number[], destination: string) {
-    return this.#quick((session) => session.move(path, uids, destination), timeFor(uids))
+    return this.#run((session) => session.move(path, uids, destination), silenceFor(uids))
   }
 
   expunge(path: string, uids: readonly number[]) {
-    return this.#quick((session) => session.expunge(path, uids), timeFor(uids))
+    return this.#run((session) => session.expunge(path, uids), silenceFor(uids))
   }
 
   append(path: string, message: NewMessage) {
     const write = (session: ImapSession) => session.append(path, message)
     const { length } = message.source
-    if (length <= QUICK_READ) return this.#quick(write, { silence: SLOWEST_LETTER })
-    return this.#apart(write, { timeout: transferTimeout(length, LONG_TIMEOUT) })
+    if (length <= MAX_QUICK_BYTES) return this.#run(write, { silenceTimeout: APPEND_SILENCE_MS })
+    return this.#runOnExtra(write, { timeout: transferTimeout(length, TRANSFER_TIMEOUT_MS) })
   }
 
   createFolder(path: string) {
-    return this.#quick((session) => session.createFolder(path))
+    return this.#run((session) => session.createFolder(path))
   }
 
-  claim(name: string, path: string, uids: readonly number[]) {
-    return this.#quick((session) => session.claim(name, path, uids))
+  createLock(name: string, path: string, uids: readonly number[]) {
+    return this.#run((session) => session.createLock(name, path, uids))
   }
 
   renameFolder(path: string, newPath: string) {
-    return this.#quick((session) => session.renameFolder(path, newPath))
+    return this.#run((session) => session.renameFolder(path, newPath))
   }
 
   deleteFolder(path: string) {
-    return this.#quick((session) => session.deleteFolder(path))
+    return this.#run((session) => session.deleteFolder(path))
   }
 
   quota() {
-    return this.#quick((session) => session.quota(), READING)
+    return this.#run((session) => session.quota(), READ_ONLY)
   }
 
   close() {
-    const { quick, apart } = this.#lines
-    for (const line of [quick, ...apart]) line.close()
+    const { main, extra } = this.#connections
+    for (const connection of [main, ...extra]) connection.close()
   }
 
-  #quick<T>(work: (session: ImapSession) => Promise<T>, unit: Unit = {}): Promise<T> {
-    return this.#isAside ? this.#apart(work, unit) : this.#lines.quick.run(work, { ...unit, asker: this.#asker })
+  #run<T>(task: (session: ImapSession) => Promise<T>, options: TaskOptions = {}): Promise<T> {
+    return this.#isBackground
+      ? this.#runOnExtra(task, options)
+      : this.#connections.main.run(task, { ...options, signal: this.#signal })
   }
 
-  #find<T>(node: SearchNode, work: (session: ImapSession) => Promise<T>): Promise<T> {
-    if (!readsMessages(node)) return this.#quick(work, JOINED)
-    return this.#apart(work, { ...JOINED, timeout: LONG_TIMEOUT, endsWithAsker: true })
+  #runSearch<T>(node: SearchNode, task: (session: ImapSession) => Promise<T>): Promise<T> {
+    if (!readsMessages(node)) return this.#run(task, BATCHED)
+    return this.#runOnExtra(task, { ...BATCHED, timeout: TRANSFER_TIMEOUT_MS, isAbortable: true })
   }
 
-  async #apart<T>(work: (session: ImapSession) => Promise<T>, unit: Unit = {}): Promise<T> {
-    const lines = this.#lines
-    const line = unit.joins ? this.#joinedLine() : this.#freeLine()
-    const asked = { ...unit, asker: this.#asker }
-    const begun = Date.now()
-    const isOpen = await line
-      .run(async () => true, { asker: this.#asker, joins: unit.joins })
+  async #runOnExtra<T>(task: (session: ImapSession) => Promise<T>, options: TaskOptions = {}): Promise<T> {
+    const connections = this.#connections
+    const connection = options.isBatched ? this.#batchedConnection() : this.#freeConnection()
+    const taskOptions = { ...options, signal: this.#signal }
+    const start = Date.now()
+    const isOpen = await connection
+      .run(async () => true, { signal: this.#signal, isBatched: options.isBatched })
       .catch((error: unknown) => {
         const kind = error instanceof BridgeError ? error.kind : undefined
-        // Some call the password wrong when there are too many connections, or close one more without a word. The first
-        // one would know.
-        const isClosed = kind === 'unavailable' && Date.now() - begun < SOON
+        // Some providers respond to a connection too many with a wrong password, or just close it. If the password were
+        // wrong, the main connection would know.
+        const isClosed = kind === 'unavailable' && Date.now() - start < QUICK_CLOSE_MS
         if (kind === 'busy' || kind === 'auth' || isClosed) return false
         throw error
       })
-    if (!isOpen && line.waiting === 0) {
-      lines.apart = lines.apart.filter((each) => each !== line)
-      lines.enoughUntil = Date.now() + PAUSE
+    if (!isOpen && connection.queueLength === 0) {
+      connections.extra = connections.extra.filter((each) => each !== connection)
+      connections.limitedUntil = Date.now() + RETRY_PAUSE_MS
     }
-    // Where the provider allows no further connection, others have to wait after all.
-    return (isOpen ? line : lines.quick).run(work, asked)
+    // If the provider allows no further connection, other operations have to wait after all.
+    return (isOpen ? connection : connections.main).run(task, taskOptions)
   }
 
-  #joinedLine(): ImapLine {
-    if (!this.#joined) setImmediate(() => (this.#joined = undefined))
-    this.#joined ??= this.#freeLine()
-    return this.#joined
+  #batchedConnection(): ImapConnection {
+    if (!this.#batchConnection) setImmediate(() => (this.#batchConnection = undefined))
+    this.#batchConnection ??= this.#freeConnection()
+    return this.#batchConnection
   }
 
-  #freeLine(): ImapLine {
-    const { quick, apart, open, enoughUntil } = this.#lines
-    if (quick.isClosed) return quick
-    const free = apart.find(({ waiting }) => waiting === 0)
-    if (free) return free
-    if (apart.length < MOST_APART && Date.now() >= enoughUntil) return apart[apart.push(open()) - 1]!
-    return apart.reduce((best, line) => (line.waiting < best.waiting ? line : best), apart[0] ?? quick)
+  #freeConnection(): ImapConnection {
+    const { main, extra, open, limitedUntil } = this.#connections
+    if (main.isClosed) return main
+    const idle = extra.find(({ queueLength }) => queueLength === 0)
+    if (idle) return idle
+    if (extra.length < MAX_EXTRA_CONNECTIONS && Date.now() >= limitedUntil) return extra[extra.push(open()) - 1]!
+    return extra.reduce(
+      (best, connection) => (connection.queueLength < best.queueLength ? connection : best),
+      extra[0] ?? main,
+    )
   }
 }
 
-function timeFor({ length }: readonly number[]): Unit {
-  return { silence: LONGEST_SILENCE + length * SLOWEST_MESSAGE }
+function silenceFor({ length }: readonly number[]): TaskOptions {
+  return { silenceTimeout: SILENCE_TIMEOUT_MS + length * MS_PER_MESSAGE }
 }
 
-function isQuick({ source, parts = [] }: FetchRequest): boolean {
+function isSmall({ source, parts = [] }: FetchRequest): boolean {
   const pieces = typeof source === 'object' ? [...parts, source] : parts
   const bytes = pieces.reduce((sum, { maxLength = Number.POSITIVE_INFINITY }) => sum + maxLength, 0)
-  return source !== true && bytes <= QUICK_READ
+  return source !== true && bytes <= MAX_QUICK_BYTES
 }
 
-/** Whether a server may have to open each message to answer. */
+/** Whether the server may have to read each message for this search. */
 function readsMessages(node: SearchNode): boolean {
   if ('and' in node) return node.and.some(readsMessages)
   if ('or' in node) return node.or.some(readsMessages)

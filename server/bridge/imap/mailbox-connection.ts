@@ -2,67 +2,72 @@ import type { BodyStructure } from '../../mime/body-structure.ts'
 import type { SearchNode } from './search-node.ts'
 
 /**
- * What the bridge asks of an IMAP mailbox. Every failure is a `BridgeError`. Messages are named by UID everywhere, and
- * reading never marks one as read.
+ * Everything that the bridge does with an IMAP mailbox. All failures are `BridgeError`s. Messages are identified by
+ * UID, and reading one never sets the flag \Seen.
  */
 export interface MailboxConnection {
-  /** What the server can do, in upper case; empty before the first connection. */
+  /** The server's capabilities in upper case. Empty before the first connection. */
   readonly capabilities: ReadonlySet<string>
-  /** Whether it is known to tell the new places of messages that were moved together without saying whose is which. */
-  readonly mixesPlaces: boolean
-  /** The same mailbox for somebody who may leave: what is only read then ends, what is written is finished. */
-  until: (signal: AbortSignal) => MailboxConnection
-  /** The same mailbox for who reads in many folders: several at once, and without holding up anybody else. */
-  aside: () => MailboxConnection
+  /**
+   * Whether the server is known to return the new UIDs of moved messages in an order that doesn't match the old ones.
+   */
+  readonly mixesUpMovedUids: boolean
+  /**
+   * Returns the same mailbox for a caller that may leave. When the signal is aborted, reading stops, but writing is
+   * completed.
+   */
+  withSignal: (signal: AbortSignal) => MailboxConnection
+  /** Returns the same mailbox for long work: it runs several operations at the same time, on connections of its own. */
+  inBackground: () => MailboxConnection
   /** Connects and signs in. */
   verify: () => Promise<void>
-  /** All folders with their counters, as they stand now. */
+  /** Returns all folders with their current STATUS. */
   list: () => Promise<FolderList>
   select: (path: string) => Promise<FolderSelection>
-  /** In ascending order. */
+  /** Returns UIDs in ascending order. */
   search: (path: string, node: SearchNode) => Promise<number[]>
-  /** The same, newest arrival first; only where `capabilities` has SORT. */
+  /** Returns UIDs, the newest message first. Requires the capability SORT. */
   sort: (path: string, node: SearchNode) => Promise<number[]>
-  /** Those of the messages that exist. */
+  /** Skips messages that don't exist. */
   fetch: (path: string, uids: Uids, request: FetchRequest) => Promise<FetchedMessage[]>
-  /** Changes flags and gives the messages that were left alone, having changed since `unchangedSince`. */
+  /** Changes flags. Returns the messages that were skipped because they have changed after `unchangedSince`. */
   store: (path: string, uids: readonly number[], change: FlagChange) => Promise<number[]>
-  /** Moves those that are still there. */
+  /** Moves the messages that still exist. */
   move: (path: string, uids: readonly number[], destination: string) => Promise<Moved>
-  /** Deletes these messages for good, and no others. */
+  /** Permanently deletes these messages and no others. */
   expunge: (path: string, uids: readonly number[]) => Promise<void>
   append: (path: string, message: NewMessage) => Promise<Appended>
-  /** Gives the path that the folder has got. */
+  /** Returns the path of the new folder, which the server may have changed. */
   createFolder: (path: string) => Promise<string>
-  /** Makes a folder that other programs do not show, and then reads how messages of another one are marked. */
-  claim: (name: string, path: string, uids: readonly number[]) => Promise<FetchedMessage[]>
+  /** Creates a lock folder, then reads the flags of messages in another folder. */
+  createLock: (name: string, path: string, uids: readonly number[]) => Promise<FetchedMessage[]>
   renameFolder: (path: string, newPath: string) => Promise<void>
   deleteFolder: (path: string) => Promise<void>
-  /** In bytes; nothing where the server sets no limit. */
+  /** In bytes. Undefined if there is no limit. */
   quota: () => Promise<{ used: number; limit: number } | undefined>
   close: () => void
 }
 
 export interface FolderList {
   folders: FolderEntry[]
-  /** What the paths of one's own folders begin with, where the server wants that. */
+  /** The prefix of all personal folders, such as "INBOX.", or an empty string. */
   prefix: string
 }
 
 export interface FolderEntry {
   path: string
-  /** The last step of the path. */
+  /** The last segment of the path. */
   name: string
-  /** Empty for a folder that can hold no others. */
+  /** Empty if the folder can't have subfolders. */
   delimiter: string
-  /** Empty at the top. */
+  /** Empty for a top-level folder. */
   parentPath: string
-  /** Attributes, as the server wrote them. */
+  /** The attributes as the server wrote them. */
   flags: ReadonlySet<string>
-  /** The special use that the server states; never a guess. */
+  /** The special use, only if the server reports it (RFC 6154). */
   specialUse?: string
   subscribed: boolean
-  /** Absent for a folder that cannot be opened. */
+  /** Undefined if the folder can't be opened. */
   status?: FolderStatus
 }
 
@@ -71,7 +76,7 @@ export interface FolderStatus {
   unseen: number
   uidNext?: number
   uidValidity?: number
-  /** These numbers can be larger than any that a `number` holds. */
+  /** A string, since it can exceed the precision of a `number`. */
   highestModseq?: string
 }
 
@@ -79,42 +84,42 @@ export interface FolderSelection {
   uidValidity: number
   uidNext?: number
   exists: number
-  /** Absent when the server names none, which means that all can be stored. */
+  /** Undefined if the server doesn't report any, which means that all flags can be stored. */
   permanentFlags?: ReadonlySet<string>
   highestModseq?: string
   readOnly: boolean
 }
 
-/** Numbers, or a range such as "7:90" or "1:*". */
+/** UIDs, or a range such as "7:90" or "1:*". */
 export type Uids = readonly number[] | `${number}:${number | '*'}`
 
-/** What to read of messages; all but the UID is left out unless asked for. */
+/** Which data of messages to read. The UID is always included. */
 export interface FetchRequest {
   flags?: boolean
   internalDate?: boolean
   size?: boolean
-  /** All header fields, or those named. */
+  /** All header fields, or a list of names. */
   headers?: boolean | string[]
   bodyStructure?: boolean
-  /** The whole message, or a piece. */
+  /** The whole message or a piece of it. */
   source?: boolean | Piece
-  /** Gmail's number of the conversation. */
+  /** Gmail's conversation id (X-GM-THRID). */
   threadId?: boolean
-  /** Sections such as "1.2" or "1.2.MIME", whole or a piece. */
+  /** Sections such as "1.2" or "1.2.MIME", or pieces of them. */
   parts?: (Piece & { key: string })[]
 }
 
 export interface Piece {
   start?: number
-  /** Without it, all the rest. */
+  /** The default is the rest. */
   maxLength?: number
 }
 
 export interface FetchedMessage {
   uid: number
-  /** Given without being asked for, where the server has one. At Gmail it is the same in all folders of a message. */
+  /** The server's own id of the message, if there is one. At Gmail, it is the same in all folders. */
   serverId?: string
-  /** Given without being asked for, where the server counts changes. */
+  /** Set if the server supports CONDSTORE. */
   modseq?: string
   flags?: ReadonlySet<string>
   internalDate?: Date
@@ -123,28 +128,29 @@ export interface FetchedMessage {
   bodyStructure?: BodyStructure
   source?: Buffer
   threadId?: string
-  /** By section; without those that the server does not give. */
+  /** By section. Some may be missing if the server doesn't return them. */
   parts?: ReadonlyMap<string, Buffer>
 }
 
 export interface FlagChange {
   add?: string[]
   remove?: string[]
-  /** Leaves alone what has changed after this `modseq`: of two that try at once, one wins. */
+  /** Skips messages that were changed after this `modseq`, so of two simultaneous changes only one succeeds. */
   unchangedSince?: string
   /**
-   * Gives also those of which the server does not say that this very command has changed them. Some compare first and
-   * write a moment later: they tell two that they have set a flag, but only the first one what the flags are now.
+   * Also returns the messages for which the server doesn't confirm that this command has changed them. Some servers
+   * compare first and write a moment later: they report success to both of two clients, but send the new flags only to
+   * the first.
    */
   isFirst?: boolean
 }
 
 export interface Moved {
-  /** Absent where the server does not tell. */
+  /** Undefined if the server doesn't report it. */
   uidValidity?: number
-  /** From the old UID to the new one. */
+  /** The new UID of each old one. */
   uids?: ReadonlyMap<number, number>
-  /** Those that somebody else had taken away before. */
+  /** Messages that somebody else had already removed. */
   gone: number[]
 }
 
@@ -155,7 +161,7 @@ export interface NewMessage {
 }
 
 export interface Appended {
-  /** Both absent where the server does not tell. */
+  /** Both are undefined if the server doesn't report them. */
   uid?: number
   uidValidity?: number
 }

@@ -1,33 +1,36 @@
 import type { ImapAttribute } from 'imapflow'
 
-/** What to look for. An `and` of nothing is every message, an `or` of nothing is none. */
+/** A search. An empty `and` matches every message, an empty `or` matches none. */
 export type SearchNode =
   | { and: SearchNode[] }
   | { or: SearchNode[] }
   | { not: SearchNode }
   | { flag: string; set: boolean }
   | { field: 'text' | 'from' | 'to' | 'cc' | 'bcc' | 'subject' | 'body'; value: string }
-  /** An empty value finds every message that has the field. */
+  /** An empty value matches every message that has the field. */
   | { header: string; value: string }
-  /** By the day of arrival, in whatever time zone the server keeps. */
+  /** By the day of arrival, in the server's time zone. */
   | { since: Date }
   | { before: Date }
-  /** In bytes, not counting the number itself. */
+  /** In bytes. A message of exactly this size doesn't match. */
   | { larger: number }
   | { smaller: number }
   | { uid: string }
-  /** Changed at this number or later. */
+  /** Matches messages with this modseq or a higher one. */
   | { modseq: string }
-  /** Gmail's number of a conversation, and its own search language. */
+  /** Gmail's conversation id, and a query in Gmail's own search syntax. */
   | { thread: string }
   | { gmraw: string }
 
-/** System flags have keys of their own, each with an opposite. */
+/** IMAP has search keys for each system flag and for its absence. */
 const SYSTEM_FLAGS = ['\\seen', '\\flagged', '\\answered', '\\draft', '\\deleted']
-const QUOTABLE = /^[\x20-\x7e\t]*$/
+const QUOTABLE_TEXT = /^[\x20-\x7e\t]*$/
 
-/** The same search without the UIDs that it is limited to, for servers that take none, and what chooses by them then. */
-export function withoutUids(node: SearchNode): { node: SearchNode; isMeant: (uid: number) => boolean } | undefined {
+/**
+ * Returns the search without its UID ranges, for servers that don't support them, and a function that filters the
+ * result by those ranges.
+ */
+export function withoutUids(node: SearchNode): { node: SearchNode; matches: (uid: number) => boolean } | undefined {
   const terms = 'and' in node ? node.and : [node]
   const sets = terms.flatMap((term) => ('uid' in term ? term.uid : []))
   if (sets.length === 0) return undefined
@@ -38,40 +41,40 @@ export function withoutUids(node: SearchNode): { node: SearchNode; isMeant: (uid
       uid >= first! && uid <= last!
   return {
     node: { and: terms.filter((term) => !('uid' in term)) },
-    isMeant: (uid) => ranges.every((set) => set.some(isWithin(uid))),
+    matches: (uid) => ranges.every((set) => set.some(isWithin(uid))),
   }
 }
 
-/** The keys of an IMAP search, with the charset where one is needed. */
+/** Returns the keys of an IMAP search, and the charset of their text. */
 export function searchKeys(node: SearchNode): { charset: 'UTF-8' | 'US-ASCII'; keys: ImapAttribute[] } {
   const keys = keysOf(node)
-  return { charset: keys.some(hasLiteral) ? 'UTF-8' : 'US-ASCII', keys }
+  return { charset: keys.some(containsLiteral) ? 'UTF-8' : 'US-ASCII', keys }
 }
 
 function keysOf(node: SearchNode): ImapAttribute[] {
   if ('and' in node) return node.and.length === 0 ? [atom('ALL')] : node.and.flatMap(keysOf)
-  if ('or' in node) return eitherOf(node.or)
-  if ('not' in node) return [atom('NOT'), ...single(node.not)]
+  if ('or' in node) return orKeys(node.or)
+  if ('not' in node) return [atom('NOT'), ...singleKey(node.not)]
   if ('flag' in node) return flagKeys(node.flag, node.set)
-  if ('field' in node) return [atom(node.field.toUpperCase()), textToken(node.value)]
-  if ('header' in node) return [atom('HEADER'), textToken(node.header), textToken(node.value)]
-  if ('since' in node) return [atom('SINCE'), atom(day(node.since))]
-  if ('before' in node) return [atom('BEFORE'), atom(day(node.before))]
+  if ('field' in node) return [atom(node.field.toUpperCase()), textArgument(node.value)]
+  if ('header' in node) return [atom('HEADER'), textArgument(node.header), textArgument(node.value)]
+  if ('since' in node) return [atom('SINCE'), atom(imapDate(node.since))]
+  if ('before' in node) return [atom('BEFORE'), atom(imapDate(node.before))]
   if ('larger' in node) return [atom('LARGER'), atom(String(node.larger))]
   if ('smaller' in node) return [atom('SMALLER'), atom(String(node.smaller))]
   if ('uid' in node) return [atom('UID'), { type: 'SEQUENCE', value: node.uid }]
   if ('modseq' in node) return [atom('MODSEQ'), atom(node.modseq)]
   if ('thread' in node) return [atom('X-GM-THRID'), atom(node.thread)]
-  return [atom('X-GM-RAW'), textToken(node.gmraw)]
+  return [atom('X-GM-RAW'), textArgument(node.gmraw)]
 }
 
-function eitherOf([first, ...others]: SearchNode[]): ImapAttribute[] {
+function orKeys([first, ...others]: SearchNode[]): ImapAttribute[] {
   if (!first) return [atom('NOT'), atom('ALL')]
-  return others.length === 0 ? keysOf(first) : [atom('OR'), ...single(first), ...single({ or: others })]
+  return others.length === 0 ? keysOf(first) : [atom('OR'), ...singleKey(first), ...singleKey({ or: others })]
 }
 
-/** What stands for one key: several are bracketed. */
-function single(node: SearchNode): ImapAttribute[] {
+/** Returns a single key. Several keys are put into parentheses. */
+function singleKey(node: SearchNode): ImapAttribute[] {
   const keys = keysOf(node)
   return 'and' in node && node.and.length > 1 ? [keys] : keys
 }
@@ -85,16 +88,16 @@ function atom(value: string): ImapAttribute {
   return { type: 'ATOM', value }
 }
 
-function textToken(value: string): ImapAttribute {
-  return QUOTABLE.test(value) ? { type: 'STRING', value } : { type: 'LITERAL', value: Buffer.from(value) }
+function textArgument(value: string): ImapAttribute {
+  return QUOTABLE_TEXT.test(value) ? { type: 'STRING', value } : { type: 'LITERAL', value: Buffer.from(value) }
 }
 
-function hasLiteral(token: ImapAttribute): boolean {
-  return Array.isArray(token) ? token.some(hasLiteral) : token?.type === 'LITERAL'
+function containsLiteral(token: ImapAttribute): boolean {
+  return Array.isArray(token) ? token.some(containsLiteral) : token?.type === 'LITERAL'
 }
 
 /** "5-Mar-2026" */
-function day(date: Date): string {
+function imapDate(date: Date): string {
   const [, number, month, year] = date.toUTCString().split(' ')
   return `${Number(number)}-${month}-${year}`
 }

@@ -1,36 +1,36 @@
 import type { Socket } from 'node:net'
 import { ImapFlow } from 'imapflow'
 import type { MailEndpoint } from '../../config-types.ts'
-import type { OutsideTransport } from '../../http/outside-transport.ts'
+import type { InternetTransport } from '../../http/internet-transport.ts'
+import { logConnectionError } from '../sockets/log-connection-error.ts'
 import { openMailSocket, startTls } from '../sockets/mail-socket.ts'
-import { reportTrouble } from '../sockets/report-trouble.ts'
-import { boundInput } from './bounded-input.ts'
-import { watchOutsider } from './outsiders.ts'
+import { limitInput } from './limit-input.ts'
+import { watchOutsiderConnection } from './outsider-memory.ts'
 
-const GREETING_TIMEOUT = 10_000
-/** Of a connection on which nothing moves. */
-const SOCKET_TIMEOUT = 90_000
+const GREETING_TIMEOUT_MS = 10_000
+/** How long a connection may be idle. */
+const SOCKET_TIMEOUT_MS = 90_000
 
-/** Bytes. Anybody may name a server, and it may send anything. */
-export const LARGEST_LITERAL = 67_108_864
+/** In bytes. Anybody can specify a server, and it may send anything. */
+export const MAX_LITERAL_SIZE = 67_108_864
 
-/** Bytes of a line, which holds the numbers of a million messages. */
-const LONGEST_LINE = 8_388_608
-/** Things that one answer tells, but for plain numbers: those of a thousand parts of a letter. */
-const MOST_TOKENS = 100_000
+/** In bytes. Long enough for the UIDs of a million messages. */
+const MAX_LINE_LENGTH = 8_388_608
+/** Per response, not counting UIDs. Enough for a message with a thousand parts. */
+const MAX_TOKENS = 100_000
 
-/** What a person signs in with. It is kept in memory alone, and never told to anybody but the provider. */
+/** A user's credentials. They are kept only in memory, and sent only to the provider. */
 export interface Credentials {
   user: string
   pass: string
 }
 
-/** Opens an IMAP connection and signs in; gives up and closes it when `end` comes first. */
+/** Opens an IMAP connection and signs in. Closes it again if `signal` is aborted before that. */
 export async function signInToImap(
   endpoint: MailEndpoint,
   credentials: Credentials,
-  end: AbortSignal,
-  lookup?: OutsideTransport['lookup'],
+  signal: AbortSignal,
+  lookup?: InternetTransport['lookup'],
 ): Promise<ImapFlow> {
   const { host, port, security, guard } = endpoint
   const socket = await openMailSocket(endpoint, lookup)
@@ -45,12 +45,12 @@ export async function signInToImap(
     disableAutoIdle: true,
     disableBinary: true,
     disableIMAP4rev2: true,
-    greetingTimeout: GREETING_TIMEOUT,
-    socketTimeout: SOCKET_TIMEOUT,
-    maxLiteralSize: LARGEST_LITERAL,
-    maxResponseSize: 2 * LARGEST_LITERAL,
-    maxLineLength: LONGEST_LINE,
-    maxResponseTokens: MOST_TOKENS,
+    greetingTimeout: GREETING_TIMEOUT_MS,
+    socketTimeout: SOCKET_TIMEOUT_MS,
+    maxLiteralSize: MAX_LITERAL_SIZE,
+    maxResponseSize: 2 * MAX_LITERAL_SIZE,
+    maxLineLength: MAX_LINE_LENGTH,
+    maxResponseTokens: MAX_TOKENS,
     transport: {
       connect(_, onConnect) {
         setImmediate(onConnect)
@@ -59,25 +59,25 @@ export async function signInToImap(
       upgrade: (plain, _, onSecure) => startTls(plain as Socket, endpoint).once('secureConnect', onSecure),
     },
   })
-  const signedIn = boundInput(client, guard !== undefined)
-  // The library would tell each number of a range that some bytes can name, and nobody listens.
+  const onSignedIn = limitInput(client, guard !== undefined)
+  // ImapFlow would emit an event for each UID in a range, which can be billions, and nobody listens.
   Object.assign(client, { untaggedVanished: async () => {} })
   const close = () => client.close()
-  if (guard) watchOutsider(client)
-  // A line that drops is found out by the next command; without a listener it would end the process.
+  if (guard) watchOutsiderConnection(client)
+  // The next command notices a lost connection. Without a listener, the error would end the process.
   client.on('error', close)
-  end.addEventListener('abort', close, { once: true })
+  signal.addEventListener('abort', close, { once: true })
   try {
-    end.throwIfAborted()
+    signal.throwIfAborted()
     await client.connect()
-    signedIn()
+    onSignedIn()
     return client
   } catch (error) {
-    if (!end.aborted) reportTrouble(endpoint, error)
+    if (!signal.aborted) logConnectionError(endpoint, error)
     close()
     socket.destroy()
     throw error
   } finally {
-    end.removeEventListener('abort', close)
+    signal.removeEventListener('abort', close)
   }
 }

@@ -54,7 +54,7 @@ interface StoredFolder {
 /** A mailbox in memory, for tests of what lies above the connection. It does as real servers do, and fails as told. */
 export class TestMailbox implements MailboxConnection {
   readonly capabilities = new Set(['CONDSTORE', 'MOVE', 'SORT', 'SPECIAL-USE', 'UIDPLUS'])
-  mixesPlaces = false
+  mixesUpMovedUids = false
   readonly folders = new Map<string, StoredFolder>()
   /** What was asked for, by the names of the methods. */
   readonly asked: string[] = []
@@ -68,7 +68,7 @@ export class TestMailbox implements MailboxConnection {
   }
 
   /** The same mailbox, which does nothing more once the signal has come. */
-  until(signal: AbortSignal): MailboxConnection {
+  withSignal(signal: AbortSignal): MailboxConnection {
     return new Proxy<MailboxConnection>(this, {
       get: (_, name) => {
         const value: unknown = Reflect.get(this, name)
@@ -78,7 +78,7 @@ export class TestMailbox implements MailboxConnection {
     })
   }
 
-  aside() {
+  inBackground() {
     return this
   }
 
@@ -185,7 +185,7 @@ export class TestMailbox implements MailboxConnection {
     })
   }
 
-  async claim(name: string, path: string, uids: readonly number[]) {
+  async createLock(name: string, path: string, uids: readonly number[]) {
     await this.createFolder(name)
     return this.fetch(path, uids, { flags: true })
   }

@@ -1,39 +1,39 @@
-import { object, text, whole } from '../../../shared/lib/json.ts'
+import { asObject, isNonEmptyString, isObject, isWholeNumber } from '../../../shared/lib/json.ts'
 import type { MailEndpoint, ServerEntry, TrustedAuthority } from '../../config-types.ts'
 import { isLoopbackHost } from '../../jmap/protocol.ts'
-import { about, checkNames } from '../../lib/setting-rules.ts'
+import { checkSettingNames, withSubject } from '../../lib/setting-rules.ts'
 import { isDnsName } from './host-names.ts'
-import { onlyMembers } from './settings.ts'
+import { hasOnlyKeys } from './setting-checks.ts'
 
-/** Under a top-level name that no resolver answers, so nothing meant for the bridge can reach a network. */
+/** ".invalid" is never resolved, so that no request meant for the bridge can reach the network. */
 export const BRIDGE_SUFFIX = '.tavro-bridge.invalid'
 
 const SECURITY = ['tls', 'starttls', 'none'] as const
-const USUAL_SECURITY = {
+const DEFAULT_SECURITY = {
   imap: { 993: 'tls', 143: 'starttls' },
   smtp: { 465: 'tls', 587: 'starttls' },
 } as Record<Side, Record<number, MailEndpoint['security']>>
 
 type Side = 'imap' | 'smtp'
 
-/** Whether an entry is an IMAP provider, which the bridge answers for. */
+/** Whether a server entry is an IMAP provider, whose requests the bridge answers. */
 export function isBridged(server: unknown): boolean {
-  return object(server) && server.kind === 'imap'
+  return isObject(server) && server.kind === 'imap'
 }
 
-/** The origin under which the bridge answers for an entry; saved sign-ins rely on it staying the same. */
+/** Returns the origin of an entry on the bridge. It must never change, since saved sign-ins contain it. */
 function bridgeOrigin(id: string): string {
   return `https://${id.replaceAll('_', '-x-')}${BRIDGE_SUFFIX}`
 }
 
-/** Checks the settings of an IMAP provider and gives them the form of every other mail server. */
+/** Checks the settings of an IMAP provider and converts them to a regular server entry. */
 export function bridgedServer(server: { id: string } & Record<string, unknown>, development: boolean): ServerEntry {
-  const derived = ['sessionUrl', 'allowedOrigins', 'oauth'].find((key) => key in server)
-  if (derived) throw new Error(`An IMAP provider cannot set ${derived}`)
+  const reserved = ['sessionUrl', 'allowedOrigins', 'oauth'].find((key) => key in server)
+  if (reserved) throw new Error(`An IMAP provider cannot set ${reserved}`)
   if (server.password !== true) throw new Error('An IMAP provider signs in with an app password: set "password": true')
-  const plainAllowed = development && server.allowLoopbackHttp === true
-  const imap = endpoint('imap', server.imap, plainAllowed)
-  const smtp = server.smtp === undefined ? undefined : endpoint('smtp', server.smtp, plainAllowed)
+  const allowsPlaintext = development && server.allowLoopbackHttp === true
+  const imap = endpoint('imap', server.imap, allowsPlaintext)
+  const smtp = server.smtp === undefined ? undefined : endpoint('smtp', server.smtp, allowsPlaintext)
   if (server.sending === true && !smtp) throw new Error('Sending through an IMAP provider needs an smtp entry')
   if (server.emailDomain !== undefined && !isDnsName(server.emailDomain))
     throw new Error('emailDomain must be a domain name')
@@ -49,22 +49,22 @@ export function bridgedServer(server: { id: string } & Record<string, unknown>, 
   }
 }
 
-function endpoint(side: Side, value: unknown, plainAllowed: boolean): MailEndpoint {
-  const settings = object(value) ? value : {}
+function endpoint(side: Side, value: unknown, allowsPlaintext: boolean): MailEndpoint {
+  const settings = asObject(value)
   const known = ['host', 'port', 'security', 'tls', ...(side === 'smtp' ? ['savesSent'] : [])]
-  about(side, () => checkNames(settings, known))
+  withSubject(side, () => checkSettingNames(settings, known))
   const { host, port, security: given, tls, savesSent } = settings
-  if (!(isDnsName(host) || host === '::1') || !whole(port, 1, 65535))
+  if (!(isDnsName(host) || host === '::1') || !isWholeNumber(port, 1, 65535))
     throw new Error(`An IMAP provider needs a valid ${side} host and port`)
   if (given !== undefined && !SECURITY.some((kind) => kind === given))
     throw new Error(`State ${side} security as "tls" or "starttls"`)
-  const stated = given ?? USUAL_SECURITY[side][port]
-  const security = SECURITY.find((kind) => kind === stated)
+  const configured = given ?? DEFAULT_SECURITY[side][port]
+  const security = SECURITY.find((kind) => kind === configured)
   if (!security) throw new Error(`State ${side} security as "tls" or "starttls" for a non-standard port`)
   const name = host.toLowerCase()
-  if (security === 'none' && !(plainAllowed && (isLoopbackHost(name) || name === '::1')))
+  if (security === 'none' && !(allowsPlaintext && (isLoopbackHost(name) || name === '::1')))
     throw new Error('Mail providers require TLS')
-  const trust = tls === undefined ? undefined : authority(side, tls)
+  const trust = tls === undefined ? undefined : trustedAuthority(side, tls)
   if (savesSent !== undefined && typeof savesSent !== 'boolean') throw new Error('smtp.savesSent must be true or false')
   return {
     host: name,
@@ -75,10 +75,10 @@ function endpoint(side: Side, value: unknown, plainAllowed: boolean): MailEndpoi
   }
 }
 
-function authority(side: Side, tls: unknown): TrustedAuthority {
+function trustedAuthority(side: Side, tls: unknown): TrustedAuthority {
   if (
-    !onlyMembers(tls, ['caFile', 'serverName']) ||
-    !(tls.caFile === undefined || text(tls.caFile, 1024)) ||
+    !hasOnlyKeys(tls, ['caFile', 'serverName']) ||
+    !(tls.caFile === undefined || isNonEmptyString(tls.caFile, 1024)) ||
     !(tls.serverName === undefined || isDnsName(tls.serverName))
   )
     throw new Error(`Invalid ${side} TLS settings`)

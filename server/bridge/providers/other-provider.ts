@@ -1,6 +1,13 @@
 import { hash, X509Certificate } from 'node:crypto'
 import type { ProviderSettings } from '../../../shared/accounts/session.ts'
-import { type JsonObject, line, object, text, whole } from '../../../shared/lib/json.ts'
+import {
+  asObject,
+  isNonEmptyLine,
+  isNonEmptyString,
+  isObject,
+  isWholeNumber,
+  type JsonObject,
+} from '../../../shared/lib/json.ts'
 import type { MailEndpoint, PinnedCertificate, ServerEntry } from '../../config-types.ts'
 import { addressClass } from '../../http/public-address.ts'
 import { bridgedServer } from './bridged-server.ts'
@@ -12,8 +19,8 @@ const IMAP_PORTS = [993]
 const SMTP_PORTS = [465, 587]
 const STARTTLS_PORTS = [25, 143, 587]
 const LOOPBACK_NAMES = ['127.0.0.1', 'localhost']
-const LONGEST_CERTIFICATE = 16_384
-const LONGEST_LOGIN = 320
+const MAX_CERTIFICATE_LENGTH = 16_384
+const MAX_LOGIN_LENGTH = 320
 const ONE_CERTIFICATE = /^\s*-----BEGIN CERTIFICATE-----[A-Za-z\d+/=\s]+-----END CERTIFICATE-----\s*$/
 const ADDRESS = /^[^\s<>@,;:"\\]+@([^\s<>@,;:"\\]+)$/
 
@@ -35,7 +42,7 @@ interface ProviderDefinition {
   imap: ChosenEndpoint
   smtp: ChosenEndpoint
   login?: string
-  /** Absent for the public internet. */
+  /** Undefined for the public internet. */
   network?: 'private' | 'loopback'
   certificate?: PinnedCertificate
 }
@@ -43,32 +50,32 @@ interface ProviderDefinition {
 interface ChosenEndpoint {
   host: string
   port: number
-  /** Stated for a bridge on this computer, whose ports imply nothing. */
+  /** Set only for a local bridge, whose ports don't determine the security. */
   security?: 'tls' | 'starttls'
 }
 
-/** Checks what a user typed, or what a remembered sign-in kept, against the operator's policy. */
+/** Checks the settings that a user has entered, or those of a remembered sign-in, against the operator's policy. */
 export function customDefinition(input: unknown, email: unknown, policy: ProviderPolicy): ProviderDefinition {
   if (!policy.other.enabled) throw new CustomError('DISABLED')
   const domain = addressDomain(email)
-  if (!domain || !object(input)) throw new CustomError('INVALID')
+  if (!domain || !isObject(input)) throw new CustomError('INVALID')
   const network = chosenNetwork(input.network, policy)
   const imap = endpoint(input.imap, IMAP_PORTS, network, policy)
   const smtp = endpoint(input.smtp, SMTP_PORTS, network, policy)
   const hosts = [imap.host, smtp.host]
   if (hosts.some(unsupportedByHost)) throw new CustomError('UNSUPPORTED')
-  const named = network === 'loopback' ? [domain] : [domain, ...hosts]
-  if (!named.every((name) => domainPermitted(policy, name))) throw new CustomError('DOMAIN')
+  const names = network === 'loopback' ? [domain] : [domain, ...hosts]
+  if (!names.every((name) => domainPermitted(policy, name))) throw new CustomError('DOMAIN')
   const { login } = input
-  if (login !== undefined && !line(login, LONGEST_LOGIN)) throw new CustomError('INVALID')
+  if (login !== undefined && !isNonEmptyLine(login, MAX_LOGIN_LENGTH)) throw new CustomError('INVALID')
   const chosen = { imap, smtp, ...(login && { login }) }
   if (network === 'public') return chosen
-  // A bridge on this computer signs its own certificate, so nothing but that certificate can prove it.
-  const pinned = network === 'loopback' || (input.certificate ?? undefined) !== undefined
-  return { ...chosen, network, ...(pinned && { certificate: importedCertificate(input.certificate, Date.now()) }) }
+  // A local bridge has a self-signed certificate, so it can be verified only by that certificate.
+  const isPinned = network === 'loopback' || (input.certificate ?? undefined) !== undefined
+  return { ...chosen, network, ...(isPinned && { certificate: importedCertificate(input.certificate, Date.now()) }) }
 }
 
-/** The mail server entry of checked settings; the same settings always give the same one. */
+/** Returns the server entry for checked settings. The same settings always result in the same entry. */
 export function customServer(definition: ProviderDefinition, policy: ProviderPolicy): ServerEntry {
   const { imap, smtp, login, network, certificate } = definition
   const preset = presetByHost(imap.host)
@@ -104,7 +111,7 @@ export function customServer(definition: ProviderDefinition, policy: ProviderPol
   }
 }
 
-/** What a remembered sign-in keeps of its entry, and what the page is shown of it. */
+/** Returns the settings of an entry that are saved with the sign-in and shown on the page. */
 export function customRecord({ imap, smtp, login, network }: ServerEntry): ProviderSettings {
   const side = ({ host, port, security }: MailEndpoint) => ({
     host,
@@ -115,15 +122,18 @@ export function customRecord({ imap, smtp, login, network }: ServerEntry): Provi
   return { imap: side(imap!), smtp: side(smtp!), ...(login && { login }), ...(network && { network, ...pinned }) }
 }
 
-/** The domain of a whole address, when it can have mail servers of its own. */
+/** Returns the domain of a complete address. Undefined if it can't have mail servers. */
 export function addressDomain(email: unknown): string | undefined {
   const domain = typeof email === 'string' ? ADDRESS.exec(email.trim())?.[1]?.toLowerCase() : undefined
   return isDomainName(domain) && /\.[a-z][^.]*$/.test(domain) ? domain : undefined
 }
 
-/** The certificate in a file that the user chose; text with a private key is refused before anything looks at it. */
+/**
+ * Returns the certificate in a file that the user has selected. Text with a private key is rejected before it is
+ * parsed.
+ */
 export function importedCertificate(value: unknown, now: number): PinnedCertificate {
-  if (!text(value, LONGEST_CERTIFICATE) || value.includes('PRIVATE KEY') || !ONE_CERTIFICATE.test(value))
+  if (!isNonEmptyString(value, MAX_CERTIFICATE_LENGTH) || value.includes('PRIVATE KEY') || !ONE_CERTIFICATE.test(value))
     throw new CustomError('CERTIFICATE')
   const certificate = parsedCertificate(value)
   if (certificate.validFromDate.getTime() > now || certificate.validToDate.getTime() < now)
@@ -139,7 +149,7 @@ function parsedCertificate(pem: string): X509Certificate {
   }
 }
 
-/** Only the user's own computer offers a choice; elsewhere everything is the public internet. */
+/** Only the desktop application offers a choice. Otherwise, all servers are on the public internet. */
 function chosenNetwork(value: unknown, { other: { personal } }: ProviderPolicy): Network {
   if (!personal || value === undefined || value === 'public') return 'public'
   if (value === 'private' && personal.privateHosts) return 'private'
@@ -148,17 +158,17 @@ function chosenNetwork(value: unknown, { other: { personal } }: ProviderPolicy):
 }
 
 function endpoint(value: unknown, ports: number[], network: Network, policy: ProviderPolicy): ChosenEndpoint {
-  const { host: typed, port, security = 'starttls' }: JsonObject = object(value) ? value : {}
-  const host = typeof typed === 'string' ? typed.trim().toLowerCase().replace(/\.$/, '') : ''
+  const { host: input, port, security = 'starttls' }: JsonObject = asObject(value)
+  const host = typeof input === 'string' ? input.trim().toLowerCase().replace(/\.$/, '') : ''
   const anyPort = network === 'loopback' || policy.other.development?.allowAnyPort === true
-  if (!hostAccepted(host, network, policy) || !whole(port, 1, 65535) || !(anyPort || ports.includes(port)))
+  if (!isAcceptedHost(host, network, policy) || !isWholeNumber(port, 1, 65535) || !(anyPort || ports.includes(port)))
     throw new CustomError('INVALID')
   if (network !== 'loopback') return { host, port }
   if (security !== 'starttls' && security !== 'tls') throw new CustomError('INVALID')
   return { host, port, security }
 }
 
-function hostAccepted(host: string, network: Network, policy: ProviderPolicy): boolean {
+function isAcceptedHost(host: string, network: Network, policy: ProviderPolicy): boolean {
   if (network === 'loopback') return LOOPBACK_NAMES.includes(host)
   if (network === 'private')
     return (
@@ -174,7 +184,7 @@ function customId({ imap, smtp, login, network, certificate }: ProviderDefinitio
   return `custom-${hash('sha256', JSON.stringify(settings)).slice(0, 24)}`
 }
 
-/** The user named the hosts, so every connection is held to the network that was chosen. */
+/** The user has specified the hosts, so connections are restricted to the selected network. */
 function guard(network: ProviderDefinition['network'], policy: ProviderPolicy): MailEndpoint['guard'] {
   if (network === 'loopback') return { classes: ['loopback'] }
   if (network === 'private') return { classes: ['public', 'private'] }

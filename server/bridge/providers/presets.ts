@@ -7,14 +7,14 @@ interface PresetEndpoint {
   readonly savesSent?: true
 }
 
-/** A public mail provider with the settings that it publishes for mail apps. */
+/** A public mail provider, with the settings that it publishes for mail programs. */
 interface Preset {
   readonly id: string
   readonly label: string
   readonly guide: string
   readonly imap: PresetEndpoint
   readonly smtp: PresetEndpoint
-  /** Address domains of its personal mailboxes. */
+  /** The domains of its personal addresses. */
   readonly domains: readonly string[]
 }
 
@@ -117,7 +117,7 @@ export const PRESETS: readonly Preset[] = [
   },
 ]
 
-/** The sign-in guides that the page knows. */
+/** The sign-in guides of the page. */
 export const GUIDES: readonly string[] = [
   'gmail',
   'icloud',
@@ -133,15 +133,15 @@ export const GUIDES: readonly string[] = [
   'other',
 ]
 
-/** A provider that is recognised only to explain why it cannot be used. */
+/** A provider that is recognized only to explain why it can't be used. */
 interface UnsupportedProvider {
   readonly id: string
   readonly label: string
   readonly domains: readonly string[]
-  /** Domains of its mail servers. */
+  /** The domains of its mail servers. */
   readonly hosts: readonly string[]
   readonly reason: string
-  /** It can be used through a bridge program on the user's own computer. */
+  /** It can be used with a bridge program on the user's own computer. */
   readonly desktopOnly?: true
 }
 
@@ -174,7 +174,7 @@ export const UNSUPPORTED: readonly UnsupportedProvider[] = [
   },
 ]
 
-/** Mail servers of known providers beside those of the presets. */
+/** Other mail servers of known providers. */
 const GUIDE_HOSTS: readonly [guide: string, domains: readonly string[]][] = [
   ['gmail', ['gmail.com', 'googlemail.com']],
   ['icloud', ['mail.me.com', 'mail.icloud.com']],
@@ -193,7 +193,7 @@ export function presetByDomain(domain: string): Preset | undefined {
   return PRESETS.find(({ domains }) => domains.includes(domain.toLowerCase()))
 }
 
-/** The preset that uses a host for incoming or outgoing mail. */
+/** Returns the preset with this IMAP or SMTP server. */
 export function presetByHost(host: string): Preset | undefined {
   const name = host.toLowerCase()
   return PRESETS.find(({ imap, smtp }) => imap.host === name || smtp.host === name)
@@ -207,13 +207,13 @@ export function unsupportedByHost(host: string): UnsupportedProvider | undefined
   return UNSUPPORTED.find(({ hosts }) => inDomains(host, hosts))
 }
 
-/** A preset as an entry of the configuration. */
+/** Returns a preset as an entry of the configuration. */
 export function presetServer({ id, label, guide, imap, smtp }: Preset) {
   const features = { password: true, mailActions: true, drafts: true, sending: true }
   return { id, kind: 'imap', label, provider: guide, imap: { ...imap }, smtp: { ...smtp }, ...features } as const
 }
 
-/** The sign-in guide that fits an IMAP provider. */
+/** Returns the sign-in guide for an IMAP provider. */
 export function providerGuide({ provider, imap }: Pick<ServerEntry, 'provider' | 'imap'>): string {
   if (provider && GUIDES.includes(provider)) return provider
   const host = imap?.host ?? ''

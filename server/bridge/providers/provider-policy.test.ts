@@ -18,7 +18,7 @@ test.each([
   [{ preset: [] }, 'mailProviders accepts presets, other and a boolean requireSignIn'],
   [{ presets: ['hotmail'] }, 'mailProviders.presets must be "all" or a list of: gmail, icloud, '],
   [{ other: { enabled: 'yes' } }, 'personal: enabled must be true or false'],
-  [{ other: { enable: true } }, '"enable" is no setting here'],
+  [{ other: { enable: true } }, 'unknown setting "enable"'],
   [{ other: { development: {} } }, 'mailProviders.other.development requires "development": true'],
   [{ other: { personal: {} } }, 'mailProviders.other.personal requires a publicUrl on this computer'],
   [{ other: { allowDomains: ['Mail.com'] } }, 'mailProviders.other.allowDomains must list lowercase domain names'],

@@ -1,34 +1,34 @@
-import { object, text } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isObject } from '../../../shared/lib/json.ts'
 import type { ServerEntry } from '../../config-types.ts'
-import { about, checkSettings, FLAG, type SettingRule } from '../../lib/setting-rules.ts'
+import { BOOLEAN, checkSettings, type SettingRule, withSubject } from '../../lib/setting-rules.ts'
 import { inDomains, isDnsName, isDomainName } from './host-names.ts'
 import { PRESETS, presetById, presetServer } from './presets.ts'
-import { onlyMembers, optionalFlag } from './settings.ts'
+import { hasOnlyKeys, isOptionalBoolean } from './setting-checks.ts'
 
-const MOST_DOMAINS = 500
+const MAX_DOMAINS = 500
 
-/** Checked with its own words. */
+/** Checked separately, with its own error message. */
 const ANY: SettingRule = [() => true, '']
-const SETTINGS = { presets: ANY, other: ANY, requireSignIn: FLAG }
-const OTHER_SETTINGS = { enabled: FLAG, allowDomains: ANY, denyDomains: ANY, development: ANY, personal: ANY }
+const SETTINGS = { presets: ANY, other: ANY, requireSignIn: BOOLEAN }
+const OTHER_SETTINGS = { enabled: BOOLEAN, allowDomains: ANY, denyDomains: ANY, development: ANY, personal: ANY }
 
-/** Which mail providers the operator lets people use beside the configured servers. */
+/** Which mail providers users may sign in to, apart from the configured servers. */
 export interface ProviderPolicy {
-  /** Providers are only for browsers that already hold a sign-in to one of the operator's own servers. */
+  /** Other providers are available only in browsers that are already signed in to one of the operator's servers. */
   requireSignIn: boolean
-  /** Ids of the presets that are switched on. */
+  /** The ids of the enabled presets. */
   presets: string[]
   other: OtherProviders
 }
 
-/** What "Other mail provider" allows. */
+/** The settings for "Other mail provider". */
 interface OtherProviders {
   enabled: boolean
   allowDomains: string[]
   denyDomains: string[]
-  /** Relaxations for reaching test servers. */
+  /** Exceptions for test servers. */
   development: DevelopmentHosts | null
-  /** What only the user's own computer may offer. */
+  /** Only for the desktop application. */
   personal: { privateHosts: boolean; localBridge: boolean } | null
 }
 
@@ -39,12 +39,12 @@ interface DevelopmentHosts {
   serverName?: string
 }
 
-/** Checks the operator's `mailProviders` setting; without one nothing is offered. */
+/** Checks the `mailProviders` setting. Without it, no other providers are offered. */
 export function providerPolicy(input: unknown, development: boolean, ownComputer: boolean): ProviderPolicy {
   const given = input === undefined ? {} : input
-  const words = 'mailProviders accepts presets, other and a boolean requireSignIn'
-  if (!object(given)) throw new Error(words)
-  about(words, () => checkSettings(given, SETTINGS))
+  const message = 'mailProviders accepts presets, other and a boolean requireSignIn'
+  if (!isObject(given)) throw new Error(message)
+  withSubject(message, () => checkSettings(given, SETTINGS))
   return {
     requireSignIn: given.requireSignIn === true,
     presets: enabledPresets(given.presets),
@@ -52,17 +52,17 @@ export function providerPolicy(input: unknown, development: boolean, ownComputer
   }
 }
 
-/** Entries for the presets that are switched on and that the configuration does not describe itself. */
-export function presetServers({ presets }: ProviderPolicy, taken: ReadonlySet<unknown>) {
-  return presets.filter((id) => !taken.has(id)).map((id) => presetServer(presetById(id)!))
+/** Returns the entries of the enabled presets, unless the configuration has its own. */
+export function presetServers({ presets }: ProviderPolicy, configuredIds: ReadonlySet<unknown>) {
+  return presets.filter((id) => !configuredIds.has(id)).map((id) => presetServer(presetById(id)!))
 }
 
-/** Whether an entry is a mail server of the operator's own, and no provider that is open to everybody. */
+/** Whether an entry is one of the operator's own mail servers, and not a public provider. */
 export function isOwnServer({ id, kind, custom }: Pick<ServerEntry, 'id' | 'kind' | 'custom'>): boolean {
   return kind !== 'imap' || !(custom || presetById(id))
 }
 
-/** Whether the operator's lists permit an address domain or a host; a denial wins. */
+/** Whether the operator's lists allow a domain or host. `denyDomains` takes precedence. */
 export function domainPermitted({ other }: ProviderPolicy, name: string): boolean {
   if (inDomains(name, other.denyDomains)) return false
   return other.allowDomains.length === 0 || inDomains(name, other.allowDomains)
@@ -78,9 +78,9 @@ function enabledPresets(value: unknown): string[] {
 }
 
 function otherProviders(value: unknown, development: boolean, ownComputer: boolean): OtherProviders {
-  const words = 'mailProviders.other accepts enabled, allowDomains, denyDomains, development and personal'
-  if (!object(value)) throw new Error(words)
-  about(words, () => checkSettings(value, OTHER_SETTINGS))
+  const message = 'mailProviders.other accepts enabled, allowDomains, denyDomains, development and personal'
+  if (!isObject(value)) throw new Error(message)
+  withSubject(message, () => checkSettings(value, OTHER_SETTINGS))
   return {
     enabled: value.enabled === true,
     development: value.development === undefined ? null : developmentHosts(value.development, development),
@@ -92,10 +92,10 @@ function otherProviders(value: unknown, development: boolean, ownComputer: boole
 
 function developmentHosts(value: unknown, development: boolean): DevelopmentHosts {
   if (!development) throw new Error('mailProviders.other.development requires "development": true')
-  if (!onlyMembers(value, ['allowPrivateHosts', 'allowAnyPort', 'caFile', 'serverName'])) throw invalidDevelopment()
+  if (!hasOnlyKeys(value, ['allowPrivateHosts', 'allowAnyPort', 'caFile', 'serverName'])) throw invalidDevelopment()
   const { allowPrivateHosts, allowAnyPort, caFile, serverName } = value
-  if (!optionalFlag(allowPrivateHosts) || !optionalFlag(allowAnyPort)) throw invalidDevelopment()
-  if (caFile !== undefined && !text(caFile, 1024)) throw invalidDevelopment()
+  if (!isOptionalBoolean(allowPrivateHosts) || !isOptionalBoolean(allowAnyPort)) throw invalidDevelopment()
+  if (caFile !== undefined && !isNonEmptyString(caFile, 1024)) throw invalidDevelopment()
   if (serverName !== undefined && (!isDnsName(serverName) || !caFile)) throw invalidDevelopment()
   return {
     allowPrivateHosts: allowPrivateHosts === true,
@@ -115,9 +115,9 @@ function personalHosts(value: unknown, ownComputer: boolean): OtherProviders['pe
       'mailProviders.other.personal requires a publicUrl on this computer (loopback): it is for the desktop app, never for a hosted server',
     )
   if (
-    !onlyMembers(value, ['privateHosts', 'localBridge']) ||
-    !optionalFlag(value.privateHosts) ||
-    !optionalFlag(value.localBridge)
+    !hasOnlyKeys(value, ['privateHosts', 'localBridge']) ||
+    !isOptionalBoolean(value.privateHosts) ||
+    !isOptionalBoolean(value.localBridge)
   )
     throw new Error('mailProviders.other.personal accepts privateHosts and localBridge')
   return { privateHosts: value.privateHosts === true, localBridge: value.localBridge === true }
@@ -125,7 +125,7 @@ function personalHosts(value: unknown, ownComputer: boolean): OtherProviders['pe
 
 function domainList(name: string, value: unknown): string[] {
   if (value === undefined) return []
-  if (!Array.isArray(value) || value.length > MOST_DOMAINS || !value.every(isDomainName))
+  if (!Array.isArray(value) || value.length > MAX_DOMAINS || !value.every(isDomainName))
     throw new Error(`mailProviders.other.${name} must list lowercase domain names`)
   return [...new Set(value)]
 }

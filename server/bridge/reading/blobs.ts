@@ -1,32 +1,34 @@
 import { randomBytes } from 'node:crypto'
 import { ATTACHMENT_LIMIT } from '../../../shared/lib/attachment-limit.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { underWay } from '../../jmap/joint-reads.ts'
-import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { awaitLater } from '../../jmap/batched-reads.ts'
+import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { MethodError } from '../../jmap-host/errors.ts'
+import { ExpiringCache } from '../../lib/expiring-cache.ts'
+import { isOutsider } from '../../lib/outsiders.ts'
 import { fromBodyStructure, tellsContent } from '../../mime/body-structure.ts'
 import { decodeTransfer } from '../../mime/charset.ts'
 import { findPart, parseMessage, partBytes } from '../../mime/parse.ts'
-import { SetAside } from '../../vault/set-aside.ts'
+import { TemporaryFile } from '../../vault/temporary-file.ts'
 import type { Account } from '../account.ts'
 import { BridgeError } from '../bridge-error.ts'
 import type { Call } from '../call.ts'
 import { emailId, type Place, parseBlobId, uploadBlobId } from '../ids.ts'
 import type { FetchRequest } from '../imap/mailbox-connection.ts'
-import { sourceOf } from '../message-memory.ts'
-import { locate } from './message-rows.ts'
+import { cachedSource } from '../message-memory.ts'
+import { locate } from './fetch-messages.ts'
 
 /** Most bytes of a message that is held whole. */
-export const LARGEST_MESSAGE = 41_943_040
+export const MAX_MESSAGE_SIZE = 41_943_040
 /** A file and the message around it. */
-const LARGEST_UPLOAD = ATTACHMENT_LIMIT + 1_048_576
-const MOST_UPLOADED = 100_663_296
-const UPLOAD_LIFETIME = 7_200_000
+const MAX_UPLOAD_SIZE = ATTACHMENT_LIMIT + 1_048_576
+const MAX_UPLOADED_BYTES = 100_663_296
+const UPLOAD_LIFETIME_MS = 7_200_000
 /** Bytes that are read at once: large enough for the way there and back to count little. */
-const PIECE = 1_048_576
+const CHUNK_SIZE = 1_048_576
 
-const uploads = perSignIn<ShortMemory<SetAside>, Account>(
-  () => new ShortMemory({ lifetime: UPLOAD_LIFETIME, most: MOST_UPLOADED, weigh: ({ size }) => size }),
+const uploads = perSignIn<ExpiringCache<TemporaryFile>, Account>(
+  () => new ExpiringCache({ lifetimeMs: UPLOAD_LIFETIME_MS, maxSize: MAX_UPLOADED_BYTES, sizeOf: ({ size }) => size }),
 )
 
 /** Keeps a file for the message that will hold it. */
@@ -35,13 +37,13 @@ export async function keepUpload(
   content: Iterable<Uint8Array> | AsyncIterable<Uint8Array>,
   type: string,
 ): Promise<JsonObject> {
-  const kept = await SetAside.put(within(content, LARGEST_UPLOAD), { isOutsider: account.server.custom })
+  const kept = await TemporaryFile.create(limitSize(content, MAX_UPLOAD_SIZE), { isOutsider: isOutsider(account) })
   const token = randomBytes(16).toString('hex')
   uploads(account).set(token, kept, account.now())
   return { accountId: account.id, blobId: uploadBlobId(token), type, size: kept.size }
 }
 
-async function* within(
+async function* limitSize(
   content: Iterable<Uint8Array> | AsyncIterable<Uint8Array>,
   limit: number,
 ): AsyncGenerator<Uint8Array> {
@@ -57,7 +59,7 @@ async function* within(
 export async function readBlob(call: Call, blobId: unknown, limit: number): Promise<Buffer | undefined> {
   const content = await openBlob(call, blobId)
   if (!content) return undefined
-  const bytes = await bytesWithin(content, limit)
+  const bytes = await readLimited(content, limit)
   if (!bytes) throw new MethodError('tooLarge', `More than ${limit} bytes.`)
   return bytes
 }
@@ -69,56 +71,56 @@ export async function openBlob(call: Call, blobId: unknown): Promise<AsyncIterab
   const { account, mailbox } = call
   if (blob.kind === 'upload') {
     const kept = uploads(account).get(blob.token, account.now())
-    return kept?.isThere ? kept.read() : undefined
+    return kept?.exists ? kept.read() : undefined
   }
-  const place = locate(call, await account.folders.usable(), emailId(blob))
+  const place = locate(call, await account.folders.cached(), emailId(blob))
   if (!place) return undefined
-  const source = await sourceOf(account, place)
-  if (source) return blob.kind === 'message' ? only(source) : partOf(source, blob.part)
+  const source = await cachedSource(account, place)
+  if (source) return blob.kind === 'message' ? singleChunk(source) : partOf(source, blob.part)
   const [message] = await mailbox.fetch(place.path, [place.uid], { bodyStructure: blob.kind === 'part' })
   if (!message) return undefined
-  if (blob.kind === 'message') return pieces(call, place)
+  if (blob.kind === 'message') return readChunks(call, place)
   const structure = message.bodyStructure && fromBodyStructure(message.bodyStructure)
-  if (!structure || !tellsContent(structure)) return partOf(await wholeOf(call, place), blob.part)
+  if (!structure || !tellsContent(structure)) return partOf(await readMessage(call, place), blob.part)
   const part = findPart(structure, blob.part)
-  return part ? decoded(pieces(call, place, blob.part), part.encoding) : undefined
+  return part ? decode(readChunks(call, place, blob.part), part.encoding) : undefined
 }
 
 /** Some servers cannot make out the structure of a message, but still give it. */
 function partOf(source: Buffer, partId: string): AsyncIterable<Buffer> | undefined {
   const part = findPart(parseMessage(source), partId)
-  return part ? only(partBytes(source, part)) : undefined
+  return part ? singleChunk(partBytes(source, part)) : undefined
 }
 
-async function* only(bytes: Buffer): AsyncGenerator<Buffer> {
+async function* singleChunk(bytes: Buffer): AsyncGenerator<Buffer> {
   yield bytes
 }
 
-async function wholeOf(call: Call, place: Place): Promise<Buffer> {
-  return Buffer.concat(await Array.fromAsync(pieces(call, place)))
+async function readMessage(call: Call, place: Place): Promise<Buffer> {
+  return Buffer.concat(await Array.fromAsync(readChunks(call, place)))
 }
 
 /** A message, or the section of one, as sent. The next piece is on its way while one is passed on. */
-async function* pieces(call: Call, place: Place, section?: string): AsyncGenerator<Buffer> {
+async function* readChunks(call: Call, place: Place, section?: string): AsyncGenerator<Buffer> {
   const { path, uid } = place
   const read = async (start: number) => {
-    const piece = { start, maxLength: PIECE }
-    const request: FetchRequest = section === undefined ? { source: piece } : { parts: [{ key: section, ...piece }] }
+    const range = { start, maxLength: CHUNK_SIZE }
+    const request: FetchRequest = section === undefined ? { source: range } : { parts: [{ key: section, ...range }] }
     const [message] = await call.mailbox.fetch(path, [uid], request)
     if (!message) throw new BridgeError('missing')
     const bytes = section === undefined ? message.source : message.parts?.get(section)
     if (start > 0) return bytes ?? Buffer.alloc(0)
-    if (section !== undefined) return bytes ?? sectionOf(await wholeOf(call, place), section)
+    if (section !== undefined) return bytes ?? sectionOf(await readMessage(call, place), section)
     // Files can be empty, messages cannot.
     if (!bytes?.length) throw new BridgeError('unavailable')
     return bytes
   }
   let next = read(0)
-  for (let start = PIECE; ; start += PIECE) {
-    const piece = await next
-    if (piece.length === PIECE) next = underWay(read(start))
-    yield piece
-    if (piece.length !== PIECE) return
+  for (let start = CHUNK_SIZE; ; start += CHUNK_SIZE) {
+    const chunk = await next
+    if (chunk.length === CHUNK_SIZE) next = awaitLater(read(start))
+    yield chunk
+    if (chunk.length !== CHUNK_SIZE) return
   }
 }
 
@@ -129,7 +131,7 @@ function sectionOf(source: Buffer, partId: string): Buffer {
   return source.subarray(part.bodyStart, part.bodyEnd)
 }
 
-async function* decoded(content: AsyncIterable<Buffer>, encoding: string): AsyncGenerator<Buffer> {
+async function* decode(content: AsyncIterable<Buffer>, encoding: string): AsyncGenerator<Buffer> {
   if (encoding === 'quoted-printable') {
     yield decodeTransfer(Buffer.concat(await Array.fromAsync(content)), encoding)
     return
@@ -139,8 +141,8 @@ async function* decoded(content: AsyncIterable<Buffer>, encoding: string): Async
     return
   }
   let rest = ''
-  for await (const piece of content) {
-    const text = rest + piece.toString('latin1').replace(/[^A-Za-z0-9+/=]+/g, '')
+  for await (const chunk of content) {
+    const text = rest + chunk.toString('latin1').replace(/[^A-Za-z0-9+/=]+/g, '')
     const end = text.length - (text.length % 4)
     yield decodeTransfer(Buffer.from(text.slice(0, end), 'latin1'), encoding)
     rest = text.slice(end)
@@ -149,7 +151,7 @@ async function* decoded(content: AsyncIterable<Buffer>, encoding: string): Async
 }
 
 /** All that comes; nothing when that is more than the limit. */
-async function bytesWithin(content: AsyncIterable<Uint8Array>, limit: number): Promise<Buffer | undefined> {
+async function readLimited(content: AsyncIterable<Uint8Array>, limit: number): Promise<Buffer | undefined> {
   const chunks: Uint8Array[] = []
   let size = 0
   for await (const chunk of content) {

@@ -33,13 +33,13 @@ test.each<[string, (mailbox: Mailbox) => unknown, object, object]>([
     [true, counted],
     [false, uncounted],
   ] as const) {
-    const { mailbox, run, wait } = testAccount({ INBOX: {} })
+    const { mailbox, run, advanceTime } = testAccount({ INBOX: {} })
     if (!hasCounters) mailbox.capabilities.delete('CONDSTORE')
     mailbox.deliver('INBOX', letter)
     mailbox.deliver('INBOX', letter)
     const { state: sinceState } = await run('Email/get', { ids: [] })
     await change(mailbox)
-    wait(5000)
+    advanceTime(5000)
     const { state: newState } = await run('Email/get', { ids: [] })
     // What comes in after the folders were read belongs to the next state.
     mailbox.deliver('INBOX', letter)
@@ -51,30 +51,30 @@ test.each<[string, (mailbox: Mailbox) => unknown, object, object]>([
 test.each([true, false])(
   'new mail is told though other mail has gone meanwhile (with counters: %s)',
   async (counts) => {
-    const { mailbox, run, wait } = testAccount({ INBOX: {}, Archive: {} })
+    const { mailbox, run, advanceTime } = testAccount({ INBOX: {}, Archive: {} })
     if (!counts) mailbox.capabilities.delete('CONDSTORE')
     for (const _ of [1, 2]) mailbox.deliver('INBOX', letter)
     const { state } = await run('Email/get', { ids: [] })
     await mailbox.expunge('INBOX', [1])
     await run('Email/set', { update: { [id(2)]: { mailboxIds: { [mailboxId('Archive')]: true } } } })
     mailbox.deliver('INBOX', letter)
-    wait(5000)
+    advanceTime(5000)
     const first = await run('Email/changes', { sinceState: state, maxChanges: 1 })
     expect(first).toMatchObject({ created: [id(3)], updated: [], hasMoreChanges: true })
     await expect(run('Email/changes', { sinceState: first.newState })).rejects.toMatchObject({
       type: 'cannotCalculateChanges',
     })
     mailbox.deliver('INBOX', letter)
-    wait(5000)
+    advanceTime(5000)
     expect(await run('Email/changes', { sinceState: first.newState })).toMatchObject({ created: [id(4)] })
   },
 )
 
 test('more changes than wanted, or since a state that nobody knows, are not told', async () => {
-  const { mailbox, run, wait } = testAccount({ INBOX: {} })
+  const { mailbox, run, advanceTime } = testAccount({ INBOX: {} })
   const { state: sinceState } = await run('Email/get', { ids: [] })
   for (const _ of [1, 2, 3]) mailbox.deliver('INBOX', letter)
-  wait(5000)
+  advanceTime(5000)
   const expected = { type: 'cannotCalculateChanges' }
   await expect(run('Email/changes', { sinceState, maxChanges: 2 })).rejects.toMatchObject(expected)
   await expect(run('Email/changes', { sinceState: 'x' })).rejects.toMatchObject(expected)

@@ -61,10 +61,10 @@ async function accountWith(...letters: string[]) {
 }
 
 test('who opens a letter does not wait until all folders are counted, but sees at once what else has come in', async () => {
-  const { mailbox, run, wait, get } = await accountWith(LETTER)
+  const { mailbox, run, advanceTime, get } = await accountWith(LETTER)
   const { state } = await run('Email/get', { ids: [] })
   mailbox.deliver('INBOX', LETTER)
-  wait(10_000)
+  advanceTime(10_000)
   mailbox.asked.length = 0
   expect((await get({ properties: ['subject'] })).list).toHaveLength(1)
   expect(mailbox.asked).toEqual(['fetch'])
@@ -72,10 +72,10 @@ test('who opens a letter does not wait until all folders are counted, but sees a
 })
 
 test('letters are read although the folder of another one has just been deleted elsewhere', async () => {
-  const { mailbox, run, wait, ids } = await accountWith(LETTER)
+  const { mailbox, run, advanceTime, ids } = await accountWith(LETTER)
   const other = { path: 'Projects', uidValidity: 1001, uid: mailbox.deliver('Projects', LETTER) }
   await run('Mailbox/get')
-  wait(10_000)
+  advanceTime(10_000)
   await mailbox.deleteFolder(other.path)
   expect(await run('Email/get', { ids: [...ids, emailId(other)], properties: ['subject'] })).toMatchObject({
     list: [{ id: ids[0] }],
@@ -187,7 +187,7 @@ test('a message that somebody takes away while it is read is gone, not empty', a
 })
 
 test('an upload is kept for two hours, and read as a message', async () => {
-  const { account, run, newRequest, wait } = await accountWith()
+  const { account, run, newRequest, advanceTime } = await accountWith()
   const upload = async (text: string) => {
     const { blobId } = await keepUpload(account, new Response(text).body!, 'message/rfc822')
     return blobId as string
@@ -199,7 +199,7 @@ test('an upload is kept for two hours, and read as a message', async () => {
     notParsable: [other],
     notFound: [gone],
   })
-  wait(7_200_000)
+  advanceTime(7_200_000)
   expect(parseBlobId(letter)).toBeDefined()
   expect(await openBlob(newRequest(), letter)).toBeUndefined()
   await expect(upload('x'.repeat(27_262_977))).rejects.toMatchObject({ kind: 'limit' })

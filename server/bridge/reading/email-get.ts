@@ -1,7 +1,7 @@
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { utcTime } from '../../../shared/mail/mail-backup.ts'
 import { MethodError } from '../../jmap-host/errors.ts'
-import { othersTurn } from '../../lib/others-turn.ts'
+import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { fromBodyStructure, tellsContent } from '../../mime/body-structure.ts'
 import { type HeaderField, parseHeaders } from '../../mime/headers.ts'
 import { type MimeNode, parseMessage } from '../../mime/parse.ts'
@@ -12,50 +12,50 @@ import type { Listing } from '../folders/folders.ts'
 import { emailId, messageBlobId, nativeThreadId, partBlobId, threadId } from '../ids.ts'
 import type { FetchedMessage, FetchRequest } from '../imap/mailbox-connection.ts'
 import { keywordsFromFlags } from '../keywords.ts'
-import { marksOf } from '../message-memory.ts'
-import { LARGEST_MESSAGE, readBlob } from './blobs.ts'
-import { emailObject, type Question, questionOf, valueLimit, valueParts } from './email-object.ts'
-import { type LocatedMessage, locate, readAhead } from './message-rows.ts'
+import { volatileKeywordsOf } from '../message-memory.ts'
+import { MAX_MESSAGE_SIZE, readBlob } from './blobs.ts'
+import { type EmailRequest, emailObject, maxTextBytes, parseEmailRequest, requestedTexts } from './email-object.ts'
+import { type LocatedMessage, locate, prefetch } from './fetch-messages.ts'
 import { contentsOf, type PartContent, readContents } from './part-contents.ts'
 import { readPreviews } from './previews.ts'
 
-const MOST_IDS = 500
+const MAX_IDS = 500
 /** Letters of a header field, which name a thousand people. */
-const LONGEST_LISTED = 65_536
+const MAX_LISTED_HEADER = 65_536
 
 export async function getEmails(args: JsonObject, call: Call): Promise<JsonObject> {
   const { ids } = args
-  if (!Array.isArray(ids) || ids.length > MOST_IDS)
-    throw new MethodError('requestTooLarge', `At most ${MOST_IDS} messages are read at once.`)
-  const question = questionOf(args)
-  const read = readAhead(call, ids, requestFor(question, call.account))
+  if (!Array.isArray(ids) || ids.length > MAX_IDS)
+    throw new MethodError('requestTooLarge', `At most ${MAX_IDS} messages are read at once.`)
+  const request = parseEmailRequest(args)
+  const read = prefetch(call, ids, fetchRequestFor(request, call.account))
   const { folders } = call.account
-  const readAt = (listing: Listing) => findEmails(ids, { question, read, listing }, call)
-  return ids.length > 0 ? folders.whileUsable(readAt) : readAt(await folders.recent())
+  const findIn = (listing: Listing) => findEmails(ids, { request, read, listing }, call)
+  return ids.length > 0 ? folders.withCached(findIn) : findIn(await folders.recent())
 }
 
-interface Reading {
-  question: Question
-  read: ReturnType<typeof readAhead>
+interface ReadContext {
+  request: EmailRequest
+  read: ReturnType<typeof prefetch>
   listing: Listing
 }
 
-async function findEmails(ids: unknown[], { question, read, listing }: Reading, call: Call): Promise<JsonObject> {
+async function findEmails(ids: unknown[], { request, read, listing }: ReadContext, call: Call): Promise<JsonObject> {
   const places = new Map(ids.flatMap((id) => [[id, locate(call, listing, id)] as const]))
-  const found = [...places.values()].filter((place) => place !== undefined)
-  const rows = await read(found)
+  const located = [...places.values()].filter((place) => place !== undefined)
+  const rows = await read(located)
   const list = [...places].flatMap(([id, place]) => {
     const row = place && rows.get(emailId(place))
-    return row ? { id: id as string, place, row, structure: structureOf(row, question) } : []
+    return row ? { id: id as string, place, row, structure: structureOf(row, request) } : []
   })
   // Somebody has taken a message away since the folders were read, and it may be in another one by now.
-  if (list.length < found.length) call.account.folders.outdated()
-  const objects = await describe(list, question, call)
-  const known = new Set<unknown>(objects.map(({ id }) => id))
-  return { state: listing.mailState, list: objects, notFound: [...places.keys()].filter((id) => !known.has(id)) }
+  if (list.length < located.length) call.account.folders.invalidate()
+  const objects = await toEmailObjects(list, request, call)
+  const foundIds = new Set<unknown>(objects.map(({ id }) => id))
+  return { state: listing.mailState, list: objects, notFound: [...places.keys()].filter((id) => !foundIds.has(id)) }
 }
 
-interface FoundMessage {
+interface FoundEmail {
   /** As it was asked for. */
   id: string
   place: LocatedMessage
@@ -63,7 +63,7 @@ interface FoundMessage {
   structure: MimeNode | undefined
 }
 
-function requestFor({ properties, headers, hasBody }: Question, { isGmail }: Account): FetchRequest {
+function fetchRequestFor({ properties, headers, hasBody }: EmailRequest, { isGmail }: Account): FetchRequest {
   const asks = (...names: string[]) => names.some((name) => properties.includes(name))
   return {
     // Also tells whether the message exists.
@@ -77,7 +77,7 @@ function requestFor({ properties, headers, hasBody }: Question, { isGmail }: Acc
 }
 
 /** A list goes on without a structure that nobody can read; whoever opens that message is told. */
-function structureOf({ bodyStructure }: FetchedMessage, { hasBody }: Question): MimeNode | undefined {
+function structureOf({ bodyStructure }: FetchedMessage, { hasBody }: EmailRequest): MimeNode | undefined {
   try {
     return bodyStructure && fromBodyStructure(bodyStructure)
   } catch (error) {
@@ -86,21 +86,21 @@ function structureOf({ bodyStructure }: FetchedMessage, { hasBody }: Question): 
   }
 }
 
-async function describe(list: FoundMessage[], question: Question, call: Call): Promise<JsonObject[]> {
+async function toEmailObjects(list: FoundEmail[], question: EmailRequest, call: Call): Promise<JsonObject[]> {
   const { properties, hasBody } = question
-  const described: (FoundMessage & Body)[] = []
+  const readable: (FoundEmail & Body)[] = []
   for (const message of list) {
-    const body = hasBody ? await readBody(message, question, call).catch(unlessGone) : { contents: new Map() }
-    if (body) described.push({ ...message, ...body })
+    const body = hasBody ? await readBody(message, question, call).catch(ignoreMissing) : { contents: new Map() }
+    if (body) readable.push({ ...message, ...body })
   }
-  const previews = properties.includes('preview') ? await readPreviews(call, described) : new Map<string, string>()
+  const previews = properties.includes('preview') ? await readPreviews(call, readable) : new Map<string, string>()
   const objects: JsonObject[] = []
-  for (const { id, place, row, structure, contents } of described) {
+  for (const { id, place, row, structure, contents } of readable) {
     // Strangers write headers of any length.
-    await othersTurn()
+    await yieldToEventLoop()
     const message = {
-      stored: storedProperties(id, place, row, marksOf(call.account, place)),
-      fields: hasBody ? parseHeaders(row.headers ?? '') : parseHeaders(row.headers ?? '').map(shortField),
+      stored: storedProperties(id, place, row, volatileKeywordsOf(call.account, place)),
+      fields: hasBody ? parseHeaders(row.headers ?? '') : parseHeaders(row.headers ?? '').map(truncateField),
       structure,
       contents,
       preview: previews.get(emailId(place)) ?? '',
@@ -112,12 +112,12 @@ async function describe(list: FoundMessage[], question: Question, call: Call): P
 }
 
 /** Of a header that goes on and on, a list needs no more. */
-function shortField({ name, raw }: HeaderField): HeaderField {
-  return { name, raw: raw.slice(0, LONGEST_LISTED) }
+function truncateField({ name, raw }: HeaderField): HeaderField {
+  return { name, raw: raw.slice(0, MAX_LISTED_HEADER) }
 }
 
 /** A message that somebody takes away at this moment is gone, and not one without text. */
-function unlessGone(error: unknown): undefined {
+function ignoreMissing(error: unknown): undefined {
   if (!(error instanceof BridgeError && error.kind === 'missing')) throw error
 }
 
@@ -126,18 +126,18 @@ interface Body {
   contents: ReadonlyMap<string, PartContent>
 }
 
-async function readBody({ place, structure }: FoundMessage, { args }: Question, call: Call): Promise<Body> {
+async function readBody({ place, structure }: FoundEmail, { args }: EmailRequest, call: Call): Promise<Body> {
   if (structure && tellsContent(structure)) {
-    const texts = valueParts(structure, args)
-    const limit = valueLimit(args) ?? Number.POSITIVE_INFINITY
+    const texts = requestedTexts(structure, args)
+    const limit = maxTextBytes(args) ?? Number.POSITIVE_INFINITY
     const contents = await readContents(call, place, structure, { texts, limit, isExact: !texts.length })
     if (contents) return { structure, contents }
   }
   // Some servers cannot make out the structure of a message or give its parts, but still give all of it.
-  const source = await readBlob(call, messageBlobId(place), LARGEST_MESSAGE)
+  const source = await readBlob(call, messageBlobId(place), MAX_MESSAGE_SIZE)
   if (!source) return { contents: new Map() }
   const message = parseMessage(source)
-  return { structure: message, contents: contentsOf(source, valueParts(message, args)) }
+  return { structure: message, contents: contentsOf(source, requestedTexts(message, args)) }
 }
 
 function storedProperties(

@@ -1,4 +1,4 @@
-import { type JsonObject, text, whole } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { MethodError } from '../../jmap-host/errors.ts'
 import { bodyLists, hasAttachment } from '../../mime/body-lists.ts'
 import { bodyPart, DEFAULT_BODY_PROPERTIES } from '../../mime/body-part.ts'
@@ -10,7 +10,7 @@ import { boundedValue } from '../../mime/preview.ts'
 import type { PartContent } from './part-contents.ts'
 
 /** The header field of each property that has one of its own. */
-const ENVELOPE: Record<keyof Envelope, string> = {
+const ENVELOPE_HEADERS: Record<keyof Envelope, string> = {
   messageId: 'Message-ID',
   inReplyTo: 'In-Reply-To',
   references: 'References',
@@ -23,11 +23,11 @@ const ENVELOPE: Record<keyof Envelope, string> = {
   subject: 'Subject',
   sentAt: 'Date',
 }
-const STORED = ['id', 'blobId', 'threadId', 'mailboxIds', 'keywords', 'size', 'receivedAt']
-const BODY = ['textBody', 'htmlBody', 'attachments', 'bodyStructure', 'bodyValues']
+const STORED_PROPERTIES = ['id', 'blobId', 'threadId', 'mailboxIds', 'keywords', 'size', 'receivedAt']
+const BODY_PROPERTIES = ['textBody', 'htmlBody', 'attachments', 'bodyStructure', 'bodyValues']
 export const DEFAULT_PROPERTIES = [
-  ...STORED,
-  ...Object.keys(ENVELOPE),
+  ...STORED_PROPERTIES,
+  ...Object.keys(ENVELOPE_HEADERS),
   'hasAttachment',
   'preview',
   'bodyValues',
@@ -35,10 +35,10 @@ export const DEFAULT_PROPERTIES = [
   'htmlBody',
   'attachments',
 ]
-const KNOWN = new Set([...DEFAULT_PROPERTIES, 'bodyStructure', 'headers'])
+const SUPPORTED = new Set([...DEFAULT_PROPERTIES, 'bodyStructure', 'headers'])
 
 /** What somebody wants to know of messages. */
-export interface Question {
+export interface EmailRequest {
   properties: string[]
   /** Header fields that have to be read: all, or those named. */
   headers: true | string[]
@@ -49,7 +49,7 @@ export interface Question {
 }
 
 /** What is known of a message. */
-interface KnownMessage {
+interface MessageData {
   /** What only stored messages have. */
   stored: JsonObject
   fields: readonly HeaderField[]
@@ -60,27 +60,27 @@ interface KnownMessage {
   blobId: (partId: string) => string
 }
 
-export function questionOf(args: JsonObject, defaults: readonly string[] = DEFAULT_PROPERTIES): Question {
-  const properties = [...new Set(listOfTexts(args.properties) ?? defaults)]
-  const unknown = properties.find((name) => !KNOWN.has(name) && headerProperty([], name) === undefined)
+export function parseEmailRequest(args: JsonObject, defaults: readonly string[] = DEFAULT_PROPERTIES): EmailRequest {
+  const properties = [...new Set(textList(args.properties) ?? defaults)]
+  const unknown = properties.find((name) => !SUPPORTED.has(name) && headerProperty([], name) === undefined)
   if (unknown !== undefined) throw new MethodError('invalidArguments', `Unknown property ${unknown}.`)
   return {
     properties,
-    headers: neededHeaders(properties),
-    hasBody: properties.some((name) => BODY.includes(name)),
-    bodyProperties: listOfTexts(args.bodyProperties),
+    headers: requiredHeaders(properties),
+    hasBody: properties.some((name) => BODY_PROPERTIES.includes(name)),
+    bodyProperties: textList(args.bodyProperties),
     args,
   }
 }
 
-function listOfTexts(value: unknown): string[] | undefined {
-  return Array.isArray(value) ? value.filter((each) => text(each)) : undefined
+function textList(value: unknown): string[] | undefined {
+  return Array.isArray(value) ? value.filter((each) => isNonEmptyString(each)) : undefined
 }
 
-function neededHeaders(properties: string[]): true | string[] {
+function requiredHeaders(properties: string[]): true | string[] {
   const names = properties.flatMap((name) =>
-    Object.hasOwn(ENVELOPE, name)
-      ? ENVELOPE[name as keyof Envelope]
+    Object.hasOwn(ENVELOPE_HEADERS, name)
+      ? ENVELOPE_HEADERS[name as keyof Envelope]
       : name.startsWith('header:')
         ? name.split(':')[1]!
         : [],
@@ -88,15 +88,15 @@ function neededHeaders(properties: string[]): true | string[] {
   return properties.includes('headers') || names.some((name) => !/^[\w-]+$/.test(name)) ? true : [...new Set(names)]
 }
 
-export function emailObject(message: KnownMessage, { properties, bodyProperties, args }: Question): JsonObject {
+export function emailObject(message: MessageData, { properties, bodyProperties, args }: EmailRequest): JsonObject {
   const { stored, fields, structure, contents, preview, blobId } = message
   const envelope = envelopeProperties(fields)
   const lists = structure && bodyLists(structure)
   const part = (node: MimeNode) => bodyPart(node, blobId, bodyProperties)
-  return Object.fromEntries(properties.map((property) => [property, told(property)]))
+  return Object.fromEntries(properties.map((property) => [property, valueOfProperty(property)]))
 
-  function told(property: string): unknown {
-    if (STORED.includes(property)) return stored[property] ?? null
+  function valueOfProperty(property: string): unknown {
+    if (STORED_PROPERTIES.includes(property)) return stored[property] ?? null
     if (Object.hasOwn(envelope, property)) return envelope[property as keyof Envelope]
     switch (property) {
       case 'headers':
@@ -122,7 +122,7 @@ export function emailObject(message: KnownMessage, { properties, bodyProperties,
 }
 
 /** The parts whose text is asked for. */
-export function valueParts<Node extends MimeNode>(structure: Node, args: JsonObject): Node[] {
+export function requestedTexts<Node extends MimeNode>(structure: Node, args: JsonObject): Node[] {
   const { textBody, htmlBody } = bodyLists(structure)
   const wanted = new Set([
     ...(args.fetchTextBodyValues === true ? textBody : []),
@@ -133,19 +133,19 @@ export function valueParts<Node extends MimeNode>(structure: Node, args: JsonObj
 }
 
 /** Most bytes of each text. */
-export function valueLimit({ maxBodyValueBytes }: JsonObject): number | undefined {
-  return whole(maxBodyValueBytes, 1) ? maxBodyValueBytes : undefined
+export function maxTextBytes({ maxBodyValueBytes }: JsonObject): number | undefined {
+  return isWholeNumber(maxBodyValueBytes, 1) ? maxBodyValueBytes : undefined
 }
 
 function bodyValues(structure: MimeNode, contents: ReadonlyMap<string, PartContent>, args: JsonObject): JsonObject {
-  const values = valueParts(structure, args).map(({ partId, charset }) => {
-    const { bytes, isCut } = contents.get(partId!)!
+  const values = requestedTexts(structure, args).map(({ partId, charset }) => {
+    const { bytes, isTruncated: isPartial } = contents.get(partId!)!
     const { text, problem } = decodeText(bytes, charset)
     const { value, isTruncated } = boundedValue(
-      isCut ? text.replace(/(?<!\ufffd)\ufffd+$/, '') : text,
-      valueLimit(args) ?? 0,
+      isPartial ? text.replace(/(?<!\ufffd)\ufffd+$/, '') : text,
+      maxTextBytes(args) ?? 0,
     )
-    return [partId, { value, isTruncated: isTruncated || isCut, isEncodingProblem: problem }]
+    return [partId, { value, isTruncated: isTruncated || isPartial, isEncodingProblem: problem }]
   })
   return Object.fromEntries(values)
 }

@@ -2,33 +2,33 @@ import type { JsonObject } from '../../../shared/lib/json.ts'
 import { MethodError } from '../../jmap-host/errors.ts'
 import { type ParsedNode, parseMessage, partBytes } from '../../mime/parse.ts'
 import type { Call } from '../call.ts'
-import { lossOfProvider } from '../set-outcomes.ts'
-import { LARGEST_MESSAGE, readBlob } from './blobs.ts'
-import { DEFAULT_PROPERTIES, emailObject, questionOf, valueParts } from './email-object.ts'
+import { providerFailure } from '../provider-errors.ts'
+import { MAX_MESSAGE_SIZE, readBlob } from './blobs.ts'
+import { DEFAULT_PROPERTIES, emailObject, parseEmailRequest, requestedTexts } from './email-object.ts'
 import { contentsOf } from './part-contents.ts'
-import { firstText, previewOf } from './previews.ts'
+import { createPreview, firstText } from './previews.ts'
 
-const MOST_BLOBS = 20
+const MAX_BLOBS = 20
 /** Parts of a message that is not stored have no blobs. */
-const OF_PARTS = ['bodyStructure', 'textBody', 'htmlBody', 'attachments']
-const OF_STORE = ['id', 'mailboxIds', 'keywords', 'receivedAt']
-const DEFAULTS = DEFAULT_PROPERTIES.filter((property) => !OF_STORE.includes(property))
+const PART_PROPERTIES = ['bodyStructure', 'textBody', 'htmlBody', 'attachments']
+const STORED_ONLY = ['id', 'mailboxIds', 'keywords', 'receivedAt']
+const DEFAULT_PARSE_PROPERTIES = DEFAULT_PROPERTIES.filter((property) => !STORED_ONLY.includes(property))
 
 export async function parseEmails(args: JsonObject, call: Call): Promise<JsonObject> {
   const { blobIds } = args
-  if (!Array.isArray(blobIds) || blobIds.length > MOST_BLOBS)
-    throw new MethodError('requestTooLarge', `At most ${MOST_BLOBS} messages are parsed at once.`)
-  const question = questionOf(args, DEFAULTS)
-  question.properties = question.properties.filter((property) => !OF_PARTS.includes(property))
+  if (!Array.isArray(blobIds) || blobIds.length > MAX_BLOBS)
+    throw new MethodError('requestTooLarge', `At most ${MAX_BLOBS} messages are parsed at once.`)
+  const request = parseEmailRequest(args, DEFAULT_PARSE_PROPERTIES)
+  request.properties = request.properties.filter((property) => !PART_PROPERTIES.includes(property))
   const parsed: JsonObject = {}
   const notParsable: unknown[] = []
   const notFound: unknown[] = []
   for (const blobId of new Set(blobIds)) {
-    const source = await readBlob(call, blobId, LARGEST_MESSAGE).catch((error: unknown) => {
-      if (lossOfProvider(error)) throw error
+    const source = await readBlob(call, blobId, MAX_MESSAGE_SIZE).catch((error: unknown) => {
+      if (providerFailure(error)) throw error
       return undefined
     })
-    const structure = source && parsable(source)
+    const structure = source && tryParse(source)
     if (!source) notFound.push(blobId)
     else if (!structure) notParsable.push(blobId)
     else {
@@ -37,17 +37,17 @@ export async function parseEmails(args: JsonObject, call: Call): Promise<JsonObj
         stored: { blobId, size: source.length },
         fields: structure.headers,
         structure,
-        contents: contentsOf(source, valueParts(structure, args)),
-        preview: text ? previewOf(text, partBytes(source, text)) : '',
+        contents: contentsOf(source, requestedTexts(structure, args)),
+        preview: text ? createPreview(text, partBytes(source, text)) : '',
         blobId: String,
       }
-      parsed[String(blobId)] = emailObject(message, question)
+      parsed[String(blobId)] = emailObject(message, request)
     }
   }
   return { parsed, notParsable, notFound }
 }
 
-function parsable(source: Buffer): ParsedNode | undefined {
+function tryParse(source: Buffer): ParsedNode | undefined {
   try {
     const message = parseMessage(source)
     return message.headers.length > 0 ? message : undefined

@@ -144,9 +144,9 @@ test('a folder into which thousands of letters were copied on one day shows the 
 })
 
 test('a list is another one when mail comes in, and one of unread mail also when some is read', async () => {
-  const { mailbox, query, deliver, wait } = mailboxWith([{ subject: 'one' }])
+  const { mailbox, query, deliver, advanceTime } = mailboxWith([{ subject: 'one' }])
   const states = async () => {
-    wait(5000)
+    advanceTime(5000)
     const unread = { filter: { notKeyword: '$seen' } }
     return [(await query()).queryState, (await query(unread)).queryState]
   }
@@ -160,7 +160,7 @@ test('a list is another one when mail comes in, and one of unread mail also when
 })
 
 test('who begins anew gets what no state tells: stars of others, and in a while what was sorted wrongly', async () => {
-  const { mailbox, found, wait } = mailboxWith([{ subject: 'one' }, { subject: 'two' }])
+  const { mailbox, found, advanceTime } = mailboxWith([{ subject: 'one' }, { subject: 'two' }])
   mailbox.capabilities.delete('CONDSTORE')
   const starred = { filter: { hasKeyword: '$flagged' } }
   expect(await found(starred)).toEqual([])
@@ -172,7 +172,7 @@ test('who begins anew gets what no state tells: stars of others, and in a while 
   expect(await found()).toEqual(['one'])
   mailbox.sort = sort
   expect(await found()).toEqual(['one'])
-  wait(60_000)
+  advanceTime(60_000)
   expect(await found()).toEqual(['two', 'one'])
 })
 

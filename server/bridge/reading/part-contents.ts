@@ -1,5 +1,6 @@
 import { batches } from '../../jmap/ids.ts'
-import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { perSignIn } from '../../jmap/per-sign-in.ts'
+import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { decodeTransfer } from '../../mime/charset.ts'
 import { type MimeNode, type ParsedNode, partBytes, partsOf } from '../../mime/parse.ts'
 import type { Account } from '../account.ts'
@@ -8,23 +9,23 @@ import type { Call } from '../call.ts'
 import { emailId, type Place } from '../ids.ts'
 
 /** Encoded bytes for each byte of text, at most: quoted-printable writes three. */
-const WIDEST = 3
+const MAX_ENCODED_RATIO = 3
 /** Bytes of a file's end that tell how long its lines are. */
-const END = 1000
+const END_SIZE = 1000
 /** Quoted-printable files up to this size are read whole to know how much they hold. */
-const SMALL = 65_536
+const SMALL_SIZE = 65_536
 /** Sections that are read at once: servers take no command of any length. */
-const PORTION = 50
-const MOST_SIZES = 20_000
+const BATCH_SIZE = 50
+const MAX_SIZES = 20_000
 
 export interface PartContent {
   /** Decoded. */
   bytes: Buffer
   /** Whether there is more of it. */
-  isCut: boolean
+  isTruncated: boolean
 }
 
-interface Wanted {
+interface ContentRequest {
   /** Parts whose text is shown. */
   texts: readonly MimeNode[]
   /** Most bytes of each text. */
@@ -34,8 +35,8 @@ interface Wanted {
 }
 
 /** The true sizes of files, by message and part. */
-const knownSizes = perSignIn<ShortMemory<Map<string, number>>, Account>(
-  () => new ShortMemory({ most: MOST_SIZES, weigh: ({ size }) => size + 1 }),
+const knownSizes = perSignIn<ExpiringCache<Map<string, number>>, Account>(
+  () => new ExpiringCache({ maxSize: MAX_SIZES, sizeOf: ({ size }) => size + 1 }),
 )
 
 /**
@@ -47,40 +48,44 @@ export async function readContents(
   call: Call,
   place: Place,
   structure: MimeNode,
-  { texts, limit, isExact }: Wanted,
+  { texts, limit, isExact }: ContentRequest,
 ): Promise<Map<string, PartContent> | undefined> {
-  const kept = knownSizes(call.account)
-  const sizes = new Map(kept.get(emailId(place)))
+  const cache = knownSizes(call.account)
+  const sizes = new Map(cache.get(emailId(place)))
   const isReadWhole = ({ encoding, type, size }: MimeNode) =>
-    encoding === 'quoted-printable' && (size <= SMALL || (isExact && !type.startsWith('text/')))
+    encoding === 'quoted-printable' && (size <= SMALL_SIZE || (isExact && !type.startsWith('text/')))
   const others = partsOf(structure).filter((node) => node.partId && !sizes.has(node.partId) && !texts.includes(node))
-  const shown = texts.map((node) => beginning(node, limit))
-  const small = others.filter(isReadWhole).map((node) => beginning(node))
-  const ends = others.filter(({ encoding }) => encoding === 'base64').map(ending)
-  const pieces = [...shown, ...small, ...ends]
+  const shownPieces = texts.map((node) => startOf(node, limit))
+  const smallPieces = others.filter(isReadWhole).map((node) => startOf(node))
+  const endPieces = others.filter(({ encoding }) => encoding === 'base64').map(endOf)
+  const pieces = [...shownPieces, ...smallPieces, ...endPieces]
   const contents = await readPieces(call, place, pieces)
   if (contents.size < pieces.length) return undefined
 
-  const measured = (piece: Piece, size: number | undefined) => size !== undefined && sizes.set(piece.node.partId!, size)
-  for (const piece of [...shown, ...small]) measured(piece, wholeSize(piece, contents))
-  const irregular = ends.filter((piece) => !measured(piece, sizeFromEnd(contents.get(piece)!, piece)))
-  const whole = irregular.map(({ node }): Piece => ({ node, start: 0 }))
-  for (const [piece, bytes] of await readPieces(call, place, whole))
-    measured(piece, decodeTransfer(bytes, piece.node.encoding).length)
+  const recordSize = (piece: Piece, size: number | undefined) =>
+    size !== undefined && sizes.set(piece.node.partId!, size)
+  for (const piece of [...shownPieces, ...smallPieces]) recordSize(piece, wholeSize(piece, contents))
+  const unmeasured = endPieces.filter((piece) => !recordSize(piece, sizeFromEnd(contents.get(piece)!, piece)))
+  const wholePieces = unmeasured.map(({ node }): Piece => ({ node, start: 0 }))
+  for (const [piece, bytes] of await readPieces(call, place, wholePieces))
+    recordSize(piece, decodeTransfer(bytes, piece.node.encoding).length)
 
-  kept.set(emailId(place), sizes)
+  cache.set(emailId(place), sizes)
   for (const node of partsOf(structure)) node.size = sizes.get(node.partId ?? '') ?? node.size
   return new Map(
-    shown.map((piece) => {
+    shownPieces.map((piece) => {
       const sent = contents.get(piece)!
-      return [piece.node.partId!, { bytes: decodeTransfer(sent, piece.node.encoding), isCut: isFull(piece, sent) }]
+      return [
+        piece.node.partId!,
+        { bytes: decodeTransfer(sent, piece.node.encoding), isTruncated: isLimitReached(piece, sent) },
+      ]
     }),
   )
 }
 
 /** The same of a message that is at hand. */
 export function contentsOf(source: Buffer, texts: readonly ParsedNode[]): Map<string, PartContent> {
-  return new Map(texts.map((part) => [part.partId!, { bytes: partBytes(source, part), isCut: false }]))
+  return new Map(texts.map((part) => [part.partId!, { bytes: partBytes(source, part), isTruncated: false }]))
 }
 
 /** Some bytes of a part, as sent. */
@@ -93,11 +98,11 @@ interface Piece {
 
 async function readPieces({ mailbox }: Call, { path, uid }: Place, pieces: Piece[]): Promise<Map<Piece, Buffer>> {
   const contents = new Map<Piece, Buffer>()
-  for (const portion of batches(pieces, PORTION)) {
-    const parts = portion.map(({ node, start, maxLength }) => ({ key: node.partId!, start, maxLength }))
+  for (const batch of batches(pieces, BATCH_SIZE)) {
+    const parts = batch.map(({ node, start, maxLength }) => ({ key: node.partId!, start, maxLength }))
     const [message] = await mailbox.fetch(path, [uid], { parts })
     if (!message) throw new BridgeError('missing')
-    for (const piece of portion) {
+    for (const piece of batch) {
       const bytes = message.parts?.get(piece.node.partId!)
       if (bytes || piece.node.size === 0) contents.set(piece, bytes ?? Buffer.alloc(0))
     }
@@ -105,26 +110,26 @@ async function readPieces({ mailbox }: Call, { path, uid }: Place, pieces: Piece
   return contents
 }
 
-function beginning(node: MimeNode, limit = Number.POSITIVE_INFINITY): Piece {
+function startOf(node: MimeNode, limit = Number.POSITIVE_INFINITY): Piece {
   // A server's own count can be a little short.
-  return { node, start: 0, maxLength: Math.min(encodedSize(node) + END, WIDEST * limit) }
+  return { node, start: 0, maxLength: Math.min(encodedSize(node) + END_SIZE, MAX_ENCODED_RATIO * limit) }
 }
 
-function ending(node: MimeNode): Piece {
-  return { node, start: Math.max(encodedSize(node) - END, 0), maxLength: 2 * END }
+function endOf(node: MimeNode): Piece {
+  return { node, start: Math.max(encodedSize(node) - END_SIZE, 0), maxLength: 2 * END_SIZE }
 }
 
 function encodedSize({ encoding, size }: MimeNode): number {
   return encoding === 'base64' ? Math.ceil((size * 4.11) / 3) : size
 }
 
-function isFull({ maxLength = Number.POSITIVE_INFINITY }: Piece, { length }: Buffer): boolean {
+function isLimitReached({ maxLength = Number.POSITIVE_INFINITY }: Piece, { length }: Buffer): boolean {
   return length >= maxLength
 }
 
 function wholeSize(piece: Piece, contents: ReadonlyMap<Piece, Buffer>): number | undefined {
   const sent = contents.get(piece)!
-  return isFull(piece, sent) ? undefined : decodeTransfer(sent, piece.node.encoding).length
+  return isLimitReached(piece, sent) ? undefined : decodeTransfer(sent, piece.node.encoding).length
 }
 
 /**

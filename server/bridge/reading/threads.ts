@@ -6,37 +6,42 @@ import type { Call } from '../call.ts'
 import type { Listing } from '../folders/folders.ts'
 import { emailId, parseThreadId } from '../ids.ts'
 import type { SearchNode } from '../imap/search-node.ts'
+import { fetchMessages, locatePlace } from './fetch-messages.ts'
 import { readMessages } from './matches.ts'
-import { readRows, relocate } from './message-rows.ts'
 
-const MOST_IDS = 500
+const MAX_IDS = 500
 /** Conversations that one search looks for. */
-const AT_ONCE = 10
+const BATCH_SIZE = 10
 
 /** Only Gmail knows conversations; elsewhere each message is one of its own. */
 export async function getThreads({ ids }: JsonObject, call: Call): Promise<JsonObject> {
-  if (!Array.isArray(ids) || ids.length > MOST_IDS)
-    throw new MethodError('requestTooLarge', `At most ${MOST_IDS} conversations are read at once.`)
-  return call.account.folders.whileUsable((listing) => findThreads(ids, listing, call))
+  if (!Array.isArray(ids) || ids.length > MAX_IDS)
+    throw new MethodError('requestTooLarge', `At most ${MAX_IDS} conversations are read at once.`)
+  return call.account.folders.withCached((listing) => findThreads(ids, listing, call))
 }
 
 async function findThreads(ids: string[], listing: Listing, call: Call): Promise<JsonObject> {
   const threads = new Map([...new Set(ids)].map((id) => [id, parseThreadId(id)]))
   const single = [...threads.values()].flatMap((thread) =>
-    thread?.kind === 'single' ? (relocate(call, listing, thread) ?? []) : [],
+    thread?.kind === 'single' ? (locatePlace(call, listing, thread) ?? []) : [],
   )
-  const rows = await readRows(call, single, { flags: true })
+  const rows = await fetchMessages(call, single, { flags: true })
   const native = [...threads.values()].filter((thread) => thread?.kind === 'native')
-  const held = new Map<string, string[]>()
+  const emailIdsByThread = new Map<string, string[]>()
   for (const [path, group] of Map.groupBy(native, ({ path }) => path)) {
     const keys = group.map(({ key }) => key)
-    for (const [key, emailIds] of await conversations(call, listing, path, keys)) held.set(`${path} ${key}`, emailIds)
+    for (const [key, emailIds] of await readConversations(call, listing, path, keys))
+      emailIdsByThread.set(`${path} ${key}`, emailIds)
   }
   const list: { id: string; emailIds: string[] }[] = []
   for (const [id, thread] of threads) {
-    const place = thread?.kind === 'single' ? relocate(call, listing, thread) : undefined
+    const place = thread?.kind === 'single' ? locatePlace(call, listing, thread) : undefined
     const emailIds =
-      thread?.kind === 'native' ? (held.get(`${thread.path} ${thread.key}`) ?? []) : place ? [emailId(place)] : []
+      thread?.kind === 'native'
+        ? (emailIdsByThread.get(`${thread.path} ${thread.key}`) ?? [])
+        : place
+          ? [emailId(place)]
+          : []
     if (emailIds.length > 0 && (!place || rows.has(emailIds[0]!))) list.push({ id, emailIds })
   }
   const found = new Set<unknown>(list.map(({ id }) => id))
@@ -44,25 +49,25 @@ async function findThreads(ids: string[], listing: Listing, call: Call): Promise
 }
 
 /** What a folder holds of conversations, oldest first. A page of them takes no longer than one. */
-async function conversations(
+async function readConversations(
   { account, mailbox }: Call,
   listing: Listing,
   path: string,
   keys: string[],
 ): Promise<Map<string, string[]>> {
-  const folder = account.folders.under(listing, path)
+  const folder = account.folders.findByPath(listing, path)
   const uidValidity = folder?.status?.uidValidity
   if (!folder || uidValidity === undefined) return new Map()
   const search = (node: SearchNode) => mailbox.search(folder.path, node)
-  const find = async (some: string[]) => {
-    const terms = some.map((thread) => ({ thread }))
+  const find = async (threads: string[]) => {
+    const terms = threads.map((thread) => ({ thread }))
     return search({ or: terms }).catch(async (error: unknown) => {
       // Gmail's own words promise no more than a search for one.
       if (!(error instanceof BridgeError && error.kind === 'rejected')) throw error
       return (await Promise.all(terms.map(search))).flat()
     })
   }
-  const uids = (await Promise.all(batches(keys, AT_ONCE).map(find))).flat()
+  const uids = (await Promise.all(batches(keys, BATCH_SIZE).map(find))).flat()
   const messages = await readMessages(mailbox, { path: folder.path, hasThreads: true }, uids)
   messages.sort((a, b) => Number(a.internalDate) - Number(b.internalDate) || a.uid - b.uid)
   return new Map(

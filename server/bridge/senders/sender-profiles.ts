@@ -1,12 +1,12 @@
-import { object } from '../../../shared/lib/json.ts'
-import { plainLine, plainText } from '../../../shared/lib/plain-text.ts'
+import { isObject } from '../../../shared/lib/json.ts'
+import { isPlainText, isPlainTextLine } from '../../../shared/lib/plain-text.ts'
 import { exactRecord, listOf, nullable } from '../../../shared/lib/record.ts'
 import type { MailAddress } from '../../../shared/mail/mail.ts'
-import { ShortMemory } from '../../jmap/sign-in-memory.ts'
-import { SealedRecords } from '../../vault/sealed-records.ts'
+import { ExpiringCache } from '../../lib/expiring-cache.ts'
+import { EncryptedRecords } from '../../vault/encrypted-records.ts'
 import { isMailAddress } from './mail-address.ts'
 
-/** What IMAP has no place for: how a mailbox presents itself to those it writes to. */
+/** The settings of a sender that IMAP can't store. */
 export interface SenderProfile {
   name: string
   textSignature: string
@@ -15,36 +15,36 @@ export interface SenderProfile {
   bcc: MailAddress[]
 }
 
-/** A mailbox: the id of its server entry and the name that it is signed in with, in whatever case. */
+/** Identifies a mailbox by the id of its server entry and the user name, in any case. */
 export type MailboxScope = readonly [serverId: string, username: string]
 
 export interface SenderProfiles {
-  /** Nothing when none is stored. One that cannot be read is an error, so that it never looks empty. */
+  /** Returns undefined if there is no profile. An unreadable one causes an error, so that it never looks empty. */
   get: (scope: MailboxScope) => SenderProfile | undefined
   set: (scope: MailboxScope, profile: SenderProfile) => void
 }
 
-const MOST_ADDRESSES = 100
+const MAX_ADDRESSES = 100
 /** In bytes. */
-const LONGEST_NAME = 1000
-const LONGEST_TEXT_SIGNATURE = 16_000
-const LONGEST_HTML_SIGNATURE = 524_288
-const LARGEST_PROFILE = 786_432
-const MOST_IN_MEMORY = 500
+const MAX_NAME_BYTES = 1000
+const MAX_TEXT_SIGNATURE_BYTES = 16_000
+const MAX_HTML_SIGNATURE_BYTES = 524_288
+const MAX_PROFILE_BYTES = 786_432
+const MAX_IN_MEMORY = 500
 
-const isName = (value: unknown): value is string => plainLine(value, LONGEST_NAME)
-const isAddressList = listOf(exactRecord<MailAddress>({ name: nullable(isName), email: isMailAddress }), MOST_ADDRESSES)
+const isName = (value: unknown): value is string => isPlainTextLine(value, MAX_NAME_BYTES)
+const isAddressList = listOf(exactRecord<MailAddress>({ name: nullable(isName), email: isMailAddress }), MAX_ADDRESSES)
 const isProfile = exactRecord<SenderProfile>({
   name: isName,
-  textSignature: (value): value is string => plainText(value, LONGEST_TEXT_SIGNATURE),
-  htmlSignature: (value): value is string => plainText(value, LONGEST_HTML_SIGNATURE),
+  textSignature: (value): value is string => isPlainText(value, MAX_TEXT_SIGNATURE_BYTES),
+  htmlSignature: (value): value is string => isPlainText(value, MAX_HTML_SIGNATURE_BYTES),
   replyTo: isAddressList,
   bcc: isAddressList,
 })
 
-/** The profile in its exact form, with what is missing left empty; nothing for what is none. */
+/** Returns a complete profile, with empty values for missing ones. Undefined if the value is invalid. */
 export function senderProfile(value: unknown): SenderProfile | undefined {
-  if (!object(value)) return undefined
+  if (!isObject(value)) return undefined
   const { name = '', textSignature = '', htmlSignature = '', replyTo, bcc } = value
   const profile = { name, textSignature, htmlSignature, replyTo: addresses(replyTo), bcc: addresses(bcc) }
   return isProfile(profile) ? { ...profile, name: profile.name.trim() } : undefined
@@ -53,27 +53,27 @@ export function senderProfile(value: unknown): SenderProfile | undefined {
 function addresses(value: unknown): unknown {
   if ((value ?? undefined) === undefined) return []
   if (!Array.isArray(value)) return value
-  return value.map((address) => (object(address) ? { name: address.name || null, email: address.email } : address))
+  return value.map((address) => (isObject(address) ? { name: address.name || null, email: address.email } : address))
 }
 
-/** The profiles that outlive the server, each in a file of its own. */
+/** Profiles on disk, each in its own file. */
 export function storedProfiles(directory: string, key: Buffer): SenderProfiles {
-  const records = new SealedRecords<SenderProfile>(directory, key, {
+  const records = new EncryptedRecords<SenderProfile>(directory, key, {
     label: 'bridge-profiles-v1',
-    largest: LARGEST_PROFILE,
-    accept: senderProfile,
+    maxBytes: MAX_PROFILE_BYTES,
+    parse: senderProfile,
     failed: (cause) => new Error('Sender settings could not be read or written', { cause }),
   })
-  const named = ([serverId, username]: MailboxScope) => ({ owner: [serverId], id: username.toLowerCase() })
+  const recordName = ([serverId, username]: MailboxScope) => ({ owner: [serverId], id: username.toLowerCase() })
   return {
-    get: (scope) => records.read(named(scope))?.content,
-    set: (scope, profile) => void records.write(named(scope), profile),
+    get: (scope) => records.read(recordName(scope))?.content,
+    set: (scope, profile) => void records.write(recordName(scope), profile),
   }
 }
 
-/** Where nothing is kept on disk. */
+/** Profiles in memory, if nothing may be stored on disk. */
 export function profilesInMemory(): SenderProfiles {
-  const profiles = new ShortMemory<SenderProfile>({ most: MOST_IN_MEMORY })
+  const profiles = new ExpiringCache<SenderProfile>({ maxSize: MAX_IN_MEMORY })
   const keyOf = ([serverId, username]: MailboxScope) => JSON.stringify([serverId, username.toLowerCase()])
   return {
     get: (scope) => profiles.get(keyOf(scope)),

@@ -5,8 +5,8 @@ import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
 import { BridgeError } from '../bridge-error.ts'
 import { emailId, mailboxId } from '../ids.ts'
 import { testAccount } from '../testing.ts'
-import { fileLater } from './file-sent.ts'
-import type { Letter, SendOutcome } from './submit.ts'
+import { fileRemaining } from './file-sent-message.ts'
+import type { OutgoingMessage, SendOutcome } from './submit.ts'
 
 const ADA = 'ada@tavro.test'
 const BEN = 'ben@pond.example'
@@ -15,9 +15,9 @@ const DRAFT =
 const sent: SendOutcome = { outcome: 'sent', rejected: new Map(), reply: '250 Kept' }
 
 /** A mailbox with one draft, and a provider that does with letters as it is told. */
-function sender(take: (letter: Letter) => SendOutcome | Promise<SendOutcome> = () => sent) {
+function sender(take: (letter: OutgoingMessage) => SendOutcome | Promise<SendOutcome> = () => sent) {
   const folders = { INBOX: {}, Drafts: { specialUse: '\\Drafts' }, Sent: { specialUse: '\\Sent' } }
-  const letters: Letter[] = []
+  const letters: OutgoingMessage[] = []
   const account = testAccount(folders, async (letter) => {
     letters.push(letter)
     return take(letter)
@@ -183,7 +183,7 @@ test('a letter stays among the sent ones when those that were left before are fi
   let others: Promise<void> | undefined
   mailbox.move = async (...args) => {
     const moved = await move.apply(mailbox, args)
-    others = fileLater(newRequest())
+    others = fileRemaining(newRequest())
     await sleep(20)
     return moved
   }

@@ -1,32 +1,32 @@
 import { randomUUID } from 'node:crypto'
-import { type JsonObject, object, text, whole } from '../../../shared/lib/json.ts'
+import { asObject, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { utcTime } from '../../../shared/mail/mail-backup.ts'
-import { perSignIn } from '../../jmap/sign-in-memory.ts'
+import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { invalidProperties, MethodError, SetError } from '../../jmap-host/errors.ts'
 import { withoutHeader } from '../../mime/without-header.ts'
 import type { Account } from '../account.ts'
 import { BridgeError } from '../bridge-error.ts'
-import { type Call, goingOn } from '../call.ts'
+import { type Call, uninterruptible } from '../call.ts'
 import { digest } from '../folders/folders.ts'
 import { emailId, messageBlobId, type Place, parseEmailId, threadId } from '../ids.ts'
-import { placeNow } from '../message-memory.ts'
-import { LARGEST_MESSAGE, readBlob } from '../reading/blobs.ts'
-import { type LocatedMessage, locate } from '../reading/message-rows.ts'
+import { currentPlace } from '../message-memory.ts'
+import { runEach } from '../provider-errors.ts'
+import { MAX_MESSAGE_SIZE, readBlob } from '../reading/blobs.ts'
+import { type LocatedMessage, locate } from '../reading/fetch-messages.ts'
 import { isMailAddress } from '../senders/mail-address.ts'
-import { outcomes } from '../set-outcomes.ts'
-import { giveBack } from '../writing/email-set.ts'
+import { releaseDrafts } from '../writing/email-set.ts'
 import { messageIdOf } from '../writing/store-message.ts'
-import { afterSend, fileLater } from './file-sent.ts'
-import { chosen, IDENTITY } from './identities.ts'
+import { afterSend, fileRemaining } from './file-sent-message.ts'
+import { getResponse, IDENTITY_ID } from './identities.ts'
 import type { SendOutcome } from './submit.ts'
 
-/** Nobody was given the letter: the line, the sign-in or the server itself failed before. */
+/** Tells that the message was not sent: connecting, signing in or the server itself failed before. */
 export const NOT_REACHED = 'The outgoing mail server could not be used.'
-const MOST_SUBMISSIONS = 200
-const MOST_RECIPIENTS = 100
-const MOST_RESULTS = 1000
+const MAX_SUBMISSIONS = 200
+const MAX_RECIPIENTS = 100
+const MAX_RESULTS = 1000
 
-/** A letter that was sent. */
+/** A message that was sent. */
 interface Submission extends JsonObject {
   id: string
   identityId: string
@@ -35,26 +35,26 @@ interface Submission extends JsonObject {
   undoStatus: 'final'
 }
 
-/** Oldest first. Providers keep no account of what was sent through them. */
-const sentLetters = perSignIn<{ list: Submission[] }, Account>(() => ({ list: [] }))
+/** Oldest first. IMAP providers don't keep a list of submissions. */
+const submissions = perSignIn<{ list: Submission[] }, Account>(() => ({ list: [] }))
 
 /**
- * Goes on with the letters that had left when the mailbox was closed, or this server stopped. Until they are filed, they
- * would look like drafts that can be sent.
+ * Files the messages that were sent before the account was closed or the server stopped. Until then, they look like
+ * drafts that can still be sent.
  */
 export function resumeFiling(call: Call): void {
   const { account } = call
-  sentLetters(account).list = account.unfiled.list().flatMap(({ emailId, sentAt }) => {
+  submissions(account).list = account.unfiled.list().flatMap(({ emailId, sentAt }) => {
     const place = parseEmailId(emailId)
-    return place ? submissionOf(emailId, place, sentAt) : []
+    return place ? createSubmission(emailId, place, sentAt) : []
   })
-  void fileLater(call)
+  void fileRemaining(call)
 }
 
-function submissionOf(emailId: string, place: Place, sentAt: number): Submission {
+function createSubmission(emailId: string, place: Place, sentAt: number): Submission {
   return {
     id: `s${randomUUID().replaceAll('-', '')}`,
-    identityId: IDENTITY,
+    identityId: IDENTITY_ID,
     emailId,
     threadId: threadId(place),
     sendAt: utcTime(sentAt),
@@ -63,67 +63,67 @@ function submissionOf(emailId: string, place: Place, sentAt: number): Submission
 }
 
 export async function getSubmissions({ ids, properties }: JsonObject, { account }: Call): Promise<JsonObject> {
-  return { state: stateOf(account), ...chosen(sentLetters(account).list, ids, properties) }
+  return { state: stateOf(account), ...getResponse(submissions(account).list, ids, properties) }
 }
 
 const CONDITIONS: Record<string, (submission: Submission, wanted: unknown, account: Account) => boolean> = {
   emailIds: ({ emailId }, wanted, account) =>
-    listed(wanted).some((id) => id === emailId || isSameMessage(account, id, emailId)),
-  identityIds: ({ identityId }, wanted) => listed(wanted).includes(identityId),
-  threadIds: ({ threadId }, wanted) => listed(wanted).includes(threadId),
+    texts(wanted).some((id) => id === emailId || isSameMessage(account, id, emailId)),
+  identityIds: ({ identityId }, wanted) => texts(wanted).includes(identityId),
+  threadIds: ({ threadId }, wanted) => texts(wanted).includes(threadId),
   undoStatus: ({ undoStatus }, wanted) => undoStatus === wanted,
 }
 
 export async function querySubmissions(args: JsonObject, { account }: Call): Promise<JsonObject> {
   const filter = args.filter ?? {}
-  if (!object(filter) || !Object.keys(filter).every((name) => Object.hasOwn(CONDITIONS, name)))
+  if (!isObject(filter) || !Object.keys(filter).every((name) => Object.hasOwn(CONDITIONS, name)))
     throw new MethodError('unsupportedFilter', 'Sent mail is not found like this.')
   const conditions = Object.entries(filter)
-  const found = sentLetters(account).list.filter((submission) =>
+  const matches = submissions(account).list.filter((submission) =>
     conditions.every(([name, wanted]) => CONDITIONS[name]!(submission, wanted, account)),
   )
-  const position = whole(args.position) ? args.position : 0
-  const limit = whole(args.limit) ? Math.min(args.limit, MOST_RESULTS) : MOST_RESULTS
+  const position = isWholeNumber(args.position) ? args.position : 0
+  const limit = isWholeNumber(args.limit) ? Math.min(args.limit, MAX_RESULTS) : MAX_RESULTS
   return {
     queryState: stateOf(account),
     canCalculateChanges: false,
     position,
-    ids: found
+    ids: matches
       .reverse()
       .slice(position, position + limit)
       .map(({ id }) => id),
-    ...(args.calculateTotal === true && { total: found.length }),
+    ...(args.calculateTotal === true && { total: matches.length }),
   }
 }
 
-export async function setSubmissions(args: JsonObject, asked: Call): Promise<JsonObject> {
-  // A letter is sent, and kept, also when nobody waits for it any more.
-  const call = goingOn(asked)
+export async function setSubmissions(args: JsonObject, originalCall: Call): Promise<JsonObject> {
+  // A message is sent and filed even if the client disconnects.
+  const call = uninterruptible(originalCall)
   const { account } = call
-  const sent = sentLetters(account)
+  const sent = submissions(account)
   const oldState = stateOf(account)
   const has = (id: string) => sent.list.some((each) => each.id === id)
-  const update = Object.keys(object(args.update) ? args.update : {})
+  const update = Object.keys(asObject(args.update))
   const notUpdated = update.map((id) => [id, { type: has(id) ? 'cannotUnsend' : 'notFound' }])
   const destroy = Array.isArray(args.destroy) ? args.destroy.map(String) : []
   const [destroyed, missing] = [destroy.filter(has), destroy.filter((id) => !has(id))]
   sent.list = sent.list.filter(({ id }) => !destroyed.includes(id))
 
-  const create = object(args.create) ? args.create : {}
-  const patches = object(args.onSuccessUpdateEmail) ? args.onSuccessUpdateEmail : {}
-  const filing = new Filing(call)
-  const created = await outcomes(Object.keys(create), call, async (key) => {
+  const create = asObject(args.create)
+  const patches = asObject(args.onSuccessUpdateEmail)
+  const filing = new SentMessageFiling(call)
+  const created = await runEach(Object.keys(create), call, async (key) => {
     const { submission, source } = await sendEmail(create[key], call)
-    sent.list = [...sent.list, submission].slice(-MOST_SUBMISSIONS)
+    sent.list = [...sent.list, submission].slice(-MAX_SUBMISSIONS)
     const patch = patches[`#${key}`]
-    if (object(patch)) await filing.file(submission.emailId, patch, source)
+    if (isObject(patch)) await filing.file(submission.emailId, patch, source)
     return { id: submission.id, undoStatus: submission.undoStatus, sendAt: submission.sendAt }
   })
-  filing.tell()
-  const unsent = [...created.failed.keys()].map((key) => object(create[key]) && create[key].emailId)
-  if (!asked.isAwaited())
-    await giveBack(
-      unsent.filter((id) => text(id)),
+  filing.addResponse()
+  const unsent = [...created.failed.keys()].map((key) => isObject(create[key]) && create[key].emailId)
+  if (!originalCall.isAwaited())
+    await releaseDrafts(
+      unsent.filter((id) => isNonEmptyString(id)),
       call,
     )
   return {
@@ -138,8 +138,8 @@ export async function setSubmissions(args: JsonObject, asked: Call): Promise<Jso
   }
 }
 
-/** What follows a send. The letter is out: whatever goes wrong here takes nothing of that back. */
-class Filing {
+/** Files messages after they were sent. Whatever fails here, the message has been sent. */
+class SentMessageFiling {
   readonly #call: Call
   readonly #updated: Record<string, null> = {}
   readonly #notUpdated: JsonObject = {}
@@ -150,8 +150,8 @@ class Filing {
 
   async file(id: string, patch: JsonObject, source: Buffer): Promise<void> {
     const { account } = this.#call
-    // Only the id of its present place still leads to it after a restart.
-    const draft = { emailId: emailId(placeNow(account, id)!), messageId: messageIdOf(source) ?? null }
+    // After a restart, only the current id leads to the draft.
+    const draft = { emailId: emailId(currentPlace(account, id)!), messageId: messageIdOf(source) ?? null }
     try {
       await afterSend(this.#call, { ...draft, sentAt: account.now(), patch }, source)
       this.#updated[id] = null
@@ -160,33 +160,36 @@ class Filing {
     }
   }
 
-  /** Answered as the change of mail that it is (RFC 8621, section 7.5). */
-  tell(): void {
+  /** The update is reported in an "Email/set" response (RFC 8621, section 7.5). */
+  addResponse(): void {
     const [updated, notUpdated] = [this.#updated, this.#notUpdated]
     if (Object.keys({ ...updated, ...notUpdated }).length === 0) return
-    const newState = this.#call.account.folders.nameState()
-    const nothing = { created: {}, destroyed: [], notCreated: {}, notDestroyed: {} }
-    this.#call.follow('Email/set', { oldState: null, newState, updated, notUpdated, ...nothing })
+    const newState = this.#call.account.folders.createPendingState()
+    const noOthers = { created: {}, destroyed: [], notCreated: {}, notDestroyed: {} }
+    this.#call.addResponse('Email/set', { oldState: null, newState, updated, notUpdated, ...noOthers })
   }
 }
 
-/** Sends a stored message. All that fails before its text has gone out is a refusal: then it was certainly not sent. */
+/**
+ * Sends a stored message. Any failure before its content was transmitted is a refusal, since then it was certainly not
+ * sent.
+ */
 async function sendEmail(value: unknown, call: Call): Promise<{ submission: Submission; source: Buffer }> {
   const { account } = call
-  const given: JsonObject = object(value) ? value : {}
-  if (!account.submit || !account.address || given.identityId !== IDENTITY)
+  const request: JsonObject = asObject(value)
+  if (!account.submit || !account.address || request.identityId !== IDENTITY_ID)
     throw new SetError('forbiddenToSend', 'Nothing can be sent from this address.')
-  const { from, recipients } = envelopeOf(given.envelope, account.address)
-  const { place, source } = await messageToSend(given.emailId, call)
-  const letter = { from, recipients, source: withoutHeader(source, 'Bcc') }
-  const outcome = await account.submit(letter).catch((error: unknown) => {
+  const { from, recipients } = parseEnvelope(request.envelope, account.address)
+  const { place, source } = await messageToSend(request.emailId, call)
+  const message = { from, recipients, source: withoutHeader(source, 'Bcc') }
+  const outcome = await account.submit(message).catch((error: unknown) => {
     if (error instanceof BridgeError && error.kind === 'unknown') throw error
     throw new SetError('forbiddenToSend', NOT_REACHED)
   })
   if (outcome.outcome === 'rejected') throw refusal(outcome)
-  call.changed('elsewhere')
+  call.noteChange('elsewhere')
   const submission: Submission = {
-    ...submissionOf(String(given.emailId), place, account.now()),
+    ...createSubmission(String(request.emailId), place, account.now()),
     envelope: {
       mailFrom: { email: from, parameters: null },
       rcptTo: recipients.map((email) => ({ email, parameters: null })),
@@ -198,15 +201,15 @@ async function sendEmail(value: unknown, call: Call): Promise<{ submission: Subm
   return { submission, source }
 }
 
-function envelopeOf(envelope: unknown, address: string): { from: string; recipients: string[] } {
-  const { mailFrom, rcptTo }: JsonObject = object(envelope) ? envelope : {}
-  const parties = [mailFrom, ...(Array.isArray(rcptTo) ? rcptTo : [])].map((each) => (object(each) ? each : {}))
+function parseEnvelope(envelope: unknown, address: string): { from: string; recipients: string[] } {
+  const { mailFrom, rcptTo }: JsonObject = asObject(envelope)
+  const parties = [mailFrom, ...(Array.isArray(rcptTo) ? rcptTo : [])].map((each) => asObject(each))
   const [from, ...to] = parties.map(({ email }) => email)
   const recipients = new Set(to)
-  if (recipients.size === 0) throw new SetError('noRecipients', 'A letter needs somebody to go to.')
-  if (recipients.size > MOST_RECIPIENTS || !isMailAddress(from) || ![...recipients].every(isMailAddress))
-    throw invalidProperties('These addresses cannot be used.', 'envelope')
-  if (parties.some(({ parameters }) => object(parameters) && Object.keys(parameters).length > 0))
+  if (recipients.size === 0) throw new SetError('noRecipients', 'The message has no recipients.')
+  if (recipients.size > MAX_RECIPIENTS || !isMailAddress(from) || ![...recipients].every(isMailAddress))
+    throw invalidProperties('Some of these addresses are invalid.', 'envelope')
+  if (parties.some(({ parameters }) => isObject(parameters) && Object.keys(parameters).length > 0))
     throw invalidProperties('Delivery options are not available for this provider.', 'envelope')
   if (from.toLowerCase() !== address.toLowerCase())
     throw new SetError('forbiddenFrom', 'Nothing can be sent from this address.')
@@ -216,7 +219,7 @@ function envelopeOf(envelope: unknown, address: string): { from: string; recipie
 async function messageToSend(id: unknown, call: Call): Promise<{ place: LocatedMessage; source: Buffer }> {
   try {
     const place = locate(call, await call.account.folders.recent(), id)
-    const source = place && (await readBlob(call, messageBlobId(place), LARGEST_MESSAGE))
+    const source = place && (await readBlob(call, messageBlobId(place), MAX_MESSAGE_SIZE))
     if (source) return { place, source }
   } catch (error) {
     if (error instanceof MethodError) throw new SetError(error.type, error.message)
@@ -228,35 +231,35 @@ async function messageToSend(id: unknown, call: Call): Promise<{ place: LocatedM
 
 function refusal(outcome: SendOutcome): SetError {
   const { rejected, reply: smtpReply } = outcome
-  const words = 'The provider refused this letter.'
-  if (rejected.size === 0) return new SetError('forbiddenToSend', words, { smtpReply })
+  const description = 'The provider rejected this message.'
+  if (rejected.size === 0) return new SetError('forbiddenToSend', description, { smtpReply })
   const invalidRecipients = [...rejected.keys()]
   const deliveryStatus = Object.fromEntries(invalidRecipients.map((email) => [email, delivery(email, outcome)]))
-  return new SetError('invalidRecipients', words, { invalidRecipients, deliveryStatus })
+  return new SetError('invalidRecipients', description, { invalidRecipients, deliveryStatus })
 }
 
 function delivery(email: string, { rejected, reply }: SendOutcome): JsonObject {
-  const refused = rejected.get(email)
+  const reason = rejected.get(email)
   return {
-    smtpReply: refused ?? (reply || '250 2.0.0 OK'),
-    delivered: refused === undefined ? 'unknown' : 'no',
+    smtpReply: reason ?? (reply || '250 2.0.0 OK'),
+    delivered: reason === undefined ? 'unknown' : 'no',
     displayed: 'unknown',
   }
 }
 
-/** Whether two ids name one message, as they do before and after it has moved. */
+/** Whether several ids belong to the same message, before and after it was moved. */
 function isSameMessage(account: Account, ...ids: unknown[]): boolean {
-  const [one, other] = ids.map((id) => {
-    const place = placeNow(account, id)
+  const [first, second] = ids.map((id) => {
+    const place = currentPlace(account, id)
     return place && emailId(place)
   })
-  return one !== undefined && one === other
+  return first !== undefined && first === second
 }
 
-function listed(value: unknown): unknown[] {
-  return Array.isArray(value) ? value.filter((each) => text(each)) : []
+function texts(value: unknown): unknown[] {
+  return Array.isArray(value) ? value.filter((each) => isNonEmptyString(each)) : []
 }
 
 function stateOf(account: Account): string {
-  return digest(['submission', sentLetters(account).list.map(({ id }) => id)])
+  return digest(['submission', submissions(account).list.map(({ id }) => id)])
 }

@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { submitTo } from './submit.ts'
+import { createSubmit } from './submit.ts'
 
 const source = Buffer.from(`Subject: Hello\r\n\r\n${'.a line\r\n'.repeat(40_000)}`)
 
@@ -63,8 +63,8 @@ async function outgoingServer({ cutAt, cutAfter, silentAt, answers = {}, meanwhi
 }
 
 const letter = { from: 'ada@tavro.test', recipients: ['b@x.test', 'c@x.test'], source }
-const send = (endpoint: Parameters<typeof submitTo>[0], changes = {}) =>
-  submitTo(endpoint, { user: 'ada', pass: 'secret' })({ ...letter, ...changes })
+const send = (endpoint: Parameters<typeof createSubmit>[0], changes = {}) =>
+  createSubmit(endpoint, { user: 'ada', pass: 'secret' })({ ...letter, ...changes })
 
 test('a letter arrives as it is', async () => {
   const { endpoint, received } = await outgoingServer({})

@@ -3,69 +3,72 @@ import { Readable } from 'node:stream'
 import { transferTimeout } from '../../../shared/lib/transfer-time.ts'
 import { unlessAborted } from '../../../shared/lib/unless-aborted.ts'
 import type { MailEndpoint } from '../../config-types.ts'
-import type { OutsideTransport } from '../../http/outside-transport.ts'
+import type { InternetTransport } from '../../http/internet-transport.ts'
 import { BridgeError } from '../bridge-error.ts'
 import type { Credentials } from '../imap/sign-in.ts'
-import { reportTrouble } from '../sockets/report-trouble.ts'
-import { Silence } from '../sockets/silence.ts'
-import { OutgoingLine } from './outgoing-line.ts'
+import { logConnectionError } from '../sockets/log-connection-error.ts'
+import { SilenceTimeout } from '../sockets/silence-timeout.ts'
+import { OutgoingConnection } from './outgoing-connection.ts'
 
-/** Milliseconds for the whole exchange, beside the time for the message itself. */
-const EXCHANGE_TIMEOUT = 120_000
-/** Milliseconds without a word before the text begins: whoever sends it is to hear that it never left, before he goes. */
-const LONGEST_SILENCE = 24_000
-/** Milliseconds for which a line is kept for a letter that is about to come. */
-const READY = 10_000
-const PIECE = 65_536
-const LONGEST_REPLY = 200
+/** For the whole transaction, in addition to the time for the message itself. */
+const EXCHANGE_TIMEOUT_MS = 120_000
+/**
+ * How long the server may send nothing before the message is transmitted. The user should learn that it was not sent
+ * before they leave.
+ */
+const SILENCE_TIMEOUT_MS = 24_000
+/** How long a connection is kept open for a message that will follow soon. */
+const READY_MS = 10_000
+const CHUNK_SIZE = 65_536
+const MAX_REPLY_LENGTH = 200
 
-export interface Letter {
+export interface OutgoingMessage {
   from: string
   recipients: string[]
   source: Buffer
 }
 
-/** What a server said to a letter: it took it for some recipients at least, or for nobody. */
+/** The result of a submission: "sent" if the server has accepted the message for at least one recipient. */
 export interface SendOutcome {
   outcome: 'sent' | 'rejected'
-  /** Recipients that were refused, with the reason. */
+  /** The rejected recipients, with the reason. */
   rejected: Map<string, string>
   reply: string
 }
 
 export interface Submit {
-  (letter: Letter): Promise<SendOutcome>
-  /** A letter is about to come: opens the line for it, which takes long at a server far away. */
+  (message: OutgoingMessage): Promise<SendOutcome>
+  /** Opens a connection for a message that will follow soon, as that takes long with a distant server. */
   prepare?: () => void
 }
 
-/** What hands letters to a provider. */
-export function submitTo(
+/** Returns a function that submits messages to a provider over SMTP. */
+export function createSubmit(
   endpoint: MailEndpoint,
   credentials: Credentials,
-  lookup?: OutsideTransport['lookup'],
+  lookup?: InternetTransport['lookup'],
 ): Required<Submit> & Submit {
-  const open = () => new OutgoingLine(endpoint, credentials, lookup)
-  let ready: OutgoingLine | undefined
+  const open = () => new OutgoingConnection(endpoint, credentials, lookup)
+  let ready: OutgoingConnection | undefined
   const take = () => {
-    const line = ready
+    const connection = ready
     ready = undefined
-    return line
+    return connection
   }
   const prepare = () => {
     if (ready) return
-    const line = open()
-    ready = line
-    setTimeout(() => ready === line && take()?.close(), READY).unref()
+    const connection = open()
+    ready = connection
+    setTimeout(() => ready === connection && take()?.close(), READY_MS).unref()
   }
-  const send = (letter: Letter) => {
-    const line = take()
-    return submit(endpoint, letter, line && !line.isOver ? line : open())
+  const send = (message: OutgoingMessage) => {
+    const connection = take()
+    return submit(endpoint, message, connection && !connection.isClosed ? connection : open())
   }
   return Object.assign(send, { prepare })
 }
 
-/** What the library tells of a failure. */
+/** An error of Nodemailer. */
 interface SmtpFailure {
   code?: string
   response?: string
@@ -75,42 +78,49 @@ interface SmtpFailure {
 }
 
 /**
- * Hands a letter to a provider. When that fails for any other reason than a refusal, "unavailable" means that the letter
- * has certainly not been sent, and "unknown" that its whole text had gone out and nobody knows.
+ * Submits a message. If that fails for any other reason than a rejection, "unavailable" means that the message has
+ * certainly not been sent, and "unknown" that it may have been, as it was transmitted completely.
  */
-async function submit(endpoint: MailEndpoint, letter: Letter, line: OutgoingLine): Promise<SendOutcome> {
-  const text = new LetterText(letter.source)
-  const end = AbortSignal.timeout(transferTimeout(letter.source.length, EXCHANGE_TIMEOUT))
-  const silence = new Silence(LONGEST_SILENCE, () => (text.hasBegun ? undefined : line.received))
-  const { from, recipients, source } = letter
+async function submit(
+  endpoint: MailEndpoint,
+  message: OutgoingMessage,
+  connection: OutgoingConnection,
+): Promise<SendOutcome> {
+  const content = new MessageContent(message.source)
+  const timeout = AbortSignal.timeout(transferTimeout(message.source.length, EXCHANGE_TIMEOUT_MS))
+  const silence = new SilenceTimeout(SILENCE_TIMEOUT_MS, () => (content.hasStarted ? undefined : connection.received))
+  const { from, recipients, source } = message
   try {
     const { response, rejectedErrors } = await unlessAborted(
-      AbortSignal.any([end, silence.signal]),
-      line.send({ from, to: recipients, use8BitMime: !isAscii(source) }, text),
+      AbortSignal.any([timeout, silence.signal]),
+      connection.send({ from, to: recipients, use8BitMime: !isAscii(source) }, content),
     )
-    line.quit()
-    return { outcome: 'sent', rejected: refusals({ rejectedErrors }), reply: reply(response) }
+    connection.quit()
+    return { outcome: 'sent', rejected: refusedRecipients({ rejectedErrors }), reply: reply(response) }
   } catch (error) {
-    line.close()
+    connection.close()
     const failure = error as SmtpFailure
     const isRefusal =
       failure.code === 'EENVELOPE' || (failure.code === 'EMESSAGE' && failure.responseCode !== undefined)
     if (!isRefusal) {
-      if (!text.hasBegun) reportTrouble(endpoint, error)
-      throw new BridgeError(text.isOut ? 'unknown' : 'unavailable')
+      if (!content.hasStarted) logConnectionError(endpoint, error)
+      throw new BridgeError(content.isComplete ? 'unknown' : 'unavailable')
     }
-    return { outcome: 'rejected', rejected: refusals(failure), reply: reply(failure.response) }
+    return { outcome: 'rejected', rejected: refusedRecipients(failure), reply: reply(failure.response) }
   } finally {
-    silence.end()
+    silence.stop()
   }
 }
 
-/** The text of a letter, which knows how much of it was handed on: until that is all, nobody can have accepted it. */
-class LetterText extends Readable {
+/**
+ * The content of a message. It keeps track of how much was transmitted: until that is complete, the server can't have
+ * accepted the message.
+ */
+class MessageContent extends Readable {
   readonly #source: Buffer
-  #at = 0
-  hasBegun = false
-  isOut = false
+  #position = 0
+  hasStarted = false
+  isComplete = false
 
   constructor(source: Buffer) {
     super()
@@ -118,27 +128,27 @@ class LetterText extends Readable {
   }
 
   override _read(): void {
-    this.hasBegun = true
-    const piece = this.#source.subarray(this.#at, this.#at + PIECE)
-    this.#at += piece.length
-    this.isOut = this.#at >= this.#source.length
-    this.push(piece)
-    if (this.isOut) this.push(null)
+    this.hasStarted = true
+    const chunk = this.#source.subarray(this.#position, this.#position + CHUNK_SIZE)
+    this.#position += chunk.length
+    this.isComplete = this.#position >= this.#source.length
+    this.push(chunk)
+    if (this.isComplete) this.push(null)
   }
 }
 
-function refusals({ rejected = [], rejectedErrors = [] }: SmtpFailure): Map<string, string> {
-  const named = rejectedErrors.flatMap(({ recipient, response }): [string, string][] =>
+function refusedRecipients({ rejected = [], rejectedErrors = [] }: SmtpFailure): Map<string, string> {
+  const withReason = rejectedErrors.flatMap(({ recipient, response }): [string, string][] =>
     recipient ? [[recipient, reply(response)]] : [],
   )
-  return new Map([...rejected.map((recipient): [string, string] => [recipient, '']), ...named])
+  return new Map([...rejected.map((recipient): [string, string] => [recipient, '']), ...withReason])
 }
 
-/** What a server says, fit to be shown: one short line of plain characters. */
+/** Returns a server's reply as one short line of plain characters, so that it can be shown. */
 function reply(response: unknown): string {
   if (typeof response !== 'string') return ''
   return response
     .replace(/[\r\n]+/g, ' ')
     .replace(/[^ -~]/g, '?')
-    .slice(0, LONGEST_REPLY)
+    .slice(0, MAX_REPLY_LENGTH)
 }

@@ -3,62 +3,62 @@ import { readFileSync } from 'node:fs'
 import { connect, isIP, type Socket } from 'node:net'
 import { type ConnectionOptions, connect as connectTls, type TLSSocket } from 'node:tls'
 import type { MailEndpoint } from '../../config-types.ts'
-import { configuredLookup, forSockets, publicLookup } from '../../http/name-lookup.ts'
-import type { OutsideTransport } from '../../http/outside-transport.ts'
+import { configuredLookup, publicLookup, toSocketLookup } from '../../http/host-lookup.ts'
+import type { InternetTransport } from '../../http/internet-transport.ts'
 import { sameAddress } from '../../http/public-address.ts'
 import { presetByHost } from '../providers/presets.ts'
-import { guardedAddress } from './host-guard.ts'
-import { reportTrouble } from './report-trouble.ts'
+import { logConnectionError } from './log-connection-error.ts'
+import { resolveGuardedHost } from './resolve-guarded-host.ts'
 
-const CONNECTION_TIMEOUT = 15_000
+const CONNECTION_TIMEOUT_MS = 15_000
 
-/** Each is read once, so that a file being replaced never cuts off those who are signed in. */
-const authorities = new Map<string, Buffer>()
+/** Each file is read only once, so that replacing it doesn't disconnect anybody. */
+const certificateAuthorities = new Map<string, Buffer>()
 
 /**
- * The line to a provider's IMAP or SMTP server, ready for its greeting and encrypted already where the port asks for it.
- * Both libraries take it as it is: neither looks up a name or connects by itself.
+ * Opens a socket to an IMAP or SMTP server. If the port requires it, the socket is already encrypted. ImapFlow and
+ * Nodemailer use it as it is, and never resolve a host or connect by themselves.
  */
-export async function openMailSocket(endpoint: MailEndpoint, lookup?: OutsideTransport['lookup']): Promise<Socket> {
+export async function openMailSocket(endpoint: MailEndpoint, lookup?: InternetTransport['lookup']): Promise<Socket> {
   const { host, port, guard, security } = endpoint
-  const address = guard && (await guardedAddress(host, guard, lookup))
-  // Only whoever runs Tavro may name a host that no name server knows.
-  const find = forSockets(presetByHost(host) ? publicLookup : configuredLookup)
+  const address = guard && (await resolveGuardedHost(host, guard, lookup))
+  // Only the operator of Tavro may configure hosts that no public name server knows.
+  const find = toSocketLookup(presetByHost(host) ? publicLookup : configuredLookup)
   const socket = connect({ host: address ?? host, port, lookup: find, noDelay: true, keepAlive: true })
-  const signal = AbortSignal.timeout(CONNECTION_TIMEOUT)
+  const signal = AbortSignal.timeout(CONNECTION_TIMEOUT_MS)
   try {
-    await opened(socket, 'connect', signal)
+    await waitForEvent(socket, 'connect', signal)
     if (address && !sameAddress(address, socket.remoteAddress ?? address)) throw new Error('The host is not allowed.')
-    return security === 'tls' ? await opened(startTls(socket, endpoint), 'secureConnect', signal) : socket
+    return security === 'tls' ? await waitForEvent(startTls(socket, endpoint), 'secureConnect', signal) : socket
   } catch (error) {
-    reportTrouble(endpoint, error)
+    logConnectionError(endpoint, error)
     socket.destroy()
     throw error
   }
 }
 
-/** Encrypts a line that began in the clear. */
+/** Encrypts a socket after STARTTLS. */
 export function startTls(socket: Socket, endpoint: MailEndpoint): TLSSocket {
   return connectTls({ ...tlsOptions(endpoint), socket })
 }
 
-/** How a provider proves who it is. */
+/** The TLS options that verify the identity of a provider. */
 export function tlsOptions({ host, tls }: MailEndpoint): ConnectionOptions {
   const name = (tls && 'serverName' in tls && tls.serverName) || host
   const options: ConnectionOptions = {
     minVersion: 'TLSv1.2',
     host: name,
-    // An address is no server name; the certificate then has to carry the address.
+    // An IP address can't be a server name. The certificate then has to contain the address.
     ...(!isIP(name) && { servername: name }),
   }
-  if (tls && 'certificate' in tls) return { ...options, ...onlyCertificate(tls) }
+  if (tls && 'certificate' in tls) return { ...options, ...pinnedCertificate(tls) }
   return tls?.caFile
-    ? { ...options, ca: authorities.getOrInsertComputed(tls.caFile, () => readFileSync(tls.caFile!)) }
+    ? { ...options, ca: certificateAuthorities.getOrInsertComputed(tls.caFile, () => readFileSync(tls.caFile!)) }
     : options
 }
 
-/** Whatever name it carries: this very certificate was handed over by the person who signs in. */
-function onlyCertificate({
+/** Accepts exactly the certificate that the user has imported, whatever its host name. */
+function pinnedCertificate({
   certificate,
   fingerprint,
 }: {
@@ -75,9 +75,13 @@ function onlyCertificate({
   }
 }
 
-async function opened<Line extends Socket>(line: Line, event: string, signal: AbortSignal): Promise<Line> {
-  // A line can break between two listeners of others, and an error that nobody hears ends the process.
-  line.on('error', () => {})
-  await once(line, event, { signal })
-  return line
+async function waitForEvent<OpenSocket extends Socket>(
+  socket: OpenSocket,
+  event: string,
+  signal: AbortSignal,
+): Promise<OpenSocket> {
+  // The connection can fail between two listeners of the libraries, and an unhandled error would end the process.
+  socket.on('error', () => {})
+  await once(socket, event, { signal })
+  return socket
 }

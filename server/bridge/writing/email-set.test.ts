@@ -100,7 +100,7 @@ test('a server that promises to tell new places and does not is asked for them f
 
 test('where a server names the new places in any order, each id still leads to its own message', async () => {
   const { mailbox, set, get, state } = accountWith(0)
-  mailbox.mixesPlaces = true
+  mailbox.mixesUpMovedUids = true
   // Some letters share a Message-ID, or have none.
   const letters = { a: '<1@tavro.test>', b: '<2@tavro.test>', c: '<2@tavro.test>', d: '', e: '' }
   const ids = Object.entries(letters).map(([name, id]) => {
@@ -219,7 +219,7 @@ test.each([
     const ifInState = await state()
     mailbox.deliver('INBOX', letter)
     // Others who write at the same time have the folders read again.
-    account.folders.outdated()
+    account.folders.invalidate()
     expect(await set({ ifInState, ...patchAll(patch) })).toMatchObject({ updated: { [ids[0]!]: null } })
   }
 })

@@ -1,8 +1,8 @@
-import { object, trueKeys } from '../../../shared/lib/json.ts'
+import { isObject, trueKeys } from '../../../shared/lib/json.ts'
 import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
-import { perSignIn } from '../../jmap/sign-in-memory.ts'
+import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { invalidProperties, SetError } from '../../jmap-host/errors.ts'
-import { pointerPatched } from '../../jmap-host/pointer-patch.ts'
+import { applyPointerPatch } from '../../jmap-host/pointer-patch.ts'
 import { last } from '../../mime/headers.ts'
 import { messageHeaders } from '../../mime/parse.ts'
 import type { Account } from '../account.ts'
@@ -12,71 +12,72 @@ import type { ListedFolder, Listing } from '../folders/folders.ts'
 import { emailId, type Place } from '../ids.ts'
 import type { FetchedMessage } from '../imap/mailbox-connection.ts'
 import { flagFromKeyword, keywordsFromFlags } from '../keywords.ts'
-import { mark, marksOf, noteMove, sourceOf } from '../message-memory.ts'
-import { fetchByUid, type LocatedMessage } from '../reading/message-rows.ts'
-import { atProvider } from '../set-outcomes.ts'
-import { keptIn } from './keywords-in-folder.ts'
-import { refused } from './refused.ts'
-import { hold, letGo, reserve } from './reserve.ts'
+import { cachedSource, recordMove, setVolatileKeywords, volatileKeywordsOf } from '../message-memory.ts'
+import { writeToProvider } from '../provider-errors.ts'
+import { fetchByUid, type LocatedMessage } from '../reading/fetch-messages.ts'
+import { toRefusalError } from './refusal-error.ts'
+import { holdLock, releaseLock, reserveDrafts } from './reserve-drafts.ts'
+import { storableKeywords } from './storable-keywords.ts'
 import { storeFlags } from './store-flags.ts'
-import { messageIdOf, oneFolder } from './store-message.ts'
+import { messageIdOf, tooManyFolders } from './store-message.ts'
 
-/** What is to be done with a message. */
+/** A planned change of a message. */
 export interface Update {
   place: LocatedMessage
   add: string[]
   remove: string[]
-  /** What this process is to keep of it. */
-  marks: ReadonlySet<string>
-  addsMarks: boolean
-  /** Where it is to go. */
+  /** The keywords to keep in memory, as the folder can't store them. */
+  volatile: ReadonlySet<string>
+  addsVolatile: boolean
+  /** The folder to which the message is moved. */
   target?: ListedFolder
 }
 
-/** Whether a patch takes the right to send a draft, which only one may have. */
+/** Whether a patch reserves a draft for sending. Only one client may do so. */
 export function isReservation(patch: unknown): boolean {
-  return object(patch) && patch[`keywords/${SEND_PENDING}`] === true
+  return isObject(patch) && patch[`keywords/${SEND_PENDING}`] === true
 }
 
-/** Compares a message as it is with what is wanted. */
-export async function plannedUpdate(
+/** Plans the changes that turn a message into what the patch describes. */
+export async function planUpdate(
   call: Call,
   listing: Listing,
-  { place, row, patch }: { place: LocatedMessage; row: FetchedMessage; patch: unknown },
+  { place, message, patch }: { place: LocatedMessage; message: FetchedMessage; patch: unknown },
 ): Promise<Update> {
-  const marks = marksOf(call.account, place)
-  const keywords = keywordsFromFlags([...(row.flags ?? []), ...marks])
-  const unknown = object(patch) ? Object.keys(patch).find((key) => !/^(keywords|mailboxIds)(\/|$)/.test(key)) : ''
-  if (!object(patch) || unknown !== undefined) throw invalidProperties('This cannot be changed.', unknown ?? '')
-  const wanted = pointerPatched({ keywords, mailboxIds: { [place.folder.id]: true } }, patch)
+  const volatileBefore = volatileKeywordsOf(call.account, place)
+  const keywords = keywordsFromFlags([...(message.flags ?? []), ...volatileBefore])
+  const unknownKey = isObject(patch) ? Object.keys(patch).find((key) => !/^(keywords|mailboxIds)(\/|$)/.test(key)) : ''
+  if (!isObject(patch) || unknownKey !== undefined) throw invalidProperties('This cannot be changed.', unknownKey ?? '')
+  const wanted = applyPointerPatch({ keywords, mailboxIds: { [place.folder.id]: true } }, patch)
   for (const [name, set] of Object.entries(wanted))
-    if (!object(set) || trueKeys(set).length < Object.keys(set).length)
+    if (!isObject(set) || trueKeys(set).length < Object.keys(set).length)
       throw invalidProperties('Members are set or left out.', name)
 
   const [before, after] = [new Set(Object.keys(keywords)), new Set(trueKeys(wanted.keywords))]
-  // Whoever wants to send a draft has seen it free. Not every server compares by itself.
+  // A client reserves only drafts that it believes to be free. Not every server compares the flags itself.
   if (isReservation(patch) && before.has(SEND_PENDING)) throw new SetError('stateMismatch', 'It is being sent.')
   const [added, removed] = [after.difference(before), before.difference(after)]
   if (![...added].every(flagFromKeyword)) throw invalidProperties('This is no keyword.', 'keywords')
-  const kept = await keptIn(call, place.folder, [...added])
+  const storable = await storableKeywords(call, place.folder, [...added])
   const target = targetOf(call, listing, place, trueKeys(wanted.mailboxIds))
-  // At Gmail a message without its star leaves the folder of the starred ones, and would seem deleted.
+  // At Gmail, a message without its star disappears from the Starred folder and would seem to be deleted. So it is
+  // moved to All Mail instead.
   const isUnstarred = call.account.isGmail && !target && place.folder.role === 'flagged' && removed.has('$flagged')
-  const rest = isUnstarred ? listing.folders.values().find(({ role }) => role === 'all') : undefined
-  if (rest) removed.delete('$flagged')
+  const allMail = isUnstarred ? listing.folders.values().find(({ role }) => role === 'all') : undefined
+  if (allMail) removed.delete('$flagged')
   return {
     place,
-    add: kept.flags,
-    // As the server writes them, which may tell capitals apart.
-    remove: [...(row.flags ?? [])].filter(
+    add: storable.flags,
+    // In the server's spelling, as some servers distinguish upper and lower case.
+    remove: [...(message.flags ?? [])].filter(
       (flag) =>
         Object.keys(keywordsFromFlags([flag])).some((word) => removed.has(word)) ||
-        // Else the program that has marked it would delete it for good in its new folder, too.
+        // Otherwise, the program that has set the flag would permanently delete the message in its new folder.
         (target && flag.toLowerCase() === '\\deleted'),
     ),
-    marks: marks.difference(removed).union(new Set(kept.marks)),
-    addsMarks: kept.marks.length > 0,
-    target: target ?? rest,
+    volatile: volatileBefore.difference(removed).union(new Set(storable.volatile)),
+    addsVolatile: storable.volatile.length > 0,
+    target: target ?? allMail,
   }
 }
 
@@ -86,7 +87,7 @@ function targetOf(
   { folder }: LocatedMessage,
   [id, ...others]: string[],
 ): ListedFolder | undefined {
-  if (others.length > 0) throw oneFolder()
+  if (others.length > 0) throw tooManyFolders()
   const target = account.folders.find(listing, id)
   if (!target?.status) throw invalidProperties('A message lies in a folder.', 'mailboxIds')
   if (target.path === folder.path) return undefined
@@ -94,100 +95,113 @@ function targetOf(
   return target
 }
 
-/** Updates that are one command for the server. */
-export function alike(updates: readonly Update[]): Update[][] {
+/** Groups updates that can be sent as one command. */
+export function groupUpdates(updates: readonly Update[]): Update[][] {
   const key = ({ place, add, remove, target }: Update) => JSON.stringify([place.path, add, remove, target?.path])
   return [...Map.groupBy(updates, key).values()]
 }
 
 /**
- * Carries out updates that are alike, and gives the ids of messages that were left alone, as somebody else has changed
- * them since `unchangedSince`.
+ * Applies a group of updates. Returns the ids of the messages that were skipped, as somebody else has changed them
+ * since `unchangedSince`.
  */
-export async function carryOut(call: Call, updates: Update[], unchangedSince?: string): Promise<Set<string>> {
+export async function applyUpdates(call: Call, updates: Update[], unchangedSince?: string): Promise<Set<string>> {
   const [{ place, add, remove, target }] = updates as [Update]
-  // Nothing else happens here between this look and the mark.
-  const free = updates.filter(({ place, marks, addsMarks }) => !addsMarks || !isMarked(call, place, marks))
-  for (const { place, marks } of free) mark(call.account, place, marks)
-  const uids = free.map((update) => update.place.uid)
+  // There must be no `await` between this check and `setVolatileKeywords`.
+  const available = updates.filter(
+    ({ place, volatile, addsVolatile }) => !addsVolatile || !hasVolatile(call, place, volatile),
+  )
+  for (const { place, volatile } of available) setVolatileKeywords(call.account, place, volatile)
+  const uids = available.map((update) => update.place.uid)
   const isFirst = add.includes(SEND_PENDING)
-  const store = isFirst ? reserve : storeFlags
-  const isHeld = free.some(({ marks, addsMarks }) => addsMarks && marks.has(SEND_PENDING))
-  const taken = isHeld ? await holdMarked(call, free) : []
-  const lost = new Set([...taken, ...(await store(call, place.path, uids, { add, remove, unchangedSince, isFirst }))])
-  const left = free.map((update) => update.place).filter(({ uid }) => !lost.has(uid))
-  const gone = target && left.length > 0 ? (await moveMessages(call, left, target)).gone : []
-  if (target || free.every(({ marks }) => !marks.has(SEND_PENDING))) letGo(call.account, place.path, uids)
-  const open = free.filter(({ place: { uid } }) => !lost.has(uid) && !gone.includes(uid))
-  return new Set(updates.filter((update) => !open.includes(update)).map((update) => emailId(update.place)))
+  const store = isFirst ? reserveDrafts : storeFlags
+  const needsLock = available.some(({ volatile, addsVolatile }) => addsVolatile && volatile.has(SEND_PENDING))
+  const lockedOut = needsLock ? await lockUpdated(call, available) : []
+  const skipped = new Set([
+    ...lockedOut,
+    ...(await store(call, place.path, uids, { add, remove, unchangedSince, isFirst })),
+  ])
+  const remaining = available.map((update) => update.place).filter(({ uid }) => !skipped.has(uid))
+  const gone = target && remaining.length > 0 ? (await moveMessages(call, remaining, target)).gone : []
+  if (target || available.every(({ volatile }) => !volatile.has(SEND_PENDING)))
+    releaseLock(call.account, place.path, uids)
+  const applied = available.filter(({ place: { uid } }) => !skipped.has(uid) && !gone.includes(uid))
+  return new Set(updates.filter((update) => !applied.includes(update)).map((update) => emailId(update.place)))
 }
 
-/** Other computers do not see the marks that are kept here. */
-async function holdMarked(call: Call, updates: readonly Update[]): Promise<readonly number[]> {
+/** Other computers don't see the keywords that are kept in memory here, so a lock folder reserves the drafts. */
+async function lockUpdated(call: Call, updates: readonly Update[]): Promise<readonly number[]> {
   const [{ place }] = updates as [Update]
   try {
-    return await hold(
+    return await holdLock(
       call,
       place.path,
       updates.map((update) => update.place.uid),
     )
   } catch (error) {
-    for (const { place, marks } of updates) mark(call.account, place, marks.difference(new Set([SEND_PENDING])))
+    for (const { place, volatile } of updates)
+      setVolatileKeywords(call.account, place, volatile.difference(new Set([SEND_PENDING])))
     throw error
   }
 }
 
-function isMarked({ account }: Call, place: Place, marks: ReadonlySet<string>): boolean {
-  return marks.isSubsetOf(marksOf(account, place))
+function hasVolatile({ account }: Call, place: Place, keywords: ReadonlySet<string>): boolean {
+  return keywords.isSubsetOf(volatileKeywordsOf(account, place))
 }
 
-/** Header fields by which letters are known again in their new folder: some have no Message-ID, and some share one. */
-const TELLING = ['Message-ID', 'Date', 'From', 'Subject']
+/** Identify a message in its new folder. Some messages have no Message-ID, and some share one. */
+const IDENTIFYING_HEADERS = ['Message-ID', 'Date', 'From', 'Subject']
 
-interface Signs {
+interface Fingerprint {
   messageId: string | undefined
-  all: string
+  headers: string
 }
 
-function signsOf(header: Buffer): Signs {
+function fingerprintOf(header: Buffer): Fingerprint {
   const fields = messageHeaders(header)
-  return { messageId: messageIdOf(header), all: JSON.stringify(TELLING.map((name) => last(fields, name))) }
+  return {
+    messageId: messageIdOf(header),
+    headers: JSON.stringify(IDENTIFYING_HEADERS.map((name) => last(fields, name))),
+  }
 }
 
-/** By UID. A letter that was just saved here need not be asked for. */
-async function signsAt(account: Account, places: Place[]): Promise<Map<number, Signs>> {
-  const kept = await Promise.all(places.map((place) => sourceOf(account, place)))
+/** Returns the fingerprints by UID. Messages that were just stored are cached. */
+async function readFingerprints(account: Account, places: Place[]): Promise<Map<number, Fingerprint>> {
+  const cached = await Promise.all(places.map((place) => cachedSource(account, place)))
   const others = await fetchByUid(
     account.mailbox,
-    places.filter((_, index) => !kept[index]),
-    { headers: TELLING },
+    places.filter((_, index) => !cached[index]),
+    { headers: IDENTIFYING_HEADERS },
   )
   return new Map(
     places.flatMap(({ uid }, index) => {
-      const header = kept[index] ?? others.get(uid)?.headers
-      return header ? [[uid, signsOf(header)]] : []
+      const header = cached[index] ?? others.get(uid)?.headers
+      return header ? [[uid, fingerprintOf(header)]] : []
     }),
   )
 }
 
-/** The new UIDs of messages that have just come into a folder, by their old ones, where the server does not tell them. */
-async function newUids(
+/**
+ * Finds moved messages in their new folder if the server doesn't report their new UIDs. Returns the new UID for each
+ * old one.
+ */
+async function findNewUids(
   { mailbox }: Account,
   path: string,
   first: number,
-  letters: ReadonlyMap<number, Signs>,
+  fingerprints: ReadonlyMap<number, Fingerprint>,
 ): Promise<Map<number, number>> {
-  const rows = await mailbox.fetch(path, `${first}:*`, { headers: TELLING })
+  const rows = await mailbox.fetch(path, `${first}:*`, { headers: IDENTIFYING_HEADERS })
   const copies = rows
     .sort((a, b) => b.uid - a.uid)
-    .flatMap(({ uid, headers }) => (headers ? [{ uid, ...signsOf(headers) }] : []))
-  // Most servers keep the order, by which two copies of one letter are told apart.
-  const newestFirst = [...letters].sort(([a], [b]) => b - a)
+    .flatMap(({ uid, headers }) => (headers ? [{ uid, ...fingerprintOf(headers) }] : []))
+  // Most servers keep the order, which distinguishes two copies of the same message.
+  const newestFirst = [...fingerprints].sort(([a], [b]) => b - a)
   return new Map(
-    newestFirst.flatMap(([uid, { messageId, all }]) => {
-      const isSame = (copy: Signs) => messageId !== undefined && copy.messageId === messageId
-      // Some servers write other fields anew when they store a letter.
-      const copy = copies.find((copy) => copy.all === all) ?? copies.find(isSame)
+    newestFirst.flatMap(([uid, { messageId, headers }]) => {
+      const isSame = (copy: Fingerprint) => messageId !== undefined && copy.messageId === messageId
+      // Some servers change other header fields when they store a message.
+      const copy = copies.find((copy) => copy.headers === headers) ?? copies.find(isSame)
       if (!copy) return []
       copies.splice(copies.indexOf(copy), 1)
       return [[uid, copy.uid]]
@@ -195,33 +209,33 @@ async function newUids(
   )
 }
 
-/** Whether the last answer to a move did not say where the messages lie now. Not every server keeps its promise of that. */
-const silence = perSignIn<{ isKept: boolean }, Account>(() => ({ isKept: false }))
+/** Whether the response to the last move had no new UIDs. Some servers announce UIDPLUS but don't return them. */
+const moveReports = perSignIn<{ isMissing: boolean }, Account>(() => ({ isMissing: false }))
 
-/** Moves messages of one folder, and notes where they lie then; `gone` are those that somebody else has taken away. */
+/** Moves messages of one folder and records their new places. `gone` has those that somebody else has removed. */
 export async function moveMessages(
   call: Call,
   places: Place[],
   target: ListedFolder,
-): Promise<{ now: Place[]; gone: number[] }> {
+): Promise<{ movedPlaces: Place[]; gone: number[] }> {
   const { account } = call
   const [{ path }] = places as [Place]
   const { mailbox } = account
-  const isInOrder = places.length === 1 || !mailbox.mixesPlaces
-  const isTold = isInOrder && mailbox.capabilities.has('UIDPLUS') && !silence(account).isKept
-  const letters = isTold ? undefined : await signsAt(account, places)
-  const first = isTold ? undefined : (target.status?.uidNext ?? (await mailbox.select(target.path)).uidNext)
+  const isOrdered = places.length === 1 || !mailbox.mixesUpMovedUids
+  const willReport = isOrdered && mailbox.capabilities.has('UIDPLUS') && !moveReports(account).isMissing
+  const fingerprints = willReport ? undefined : await readFingerprints(account, places)
+  const first = willReport ? undefined : (target.status?.uidNext ?? (await mailbox.select(target.path)).uidNext)
   const uids = places.map(({ uid }) => uid)
-  const moved = await atProvider(call, (mailbox) => mailbox.move(path, uids, target.path), refused)
-  silence(account).isKept = !moved.uids && moved.gone.length === 0
-  for (const uid of moved.gone) letters?.delete(uid)
-  const told = isInOrder ? moved.uids : undefined
-  const now = told ?? (letters && (await newUids(account, target.path, first ?? 1, letters)))
+  const moved = await writeToProvider(call, (mailbox) => mailbox.move(path, uids, target.path), toRefusalError)
+  moveReports(account).isMissing = !moved.uids && moved.gone.length === 0
+  for (const uid of moved.gone) fingerprints?.delete(uid)
+  const reported = isOrdered ? moved.uids : undefined
+  const newUids = reported ?? (fingerprints && (await findNewUids(account, target.path, first ?? 1, fingerprints)))
   const uidValidity = moved.uidValidity ?? target.status?.uidValidity ?? (await mailbox.select(target.path)).uidValidity
-  const found = places.flatMap((from) => {
-    const uid = now?.get(from.uid)
+  const located = places.flatMap((from) => {
+    const uid = newUids?.get(from.uid)
     return uid === undefined ? [] : [{ from, to: { path: target.path, uidValidity, uid } }]
   })
-  for (const { from, to } of found) noteMove(account, from, to)
-  return { now: found.map(({ to }) => to), gone: moved.gone }
+  for (const { from, to } of located) recordMove(account, from, to)
+  return { movedPlaces: located.map(({ to }) => to), gone: moved.gone }
 }

@@ -2,67 +2,73 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
 import type { Call } from '../call.ts'
 import type { FetchedMessage, FlagChange } from '../imap/mailbox-connection.ts'
-import { atProvider, lossOfProvider } from '../set-outcomes.ts'
-import { refused } from './refused.ts'
+import { providerFailure, writeToProvider } from '../provider-errors.ts'
+import { toRefusalError } from './refusal-error.ts'
 
-/** Milliseconds in which somebody who has reserved a draft sends it. */
-const TIME_TO_SEND = 2000
-/** Milliseconds for which a provider that has gone away is awaited then: later, nobody could say whose the draft is. */
-const TIME_TO_RETURN = 6000
-const PAUSE = 500
+/** After a draft has been reserved, it is usually sent within this time. */
+const SEND_TIME_MS = 2000
+/** How long to wait for a provider that has become unavailable. Later, nobody could tell who has reserved the draft. */
+const RECOVERY_TIME_MS = 6000
+const PAUSE_MS = 500
 
-/** Changes flags, each kind in a step of its own, and gives the messages that were left alone. */
+/** Adds and removes flags, one after the other. Returns the messages that were skipped. */
 export async function storeFlags(
   call: Call,
   path: string,
   uids: readonly number[],
   { add = [], remove = [], unchangedSince, isFirst }: FlagChange,
 ): Promise<number[]> {
-  const left = add.length > 0 ? await storeSurely(call, path, uids, { add, unchangedSince, isFirst }) : []
-  if (remove.length === 0 || left.length === uids.length) return left
-  const open = uids.filter((uid) => !left.includes(uid))
-  // The first step has changed them itself.
+  const skipped = add.length > 0 ? await storeWithRetry(call, path, uids, { add, unchangedSince, isFirst }) : []
+  if (remove.length === 0 || skipped.length === uids.length) return skipped
+  const remaining = uids.filter((uid) => !skipped.includes(uid))
+  // The first step has changed the messages itself.
   const condition = add.length > 0 ? {} : { unchangedSince }
-  return [...left, ...(await storeSurely(call, path, open, { remove, ...condition }))]
+  return [...skipped, ...(await storeWithRetry(call, path, remaining, { remove, ...condition }))]
 }
 
-/** When the line breaks, the flags themselves tell whether they were changed. */
-async function storeSurely(call: Call, path: string, uids: readonly number[], change: FlagChange): Promise<number[]> {
-  const store = (open: readonly number[]) => atProvider(call, (mailbox) => mailbox.store(path, open, change), refused)
+/** If the connection is lost, checks whether the flags were changed, and repeats the command if not. */
+async function storeWithRetry(
+  call: Call,
+  path: string,
+  uids: readonly number[],
+  change: FlagChange,
+): Promise<number[]> {
+  const store = (open: readonly number[]) =>
+    writeToProvider(call, (mailbox) => mailbox.store(path, open, change), toRefusalError)
   try {
     return await store(uids)
   } catch (error) {
-    if (lossOfProvider(error) !== 'unavailable') throw error
+    if (providerFailure(error) !== 'unavailable') throw error
   }
-  // Another computer may have reserved the draft in this very moment: then it is gone soon.
+  // Another computer may have reserved the draft at the same moment. Then it will be gone soon.
   const isReserving = change.add?.includes(SEND_PENDING)
-  if (isReserving) await sleep(TIME_TO_SEND)
-  const rows = await flagsOf(call, path, uids, isReserving ? TIME_TO_RETURN : 0)
-  const open = rows.filter((row) => !isDone(row, change)).map(({ uid }) => uid)
-  if (open.length < rows.length) call.changed()
-  const gone = uids.filter((uid) => !rows.some((row) => row.uid === uid))
-  return [...gone, ...(open.length > 0 ? await store(open) : [])]
+  if (isReserving) await sleep(SEND_TIME_MS)
+  const messages = await readFlags(call, path, uids, isReserving ? RECOVERY_TIME_MS : 0)
+  const remaining = messages.filter((row) => !hasFlags(row, change)).map(({ uid }) => uid)
+  if (remaining.length < messages.length) call.noteChange()
+  const gone = uids.filter((uid) => !messages.some((row) => row.uid === uid))
+  return [...gone, ...(remaining.length > 0 ? await store(remaining) : [])]
 }
 
-async function flagsOf(
+async function readFlags(
   { account }: Call,
   path: string,
   uids: readonly number[],
-  patience: number,
+  maxWait: number,
 ): Promise<FetchedMessage[]> {
-  for (let waited = 0; ; waited += PAUSE) {
+  for (let waited = 0; ; waited += PAUSE_MS) {
     try {
       return await account.mailbox.fetch(path, uids, { flags: true })
     } catch (error) {
-      if (lossOfProvider(error) !== 'unavailable' || waited >= patience) throw error
+      if (providerFailure(error) !== 'unavailable' || waited >= maxWait) throw error
     }
-    await sleep(PAUSE)
+    await sleep(PAUSE_MS)
   }
 }
 
-/** Whether a message has its flags as a change leaves them. */
-export function isDone({ flags = new Set() }: FetchedMessage, { add = [], remove = [] }: FlagChange): boolean {
-  const now = new Set(Array.from(flags, (flag) => flag.toLowerCase()))
-  const has = (flag: string) => now.has(flag.toLowerCase())
+/** Whether a message has the flags that a change results in. */
+export function hasFlags({ flags = new Set() }: FetchedMessage, { add = [], remove = [] }: FlagChange): boolean {
+  const current = new Set(Array.from(flags, (flag) => flag.toLowerCase()))
+  const has = (flag: string) => current.has(flag.toLowerCase())
   return add.every(has) && !remove.some(has)
 }

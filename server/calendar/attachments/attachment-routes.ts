@@ -1,24 +1,24 @@
 import type { IncomingMessage } from 'node:http'
 import { ATTACHMENT_LIMIT } from '../../../shared/lib/attachment-limit.ts'
 import { receiveFile } from '../../http/body.ts'
-import { body, csrf, heldDownloadGate, noIdleLimit, originCheck, uploadGate } from '../../http/guards.ts'
-import { type Route, read, write } from '../../http/route.ts'
+import { body, bufferedDownloadGate, csrf, noIdleLimit, originCheck, uploadGate } from '../../http/guards.ts'
+import { get, post, type Route } from '../../http/route.ts'
 import { sendFile } from '../../http/send-download.ts'
 import { CalendarAttachments, tooLarge } from './calendar-attachments.ts'
 
 export const attachmentRoutes: Route[] = [
-  write(
+  post(
     'api/calendar-attachment-add',
     [originCheck, csrf('Reconnect before attaching a file.'), uploadGate('UPLOAD_BUSY'), noIdleLimit],
     async (exchange) => {
       const { mailServer, query, request } = exchange
       const attachments = new CalendarAttachments(mailServer, query.get('accountId'))
       const bytes = await receiveFile(exchange, ATTACHMENT_LIMIT, tooLarge)
-      const file = { name: sentName(request), type: request.headers['content-type'] ?? '', bytes }
+      const file = { name: fileNameOf(request), type: request.headers['content-type'] ?? '', bytes }
       return { ...(await attachments.add(query.get('id'), file)), attachmentsWritable: true }
     },
   ),
-  write(
+  post(
     'api/calendar-attachment-remove',
     [originCheck, csrf('Reconnect before removing an attachment.'), body(8192)],
     async ({ mailServer, body: { accountId, id, linkId } }) => ({
@@ -26,17 +26,17 @@ export const attachmentRoutes: Route[] = [
       attachmentsWritable: true,
     }),
   ),
-  read('api/calendar-attachments', [], async ({ mailServer, query }) => ({
-    writable: await new CalendarAttachments(mailServer, query.get('accountId')).writable(),
+  get('api/calendar-attachments', [], async ({ mailServer, query }) => ({
+    writable: await new CalendarAttachments(mailServer, query.get('accountId')).canAdd(),
   })),
-  read('api/calendar-attachment', [heldDownloadGate('DOWNLOAD_BUSY'), noIdleLimit], (exchange) => {
+  get('api/calendar-attachment', [bufferedDownloadGate('DOWNLOAD_BUSY'), noIdleLimit], (exchange) => {
     const { mailServer, query } = exchange
     const attachments = new CalendarAttachments(mailServer, query.get('accountId'))
     return sendFile(exchange, 'Attachment', () => attachments.download(query.get('id'), query.get('link')))
   }),
 ]
 
-function sentName({ headers }: IncomingMessage): string {
+function fileNameOf({ headers }: IncomingMessage): string {
   try {
     return decodeURIComponent(String(headers['x-tavro-filename'] ?? 'attachment'))
   } catch {

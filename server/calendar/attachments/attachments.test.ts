@@ -1,24 +1,24 @@
 import { afterAll, expect, test } from 'vitest'
 import { anna, ben } from '../../../mailserver/test-people.ts'
-import { changedConnection, serviceFor } from '../../jmap/testing.ts'
+import { connectionFor, withChanges } from '../../jmap/testing.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
-import { davEntries } from '../reading/dav-answers.ts'
-import { families } from '../testing.ts'
+import { davEntries } from '../reading/dav-listing.ts'
+import { startCalendarServers } from '../testing.ts'
 import { attachmentFileName, CalendarAttachments } from './calendar-attachments.ts'
 
-const servers = await families()
+const servers = await startCalendarServers()
 afterAll(() => Promise.all(servers.map(({ mail }) => mail.close())))
 const [{ mail, connection, accountId, put }] = servers as [(typeof servers)[0]]
 const fileOf = (name: string, text: string) => ({ name, type: 'text/plain', bytes: Buffer.from(text) })
-/** Each sign-in asks anew what the server can. */
-const signIn = (user = anna) => serviceFor(mail, user)
+/** What the server supports is cached for each sign-in. */
+const signIn = (user = anna) => connectionFor(mail, user)
 
-test('files are added to the right event, read, and removed', async () => {
-  expect(await new CalendarAttachments(connection, accountId).writable()).toBe(false)
+test('adds a file to the right event, downloads and removes it', async () => {
+  expect(await new CalendarAttachments(connection, accountId).canAdd()).toBe(false)
   mail.faults.switches.keepsEventFiles = true
   const files = new CalendarAttachments(await signIn(), accountId)
-  expect(await files.writable()).toBe(true)
-  // The server would find this one first, by a part of its uid.
+  expect(await files.canAdd()).toBe(true)
+  // The search of the server finds this one first, since its UID contains the other.
   const other = await put({ uid: 'a<b&c,d-2', title: 'Other', start: '2033-01-01T10:00:00' })
   const id = await put({ uid: 'a<b&c,d', title: 'Dig', start: '2033-01-01T10:00:00' })
   const { attachments } = await files.add(id, fileOf('Plän "A".txt', 'Dig here'))
@@ -34,7 +34,7 @@ test('files are added to the right event, read, and removed', async () => {
   await expect(files.download(id, file!.id)).rejects.toMatchObject({ code: 'DOWNLOAD_UNAVAILABLE' })
 })
 
-test('what cannot be kept or read is refused, and nobody is signed out for it', async () => {
+test('reports files that cannot be stored or read, without signing the user out', async () => {
   const id = await put({ title: 'Shared', start: '2033-02-01T10:00:00' })
   const files = new CalendarAttachments(await signIn(), accountId)
   await expect(files.add(id, fileOf('a', ''))).rejects.toMatchObject({ code: 'ATTACHMENT_EMPTY' })
@@ -45,24 +45,24 @@ test('what cannot be kept or read is refused, and nobody is signed out for it', 
       url.includes('/dav/') && (init.method ?? 'GET') === method
         ? Promise.resolve(new Response(null, { status, headers: { location: '/' } }))
         : fetch(url, init)
-    return new CalendarAttachments(changedConnection(signedIn, { fetcher }), accountId)
+    return new CalendarAttachments(withChanges(signedIn, { fetcher }), accountId)
   }
-  const reading = (await refusing(403, 'GET')).download(id, file!.id)
-  await expect(reading).rejects.toMatchObject({ status: 404, code: 'DOWNLOAD_UNAVAILABLE' })
+  const forbidden = (await refusing(403, 'GET')).download(id, file!.id)
+  await expect(forbidden).rejects.toMatchObject({ status: 404, code: 'DOWNLOAD_UNAVAILABLE' })
   const redirected = (await refusing(302, 'POST')).add(id, fileOf('a', 'x'))
   await expect(redirected).rejects.toMatchObject({ code: 'ATTACHMENT_FAILED' })
   const raced = (await refusing(412, 'POST')).remove(id, file!.id)
   await expect(raced).rejects.toMatchObject({ code: 'CALENDAR_CHANGED' })
 
-  const reader = changedConnection(await signIn(), { settings: { mailActions: false } })
-  const looking = new CalendarAttachments(reader, accountId)
-  expect(await looking.writable()).toBe(false)
-  await expect(looking.remove(id, file!.id)).rejects.toMatchObject({ code: 'CALENDAR_READ_ONLY' })
+  const readOnlyConnection = withChanges(await signIn(), { settings: { mailActions: false } })
+  const readOnlyFiles = new CalendarAttachments(readOnlyConnection, accountId)
+  expect(await readOnlyFiles.canAdd()).toBe(false)
+  await expect(readOnlyFiles.remove(id, file!.id)).rejects.toMatchObject({ code: 'CALENDAR_READ_ONLY' })
   const guest = await signIn(ben)
   expect(() => new CalendarAttachments(guest, accountId)).toThrow('unavailable')
 })
 
-test('a listing is read whatever its prefixes; quoted text is no element', () => {
+test('reads a WebDAV listing with any namespace prefix, and ignores markup in CDATA', () => {
   const xml =
     '<multistatus xmlns="DAV:"><response><href> /cal/a&amp;b%20c/ </href><resourcetype><C:calendar /></resourcetype></response>' +
     '<d:response><d:href>/cal/x.ics</d:href><c:calendar-data><![CDATA[a</d:response><d:response><d:href>/evil</d:href>]]>' +
@@ -79,6 +79,6 @@ test.each([
   ['../..', 'attachment'],
   ['日本.txt', 'txt'],
   ['x'.repeat(200), 'x'.repeat(120)],
-])('the file %s is stored as %s', (name, expected) => {
+])('stores the file %s as %s', (name, expected) => {
   expect(attachmentFileName(name)).toBe(expected)
 })

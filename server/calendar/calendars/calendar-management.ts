@@ -5,40 +5,40 @@ import type {
   CalendarSettings,
   EventActionResult,
 } from '../../../shared/calendar/calendar.ts'
-import { object } from '../../../shared/lib/json.ts'
-import { hasControls } from '../../../shared/lib/plain-text.ts'
+import { isObject } from '../../../shared/lib/json.ts'
+import { hasControlCharacters } from '../../../shared/lib/plain-text.ts'
 import { type Check, exactRecord, isAnything, isBoolean, optional, variants } from '../../../shared/lib/record.ts'
 import { CALENDARS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { destroyEmptied } from '../../jmap/destroy-emptied.ts'
-import { stateWithout } from '../../jmap/guarded-write.ts'
+import { destroyContainer } from '../../jmap/destroy-container.ts'
+import { stateIfUnchanged } from '../../jmap/guarded-write.ts'
+import { isSubscriptionImplied, toStoredSubscription } from '../../jmap/implied-subscriptions.ts'
 import {
   createObject,
   destroyObject,
   updateObject,
-  type WriteWords,
-  type Written,
+  type WriteFailures,
+  type WriteTarget,
   writeOptions,
 } from '../../jmap/object-write.ts'
-import { countsOwnAsSubscribed, storedSubscription } from '../../jmap/own-subscriptions.ts'
 import { Failure } from '../../lib/failure.ts'
-import { isZone, zoneId } from '../local-time.ts'
+import { canonicalZone, isZone } from '../local-time.ts'
 import { type CalendarsJmap, isCalendarId } from '../reading/calendars.ts'
 import { CalendarActions } from '../writing/calendar-actions.ts'
 
 function isName(value: unknown): value is string {
-  if (typeof value !== 'string' || hasControls(value)) return false
+  if (typeof value !== 'string' || hasControlCharacters(value)) return false
   const bytes = Buffer.byteLength(value.trim())
   return bytes > 0 && bytes <= 255
 }
 
-const ofCalendar = { state: isCalendarId, id: isCalendarId, expectedName: isName }
-const isFields = isAnything as Check<CalendarSettings>
+const existingCalendar = { state: isCalendarId, id: isCalendarId, expectedName: isName }
+const isSettings = isAnything as Check<CalendarSettings>
 const isChange = variants<CalendarChange>({
-  create: { state: isCalendarId, fields: isFields },
-  update: { ...ofCalendar, fields: isFields },
-  default: ofCalendar,
-  delete: ofCalendar,
+  create: { state: isCalendarId, fields: isSettings },
+  update: { ...existingCalendar, fields: isSettings },
+  default: existingCalendar,
+  delete: existingCalendar,
 })
 
 const hasKnownSettings = exactRecord<CalendarSettings>({
@@ -64,16 +64,16 @@ const unverified = () =>
 const invalid = (message: string) => new Failure(400, 'INVALID_CALENDAR', message)
 const notEmpty = (message: string) => new Failure(409, 'CALENDAR_NOT_EMPTY', message)
 
-const WORDS: WriteWords = {
+const WRITE_FAILURES: WriteFailures = {
   changed,
-  lost: unverified,
+  noResponse: unverified,
   rejected: ({ type }) =>
     type === 'calendarHasEvent'
       ? notEmpty('This calendar now contains events or tasks. Reload before continuing.')
       : new Failure(403, 'CALENDAR_REJECTED', 'The server rejected this calendar change. Your edits are kept here.'),
 }
 
-/** Makes, changes and deletes the calendars of an account; never one that holds something. */
+/** Creates, changes and deletes the calendars of an account. Only empty calendars can be deleted. */
 export class CalendarManagement {
   readonly #calendars: CalendarsJmap
 
@@ -86,7 +86,7 @@ export class CalendarManagement {
     const capability = connection.session.accountCapabilities[accountId]?.[CALENDARS]
     return {
       ...(await this.#calendars.calendars()),
-      mayCreate: object(capability) && capability.mayCreateCalendar === true,
+      mayCreate: isObject(capability) && capability.mayCreateCalendar === true,
     }
   }
 
@@ -98,24 +98,24 @@ export class CalendarManagement {
       if (action.kind === 'delete') return { id: action.id, unchanged: true }
       throw changed()
     }
-    const desired = this.#counted(desiredSettings(action, target))
+    const desired = this.#withImpliedVisibility(desiredSettings(action, target))
     const patch = changedSettings(target, desired)
     const isDone = action.kind === 'update' && Object.keys(patch).length === 0
-    // Before the state: a repeated request finds what it has changed.
+    // Checked before the state, since a repeated request finds its own change.
     if (target && (isDone || (action.kind === 'default' && target.isDefault))) return { id: target.id, unchanged: true }
-    if (target && !(await this.#isAsShown(target, action, view.state))) throw changed()
-    permit(action, view, { target, desired, patch })
-    const written = this.#stored(action.kind === 'create' ? desired : patch, target)
-    const id = action.kind === 'delete' ? await this.#delete(action, view) : await this.#write(action, written)
-    return this.#verified(action, id, desired)
+    if (target && !(await this.#isUnchanged(target, action, view.state))) throw changed()
+    checkPermissions(action, view, { target, desired, patch })
+    const settings = this.#toStoredSettings(action.kind === 'create' ? desired : patch, target)
+    const id = action.kind === 'delete' ? await this.#delete(action, view) : await this.#write(action, settings)
+    return this.#verify(action, id, desired)
   }
 
-  /** Others may have changed their calendars meanwhile, but not this one. */
-  async #isAsShown({ id, name }: CalendarItem, action: CalendarChange, state: string): Promise<boolean> {
+  /** Whether a calendar is still as the page showed it. Other calendars may have changed. */
+  async #isUnchanged({ id, name }: CalendarItem, action: CalendarChange, state: string): Promise<boolean> {
     if ('expectedName' in action && name !== action.expectedName) return false
     const { connection, accountId } = this.#calendars
     const objects = { connection, type: 'Calendar', accountId, using: [CALENDARS] }
-    return state === action.state || (await stateWithout([id], action.state, objects)) !== undefined
+    return state === action.state || (await stateIfUnchanged([id], action.state, objects)) !== undefined
   }
 
   async #checkEmpty(inCalendar: string): Promise<void> {
@@ -129,53 +129,58 @@ export class CalendarManagement {
   async #delete({ id, state }: { id: string; state: string }, { items }: CalendarManagerView): Promise<string> {
     await this.#checkEmpty(id)
     const { connection, call } = this.#calendars
-    const written: Written = {
-      ...this.#of('Calendar'),
+    const written: WriteTarget = {
+      ...this.#targetOf('Calendar'),
       state,
       basis: { ids: [id] },
       options: { onDestroyRemoveEvents: false },
     }
-    const event: Written = { ...this.#of('CalendarEvent'), options: { sendSchedulingMessages: false } }
-    const home = items.find(({ isDefault }) => isDefault)?.id
-    await destroyEmptied(
+    const event: WriteTarget = { ...this.#targetOf('CalendarEvent'), options: { sendSchedulingMessages: false } }
+    const defaultId = items.find(({ isDefault }) => isDefault)?.id
+    await destroyContainer(
       id,
-      { call, type: 'CalendarEvent', member: 'calendarIds', home },
-      () => destroyObject(connection, written, id, WORDS),
-      (late, places) => updateObject(connection, event, late, places, WORDS),
+      { call, type: 'CalendarEvent', idsProperty: 'calendarIds', defaultId },
+      () => destroyObject(connection, written, id, WRITE_FAILURES),
+      (eventId, patch) => updateObject(connection, event, eventId, patch, WRITE_FAILURES),
     )
     return id
   }
 
-  get #countsOwn(): boolean {
-    return countsOwnAsSubscribed(this.#calendars.connection, this.#calendars.accountId)
+  get #isSubscriptionImplied(): boolean {
+    return isSubscriptionImplied(this.#calendars.connection, this.#calendars.accountId)
   }
 
-  /** Where hiding a calendar is a part of unsubscribing, it is not hidden by itself any more. */
-  #counted(settings: CalendarSettings): CalendarSettings {
-    return this.#countsOwn && settings.isSubscribed === false ? { ...settings, isVisible: true } : settings
+  /**
+   * Where subscriptions are implied, unsubscribing is stored as hidden (`toStoredSubscription`), so the calendar is not
+   * hidden besides.
+   */
+  #withImpliedVisibility(settings: CalendarSettings): CalendarSettings {
+    return this.#isSubscriptionImplied && settings.isSubscribed === false ? { ...settings, isVisible: true } : settings
   }
 
-  #stored(settings: CalendarSettings, target: CalendarItem | undefined): object {
-    const isAbout = settings.isSubscribed !== undefined || settings.isVisible !== undefined
-    return this.#countsOwn && isAbout ? { ...settings, ...storedSubscription({ ...target, ...settings }) } : settings
+  #toStoredSettings(settings: CalendarSettings, target: CalendarItem | undefined): object {
+    const changesSubscription = settings.isSubscribed !== undefined || settings.isVisible !== undefined
+    return this.#isSubscriptionImplied && changesSubscription
+      ? { ...settings, ...toStoredSubscription({ ...target, ...settings }) }
+      : settings
   }
 
-  #of(type: string): Written {
+  #targetOf(type: string): WriteTarget {
     return { type, using: [CALENDARS], accountId: this.#calendars.accountId }
   }
 
   async #write(action: Exclude<CalendarChange, { kind: 'delete' }>, settings: object): Promise<string> {
     const { connection } = this.#calendars
-    const calendar = this.#of('Calendar')
-    if (action.kind === 'create') return (await createObject(connection, calendar, { ...settings }, WORDS)).id
+    const calendar = this.#targetOf('Calendar')
+    if (action.kind === 'create') return (await createObject(connection, calendar, { ...settings }, WRITE_FAILURES)).id
     const { id, state } = action
-    const written: Written = { ...calendar, state, basis: { ids: [id] } }
-    if (action.kind === 'update') await updateObject(connection, written, id, { ...settings }, WORDS)
-    else await writeOptions(connection, { ...written, options: { onSuccessSetIsDefault: id } }, WORDS)
+    const written: WriteTarget = { ...calendar, state, basis: { ids: [id] } }
+    if (action.kind === 'update') await updateObject(connection, written, id, { ...settings }, WRITE_FAILURES)
+    else await writeOptions(connection, { ...written, options: { onSuccessSetIsDefault: id } }, WRITE_FAILURES)
     return id
   }
 
-  async #verified(action: CalendarChange, id: string, desired: CalendarSettings): Promise<EventActionResult> {
+  async #verify(action: CalendarChange, id: string, desired: CalendarSettings): Promise<EventActionResult> {
     const { items } = await this.manager()
     const target = items.find((calendar) => calendar.id === id)
     if ((target === undefined) !== (action.kind === 'delete')) throw unverified()
@@ -198,13 +203,13 @@ function desiredSettings(action: CalendarChange, target: CalendarItem | undefine
   return { isSubscribed: true, isVisible: true, ...fields }
 }
 
-function calendarFields(fields: unknown, present?: CalendarItem): CalendarSettings {
+function calendarFields(fields: unknown, current?: CalendarItem): CalendarSettings {
   if (!hasKnownSettings(fields)) throw invalid('Choose valid calendar settings.')
   const { name, color, timeZone, isVisible, isSubscribed } = fields
   if (name !== undefined && !isName(name))
     throw new Failure(400, 'INVALID_CALENDAR_NAME', 'Enter a calendar name of at most 255 bytes.')
   const isColor =
-    color === undefined || color === null || color === present?.color || /^#[0-9a-f]{6}$/i.test(String(color))
+    color === undefined || color === null || color === current?.color || /^#[0-9a-f]{6}$/i.test(String(color))
   if (!isColor) throw new Failure(400, 'INVALID_CALENDAR_COLOR', 'Choose a calendar color or use its automatic color.')
   if (timeZone !== undefined && timeZone !== null && !isZone(timeZone))
     throw new Failure(400, 'INVALID_CALENDAR_ZONE', 'Choose a valid calendar time zone.')
@@ -212,26 +217,30 @@ function calendarFields(fields: unknown, present?: CalendarItem): CalendarSettin
   return name === undefined ? fields : { ...fields, name: name.trim() }
 }
 
-function changedSettings(present: CalendarItem | undefined, desired: CalendarSettings): CalendarSettings {
+function changedSettings(current: CalendarItem | undefined, desired: CalendarSettings): CalendarSettings {
   const names = Object.keys(desired) as (keyof CalendarSettings)[]
   const differs = (name: keyof CalendarSettings) =>
-    comparable(name, desired[name]) !== comparable(name, present?.[name])
+    comparable(name, desired[name]) !== comparable(name, current?.[name])
   return Object.fromEntries(names.filter(differs).map((name) => [name, desired[name]]))
 }
 
 function comparable(name: keyof CalendarSettings, value: unknown): unknown {
   if (typeof value !== 'string') return value ?? null
-  if (name === 'timeZone') return zoneId(value) ?? value
+  if (name === 'timeZone') return canonicalZone(value) ?? value
   return name === 'color' ? value.replace(/^#(.)(.)(.)$/, '#$1$1$2$2$3$3').toLowerCase() || null : value
 }
 
-interface Intention {
+interface ChangeDetails {
   target: CalendarItem | undefined
   desired: CalendarSettings
   patch: CalendarSettings
 }
 
-function permit(action: CalendarChange, view: CalendarManagerView, { target, desired, patch }: Intention): void {
+function checkPermissions(
+  action: CalendarChange,
+  view: CalendarManagerView,
+  { target, desired, patch }: ChangeDetails,
+): void {
   const refuse = (status: number, code: string, message: string) => {
     throw new Failure(status, code, message)
   }
@@ -246,8 +255,8 @@ function permit(action: CalendarChange, view: CalendarManagerView, { target, des
     )
   if (!target) return
   const { isSubscribed, isDefault, myRights } = target
-  const customizes = Object.keys(patch).some((name) => name !== 'isSubscribed')
-  if (action.kind === 'update' && customizes && !isSubscribed && !patch.isSubscribed)
+  const isCustomizing = Object.keys(patch).some((name) => name !== 'isSubscribed')
+  if (action.kind === 'update' && isCustomizing && !isSubscribed && !patch.isSubscribed)
     refuse(403, 'CALENDAR_SUBSCRIBE_FIRST', 'Subscribe to this calendar before customizing it.')
   const isWritable = myRights.mayReadItems && (myRights.mayWriteAll || myRights.mayWriteOwn)
   if (action.kind === 'default' && !(isSubscribed && isWritable))

@@ -10,16 +10,16 @@ import type {
   ReminderView,
 } from '../../../shared/calendar/calendar.ts'
 import { JmapConnection } from '../../jmap/connection.ts'
-import { serviceFor } from '../../jmap/testing.ts'
+import { connectionFor } from '../../jmap/testing.ts'
 import { listEvents } from '../events/event-range.ts'
 import { availabilityAccounts, CalendarAvailability } from '../guests/calendar-availability.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
 import { CalendarReminders } from '../reminders/calendar-reminders.ts'
 import { TaskEditor } from '../tasks/task-editor.ts'
-import { families, zone } from '../testing.ts'
+import { startCalendarServers, zone } from '../testing.ts'
 import { CalendarManagement } from './calendar-management.ts'
 
-const servers = await families()
+const servers = await startCalendarServers()
 beforeEach(() => {
   for (const { mail } of servers) mail.faults.clear()
 })
@@ -32,7 +32,7 @@ describe.each(servers)('$name: reminders', ({ mail, connection, accountId, put }
     const range = { after: `${date}T00:00:00`, before, timeZone: zone }
     return (await listEvents(new CalendarsJmap(connection, accountId), range)).items
   }
-  const chosen = (
+  const withReminder = (
     { title: _, reminderSummary: __, defaultsAvailable: ___, canOverride: ____, ...view }: ReminderView,
     reminder: ReminderChoice,
   ) => ({
@@ -40,30 +40,30 @@ describe.each(servers)('$name: reminders', ({ mail, connection, accountId, put }
     reminder,
   })
 
-  test('of an event are changed, found again by a repeated request, and not when it moved', async () => {
+  test('of an event can be changed, also by a repeated request, but not after somebody else has changed them', async () => {
     await put({ title: 'Walk', start: '2032-05-12T10:00:00' })
     const [{ id, uid } = { id: '', uid: '' }] = await day('2032-05-12')
     const selection = { uid, scope: 'series', recurrenceId: null }
     const view = await reminders().reminders(id, selection)
     expect(view).toMatchObject({ title: 'Walk', canOverride: true, reminderSummary: { label: 'No reminder' } })
-    const action = chosen(view, { mode: 'before', minutes: 30 })
+    const action = withReminder(view, { mode: 'before', minutes: 30 })
     mail.faults.add({ at: 'CalendarEvent/set', effect: 'apply-then-drop' })
     await expect(reminders().saveReminders(action)).rejects.toMatchObject({ code: 'REMINDER_UNVERIFIED' })
     expect(await reminders().saveReminders(action)).toEqual({ id: view.id, unchanged: true })
-    const other = chosen(view, { mode: 'before', minutes: 5 })
+    const other = withReminder(view, { mode: 'before', minutes: 5 })
     await expect(reminders().saveReminders(other)).rejects.toMatchObject({ code: 'REMINDER_CHANGED' })
-    await expect(reminders().saveReminders(chosen(view, { mode: 'keep' }))).rejects.toMatchObject({
+    await expect(reminders().saveReminders(withReminder(view, { mode: 'keep' }))).rejects.toMatchObject({
       code: 'INVALID_REMINDER',
     })
   })
 
-  test('of one date stay with that date', async () => {
+  test('of one occurrence do not affect the others', async () => {
     Object.assign(mail.faults.switches, { dropsAlertOnlyExceptions: true, hidesDefaultAlertFlag: true })
     await put({ title: 'Daily', start: '2032-06-01T10:00:00', recurrenceRule: { frequency: 'daily', count: 3 } })
     const second = (await day('2032-06-01', 3))[1]!
     const { id, uid, recurrenceId } = second
     const view = await reminders().reminders(id, { uid, recurrenceId, scope: 'occurrence' })
-    await reminders().saveReminders(chosen(view, { mode: 'before', minutes: 60 }))
+    await reminders().saveReminders(withReminder(view, { mode: 'before', minutes: 60 }))
     const dates = await day('2032-06-01', 3)
     expect(dates.map(({ start, title }) => `${start.slice(8, 13)} ${title}`)).toEqual([
       '01T10 Daily',
@@ -82,32 +82,32 @@ describe.each(servers)('$name: reminders', ({ mail, connection, accountId, put }
 describe.each(servers)('$name: calendars', ({ mail, connection, accountId, put }) => {
   const management = () => new CalendarManagement(connection, accountId)
   const manage = (action: CalendarChange) => management().manage(action)
-  const now = async (id: string): Promise<{ state: string; item: CalendarItem | undefined }> => {
+  const current = async (id: string): Promise<{ state: string; item: CalendarItem | undefined }> => {
     const { state, items } = await management().manager()
     return { state, item: items.find((calendar) => calendar.id === id) }
   }
 
-  test('are made, changed, made the default and deleted when they are empty', async () => {
+  test('can be created, changed, created the default, and deleted when they are empty', async () => {
     const { state, mayCreate } = await management().manager()
     expect(mayCreate).toBe(true)
     const { id } = await manage({ kind: 'create', state, fields: { name: ' Garden ', color: '#00aa00' } })
-    const made = await now(id)
-    expect(made.item).toMatchObject({ name: 'Garden', isSubscribed: true, color: '#00aa00' })
+    const created = await current(id)
+    expect(created.item).toMatchObject({ name: 'Garden', isSubscribed: true, color: '#00aa00' })
     const shown = { id, expectedName: 'Garden' }
     const update = {
       kind: 'update',
-      state: made.state,
+      state: created.state,
       ...shown,
       fields: { color: '#AA0000', timeZone: 'Asia/Calcutta' },
     } as const
-    await manage({ kind: 'create', state: made.state, fields: { name: crypto.randomUUID() } })
+    await manage({ kind: 'create', state: created.state, fields: { name: crypto.randomUUID() } })
     expect(await manage(update)).toEqual({ id })
     expect(await manage(update)).toEqual({ id, unchanged: true })
     await expect(manage({ ...update, fields: { name: 'Pond' } })).rejects.toMatchObject({ code: 'CALENDAR_CHANGED' })
 
     const before = mail.account(anna.login).calendars.defaultId
-    expect(await manage({ kind: 'default', state: (await now(id)).state, ...shown })).toEqual({ id })
-    const remove = async () => manage({ kind: 'delete', state: (await now(id)).state, ...shown })
+    expect(await manage({ kind: 'default', state: (await current(id)).state, ...shown })).toEqual({ id })
+    const remove = async () => manage({ kind: 'delete', state: (await current(id)).state, ...shown })
     await expect(remove()).rejects.toMatchObject({ code: 'CALENDAR_IS_DEFAULT' })
     mail.account(anna.login).calendars.defaultId = before
     const eventId = await put({ title: 'Frog day', start: '2031-01-01T10:00:00', calendarIds: { [id]: true } })
@@ -117,16 +117,16 @@ describe.each(servers)('$name: calendars', ({ mail, connection, accountId, put }
     expect(await remove()).toEqual({ id, unchanged: true })
   })
 
-  test('that a phone has made are shown where nobody is subscribed to them, until their owner hides or leaves them', async () => {
-    const isMainPeer = connection.session.legacyCalendarAlerts
+  test('from a phone are visible without a subscription, until the user hides them or unsubscribes', async () => {
+    const isStalwart = connection.isStalwart
     const { id } = mail.account(anna.login).calendars.addCalendar({ ...newCalendar, name: 'Phone' })
     const settings = async () => {
-      const { isSubscribed, isVisible } = (await now(id)).item!
+      const { isSubscribed, isVisible } = (await current(id)).item!
       return { isSubscribed, isVisible }
     }
     const set = async (fields: CalendarSettings) =>
-      manage({ kind: 'update', state: (await now(id)).state, id, expectedName: 'Phone', fields })
-    expect(await settings()).toEqual({ isSubscribed: isMainPeer, isVisible: true })
+      manage({ kind: 'update', state: (await current(id)).state, id, expectedName: 'Phone', fields })
+    expect(await settings()).toEqual({ isSubscribed: isStalwart, isVisible: true })
     await set({ isSubscribed: true, isVisible: false })
     expect(await settings()).toEqual({ isSubscribed: true, isVisible: false })
     await set({ isSubscribed: false, isVisible: false })
@@ -141,26 +141,26 @@ describe.each(servers)('$name: calendars', ({ mail, connection, accountId, put }
     [{ name: 'x'.repeat(256) }, 'INVALID_CALENDAR_NAME'],
     [{ name: 'New', color: '#abc' }, 'INVALID_CALENDAR_COLOR'],
     [{ name: 'New', timeZone: '+02:00' }, 'INVALID_CALENDAR_ZONE'],
-    [{ name: 'New', owner: 'me' }, 'INVALID_CALENDAR'],
+    [{ name: 'New', ownerId: 'me' }, 'INVALID_CALENDAR'],
     [{ color: null }, 'INVALID_CALENDAR_NAME'],
-  ])('%j is refused', async (fields, code) => {
+  ])('rejects %j', async (fields, code) => {
     const { state } = await management().manager()
     await expect(manage({ kind: 'create', state, fields })).rejects.toMatchObject({ code })
   })
 
-  test('of somebody else open though the owner keeps one back', async () => {
-    const { calendars, id: owner } = mail.account(ben.login)
+  test('of somebody else can be listed when the ownerId shares only some of them', async () => {
+    const { calendars, id: ownerId } = mail.account(ben.login)
     const club = calendars.addCalendar({ ...newCalendar, name: 'Club' })
     club.shareWith.set(accountId, { ...allRights(CALENDAR_RIGHTS, false), mayReadItems: true })
-    const { items } = await new CalendarsJmap(await serviceFor(mail, anna), owner).calendars()
+    const { items } = await new CalendarsJmap(await connectionFor(mail, anna), ownerId).calendars()
     expect(items.map(({ name }) => name)).toEqual(['Club'])
     calendars.calendars.remove(club.id)
   })
 
-  test('stay as they are on a connection that may not write', () => {
+  test('cannot be changed on a read-only connection', () => {
     const { server, session, authorization, fetcher } = connection
-    const reading = new JmapConnection({ ...server, mailActions: false }, session, authorization, fetcher)
-    expect(() => new CalendarManagement(reading, accountId)).toThrow('Calendar changes are not enabled')
+    const readOnlyConnection = new JmapConnection({ ...server, mailActions: false }, session, authorization, fetcher)
+    expect(() => new CalendarManagement(readOnlyConnection, accountId)).toThrow('Calendar changes are not enabled')
     expect(() => new CalendarManagement(connection, 'other')).toThrow('Calendars are unavailable')
   })
 })
@@ -171,7 +171,7 @@ describe('availability', () => {
   const check = (email: string, more = {}) =>
     new CalendarAvailability(connection, accountId).check({ email, ...range, ...more })
 
-  test('tells when the user is busy, within the range', async () => {
+  test('returns when the user is busy, limited to the range', async () => {
     await put({ title: 'Late', start: '2034-01-02T23:00:00', duration: 'PT5H' })
     expect(availabilityAccounts(connection.session)).toEqual([accountId])
     expect(await check(anna.login)).toEqual({
@@ -182,7 +182,7 @@ describe('availability', () => {
     expect(await check('nobody@example.org')).toEqual({ status: 'unknown', reason: 'notFound', periods: [] })
   })
 
-  test('is not taken by what somebody has to do', async () => {
+  test('ignores tasks', async () => {
     const task = {
       ...{
         kind: 'save',
@@ -199,7 +199,7 @@ describe('availability', () => {
     expect(await check(anna.login, day)).toMatchObject({ status: 'free' })
   })
 
-  test('is not claimed for somebody who shared nothing; it is told once free/busy times are shared', async () => {
+  test('of others is unknown until they share their free/busy times', async () => {
     expect(await check(ben.login)).toMatchObject({ status: 'unknown', reason: 'permissionUnknown' })
     const [calendar] = mail.account(ben.login).calendars.calendars.all()
     calendar!.shareWith.set(accountId, {
@@ -207,7 +207,7 @@ describe('availability', () => {
       mayReadFreeBusy: true,
     })
     await put({ title: 'Secret', start: '2034-01-02T10:00:00' }, ben)
-    const after = await serviceFor(mail, anna)
+    const after = await connectionFor(mail, anna)
     const found = await new CalendarAvailability(after, accountId).check({ email: ben.login, ...range })
     expect(found).toMatchObject({ status: 'busy', periods: [{ utcStart: '2034-01-02T09:00:00Z' }] })
     expect(JSON.stringify(found)).not.toContain('Secret')
@@ -218,7 +218,7 @@ describe('availability', () => {
     [{ utcEnd: '2034-01-09T00:00:01Z' }, 'INVALID_AVAILABILITY'],
     [{ utcEnd: range.utcStart }, 'INVALID_AVAILABILITY'],
     [{ utcStart: '2034-01-02T00:00:00' }, 'INVALID_AVAILABILITY'],
-  ])('%j is refused', async (change, code) => {
+  ])('rejects %j', async (change, code) => {
     await expect(check(anna.login, change)).rejects.toMatchObject({ code })
   })
 })

@@ -35,7 +35,7 @@ test.each<[JsonObject, string | undefined]>([
     guest({ sendTo: { imip: 'mailto:other@b.c' } }),
     'This event has conflicting participant addresses. Download a full backup instead.',
   ],
-  // As the mail server keeps what Outlook sends: a text of several lines, and a property without a value.
+  // As the mail server keeps properties of Outlook: a text of several lines, and one without a value.
   [
     {
       ...event,
@@ -58,7 +58,7 @@ test.each<[JsonObject, string | undefined]>([
   else expect(made()).toContain('BEGIN:VEVENT')
 })
 
-test('a backup keeps what the server has, but for what only that server understands', () => {
+test('a backup keeps all members except those that only the server understands', () => {
   const entry = {
     ...repeating({}),
     id: 'e1',

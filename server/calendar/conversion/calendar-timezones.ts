@@ -9,8 +9,8 @@ const zones: Record<string, string> = table.zones
 const definitions = new Map<string, Component>()
 
 /**
- * A zone as calendar files define it (VTIMEZONE), under the name it was asked for: all its changes so far, and the rules
- * that hold from now on, without end.
+ * Returns the definition of a zone for calendar files (VTIMEZONE), with the requested name as TZID. It has all past changes
+ * and the current rules, which have no end.
  */
 export function calendarTimeZone(tzid: string): Component {
   const name = [tzid, canonicalName(tzid)].find((name) => Object.hasOwn(zones, name))
@@ -20,7 +20,7 @@ export function calendarTimeZone(tzid: string): Component {
       'CALENDAR_EXPORT_FORMAT',
       'This time zone cannot be represented in a calendar file. Download a full JSON backup instead.',
     )
-  const definition = definitions.get(name) ?? parsedZone(zones[name]!)
+  const definition = definitions.get(name) ?? parseZone(zones[name]!)
   definitions.set(name, definition)
   const { properties, ...rest } = structuredClone(definition)
   return { ...rest, properties: properties.map((one) => (one.name === 'TZID' ? property('TZID', tzid) : one)) }
@@ -34,7 +34,7 @@ function canonicalName(tzid: string): string {
   }
 }
 
-function parsedZone(text: string): Component {
+function parseZone(text: string): Component {
   const lines = [
     'BEGIN:VCALENDAR',
     'VERSION:2.0',

@@ -3,9 +3,9 @@ import { expect, test } from 'vitest'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { calendarFile, standardEntry } from './calendar-file.ts'
 import { calendarTimeZone } from './calendar-timezones.ts'
-import { FileZones, knownZone, offsetAt } from './file-zones.ts'
+import { FileZones, offsetAt, zoneByName } from './file-zones.ts'
 import { fromIcalendar } from './from-icalendar.ts'
-import { parseIcalendar } from './icalendar-text.ts'
+import { parseIcalendar, property } from './icalendar-text.ts'
 import { readCalendar } from './read-calendar.ts'
 
 const uid = 'u1'
@@ -17,7 +17,7 @@ const lines = (file: string) => file.replaceAll('\r\n ', '').split('\r\n')
 
 test.each<[string, JsonObject]>([
   [
-    'guests, places, files and reminders',
+    'an event with guests, locations, files and reminders',
     {
       ...event,
       duration: 'PT1H30M',
@@ -40,7 +40,7 @@ test.each<[string, JsonObject]>([
     },
   ],
   [
-    'a series with an added, a left out and two changed dates',
+    'a series with an added, an excluded and two changed occurrences',
     {
       ...event,
       recurrenceRule: { '@type': 'RecurrenceRule', frequency: 'weekly', until: '2031-06-30T09:00:00' },
@@ -53,7 +53,7 @@ test.each<[string, JsonObject]>([
     },
   ],
   [
-    'days in a calendar that has a zone',
+    'an all-day series with a zone',
     {
       ...event,
       start: '2031-03-03T00:00:00',
@@ -64,7 +64,7 @@ test.each<[string, JsonObject]>([
     },
   ],
   [
-    'a task that is only due',
+    'a task without a start',
     {
       '@type': 'Task',
       uid,
@@ -78,21 +78,21 @@ test.each<[string, JsonObject]>([
       recurrenceOverrides: { '2031-04-01T00:00:00': { title: 'More rent' } },
     },
   ],
-])('%s come back from a calendar file as they were', (_, entry) => {
+])('%s is the same after export and import', (_, entry) => {
   const file = calendarFile([entry], 'ics')
   expect(lines(file).every((line) => !line.includes('\n'))).toBe(true)
-  const [found] = readBack(file)
-  expect(found).toMatchObject(standardEntry(entry))
+  const [imported] = readBack(file)
+  expect(imported).toMatchObject(standardEntry(entry))
 })
 
-test('a room among the guests is one for other programs', () => {
+test('writes a room among the guests as one', () => {
   const hall = { calendarAddress: 'mailto:hall@tavro.test', kind: 'location', participationStatus: 'accepted' }
   const file = calendarFile([{ ...event, participants: { hall } }], 'ics')
   expect(lines(file).join()).toContain(';CUTYPE=ROOM;')
   expect(readBack(file)).toMatchObject([{ participants: { hall: { kind: 'location' } } }])
 })
 
-test('other programs find the changed dates of a series, and added ones only where the rule has none', () => {
+test('writes changed occurrences, and RDATE only for those that the rule does not include', () => {
   const recurrenceOverrides = { '2031-03-10T09:00:00': { title: 'Changed' }, '2031-03-12T09:00:00': { title: 'Added' } }
   const file = lines(calendarFile([{ ...event, recurrenceRule: { frequency: 'weekly' }, recurrenceOverrides }], 'ics'))
   expect(file.filter((line) => /^(R|EX)DATE;/.test(line))).toEqual(['RDATE;TZID=Europe/Berlin:20310312T090000'])
@@ -100,14 +100,14 @@ test('other programs find the changed dates of a series, and added ones only whe
   expect(file.filter((line) => line === 'BEGIN:VTIMEZONE')).toHaveLength(1)
 })
 
-test('an event of whole days is told as days, a task in its zone', () => {
+test('writes an all-day event as a day, and a task in its zone', () => {
   const day = { ...event, start: '2031-03-03T00:00:00', showWithoutTime: true }
   const file = lines(calendarFile([day, { ...day, '@type': 'Task', uid: 'u2' }], 'ics'))
   const starts = file.filter((line) => /^DTSTART;.*2031/.test(line))
   expect(starts).toEqual(['DTSTART;VALUE=DATE:20310303', 'DTSTART;TZID=Europe/Berlin:20310303T000000'])
 })
 
-test('an instant without its zone, or without any sense, keeps no calendar from being exported', () => {
+test('exports entries with an incomplete or invalid instant', () => {
   const file = lines(
     calendarFile(
       [
@@ -120,7 +120,7 @@ test('an instant without its zone, or without any sense, keeps no calendar from 
   expect(file.filter((line) => line.startsWith('CREATED'))).toEqual(['CREATED:20310101T080000Z'])
 })
 
-test('what the mail server keeps of an older file goes into the next one', () => {
+test('exports what the mail server has kept of the original file', () => {
   const iCalendar = {
     convertedProperties: { title: { parameters: { 'x-tone': 'dry' } }, description: { parameters: { 'x:y\n': 'a' } } },
     properties: [
@@ -153,12 +153,12 @@ test('what the mail server keeps of an older file goes into the next one', () =>
 })
 
 test.each([
-  ['a Windows name', 'W. Europe Standard Time', '', 'Europe/Berlin'],
-  ['a name with a path in front', '/some.program/2020/Europe/Berlin', '', 'Europe/Berlin'],
-  ['a name that only X-LIC-LOCATION explains', 'Office', 'X-LIC-LOCATION:Europe/Berlin\n', 'Europe/Berlin'],
-  ['a name that only its offsets explain', 'Office', '', 'Asia/Tokyo'],
-  ['a name with what files escape', '(UTC+09:00) Osaka, Sapporo; Tokyo \\ Japan ', '', 'Asia/Tokyo'],
-])('%s is found in the time-zone database', (_, tzid, more, zone) => {
+  ['a Windows name as TZID', 'W. Europe Standard Time', '', 'Europe/Berlin'],
+  ['a TZID with a path in front', '/some.program/2020/Europe/Berlin', '', 'Europe/Berlin'],
+  ['a TZID that only X-LIC-LOCATION explains', 'Office', 'X-LIC-LOCATION:Europe/Berlin\n', 'Europe/Berlin'],
+  ['a TZID that only its UTC offsets explain', 'Office', '', 'Asia/Tokyo'],
+  ['a TZID with characters that are escaped', '(UTC+09:00) Osaka, Sapporo; Tokyo \\ Japan ', '', 'Asia/Tokyo'],
+])('finds the zone for %s', (_, tzid, more, zone) => {
   const file = `BEGIN:VCALENDAR
 BEGIN:VTIMEZONE
 TZID:${tzid.replace(/[,;\\]/g, '\\$&')}
@@ -176,11 +176,11 @@ RRULE:FREQ=DAILY;UNTIL=20310305
 EXDATE;VALUE=DATE:20310304
 END:VEVENT
 END:VCALENDAR`
-  const [found] = readBack(file)
+  const [imported] = readBack(file)
   const offset = Temporal.PlainDateTime.from('2031-03-03T09:00:00').toZonedDateTime(zone).offset
-  const known = Temporal.PlainDateTime.from('2031-03-03T09:00:00').toZonedDateTime(String(found?.timeZone))
-  expect(known.offset).toBe(offset)
-  expect(found).toMatchObject({
+  const importedTime = Temporal.PlainDateTime.from('2031-03-03T09:00:00').toZonedDateTime(String(imported?.timeZone))
+  expect(importedTime.offset).toBe(offset)
+  expect(imported).toMatchObject({
     recurrenceRules: [{ until: '2031-03-05T23:59:59' }],
     recurrenceOverrides: { '2031-03-04T09:00:00': { excluded: true } },
   })
@@ -191,19 +191,21 @@ test.each([
   ['(UTC-05:00) Eastern Time (US & Canada)', 'America/New_York'],
   ['Amsterdam, Belgrade, Berlin, Brussels', 'Europe/Amsterdam'],
   ['(UTC+05:30) Chennai, Kolkata, Mumbai, New Delhi', 'Asia/Kolkata'],
-  // There is another La Paz in Bolivia.
+  // La Paz in Mexico, not in Bolivia.
   ['(UTC-07:00) La Paz, Mazatlan', 'America/Mazatlan'],
   ['(UTC-12:00) International Date Line West', 'Etc/GMT+12'],
-  // So older mail servers write them.
+  // As older mail servers write them.
   ['(GMT-05.00) Eastern Time (US & Canada)', 'America/New_York'],
   ['(GMT+01.00) Sarajevo/Warsaw/Zagreb', 'Europe/Sarajevo'],
-  // So KDE names those that it does not know.
+  // As KDE writes zones that it doesn't know.
   ['UTC+03:30', 'Asia/Tehran'],
-])('the zone that Windows shows as %s is known without a definition', (name, zone) => {
-  expect(new FileZones([]).named(name, event.start)).toBe(zone)
+])('the zone that Windows displays as %s needs no definition', (name, zone) => {
+  expect(new FileZones([]).zoneOf(name, event.start)).toBe(zone)
+  const empty = { name: 'VTIMEZONE', properties: [property('TZID', name)], components: [] }
+  expect(new FileZones([empty]).zoneOf(name, event.start)).toBe(zone)
 })
 
-test('an event with thousands of places, links, reminders and guests is written while others wait only a moment', () => {
+test('exports an event with thousands of locations, links, reminders and guests quickly', () => {
   const thousands = (entry: (index: number) => JsonObject) =>
     Object.fromEntries(Array.from({ length: 5000 }, (_, index) => [`k${index}`, entry(index)]))
   const trigger = { '@type': 'OffsetTrigger', offset: '-PT5M' }
@@ -219,7 +221,7 @@ test('an event with thousands of places, links, reminders and guests is written 
   expect(performance.now() - began).toBeLessThan(8000)
 })
 
-test('a time in UTC as Exchange tells it is read, and written anew for mail servers, which cannot', async () => {
+test('reads the UTC times of Exchange, and corrects them for mail servers', async () => {
   const title = 'SUMMARY;LANGUAGE=en-US:// Plans: all //'
   const entry = `BEGIN:VEVENT\nUID:u1\n${title}\nDTSTART;TZID=tzone://Microsoft/Utc:20310303T090000\nEND:VEVENT`
   expect(await readCalendar(`BEGIN:VCALENDAR\n${entry}\nEND:VCALENDAR`)).toMatchObject({
@@ -228,26 +230,26 @@ test('a time in UTC as Exchange tells it is read, and written anew for mail serv
   })
 })
 
-test('a zone whose name a stranger has made endless is looked for no longer than any other', () => {
+test('finds a zone quickly, even if an outsider has made its TZID endless', () => {
   const began = performance.now()
-  expect(knownZone(`${'a/'.repeat(50_000)}Europe/Berlin`)).toBe('Europe/Berlin')
+  expect(zoneByName(`${'a/'.repeat(50_000)}Europe/Berlin`)).toBe('Europe/Berlin')
   expect(performance.now() - began).toBeLessThan(500)
 })
 
-// Closing rules beyond midnight, years without summer time, an offset with seconds, no rule at all.
+// Rules that apply after midnight, years without summer time, an offset with seconds, no rule at all.
 test.each(['Europe/Berlin', 'Africa/Cairo', 'America/Grand_Turk', 'Europe/Riga', 'Africa/Monrovia', 'asia/calcutta'])(
-  'the definition of %s has its offsets of all times',
+  'the definition of %s has the right UTC offset at any time',
   (zone) => {
     const definition = calendarTimeZone(zone)
     const days = Array.from({ length: 60 }, (_, index) =>
       Temporal.PlainDateTime.from('1880-05-15T12:00:00').add({ months: index * 43 }),
     )
-    const wanted = days.map((day) => day.toZonedDateTime(zone).offset.replaceAll(':', ''))
-    expect(days.map((day) => offsetAt(definition, day.toString({ smallestUnit: 'second' })))).toEqual(wanted)
+    const expected = days.map((day) => day.toZonedDateTime(zone).offset.replaceAll(':', ''))
+    expect(days.map((day) => offsetAt(definition, day.toString({ smallestUnit: 'second' })))).toEqual(expected)
   },
 )
 
-test('a zone keeps the name it was asked for, with the clock of the zone it means', () => {
+test('a definition has the requested name, and the rules of the zone that it is an alias of', () => {
   const names = (zone: string) => calendarTimeZone(zone).properties.map(({ name, value }) => `${name}:${value}`)
   expect(names('Africa/Accra')).toEqual(expect.arrayContaining(['TZID:Africa/Accra', 'TZID-ALIAS-OF:Africa/Abidjan']))
   expect(names('europe/berlin')).toEqual(
@@ -257,7 +259,7 @@ test('a zone keeps the name it was asked for, with the clock of the zone it mean
   expect(() => calendarTimeZone('Mars/Olympus')).toThrow(/Download a full JSON backup instead/)
 })
 
-test('nobody waits for a file that was made to take long', async () => {
+test('other requests are handled while a file takes long to read', async () => {
   const change = 'BEGIN:STANDARD\nDTSTART:19700101T000000\nRRULE:FREQ=DAILY\nTZOFFSETTO:+0100\nEND:STANDARD\n'
   const zone = `BEGIN:VTIMEZONE\nTZID:Office\n${change.repeat(50)}END:VTIMEZONE`
   const entry = 'BEGIN:VEVENT\nUID:u1\nDTSTART;TZID=Office:20310303T090000\nEND:VEVENT'

@@ -1,72 +1,82 @@
 import { findIana, WINDOWS_TO_IANA_MAP } from 'windows-iana'
 import { ruleStarts } from '../../../shared/calendar/recurrence.ts'
-import { isZone, localTime, stamp } from '../local-time.ts'
+import { formatLocalTime, isZone, localTime } from '../local-time.ts'
 import { recurrenceFromText } from '../recurrence/recurrence-text.ts'
-import { type Component, definedZone, unescaped, valueIn } from './icalendar-text.ts'
+import { type Component, definedTzid, unescaped, valueIn } from './icalendar-text.ts'
 
 /**
- * The time zones of one file by the names that it gives them: a name of the time-zone database, perhaps with the path of
- * some program in front, a Windows name, or one that only the file's own definition explains.
+ * Finds the time zones of one calendar file. A file refers to them by TZIDs, which can be any text: a name of the
+ * time-zone database, sometimes behind a path that a program adds, a Windows name, or a text that only the definition
+ * (VTIMEZONE) in the file explains.
  */
 export class FileZones {
   readonly #definitions: Component[]
-  readonly #found = new Map<string, string | undefined>()
+  readonly #zones = new Map<string, string | undefined>()
 
   constructor(definitions: Component[]) {
     this.#definitions = definitions
   }
 
-  /** The zone in the time-zone database; `near` is a time at which it must agree with the file. Throws for none. */
-  named(name: string, near: string): string {
-    if (!this.#found.has(name))
-      this.#found.set(name, knownZone(name) ?? this.#defined(name, near) ?? zoneAt(name) ?? steadyZone(name))
-    const zone = this.#found.get(name)
-    if (!zone) throw new RangeError(`Unknown time zone ${name}.`)
+  /**
+   * Returns the zone that a TZID stands for. If only the definition explains it, the zone has the same UTC offsets in the
+   * year from `near` on. Throws if there is no such zone.
+   */
+  zoneOf(tzid: string, near: string): string {
+    if (!this.#zones.has(tzid))
+      this.#zones.set(
+        tzid,
+        zoneByName(tzid) ?? this.#zoneByDefinition(tzid, near) ?? zoneByPlaces(tzid) ?? zoneByHours(tzid),
+      )
+    const zone = this.#zones.get(tzid)
+    if (!zone) throw new RangeError(`Unknown time zone ${tzid}.`)
     return zone
   }
 
-  /** Whether the file defines a zone with the hours that stand in its name, so that others may go by it as well. */
-  explains(name: string, near: string): boolean {
-    const zone = this.#defined(name, near)
-    return zone !== undefined && clockOf(zone).includes(partsOf(name).offset ?? '+00:00')
+  /** Whether the definition has the UTC offset given in the TZID. Only then is it used for other files, too. */
+  isReliable(tzid: string, near: string): boolean {
+    const zone = this.#zoneByDefinition(tzid, near)
+    return zone !== undefined && offsetsOf(zone).includes(partsOfTzid(tzid).offset ?? '+00:00')
   }
 
-  #defined(name: string, near: string): string | undefined {
-    // Some programs escape the name in both places.
-    const names = [name, unescaped(name)]
-    const definition = this.#definitions.find((zone) => names.includes(definedZone(zone) ?? ''))
-    if (!definition || definition.components.length > MOST_CHANGES) return undefined
-    return knownZone(unescaped(valueIn(definition, 'X-LIC-LOCATION') ?? '')) ?? sameClock(definition, near)
+  #zoneByDefinition(tzid: string, near: string): string | undefined {
+    // TZIDs are only escaped in definitions, but some programs also escape them where they are used.
+    const spellings = [tzid, unescaped(tzid)]
+    const definition = this.#definitions.find((each) => spellings.includes(definedTzid(each) ?? ''))
+    if (!definition || definition.components.length > MAX_OBSERVANCES) return undefined
+    const zone = zoneByName(unescaped(valueIn(definition, 'X-LIC-LOCATION') ?? ''))
+    // KDE writes empty definitions for zones that it doesn't know.
+    return zone ?? (definition.components.length > 0 ? zoneWithOffsets(definition, near) : undefined)
   }
 }
 
 /**
- * What a file means by a name, whether that holds for a month, which it may not where the rules of a zone are outdated, and
- * whether others may go by it as well. A stranger's definition can take long to follow.
+ * Returns the zone of a TZID, and whether it is still the same one a month later. It may not be if the definition has
+ * outdated rules. Runs in a thread, since outsiders can write definitions that take long to evaluate.
  */
-export function zoneMeant(definitions: Component[], name: string, near: string) {
+export function resolveTzid(definitions: Component[], tzid: string, near: string) {
   const zones = new FileZones(definitions)
-  const zone = zones.named(name, near)
-  const later = stamp(localTime(near).add({ months: 1 }))
-  const isSteady = new FileZones(definitions).named(name, later) === zone
-  return { zone, isSteady, isExplained: zones.explains(name, near) }
+  const zone = zones.zoneOf(tzid, near)
+  const later = formatLocalTime(localTime(near).add({ months: 1 }))
+  const isSteady = new FileZones(definitions).zoneOf(tzid, later) === zone
+  return { zone, isSteady, isReliable: zones.isReliable(tzid, near) }
 }
 
-/** The most of America/Argentina/Ushuaia. What stands before them is a program's own, and a stranger's has no end. */
-const STEPS = 3
+/** As in America/Argentina/Ushuaia. Programs add a path in front, which an outsider can make endless. */
+const MAX_NAME_PARTS = 3
 
-/** The zone that a name means without the file in which it stands, as the time-zone database spells it. */
-export function knownZone(name: string): string | undefined {
-  const steps = name.split('/').slice(-STEPS)
-  const found = steps.map((_, index) => steps.slice(index).join('/')).find(isZone)
-  if (!found) return findIana(name)[0]
-  const { timeZoneId } = new Temporal.ZonedDateTime(0n, found)
+/** Returns the zone if the TZID contains its name, or is a Windows name, spelled as in the time-zone database. */
+export function zoneByName(tzid: string): string | undefined {
+  const parts = tzid.split('/').slice(-MAX_NAME_PARTS)
+  const name = parts.map((_, index) => parts.slice(index).join('/')).find(isZone)
+  if (!name) return findIana(tzid)[0]
+  const { timeZoneId } = new Temporal.ZonedDateTime(0n, name)
   return timeZoneId === 'UTC' ? 'Etc/UTC' : timeZoneId
 }
 
+/** Zones by the places that Windows shows for them. */
 const PLACES = new Map([
   ...Intl.supportedValuesOf('timeZone').map((zone) => [zone.split('/').at(-1)!.replaceAll('_', ' '), zone] as const),
-  // Windows and Notes also name zones by what is no city, or by one that has another name here.
+  // Windows and Notes also use regions, and cities that are spelled differently in the time-zone database.
   ['Alaska', 'America/Anchorage'],
   ['Aleutian Islands', 'America/Adak'],
   ['Baja California', 'America/Tijuana'],
@@ -80,65 +90,69 @@ const PLACES = new Map([
   ['Yangon', 'Asia/Yangon'],
 ])
 
-/** The zone that a name means in whatever file it stands. */
-export function zoneOfName(name: string): string | undefined {
-  return knownZone(name) ?? zoneAt(name)
+/** Returns the zone of a TZID that needs no definition. */
+export function zoneOfTzid(tzid: string): string | undefined {
+  const isOffset = partsOfTzid(tzid).label === ''
+  return zoneByName(tzid) ?? zoneByPlaces(tzid) ?? (isOffset ? zoneByHours(tzid) : undefined)
 }
 
 /**
- * Windows shows its zones as "(UTC+01:00) Sarajevo, Skopje, Warsaw" or "Eastern Time (US & Canada)". KDE makes "UTC+03:00" of
- * those that it does not know.
+ * Splits a TZID as Windows displays its zones: "(UTC+01:00) Sarajevo, Skopje, Warsaw" or "Eastern Time (US & Canada)".
+ * KDE shortens those that it doesn't know to "UTC+03:00".
  */
-function partsOf(name: string): { offset: string | undefined; shown: string } {
-  const [, told, shown = ''] = /^(?:\([^()]*?([+-]\d\d[:.]\d\d)?\))?(.*)$/.exec(withBrackets(name)) ?? []
-  return { offset: told?.replace('.', ':'), shown }
+function partsOfTzid(tzid: string): { offset: string | undefined; label: string } {
+  const [, offset, label = ''] = /^(?:\([^()]*?([+-]\d\d[:.]\d\d)?\))?(.*)$/.exec(withParentheses(tzid)) ?? []
+  return { offset: offset?.replace('.', ':'), label }
 }
 
-/** The zone of the places that a name holds. */
-function zoneAt(name: string): string | undefined {
-  const { offset, shown } = partsOf(name)
-  const places = shown.replace(/\([^()]*\)$/, '').trim()
-  const named = new Set([places, ...places.split(/, *|\//)].flatMap((place) => PLACES.get(place) ?? []))
-  const found = [...findIana(`${places.replace(/ Time$/, '')} Standard Time`).slice(0, 1), ...named]
-  // There is a La Paz in Mexico as well.
-  const fits = (zone: string) => offset === undefined || clockOf(zone).includes(offset)
-  return found.find(fits) ?? found[0]
+/** Returns the zone of the places listed in a TZID. */
+function zoneByPlaces(tzid: string): string | undefined {
+  const { offset, label } = partsOfTzid(tzid)
+  const places = label.replace(/\([^()]*\)$/, '').trim()
+  const zones = new Set([places, ...places.split(/, *|\//)].flatMap((place) => PLACES.get(place) ?? []))
+  const candidates = [...findIana(`${places.replace(/ Time$/, '')} Standard Time`).slice(0, 1), ...zones]
+  // There is a La Paz in Bolivia and one in Mexico.
+  const fits = (zone: string) => offset === undefined || offsetsOf(zone).includes(offset)
+  return candidates.find(fits) ?? candidates[0]
 }
 
-/** Any zone that has the hours in a name all through the year. Where places are told in another language, it may be wrong. */
-function steadyZone(name: string): string | undefined {
-  const { offset } = partsOf(name)
-  return offset && [...ZONES].find((zone) => clockOf(zone).every((each) => each === offset))
+/**
+ * Returns a zone that has the UTC offset given in a TZID all year round. It may be the wrong one if the TZID lists places
+ * in another language.
+ */
+function zoneByHours(tzid: string): string | undefined {
+  const { offset } = partsOfTzid(tzid)
+  return offset && [...ZONES].find((zone) => offsetsOf(zone).every((each) => each === offset))
 }
 
-const withBrackets = (name: string) => name.replace(/^UTC[+-]\d\d:\d\d$/, '($&)')
+const withParentheses = (tzid: string) => tzid.replace(/^UTC[+-]\d\d:\d\d$/, '($&)')
 
-/** How far the clock of a zone is from UTC, in winter and in summer. */
-const clockOf = (zone: string) =>
+/** The UTC offsets of a zone in winter and in summer. */
+const offsetsOf = (zone: string) =>
   ['2027-01-01', '2027-07-01'].map((day) => Temporal.PlainDate.from(day).toZonedDateTime(zone).offset)
 
-/** The best known zones first: several may fit. */
+/** All zones. Several may match, so the best known ones come first. */
 const ZONES = new Set([
   'UTC',
   ...WINDOWS_TO_IANA_MAP.flatMap(({ iana, territory }) => (territory === '001' ? iana : [])),
   ...Intl.supportedValuesOf('timeZone'),
 ])
-const WEEKS = 53
-/** A zone that names each change of its clock since there are time zones has fewer. */
-const MOST_CHANGES = 300
+const WEEKS_TO_COMPARE = 53
+/** Even a definition that lists every change since time zones were introduced has fewer. */
+const MAX_OBSERVANCES = 300
 
-/** A zone whose clock agrees with a definition in every week of the year that follows, or at least now. */
-function sameClock(definition: Component, near: string): string | undefined {
+/** Returns a zone that has the UTC offsets of a definition in every week of the following year, or at least at first. */
+function zoneWithOffsets(definition: Component, near: string): string | undefined {
   const first = localTime(near)
-  const weeks = Array.from({ length: WEEKS }, (_, index) => first.add({ weeks: index }))
-  const offsets = weeks.map((time) => offsetAt(definition, stamp(time)))
+  const weeks = Array.from({ length: WEEKS_TO_COMPARE }, (_, index) => first.add({ weeks: index }))
+  const offsets = weeks.map((time) => offsetAt(definition, formatLocalTime(time)))
   const agrees = (zone: string, index: number) =>
     weeks[index]!.toZonedDateTime(zone).offset.replace(':', '') === offsets[index]
   const zones = [...ZONES].filter((zone) => agrees(zone, 0))
   return zones.find((zone) => weeks.every((_, index) => agrees(zone, index))) ?? zones[0]
 }
 
-/** How far a zone is from UTC, by the file's own definition: what the last change before a time says. */
+/** The UTC offset at a time according to a definition, as set by the last change before it. */
 export function offsetAt({ components }: Component, time: string): string | undefined {
   const changes = components.flatMap((observance) => {
     const last = lastOnset(observance, time)
@@ -150,22 +164,22 @@ export function offsetAt({ components }: Component, time: string): string | unde
 }
 
 function lastOnset(observance: Component, time: string): string | undefined {
-  const start = clockText(valueIn(observance, 'DTSTART') ?? '')
+  const start = localTimeFrom(valueIn(observance, 'DTSTART') ?? '')
   const rule = valueIn(observance, 'RRULE')
   const dates = observance.properties.flatMap(({ name, value }) =>
-    name === 'RDATE' ? value.split(',').map(clockText) : [],
+    name === 'RDATE' ? value.split(',').map(localTimeFrom) : [],
   )
-  return [start, ...dates, ...(rule ? ruled(observance, rule, start, time) : [])]
+  return [start, ...dates, ...(rule ? onsetsByRule(observance, rule, start, time) : [])]
     .filter((onset) => onset <= time)
     .sort()
     .at(-1)
 }
 
-function ruled(observance: Component, rule: string, start: string, time: string): string[] {
+function onsetsByRule(observance: Component, rule: string, start: string, time: string): string[] {
   if (start > time) return []
   const [, sign = '+', hours, minutes] = /^([+-])(\d\d)(\d\d)/.exec(valueIn(observance, 'TZOFFSETFROM') ?? '') ?? []
   const series = { allDay: false, timeZone: `${sign}${hours}:${minutes}` }
-  const from = stamp(localTime(time).subtract({ years: 1 }))
+  const from = formatLocalTime(localTime(time).subtract({ years: 1 }))
   return ruleStarts(recurrenceFromText(rule, series), start, {
     from: from > start ? from : start,
     to: time,
@@ -173,8 +187,8 @@ function ruled(observance: Component, rule: string, start: string, time: string)
   })
 }
 
-function clockText(value: string): string {
+function localTimeFrom(value: string): string {
   const [, year, month, day, hours = '00', minutes = '00', seconds = '00'] =
     /^(\d{4})(\d\d)(\d\d)(?:T(\d\d)(\d\d)(\d\d))?/.exec(value) ?? []
-  return stamp(localTime(`${year}-${month}-${day}T${hours}:${minutes}:${seconds}`))
+  return formatLocalTime(localTime(`${year}-${month}-${day}T${hours}:${minutes}:${seconds}`))
 }

@@ -1,6 +1,6 @@
-import { folded } from '../../lib/content-line.ts'
+import { foldLine } from '../../lib/content-line.ts'
 
-/** One property of an iCalendar file (RFC 5545); `value` as it stands there. */
+/** A property of an iCalendar file (RFC 5545). The value is still escaped. */
 export interface Property {
   name: string
   parameters: Record<string, string[]>
@@ -11,15 +11,15 @@ export interface Component {
   name: string
   properties: Property[]
   components: Component[]
-  /** What one of its lines may have said that could not be read. */
+  /** What an invalid line in it may have contained. */
   unread?: 'times' | 'other'
 }
 
 export interface ICalendar {
-  /** What the file says of itself, without VERSION and METHOD. */
+  /** The properties of the calendar itself, without VERSION and METHOD. */
   properties: Property[]
   method?: string
-  /** Events and tasks, and whatever else a file may hold. */
+  /** Events, tasks and other components. */
   entries: Component[]
   timeZones: Component[]
 }
@@ -27,45 +27,45 @@ export interface ICalendar {
 const NAME = /^[A-Za-z0-9-]+/
 const PARAMETER = /^;([A-Za-z0-9-]+)=/
 const PARAMETER_VALUE = /^(?:"([^"]*)"|([^";:,]*))/
-/** Exchange forgets the quotes around the address of a zone (`hasBareAddress`). Any other value may begin with slashes. */
-const BARE_ADDRESS = /^([^":]*;TZID=)(\w+:\/\/[^";:,]*)/i
-const DEEPEST = 30
+/** Exchange omits the quotes around a URI as TZID (`hasUnquotedUri`). Only for TZID, since values can begin with slashes. */
+const UNQUOTED_URI = /^([^":]*;TZID=)(\w+:\/\/[^";:,]*)/i
+const MAX_DEPTH = 30
 
 /**
- * Reads a file; several calendars in it become one, and what stands between or behind them says nothing. Throws where the
- * nesting makes no sense.
+ * Parses a file. Several calendars in it become one, and text outside of them is ignored. Throws if components aren't nested
+ * correctly.
  */
 export function parseIcalendar(text: string): ICalendar {
   const root: Component = { name: '', properties: [], components: [] }
-  const open = [root]
-  for (const line of unfolded(text)) {
-    const property = parsedLine(line)
-    const current = open.at(-1)!
+  const openComponents = [root]
+  for (const line of unfoldLines(text)) {
+    const property = parseLine(line)
+    const current = openComponents.at(-1)!
     if (current === root && property?.name !== 'BEGIN' && property?.name !== 'END') continue
     if (!property) {
-      if (current.unread !== 'times') current.unread = mayTellTimes(line, current) ? 'times' : 'other'
+      if (current.unread !== 'times') current.unread = mayBeTimeLine(line, current) ? 'times' : 'other'
       continue
     }
     if (property.name === 'BEGIN') {
       const component = { name: property.value.trim().toUpperCase(), properties: [], components: [] }
-      if (open.length > DEEPEST) throw new RangeError('Components too deep within each other.')
+      if (openComponents.length > MAX_DEPTH) throw new RangeError('Components are nested too deep.')
       current.components.push(component)
-      open.push(component)
+      openComponents.push(component)
     } else if (property.name === 'END') {
-      if (open.length === 1 || current.name !== property.value.trim().toUpperCase())
-        throw new RangeError(`Nothing to end with ${line}.`)
-      open.pop()
+      if (openComponents.length === 1 || current.name !== property.value.trim().toUpperCase())
+        throw new RangeError(`Unexpected ${line}.`)
+      openComponents.pop()
     } else current.properties.push(property)
   }
   const [calendar] = root.components
-  if (open.length > 1 || !calendar || root.components.some(({ name }) => name !== 'VCALENDAR'))
+  if (openComponents.length > 1 || !calendar || root.components.some(({ name }) => name !== 'VCALENDAR'))
     throw new RangeError('Not a calendar.')
 
   const isZone = ({ name }: Component) => name === 'VTIMEZONE'
-  const components = withOwnZones(root.components).flatMap((each) => each.components)
-  // Answers and cancellations among them matter more than what is new.
+  const components = withUniqueTzids(root.components).flatMap((each) => each.components)
+  // Of several methods, a reply or a cancellation counts.
   const methods = root.components.flatMap((each) => valueIn(each, 'METHOD')?.trim() ?? [])
-  const method = methods.find(isAboutKnown) ?? methods[0]
+  const method = methods.find(isAboutExisting) ?? methods[0]
   return {
     properties: calendar.properties.filter(({ name }) => name !== 'METHOD' && name !== 'VERSION'),
     ...(method !== undefined && { method }),
@@ -74,45 +74,45 @@ export function parseIcalendar(text: string): ICalendar {
   }
 }
 
-/** Whether a file is about entries that are there already, such as an answer to an invitation (RFC 5546). */
-export function isAboutKnown(method = ''): boolean {
+/** Whether a method refers to existing entries, such as a reply to an invitation (RFC 5546). */
+export function isAboutExisting(method = ''): boolean {
   return /^(add|reply|cancel|refresh|counter|declinecounter)$/i.test(method)
 }
 
-/** Calendars that mean different zones by one name, such as "Customized Time Zone", get different names for them. */
-function withOwnZones(calendars: Component[]): Component[] {
-  const known = new Map<string, string>()
+/** Renames TZIDs that several calendars define differently, such as "Customized Time Zone". */
+function withUniqueTzids(calendars: Component[]): Component[] {
+  const definitionsByTzid = new Map<string, string>()
   return calendars.map((calendar, index) => {
-    const endings = new Map<string, string>()
+    const suffixes = new Map<string, string>()
     const components = calendar.components.filter((component) => {
-      const name = component.name === 'VTIMEZONE' ? definedZone(component) : undefined
-      if (name === undefined) return true
+      const tzid = component.name === 'VTIMEZONE' ? definedTzid(component) : undefined
+      if (tzid === undefined) return true
       const definition = JSON.stringify(component)
-      if (known.get(name) === definition) return false
-      if (known.has(name)) endings.set(name, ` (${index + 1})`)
-      else known.set(name, definition)
+      if (definitionsByTzid.get(tzid) === definition) return false
+      if (definitionsByTzid.has(tzid)) suffixes.set(tzid, ` (${index + 1})`)
+      else definitionsByTzid.set(tzid, definition)
       return true
     })
     return {
       ...calendar,
-      components: endings.size > 0 ? components.map((each) => renamedZones(each, endings)) : components,
+      components: suffixes.size > 0 ? components.map((each) => renameTzids(each, suffixes)) : components,
     }
   })
 }
 
-function renamedZones(component: Component, endings: Map<string, string>): Component {
+function renameTzids(component: Component, suffixes: Map<string, string>): Component {
   const properties = component.properties.map((each) => {
-    if (each.name === 'TZID') return { ...each, value: each.value + (endings.get(unescaped(each.value)) ?? '') }
-    const name = zoneNameOf(each)
-    const ending = endings.get(name ?? '')
-    return ending ? { ...each, parameters: { ...each.parameters, TZID: [name + ending] } } : each
+    if (each.name === 'TZID') return { ...each, value: each.value + (suffixes.get(unescaped(each.value)) ?? '') }
+    const tzid = tzidIn(each)
+    const suffix = suffixes.get(tzid ?? '')
+    return suffix ? { ...each, parameters: { ...each.parameters, TZID: [tzid + suffix] } } : each
   })
-  return { ...component, properties, components: component.components.map((each) => renamedZones(each, endings)) }
+  return { ...component, properties, components: component.components.map((each) => renameTzids(each, suffixes)) }
 }
 
 export function stringifyIcalendar({ properties, method, entries, timeZones }: ICalendar): string {
-  const about = [property('VERSION', '2.0'), ...properties, ...(method ? [property('METHOD', method)] : [])]
-  return componentText({ name: 'VCALENDAR', properties: about, components: [...timeZones, ...entries] })
+  const header = [property('VERSION', '2.0'), ...properties, ...(method ? [property('METHOD', method)] : [])]
+  return componentText({ name: 'VCALENDAR', properties: header, components: [...timeZones, ...entries] })
 }
 
 export function property(name: string, value: string, parameters: Property['parameters'] = {}): Property {
@@ -123,17 +123,17 @@ export function valueIn({ properties }: Component, name: string): string | undef
   return properties.find((property) => property.name === name)?.value
 }
 
-/** Whether a time is told in a zone such as tzone://Microsoft/Utc, without quotes. Mail servers look for it behind the colon. */
-export const hasBareAddress = (text: string) => /;TZID=\w+:\/\//i.test(text)
+/** Whether a TZID such as tzone://Microsoft/Utc has no quotes. Mail servers take what follows its colon for the time. */
+export const hasUnquotedUri = (text: string) => /;TZID=\w+:\/\//i.test(text)
 
-/** The name of the zone that a definition is about. It is a text there, and a parameter where it is used. */
-export function definedZone(definition: Component): string | undefined {
-  const name = valueIn(definition, 'TZID')
-  return name === undefined ? undefined : unescaped(name).trim()
+/** The TZID that a definition (VTIMEZONE) is for. It is escaped there, but not in the parameters that refer to it. */
+export function definedTzid(definition: Component): string | undefined {
+  const tzid = valueIn(definition, 'TZID')
+  return tzid === undefined ? undefined : unescaped(tzid).trim()
 }
 
-/** The name of the zone that a time is told in; some programs forget the quotes around its commas. */
-export function zoneNameOf({ parameters }: Property): string | undefined {
+/** The TZID of a time. Some programs omit the quotes that are necessary for commas in it. */
+export function tzidIn({ parameters }: Property): string | undefined {
   return parameters.TZID?.join().trim()
 }
 
@@ -141,17 +141,17 @@ export function isEventOrTask({ name }: Component): boolean {
   return name === 'VEVENT' || name === 'VTODO'
 }
 
-/** The text that a value stands for. */
+/** Returns the text of an escaped value. */
 export function unescaped(value: string): string {
   return value.replace(/\\([\s\S])/g, (_, character) => (/n/i.test(character) ? '\n' : character))
 }
 
-/** The texts of a value that is a list of them. */
+/** Returns the texts in a value that is a list. */
 export function textList(value: string): string[] {
   return (value.match(/(?:\\[\s\S]|[^\\,])+/g) ?? []).map(unescaped)
 }
 
-function unfolded(text: string): string[] {
+function unfoldLines(text: string): string[] {
   return text
     .replace(/^[\uFEFF\s]+/, '')
     .replace(/\r?\n[ \t]/g, '')
@@ -159,51 +159,54 @@ function unfolded(text: string): string[] {
     .filter((line) => line.trim() !== '')
 }
 
-/** Nothing for a line that is none. */
-function parsedLine(line: string): Property | undefined {
+/** Returns undefined for an invalid line. */
+function parseLine(line: string): Property | undefined {
   const [name] = NAME.exec(line) ?? []
   if (!name) return undefined
   const parameters: Property['parameters'] = {}
-  let rest = line.slice(name.length).replace(BARE_ADDRESS, '$1"$2"')
+  let rest = line.slice(name.length).replace(UNQUOTED_URI, '$1"$2"')
   for (let start = PARAMETER.exec(rest); start; start = PARAMETER.exec(rest)) {
     const values: string[] = []
     rest = rest.slice(start[0].length - 1)
     do {
-      const [whole, quoted, plain = ''] = PARAMETER_VALUE.exec(rest.slice(1))!
-      values.push(parameterText(quoted ?? plain))
-      rest = rest.slice(1 + whole.length)
+      const [match, quoted, unquoted = ''] = PARAMETER_VALUE.exec(rest.slice(1))!
+      values.push(decodeParameter(quoted ?? unquoted))
+      rest = rest.slice(1 + match.length)
     } while (rest.startsWith(','))
     parameters[start[1]!.toUpperCase()] = values
   }
-  // A blank behind a time is no part of it.
+  // Some programs write blanks after a time.
   return rest.startsWith(':') ? { name: name.toUpperCase(), parameters, value: rest.slice(1).trimEnd() } : undefined
 }
 
 const TIMES = ['DTSTART', 'DTEND', 'DUE', 'DURATION', 'RRULE', 'EXRULE', 'RDATE', 'EXDATE', 'RECURRENCE-ID']
-/** Text that was torn off a line before does not begin so, nor is it the name of something that was left empty. */
-const OWN_BEGINNING = /^(?:X-|[A-Z-]+;[A-Z-]+=|(?:SUMMARY|DESCRIPTION|LOCATION|GEO|URL|CATEGORIES|COMMENT)\s*$)/i
+/** Recognizes an invalid line as a property of its own, and not as a wrongly wrapped part of the previous line. */
+const PROPERTY_START = /^(?:X-|[A-Z-]+;[A-Z-]+=|(?:SUMMARY|DESCRIPTION|LOCATION|GEO|URL|CATEGORIES|COMMENT)\s*$)/i
 
-/** Whether a property tells when something happens, or how often. */
-export const tellsTimes = ({ name }: Pick<Property, 'name'>) => TIMES.includes(name)
+/** Whether a property says when or how often something happens. */
+export const isTimeProperty = ({ name }: Pick<Property, 'name'>) => TIMES.includes(name)
 
-/** Whether a line that cannot be read does, or the rest of one before. */
-function mayTellTimes(line: string, { properties }: Component): boolean {
+/** Whether an invalid line may be such a property, or the rest of one. */
+function mayBeTimeLine(line: string, { properties }: Component): boolean {
   const [name = ''] = NAME.exec(line) ?? []
-  const before = properties.at(-1)
-  return tellsTimes({ name: name.toUpperCase() }) || Boolean(before && tellsTimes(before) && !OWN_BEGINNING.test(line))
+  const previous = properties.at(-1)
+  return (
+    isTimeProperty({ name: name.toUpperCase() }) ||
+    Boolean(previous && isTimeProperty(previous) && !PROPERTY_START.test(line))
+  )
 }
 
-/** How parameters write what would end them (RFC 6868). */
-const CARETS: Record<string, string> = { '^^': '^', '^n': '\n', "^'": '"' }
+/** The encoding of special characters in parameters (RFC 6868). */
+const CARET_SEQUENCES: Record<string, string> = { '^^': '^', '^n': '\n', "^'": '"' }
 
-const parameterText = (written: string) => written.replace(/\^[\^n']/g, (pair) => CARETS[pair]!)
+const decodeParameter = (text: string) => text.replace(/\^[\^n']/g, (pair) => CARET_SEQUENCES[pair]!)
 
-function parameterValue(text: string): string {
-  const written = text
+function encodeParameter(text: string): string {
+  const encoded = text
     .replaceAll('^', '^^')
     .replace(/\r\n|[\r\n]/g, '^n')
     .replaceAll('"', "^'")
-  return /[;:,\s]/.test(written) ? `"${written}"` : written
+  return /[;:,\s]/.test(encoded) ? `"${encoded}"` : encoded
 }
 
 export function componentText({ name, properties, components }: Component): string {
@@ -213,6 +216,8 @@ export function componentText({ name, properties, components }: Component): stri
 
 function propertyText({ name, parameters, value }: Property): string {
   if (/[\r\n]/.test(value)) throw new RangeError(`A line break in ${name}.`)
-  const told = Object.entries(parameters).map(([key, values]) => `;${key}=${values.map(parameterValue).join()}`)
-  return folded(`${name}${told.join('')}:${value}`)
+  const parameterTexts = Object.entries(parameters).map(
+    ([key, values]) => `;${key}=${values.map(encodeParameter).join()}`,
+  )
+  return foldLine(`${name}${parameterTexts.join('')}:${value}`)
 }

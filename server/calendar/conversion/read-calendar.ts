@@ -1,18 +1,18 @@
-import { inThread, WorkEnded } from '../../lib/in-thread.ts'
-import type { CalendarText, calendarText } from './calendar-text.ts'
+import { runInThread, ThreadError } from '../../lib/run-in-thread.ts'
+import type { ParsedCalendarFile, parseCalendarFile } from './parse-calendar-file.ts'
 
-const MODULE = new URL('./calendar-text.ts', import.meta.url)
-const LIMITS = { line: 'calendar files', memory: 512 }
+const MODULE = new URL('./parse-calendar-file.ts', import.meta.url)
+const LIMITS = { queue: 'calendar files', maxMemoryMb: 512 }
 
 /**
- * Reads a calendar file that anybody may have written, where one that takes for ever keeps nobody waiting. Nothing for
- * one whose structure makes no sense, or that is too much work. It is not read on when `gone` fires.
+ * Parses a calendar file in a thread, because an outsider can write one that takes forever. Returns undefined if its
+ * structure is invalid or parsing takes too long. Stops when `gone` is aborted.
  */
-export async function readCalendar(text: string, gone?: AbortSignal): Promise<CalendarText | undefined> {
+export async function readCalendar(text: string, gone?: AbortSignal): Promise<ParsedCalendarFile | undefined> {
   try {
-    return await inThread<typeof calendarText>(MODULE, 'calendarText', [text], { ...LIMITS, signal: gone })
+    return await runInThread<typeof parseCalendarFile>(MODULE, 'parseCalendarFile', [text], { ...LIMITS, signal: gone })
   } catch (error) {
-    if (error instanceof WorkEnded) return undefined
+    if (error instanceof ThreadError) return undefined
     throw error
   }
 }

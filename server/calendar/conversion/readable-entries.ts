@@ -3,49 +3,46 @@ import type { JsonObject } from '../../../shared/lib/json.ts'
 import { fromIcalendar } from './from-icalendar.ts'
 import { type Component, type ICalendar, unescaped, valueIn } from './icalendar-text.ts'
 
-/** Most named dates of all series together: whoever asked has to go through them, and keeps others waiting. */
-const MOST_DATES = 40_000
+/** For the exceptions of all series together. Handling them outside of the thread would block other requests. */
+const MAX_DATES = 40_000
 
 export interface ReadableEntries {
   entries: JsonObject[]
-  /** What the entries were read from. */
+  /** The components from which the entries were read. */
   components: Component[]
-  /**
-   * The titles of those with a date, a rule or a zone that cannot be understood, or with too many dates. They are not among
-   * the others.
-   */
+  /** The titles of entries that can't be read, since a time, a rule or a zone is invalid or they have too many exceptions. */
   unreadable: string[]
 }
 
 export const uidOf = (entry: Component) => unescaped(valueIn(entry, 'UID') ?? '')
 
-/** Whatever of a calendar can be read: one bad entry keeps no other back. */
+/** Reads all valid entries of a calendar, even if others are invalid. */
 export function readableEntries(calendar: ICalendar): ReadableEntries {
-  let left = MOST_DATES
-  const read = (components: Component[]) => {
-    if (components.some(isBroken)) throw new RangeError('A time that cannot be read.')
+  let remainingDates = MAX_DATES
+  const convert = (components: Component[]) => {
+    if (components.some(hasUnreadTimes)) throw new RangeError('A time is invalid.')
     const entries = fromIcalendar({ ...calendar, entries: components }).entries as JsonObject[]
     const dates = entries.reduce((sum, entry) => sum + Object.keys(overridesOf(entry)).length, 0)
-    if (dates > left) throw new RangeError('Too many dates.')
-    left -= dates
+    if (dates > remainingDates) throw new RangeError('There are too many exceptions.')
+    remainingDates -= dates
     return entries
   }
   try {
-    return { entries: read(calendar.entries), components: calendar.entries, unreadable: [] }
+    return { entries: convert(calendar.entries), components: calendar.entries, unreadable: [] }
   } catch {
-    const found: ReadableEntries = { entries: [], components: [], unreadable: [] }
-    for (const own of Map.groupBy(calendar.entries, uidOf).values()) {
+    const result: ReadableEntries = { entries: [], components: [], unreadable: [] }
+    for (const sameUid of Map.groupBy(calendar.entries, uidOf).values()) {
       try {
-        found.entries.push(...read(own))
-        found.components.push(...own)
+        result.entries.push(...convert(sameUid))
+        result.components.push(...sameUid)
       } catch {
-        found.unreadable.push(unescaped(valueIn(own[0]!, 'SUMMARY') ?? ''))
+        result.unreadable.push(unescaped(valueIn(sameUid[0]!, 'SUMMARY') ?? ''))
       }
     }
-    return found
+    return result
   }
 }
 
-function isBroken({ unread, components }: Component): boolean {
-  return unread === 'times' || components.some(isBroken)
+function hasUnreadTimes({ unread, components }: Component): boolean {
+  return unread === 'times' || components.some(hasUnreadTimes)
 }

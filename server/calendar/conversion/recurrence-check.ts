@@ -1,14 +1,14 @@
-import { object, whole } from '../../../shared/lib/json.ts'
+import { isObject, isWholeNumber } from '../../../shared/lib/json.ts'
 import { type Check, listOf, oneOf } from '../../../shared/lib/record.ts'
 import { isLocalTime, LOCAL_TIME } from '../local-time.ts'
-import { unfit } from './calendar-tree.ts'
+import { notExportable } from './check-tree.ts'
 
-const MOST_RULES = 16
+const MAX_RULES = 16
 const isFrequency = oneOf('yearly', 'monthly', 'weekly', 'daily', 'hourly', 'minutely', 'secondly')
 const isWeekday = oneOf('mo', 'tu', 'we', 'th', 'fr', 'sa', 'su')
 
-/** Which numbers select dates; the last column tells those that count from both ends and have no zeroth. */
-const SELECTORS: [member: string, least: number, most: number, hasZero: boolean][] = [
+/** The allowed numbers of each selector. Those that count from both ends have no zero. */
+const SELECTORS: [member: string, min: number, max: number, hasZero: boolean][] = [
   ['bySecond', 0, 60, true],
   ['byMinute', 0, 59, true],
   ['byHour', 0, 23, true],
@@ -20,35 +20,38 @@ const SELECTORS: [member: string, least: number, most: number, hasZero: boolean]
 
 const isMonth: Check<string> = (value): value is string => /^([1-9]|1[0-2])L?$/.test(String(value))
 const isDay: Check<object> = (value): value is object =>
-  object(value) && isWeekday(value.day) && (value.nthOfPeriod === undefined || isPlace(value.nthOfPeriod))
-const isPlace = (value: unknown) => whole(value, -53, 53) && value !== 0
+  isObject(value) && isWeekday(value.day) && (value.nthOfPeriod === undefined || isNthOfPeriod(value.nthOfPeriod))
+const isNthOfPeriod = (value: unknown) => isWholeNumber(value, -53, 53) && value !== 0
 
-/** Refuses repeat rules that say something which calendar files cannot. */
+/** Rejects recurrence rules that can't be written in calendar files. */
 export function checkRecurrenceRules(rules: unknown): void {
-  if (!Array.isArray(rules) || rules.length > MOST_RULES)
-    throw unfit('Recurrence rules are invalid. Download a full backup instead.')
+  if (!Array.isArray(rules) || rules.length > MAX_RULES)
+    throw notExportable('Recurrence rules are invalid. Download a full backup instead.')
   rules.forEach(checkRule)
 }
 
 function checkRule(rule: unknown): void {
-  if (!object(rule) || !isFrequency(rule.frequency)) throw unfit('A recurrence frequency is invalid.')
+  if (!isObject(rule) || !isFrequency(rule.frequency)) throw notExportable('A recurrence frequency is invalid.')
   const { count, interval, until, firstDayOfWeek, byMonth, byDay } = rule
-  if ([count, interval].some((number) => number !== undefined && !whole(number, 1)))
-    throw unfit('A recurrence count or interval is invalid.')
+  if ([count, interval].some((number) => number !== undefined && !isWholeNumber(number, 1)))
+    throw notExportable('A recurrence count or interval is invalid.')
   if (until !== undefined) {
-    if (!LOCAL_TIME.test(String(until)) || count !== undefined) throw unfit('A recurrence end is invalid.')
-    if (!isLocalTime(until)) throw unfit('A recurrence end date is invalid.')
+    if (!LOCAL_TIME.test(String(until)) || count !== undefined) throw notExportable('A recurrence end is invalid.')
+    if (!isLocalTime(until)) throw notExportable('A recurrence end date is invalid.')
   }
-  if (firstDayOfWeek !== undefined && !isWeekday(firstDayOfWeek)) throw unfit('The recurrence week start is invalid.')
-  for (const [member, least, most, hasZero] of SELECTORS) {
-    const isNumber: Check<number> = (value): value is number => whole(value, least, most) && (hasZero || value !== 0)
-    if (rule[member] !== undefined && !isFilled(rule[member], isNumber, most - least + 1))
-      throw unfit('A recurrence date selector is invalid.')
+  if (firstDayOfWeek !== undefined && !isWeekday(firstDayOfWeek))
+    throw notExportable('The recurrence week start is invalid.')
+  for (const [member, min, max, hasZero] of SELECTORS) {
+    const isNumber: Check<number> = (value): value is number =>
+      isWholeNumber(value, min, max) && (hasZero || value !== 0)
+    if (rule[member] !== undefined && !isFilledList(rule[member], isNumber, max - min + 1))
+      throw notExportable('A recurrence date selector is invalid.')
   }
-  if (byMonth !== undefined && !isFilled(byMonth, isMonth, 24)) throw unfit('A recurrence month is invalid.')
-  if (byDay !== undefined && !isFilled(byDay, isDay, 371)) throw unfit('A recurrence weekday is invalid.')
+  if (byMonth !== undefined && !isFilledList(byMonth, isMonth, 24))
+    throw notExportable('A recurrence month is invalid.')
+  if (byDay !== undefined && !isFilledList(byDay, isDay, 371)) throw notExportable('A recurrence weekday is invalid.')
 }
 
-function isFilled<T>(value: unknown, check: Check<T>, most: number): boolean {
-  return listOf(check, most)(value) && value.length > 0
+function isFilledList<T>(value: unknown, check: Check<T>, max: number): boolean {
+  return listOf(check, max)(value) && value.length > 0
 }

@@ -1,68 +1,78 @@
-import { applyOverride, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { applyOverride, isChangedDate, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { ruleStarts } from '../../../shared/calendar/recurrence.ts'
-import { type JsonObject, object, text, trueKeys } from '../../../shared/lib/json.ts'
-import { pointer } from '../../../shared/lib/json-pointer.ts'
-import { escaped } from '../../lib/content-line.ts'
+import { asObject, isNonEmptyString, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { escapePointer } from '../../../shared/lib/json-pointer.ts'
+import { escapeText } from '../../lib/content-line.ts'
 import { canonicalJson } from '../../lib/revision.ts'
-import { inZone, isZone } from '../local-time.ts'
+import { convertedProperties, fileFormOf, keptProperties, parametersOf } from '../entries/file-form.ts'
+import { changeZone, isZone } from '../local-time.ts'
 import { textFromRecurrence } from '../recurrence/recurrence-text.ts'
 import { calendarTimeZone } from './calendar-timezones.ts'
-import { INSTANTS, NUMBERS, PRIVACIES, ROLES, SETS, TEXTS, TRANSPARENCIES } from './converted-properties.ts'
 import { FileZones } from './file-zones.ts'
 import { entryOf } from './from-icalendar.ts'
 import { type Component, type ICalendar, type Property, property } from './icalendar-text.ts'
+import { INSTANTS, NUMBERS, PRIVACIES, ROLES, SETS, TEXTS, TRANSPARENCIES } from './property-names.ts'
 
-const UTC = ['UTC', 'Etc/UTC', 'Etc/GMT', 'GMT']
-/** Those of a whole series, which its single dates do not have. */
-const OF_SERIES = ['recurrenceRules', 'excludedRecurrenceRules', 'recurrenceOverrides']
-/** The identity of a date, and what only a mail server knows: none of it is in question when a file is read back. */
-const NOT_SAID = [...OF_SERIES, 'recurrenceId', 'recurrenceIdTimeZone', 'isOrigin', 'created', 'updated']
-const MOST_EXCEPTIONS = 5000
+const UTC_ZONES = ['UTC', 'Etc/UTC', 'Etc/GMT', 'GMT']
+/** Members that only a whole series has, not its occurrences. */
+const SERIES_MEMBERS = ['recurrenceRules', 'excludedRecurrenceRules', 'recurrenceOverrides']
+/** Not compared when a file is converted back: what identifies an occurrence, and what the mail server sets. */
+const IGNORED_MEMBERS = [...SERIES_MEMBERS, 'recurrenceId', 'recurrenceIdTimeZone', 'isOrigin', 'created', 'updated']
+const MAX_EXCEPTIONS = 5000
 
 /**
- * A JSCalendar group (RFC 8984) as a calendar file for any program. What iCalendar has no property for is added as JSPROP,
- * which others pass over: read back, each entry is what it was.
+ * Converts a JSCalendar group (RFC 8984) to a calendar file. What iCalendar has no property for is added as JSPROP, which
+ * other programs ignore. So nothing is lost when the file is converted back.
  */
 export function toIcalendar(
   { entries, title }: { entries: JsonObject[]; title: string },
   productId: string,
 ): ICalendar {
-  // One that nobody knows is told before anything else fails for it.
-  for (const zone of new Set(entries.map(({ timeZone }) => timeZone))) if (text(zone)) calendarTimeZone(zone)
+  // Throws the right error for an unknown zone, before anything else fails because of it.
+  for (const zone of new Set(entries.map(({ timeZone }) => timeZone)))
+    if (isNonEmptyString(zone)) calendarTimeZone(zone)
   const components = entries.flatMap(componentsOf)
   const zones = new Set(components.flatMap(({ properties }) => properties.flatMap((one) => one.parameters.TZID ?? [])))
   return {
-    properties: [property('PRODID', escaped(productId)), property('NAME', escaped(title))],
+    properties: [property('PRODID', escapeText(productId)), property('NAME', escapeText(title))],
     entries: components,
-    // A property that was kept may name a zone that only its old file explained.
+    // Kept properties may have a TZID that only their original file defined.
     timeZones: [...zones].filter(isZone).map(calendarTimeZone),
   }
 }
 
-/** An entry, and each date of it that is not like the others. */
+/** Returns the component of an entry, and one for each changed occurrence. */
 function componentsOf(entry: JsonObject): Component[] {
-  const single = Object.fromEntries(Object.entries(entry).filter(([name]) => !OF_SERIES.includes(name)))
+  const seriesMembers = Object.fromEntries(Object.entries(entry).filter(([name]) => !SERIES_MEMBERS.includes(name)))
   const overrides = Object.entries(overridesOf(entry))
-  const changed = overrides.filter(([, patch]) => patch.excluded !== true && Object.keys(patch).length > 0)
+  const exceptions = overrides.filter(([, patch]) => isChangedDate(patch))
   const { recurrenceId, timeZone, recurrenceIdTimeZone = timeZone } = entry
-  const identity = text(recurrenceId)
+  const recurrenceIdProperty = isNonEmptyString(recurrenceId)
     ? [dateProperty('RECURRENCE-ID', recurrenceId, { ...entry, timeZone: recurrenceIdTimeZone })]
     : []
-  const series = componentOf(entry, [...identity, ...rulesOf(entry), ...datesOf(entry, overrides)])
-  const dates = changed.map(([date, patch]) =>
-    componentOf(applyOverride(startingAt(single, date), patch), [dateProperty('RECURRENCE-ID', date, entry)]),
+  const series = componentOf(entry, [
+    ...recurrenceIdProperty,
+    ...ruleProperties(entry),
+    ...rdatesAndExdates(entry, overrides),
+  ])
+  const changedOccurrences = exceptions.map(([date, patch]) =>
+    componentOf(applyOverride(startingAt(seriesMembers, date), patch), [dateProperty('RECURRENCE-ID', date, entry)]),
   )
-  return [series, ...dates]
+  return [series, ...changedOccurrences]
 }
 
-/** The entry moved so that it starts, or is due, when a date of its series does. */
+/** Returns an entry with the times of one of its occurrences. */
 export function startingAt(entry: JsonObject, date: string): JsonObject {
-  const anchor = entry.start ?? entry.due
-  if (!text(anchor)) throw new RangeError('A series without a date.')
-  const distance = Temporal.PlainDateTime.from(anchor).until(Temporal.PlainDateTime.from(date))
-  const moved = (time: unknown) =>
+  const firstStart = entry.start ?? entry.due
+  if (!isNonEmptyString(firstStart)) throw new RangeError('The series has no start.')
+  const distance = Temporal.PlainDateTime.from(firstStart).until(Temporal.PlainDateTime.from(date))
+  const move = (time: unknown) =>
     Temporal.PlainDateTime.from(String(time)).add(distance).toString({ smallestUnit: 'second' })
-  return { ...entry, ...(text(entry.start) && { start: date }), ...(text(entry.due) && { due: moved(entry.due) }) }
+  return {
+    ...entry,
+    ...(isNonEmptyString(entry.start) && { start: date }),
+    ...(isNonEmptyString(entry.due) && { due: move(entry.due) }),
+  }
 }
 
 function componentOf(entry: JsonObject, dates: Property[]): Component {
@@ -71,85 +81,94 @@ function componentOf(entry: JsonObject, dates: Property[]): Component {
     name: isTask ? 'VTODO' : 'VEVENT',
     properties: [
       ...plainProperties(entry),
-      ...timesOf(entry, isTask).filter(({ value }) => value !== ''),
+      ...timeProperties(entry, isTask).filter(({ value }) => value !== ''),
       ...dates,
-      ...peopleOf(entry),
-      ...linksOf(entry),
+      ...participantProperties(entry),
+      ...linkProperties(entry),
     ],
-    components: [...placesOf(entry), ...entriesOf(entry.alerts).map((alert) => alarmOf(alert, entry))],
+    components: [...locationComponents(entry), ...entriesOf(entry.alerts).map((alert) => alarmComponent(alert, entry))],
   }
-  component.properties.push(...extensionsOf(entry, component))
-  addKept(component, entry.iCalendar)
+  component.properties.push(...jsonProperties(entry, component))
+  addKeptProperties(component, entry)
   return component
 }
 
-/** Adds what the mail server keeps of the file that an entry came from. */
-function addKept(component: Component, iCalendar: unknown): void {
-  const { properties, components, convertedProperties } = object(iCalendar) ? iCalendar : {}
-  for (const [member, { parameters }] of entriesOf(convertedProperties)) {
-    const told = component.properties.find(({ name }) => name === TEXTS[member])
-    if (told) told.parameters = { ...keptParameters(parameters), ...told.parameters }
+/** Adds what the mail server has kept of the original file. */
+function addKeptProperties(component: Component, entry: JsonObject): void {
+  for (const member of Object.keys(convertedProperties(entry))) {
+    const written = component.properties.find(({ name }) => name === TEXTS[member])
+    if (written) written.parameters = { ...keptParameters(parametersOf(entry, member)), ...written.parameters }
   }
-  const written = new Set(component.properties.map(({ name }) => name))
-  const kept = listOf(properties).map(keptProperty)
-  component.properties.push(...kept.filter(({ name }) => !written.has(name)))
-  component.components.push(...listOf(components).map(keptComponent))
+  const names = new Set(component.properties.map(({ name }) => name))
+  const kept = keptProperties(entry).map(fromJcal)
+  component.properties.push(...kept.filter(({ name }) => !names.has(name)))
+  component.components.push(...listOf(fileFormOf(entry).components).map(componentFromJcal))
 }
 
 function plainProperties(entry: JsonObject): Property[] {
   const { locale, description, descriptionContentType, privacy, freeBusyStatus, status, progress } = entry
-  const told = (names: Record<string, string>, write: (value: unknown) => string) =>
+  const convert = (names: Record<string, string>, write: (value: unknown) => string) =>
     Object.entries(names).flatMap(([member, name]) => {
       const value = entry[member]
       return value === undefined || value === null || value === '' ? [] : [property(name, write(value))]
     })
-  const isStyled = text(description) && text(descriptionContentType) && descriptionContentType !== 'text/plain'
+  const isStyled =
+    isNonEmptyString(description) && isNonEmptyString(descriptionContentType) && descriptionContentType !== 'text/plain'
   const properties = [
-    ...told(TEXTS, (value) => escaped(String(value))),
-    ...told(NUMBERS, (value) => String(Number(value))),
-    ...told(INSTANTS, (value) => instantText(String(value))),
-    ...told(SETS, (value) => trueKeys(value).map(escaped).join()),
-    ...(isStyled ? [property('STYLED-DESCRIPTION', escaped(description), { FMTTYPE: [descriptionContentType] })] : []),
-    ...(text(privacy) ? [property('CLASS', PRIVACIES[privacy] ?? 'PRIVATE')] : []),
-    // Tasks have none: they take nobody's time.
-    ...(text(freeBusyStatus) && entry['@type'] !== 'Task'
+    ...convert(TEXTS, (value) => escapeText(String(value))),
+    ...convert(NUMBERS, (value) => String(Number(value))),
+    ...convert(INSTANTS, (value) => instantText(String(value))),
+    ...convert(SETS, (value) => trueKeys(value).map(escapeText).join()),
+    ...(isStyled
+      ? [property('STYLED-DESCRIPTION', escapeText(description), { FMTTYPE: [descriptionContentType] })]
+      : []),
+    ...(isNonEmptyString(privacy) ? [property('CLASS', PRIVACIES[privacy] ?? 'PRIVATE')] : []),
+    // Tasks have no TRANSP.
+    ...(isNonEmptyString(freeBusyStatus) && entry['@type'] !== 'Task'
       ? [property('TRANSP', TRANSPARENCIES[freeBusyStatus] ?? 'OPAQUE')]
       : []),
-    ...[status, progress].filter((one) => text(one)).map((one) => property('STATUS', escaped(one.toUpperCase()))),
+    ...[status, progress]
+      .filter((one) => isNonEmptyString(one))
+      .map((one) => property('STATUS', escapeText(one.toUpperCase()))),
   ].filter(({ value }) => value !== '')
-  // Every entry of a file has a time stamp.
+  // DTSTAMP is required.
   if (!properties.some(({ name }) => name === 'DTSTAMP'))
     properties.push(property('DTSTAMP', instantText(String(entry.created ?? now())) || instantText(now())))
-  if (text(locale)) for (const one of properties) if (one.name === 'SUMMARY') one.parameters.LANGUAGE = [locale]
+  if (isNonEmptyString(locale))
+    for (const one of properties) if (one.name === 'SUMMARY') one.parameters.LANGUAGE = [locale]
   return properties
 }
 
 const now = () => Temporal.Now.instant().toString({ smallestUnit: 'second' })
 
-/** Some programs forget the "Z" of an instant. One that says nothing at all is left out: it keeps no calendar back. */
+/** Some programs omit the "Z". An invalid instant is left out, so that it doesn't prevent the export. */
 function instantText(instant: string): string {
   try {
-    const known = /(Z|[+-]\d\d:?\d\d)$/i.test(instant) ? instant : `${instant}Z`
-    return Temporal.Instant.from(known).toString({ smallestUnit: 'second' }).replace(/[-:]/g, '')
+    const complete = /(Z|[+-]\d\d:?\d\d)$/i.test(instant) ? instant : `${instant}Z`
+    return Temporal.Instant.from(complete).toString({ smallestUnit: 'second' }).replace(/[-:]/g, '')
   } catch {
     return ''
   }
 }
 
-function timesOf(entry: JsonObject, isTask: boolean): Property[] {
+function timeProperties(entry: JsonObject, isTask: boolean): Property[] {
   const { start, due, duration, estimatedDuration, progress, progressUpdated } = entry
   return [
-    ...(text(start) ? [dateProperty('DTSTART', start, entry)] : []),
-    ...(isTask && text(due) ? [dateProperty('DUE', due, entry)] : []),
-    ...(!isTask && text(duration) ? [property('DURATION', Temporal.Duration.from(duration).toString())] : []),
-    ...(text(estimatedDuration) ? [property('ESTIMATED-DURATION', escaped(estimatedDuration))] : []),
-    ...(progress === 'completed' && text(progressUpdated) ? [property('COMPLETED', instantText(progressUpdated))] : []),
+    ...(isNonEmptyString(start) ? [dateProperty('DTSTART', start, entry)] : []),
+    ...(isTask && isNonEmptyString(due) ? [dateProperty('DUE', due, entry)] : []),
+    ...(!isTask && isNonEmptyString(duration)
+      ? [property('DURATION', Temporal.Duration.from(duration).toString())]
+      : []),
+    ...(isNonEmptyString(estimatedDuration) ? [property('ESTIMATED-DURATION', escapeText(estimatedDuration))] : []),
+    ...(progress === 'completed' && isNonEmptyString(progressUpdated)
+      ? [property('COMPLETED', instantText(progressUpdated))]
+      : []),
   ]
 }
 
 /**
- * A time on the clock of an entry. Events of whole days are told as days, also where a mail server has given them the zone
- * of the file that they came from: other programs would show them from midnight to midnight.
+ * Returns a property with a time in the zone of an entry. All-day events are written as days, even if the mail server has
+ * given them a zone. Otherwise other programs would show them from midnight to midnight.
  */
 function dateProperty(name: string, time: string, entry: JsonObject): Property {
   const { '@type': type, showWithoutTime, timeZone } = entry
@@ -157,17 +176,17 @@ function dateProperty(name: string, time: string, entry: JsonObject): Property {
   if (showWithoutTime === true && time.endsWith('T00:00:00') && (type === 'Event' || !timeZone))
     return property(name, value.slice(0, 8), { VALUE: ['DATE'] })
   if (!timeZone) return property(name, value)
-  return UTC.includes(String(timeZone))
+  return UTC_ZONES.includes(String(timeZone))
     ? property(name, `${value}Z`)
     : property(name, value, { TZID: [String(timeZone)] })
 }
 
-function rulesOf(entry: JsonObject): Property[] {
+function ruleProperties(entry: JsonObject): Property[] {
   const { timeZone } = entry
   const until = (time: string) => {
     const { value, parameters } = dateProperty('UNTIL', time, entry)
     if (parameters.VALUE || !timeZone) return value
-    return `${inZone(time, String(timeZone), 'UTC').replace(/[-:]/g, '')}Z`
+    return `${changeZone(time, String(timeZone), 'UTC').replace(/[-:]/g, '')}Z`
   }
   return [
     ...listOf(entry.recurrenceRules).map((rule) => property('RRULE', textFromRecurrence(rule as JsonObject, until))),
@@ -177,85 +196,98 @@ function rulesOf(entry: JsonObject): Property[] {
   ]
 }
 
-function datesOf(entry: JsonObject, overrides: [string, JsonObject][]): Property[] {
-  const regular = regularDates(entry, overrides)
+function rdatesAndExdates(entry: JsonObject, overrides: [string, JsonObject][]): Property[] {
+  const regular = regularStarts(entry, overrides)
   return overrides.flatMap(([date, { excluded }]) => {
     if (excluded === true) return [dateProperty('EXDATE', date, entry)]
-    // Some programs do not know added dates, so they are told only where the rule has none.
+    // Some programs don't support RDATE, so it is only written for occurrences that don't follow from the rule.
     return regular.has(date) ? [] : [dateProperty('RDATE', date, entry)]
   })
 }
 
-/** Those of the changed dates that the rule itself has. */
-function regularDates(entry: JsonObject, overrides: [string, JsonObject][]): Set<string> {
-  const dates = overrides.filter(([, patch]) => patch.excluded !== true && Object.keys(patch).length > 0)
+/** The changed occurrences that follow from the rule. */
+function regularStarts(entry: JsonObject, overrides: [string, JsonObject][]): Set<string> {
+  const changed = overrides.filter(([, patch]) => isChangedDate(patch))
   const [from, to] = [
-    dates.map(([date]) => date).sort()[0],
-    dates
+    changed.map(([date]) => date).sort()[0],
+    changed
       .map(([date]) => date)
       .sort()
       .at(-1),
   ]
   const start = entry.start ?? entry.due
-  if (!from || !text(start)) return new Set()
+  if (!from || !isNonEmptyString(start)) return new Set()
   const rules = listOf(entry.recurrenceRules) as JsonObject[]
-  return new Set([start, ...rules.flatMap((rule) => ruleStarts(rule, start, { from, to, limit: MOST_EXCEPTIONS }))])
+  return new Set([start, ...rules.flatMap((rule) => ruleStarts(rule, start, { from, to, limit: MAX_EXCEPTIONS }))])
 }
 
-function peopleOf({ replyTo, participants }: JsonObject): Property[] {
-  const organizer = Object.values(object(replyTo) ? replyTo : {}).map(String)[0]
-  const all = entriesOf(participants).map(([key, person]) => ({ key, person, address: addressOf(person) }))
-  const owner = all.find(({ person, address }) => address === organizer && trueKeys(person.roles).includes('owner'))
-  const guests = all.filter(({ person }) => person !== owner?.person || isGuest(person))
+function participantProperties({ replyTo, participants }: JsonObject): Property[] {
+  const organizer = Object.values(asObject(replyTo)).map(String)[0]
+  const participantList = entriesOf(participants).map(([key, person]) => ({ key, person, address: addressOf(person) }))
+  const owner = participantList.find(
+    ({ person, address }) => address === organizer && trueKeys(person.roles).includes('owner'),
+  )
+  const guests = participantList.filter(({ person }) => person !== owner?.person || isGuest(person))
   return [
-    ...(organizer ? [property('ORGANIZER', uri(organizer), owner ? about(owner.key, owner.person) : {})] : []),
+    ...(organizer
+      ? [property('ORGANIZER', encodeUri(organizer), owner ? participantParameters(owner.key, owner.person) : {})]
+      : []),
     ...guests.flatMap(({ key, person, address }) =>
-      address ? [property('ATTENDEE', uri(address), { ...about(key, person), ...partOf(person) })] : [],
+      address
+        ? [
+            property('ATTENDEE', encodeUri(address), {
+              ...participantParameters(key, person),
+              ...replyParameters(person),
+            }),
+          ]
+        : [],
     ),
   ]
 }
 
 function addressOf({ sendTo, email }: JsonObject): string | undefined {
-  const known = Object.values(object(sendTo) ? sendTo : {}).find((one) => text(one))
-  return known ? String(known) : text(email) ? `mailto:${email}` : undefined
+  const address = Object.values(asObject(sendTo)).find((one) => isNonEmptyString(one))
+  return address ? String(address) : isNonEmptyString(email) ? `mailto:${email}` : undefined
 }
 
 const isGuest = ({ roles, participationStatus }: JsonObject) =>
-  text(participationStatus) || trueKeys(roles).some((role) => role !== 'owner')
+  isNonEmptyString(participationStatus) || trueKeys(roles).some((role) => role !== 'owner')
 
-function about(key: string, { name, email, kind }: JsonObject): Property['parameters'] {
+function participantParameters(key: string, { name, email, kind }: JsonObject): Property['parameters'] {
   return {
     JSID: [key],
-    ...(text(name) && { CN: [name] }),
-    ...(text(email) && { EMAIL: [email] }),
-    ...(text(kind) && { CUTYPE: [kind === 'location' ? 'ROOM' : kind.toUpperCase()] }),
+    ...(isNonEmptyString(name) && { CN: [name] }),
+    ...(isNonEmptyString(email) && { EMAIL: [email] }),
+    ...(isNonEmptyString(kind) && { CUTYPE: [kind === 'location' ? 'ROOM' : kind.toUpperCase()] }),
   }
 }
 
-function partOf({ roles, participationStatus, expectReply }: JsonObject): Property['parameters'] {
+function replyParameters({ roles, participationStatus, expectReply }: JsonObject): Property['parameters'] {
   const role = Object.keys(ROLES).find((one) => trueKeys(roles).includes(one))
   return {
     ...(role && { ROLE: [ROLES[role]!] }),
-    ...(text(participationStatus) && { PARTSTAT: [participationStatus.toUpperCase()] }),
+    ...(isNonEmptyString(participationStatus) && { PARTSTAT: [participationStatus.toUpperCase()] }),
     ...(typeof expectReply === 'boolean' && { RSVP: [String(expectReply).toUpperCase()] }),
   }
 }
 
-function linksOf({ links, locations, mainLocationId, virtualLocations, relatedTo }: JsonObject): Property[] {
-  const main = mainPlace(locations, mainLocationId)
-  const all = entriesOf(links)
-  const page = all.find(isPage)
+function linkProperties({ links, locations, mainLocationId, virtualLocations, relatedTo }: JsonObject): Property[] {
+  const mainLocation = mainLocationOf(locations, mainLocationId)
+  const entries = entriesOf(links)
+  const mainPage = entries.find(isPage)
   return [
-    ...(text(main?.[1].name) ? [property('LOCATION', escaped(main[1].name), { JSID: [main[0]] })] : []),
-    ...positionOf(main),
-    ...all.map((link) => linkProperty(link, link === page)),
+    ...(isNonEmptyString(mainLocation?.[1].name)
+      ? [property('LOCATION', escapeText(mainLocation[1].name), { JSID: [mainLocation[0]] })]
+      : []),
+    ...geoProperties(mainLocation),
+    ...entries.map((link) => linkProperty(link, link === mainPage)),
     ...entriesOf(virtualLocations).flatMap(([key, { name, uri: address, features }]) =>
-      text(address)
+      isNonEmptyString(address)
         ? [
-            property('CONFERENCE', uri(address), {
+            property('CONFERENCE', encodeUri(address), {
               VALUE: ['URI'],
               JSID: [key],
-              ...(text(name) && { LABEL: [name] }),
+              ...(isNonEmptyString(name) && { LABEL: [name] }),
               ...(trueKeys(features).length > 0 && { FEATURE: trueKeys(features).map((one) => one.toUpperCase()) }),
             }),
           ]
@@ -263,75 +295,73 @@ function linksOf({ links, locations, mainLocationId, virtualLocations, relatedTo
     ),
     ...entriesOf(relatedTo).map(([uid, { relation }]) => {
       const types = trueKeys(relation).map((one) => one.toUpperCase())
-      return property('RELATED-TO', escaped(uid), types.length > 0 ? { RELTYPE: types } : {})
+      return property('RELATED-TO', escapeText(uid), types.length > 0 ? { RELTYPE: types } : {})
     }),
   ]
 }
 
-const EMBEDDED = /^data:([^;,]*);base64,([A-Za-z0-9+/=]*)$/
+const DATA_URL = /^data:([^;,]*);base64,([A-Za-z0-9+/=]*)$/
 
-/** An event has one page on the web that all programs know. */
-const isPage = ([, { rel, href }]: [string, JsonObject]) => rel === 'describedby' && !EMBEDDED.test(String(href))
+/** Whether a link is a web page. The first one becomes the URL, which all programs support. */
+const isPage = ([, { rel, href }]: [string, JsonObject]) => rel === 'describedby' && !DATA_URL.test(String(href))
 
 function linkProperty([key, link]: [string, JsonObject], isMainPage: boolean): Property {
   const { href, rel, contentType, title, size, display } = link
-  const [, type, bytes] = EMBEDDED.exec(String(href)) ?? []
-  const format = text(contentType) ? contentType : type
+  const [, type, bytes] = DATA_URL.exec(String(href)) ?? []
+  const format = isNonEmptyString(contentType) ? contentType : type
   const parameters = {
     JSID: [key],
     ...(format && { FMTTYPE: [format] }),
-    ...(text(title) && { LABEL: [title] }),
+    ...(isNonEmptyString(title) && { LABEL: [title] }),
     ...(typeof size === 'number' && { SIZE: [String(size)] }),
     ...(trueKeys(display).length > 0 && { DISPLAY: trueKeys(display).map((one) => one.toUpperCase()) }),
   }
   if (bytes !== undefined) return property('ATTACH', bytes, { ...parameters, ENCODING: ['BASE64'], VALUE: ['BINARY'] })
-  if (isMainPage) return property('URL', uri(String(href)), parameters)
-  if (rel === undefined || rel === 'enclosure') return property('ATTACH', uri(String(href)), parameters)
-  return property('LINK', uri(String(href)), { VALUE: ['URI'], LINKREL: [String(rel)], ...parameters })
+  if (isMainPage) return property('URL', encodeUri(String(href)), parameters)
+  if (rel === undefined || rel === 'enclosure') return property('ATTACH', encodeUri(String(href)), parameters)
+  return property('LINK', encodeUri(String(href)), { VALUE: ['URI'], LINKREL: [String(rel)], ...parameters })
 }
 
-/** Where a map shows the event. */
-function positionOf(place: [string, JsonObject] | undefined): Property[] {
+/** The coordinates of the event for maps. */
+function geoProperties(place: [string, JsonObject] | undefined): Property[] {
   const [, latitude, longitude] = /^geo:(-?[\d.]+),(-?[\d.]+)$/.exec(String(place?.[1].coordinates)) ?? []
   return place && latitude ? [property('GEO', `${latitude};${longitude}`, { JSID: [place[0]] })] : []
 }
 
-/** Other programs know one place, and that by its name alone. */
-function placesOf({ locations, mainLocationId }: JsonObject): Component[] {
-  const main = mainPlace(locations, mainLocationId)
+/** Other programs only support the name of one location. All others are written as components. */
+function locationComponents({ locations, mainLocationId }: JsonObject): Component[] {
+  const mainLocation = mainLocationOf(locations, mainLocationId)
   return entriesOf(locations)
-    .filter(([key, place]) => key !== main?.[0] || Object.keys(place).some(isMoreThanName))
-    .map(([key, { name, description, coordinates, locationTypes, iCalendar }]) => {
-      const told = { NAME: name, DESCRIPTION: description, COORDINATES: coordinates }
-      const properties = Object.entries(told).flatMap(([about, value]) =>
-        text(value) ? [property(about, escaped(value))] : [],
+    .filter(([key, place]) => key !== mainLocation?.[0] || Object.keys(place).some(isMoreThanAName))
+    .map(([key, place]) => {
+      const texts = { NAME: place.name, DESCRIPTION: place.description, COORDINATES: place.coordinates }
+      const properties = Object.entries(texts).flatMap(([name, value]) =>
+        isNonEmptyString(value) ? [property(name, escapeText(value))] : [],
       )
-      const types = trueKeys(locationTypes)
-      if (types.length > 0) properties.push(property('LOCATION-TYPE', types.map(escaped).join()))
-      const { properties: kept } = object(iCalendar) ? iCalendar : {}
-      properties.push(...listOf(kept).map(keptProperty))
-      return { name: 'VLOCATION', properties: [property('JSID', escaped(key)), ...properties], components: [] }
+      const types = trueKeys(place.locationTypes)
+      if (types.length > 0) properties.push(property('LOCATION-TYPE', types.map(escapeText).join()))
+      properties.push(...keptProperties(place).map(fromJcal))
+      return { name: 'VLOCATION', properties: [property('JSID', escapeText(key)), ...properties], components: [] }
     })
 }
 
-const isMoreThanName = (member: string) => !['@type', 'name'].includes(member)
+const isMoreThanAName = (member: string) => !['@type', 'name'].includes(member)
 
-function mainPlace(locations: unknown, mainLocationId: unknown): [string, JsonObject] | undefined {
+function mainLocationOf(locations: unknown, mainLocationId: unknown): [string, JsonObject] | undefined {
   const places = entriesOf(locations)
   return places.find(([key]) => key === mainLocationId) ?? places[0]
 }
 
-function alarmOf([key, alert]: [string, JsonObject], { title }: JsonObject): Component {
-  const { action = 'display', trigger, acknowledged, iCalendar } = alert
-  const { properties: kept } = object(iCalendar) ? iCalendar : {}
-  const rows = listOf(kept).map(keptProperty)
-  const has = (name: string) => rows.some((row) => row.name === name)
-  const { when, offset, relativeTo } = object(trigger) ? trigger : {}
+function alarmComponent([key, alert]: [string, JsonObject], { title }: JsonObject): Component {
+  const { action = 'display', trigger, acknowledged } = alert
+  const kept = keptProperties(alert).map(fromJcal)
+  const has = (name: string) => kept.some((each) => each.name === name)
+  const { when, offset, relativeTo } = asObject(trigger)
   const properties = [
-    property('JSID', escaped(key)),
-    ...(has('ACTION') ? [] : [property('ACTION', escaped(String(action).toUpperCase()))]),
-    ...(text(when) ? [property('TRIGGER', instantText(when), { VALUE: ['DATE-TIME'] })] : []),
-    ...(text(offset)
+    property('JSID', escapeText(key)),
+    ...(has('ACTION') ? [] : [property('ACTION', escapeText(String(action).toUpperCase()))]),
+    ...(isNonEmptyString(when) ? [property('TRIGGER', instantText(when), { VALUE: ['DATE-TIME'] })] : []),
+    ...(isNonEmptyString(offset)
       ? [
           property(
             'TRIGGER',
@@ -340,81 +370,83 @@ function alarmOf([key, alert]: [string, JsonObject], { title }: JsonObject): Com
           ),
         ]
       : []),
-    ...(text(acknowledged) ? [property('ACKNOWLEDGED', instantText(acknowledged))] : []),
-    ...(has('DESCRIPTION') ? [] : [property('DESCRIPTION', escaped(text(title) ? title : 'Reminder'))]),
+    ...(isNonEmptyString(acknowledged) ? [property('ACKNOWLEDGED', instantText(acknowledged))] : []),
+    ...(has('DESCRIPTION') ? [] : [property('DESCRIPTION', escapeText(isNonEmptyString(title) ? title : 'Reminder'))]),
   ]
-  return { name: 'VALARM', properties: [...properties.filter(({ value }) => value !== ''), ...rows], components: [] }
+  return { name: 'VALARM', properties: [...properties.filter(({ value }) => value !== ''), ...kept], components: [] }
 }
 
-const RAW = ['RRULE', 'EXRULE', 'GEO', 'REQUEST-STATUS', 'URL']
+const UNESCAPED_PROPERTIES = ['RRULE', 'EXRULE', 'GEO', 'REQUEST-STATUS', 'URL']
 
-/** A property of the file from which the mail server once read the entry. */
-function keptProperty(row: unknown): Property {
+/** Converts a kept property of the original file. */
+function fromJcal(row: unknown): Property {
   const [name, parameters, type, ...values] = row as [string, JsonObject, unknown, ...unknown[]]
-  const isRaw = RAW.includes(name.toUpperCase()) || /^uri$/i.test(String(parameters.value ?? type))
-  const value = values.flat().map((one) => (isRaw ? String(one) : escaped(String(one))))
+  const isRaw = UNESCAPED_PROPERTIES.includes(name.toUpperCase()) || /^uri$/i.test(String(parameters.value ?? type))
+  const value = values.flat().map((one) => (isRaw ? String(one) : escapeText(String(one))))
   return property(name.toUpperCase(), value.join(), keptParameters(parameters))
 }
 
 function keptParameters(parameters: unknown): Property['parameters'] {
-  const named = Object.entries(object(parameters) ? parameters : {}).filter(([name]) => /^[\w-]+$/.test(name))
-  return Object.fromEntries(named.map(([name, value]) => [name.toUpperCase(), [value].flat().map(String)]))
+  const valid = Object.entries(asObject(parameters)).filter(([name]) => /^[\w-]+$/.test(name))
+  return Object.fromEntries(valid.map(([name, value]) => [name.toUpperCase(), [value].flat().map(String)]))
 }
 
-function keptComponent(row: unknown): Component {
+function componentFromJcal(row: unknown): Component {
   const [name, properties, components] = row as [string, unknown[], unknown[]]
   return {
     name: name.toUpperCase(),
-    properties: properties.map(keptProperty),
-    components: components.map(keptComponent),
+    properties: properties.map(fromJcal),
+    components: components.map(componentFromJcal),
   }
 }
 
-const DATES = ['RRULE', 'EXRULE', 'RDATE', 'EXDATE', 'RECURRENCE-ID']
+const RECURRENCE_PROPERTIES = ['RRULE', 'EXRULE', 'RDATE', 'EXDATE', 'RECURRENCE-ID']
 
-/** Members that say more than the properties do, each as a pointer and its JSON. */
-function extensionsOf(entry: JsonObject, component: Component): Property[] {
-  const said = (all: JsonObject) =>
-    meaning(Object.fromEntries(Object.entries(all).filter(([name]) => !NOT_SAID.includes(name)))) ?? {}
-  const properties = component.properties.filter(({ name }) => !DATES.includes(name))
+/** Returns JSPROP properties for members that the other properties don't fully represent, each with its path and JSON. */
+function jsonProperties(entry: JsonObject, component: Component): Property[] {
+  const comparableMembers = (all: JsonObject) =>
+    comparable(Object.fromEntries(Object.entries(all).filter(([name]) => !IGNORED_MEMBERS.includes(name)))) ?? {}
+  const properties = component.properties.filter(({ name }) => !RECURRENCE_PROPERTIES.includes(name))
   const { duration, ...rest } = entryOf({ ...component, properties }, new FileZones([]))
-  // One that was not said follows from the start.
-  const read = said(entry.duration ? { ...rest, duration } : rest)
-  return missing(said(entry) as JsonObject, read as JsonObject).map(([pointer, value]) =>
-    property('JSPROP', escaped(JSON.stringify(value)), { JSPTR: [pointer] }),
+  // A missing duration is calculated from the start.
+  const converted = comparableMembers(entry.duration ? { ...rest, duration } : rest)
+  return patchBetween(comparableMembers(entry) as JsonObject, converted as JsonObject).map(([pointer, value]) =>
+    property('JSPROP', escapeText(JSON.stringify(value)), { JSPTR: [pointer] }),
   )
 }
 
-/** A value without members that say nothing: types, which follow from their place, and what is not so. */
-function meaning(value: unknown): unknown {
+/** Returns a value without types and defaults, so that only real differences remain. */
+function comparable(value: unknown): unknown {
   if (value === null || value === false || value === '') return undefined
-  // The type of a file stands beside it too.
+  // The type of an embedded file is also in `contentType`.
   if (typeof value === 'string') return value.replace(/^data:[^,;]*;base64,/, 'data:;base64,')
-  if (!object(value)) return value
+  if (!isObject(value)) return value
   const members = Object.entries(value).flatMap(([name, member]) => {
-    const isUsual = (name === 'attendee' && member === true) || member === 'text/plain'
-    const said = ['@type', 'iCalendar'].includes(name) || isUsual ? undefined : meaning(member)
-    return said === undefined ? [] : [[name, said]]
+    const isDefault = (name === 'attendee' && member === true) || member === 'text/plain'
+    const compared = ['@type', 'iCalendar'].includes(name) || isDefault ? undefined : comparable(member)
+    return compared === undefined ? [] : [[name, compared]]
   })
   return members.length > 0 ? Object.fromEntries(members) : undefined
 }
 
-/** The patch that leads from what was read to what was meant. */
-function missing(meant: JsonObject, read: JsonObject, path = ''): [pointer: string, value: unknown][] {
-  const names = new Set([...Object.keys(meant), ...Object.keys(read)])
+/** Returns the patch that changes the converted entry back to the original. */
+function patchBetween(original: JsonObject, converted: JsonObject, path = ''): [pointer: string, value: unknown][] {
+  const names = new Set([...Object.keys(original), ...Object.keys(converted)])
   return [...names].flatMap((name): [string, unknown][] => {
-    const [one, other] = [meant[name], read[name]]
-    const place = path + pointer(name)
-    if (canonicalJson(one ?? null) === canonicalJson(other ?? null)) return []
-    return object(one) && object(other) ? missing(one, other, `${place}/`) : [[place, one ?? null]]
+    const [originalValue, convertedValue] = [original[name], converted[name]]
+    const memberPath = path + escapePointer(name)
+    if (canonicalJson(originalValue ?? null) === canonicalJson(convertedValue ?? null)) return []
+    return isObject(originalValue) && isObject(convertedValue)
+      ? patchBetween(originalValue, convertedValue, `${memberPath}/`)
+      : [[memberPath, originalValue ?? null]]
   })
 }
 
-/** An address as a value: nothing in it can end the line. */
-const uri = (address: string) => address.replace(/\s/g, encodeURIComponent)
+/** Encodes line breaks, so that an address can't add lines to the file. */
+const encodeUri = (address: string) => address.replace(/\s/g, encodeURIComponent)
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
 function entriesOf(map: unknown): [string, JsonObject][] {
-  return Object.entries(object(map) ? map : {}).flatMap(([key, value]) => (object(value) ? [[key, value]] : []))
+  return Object.entries(asObject(map)).flatMap(([key, value]) => (isObject(value) ? [[key, value]] : []))
 }

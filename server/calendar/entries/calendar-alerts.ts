@@ -1,18 +1,20 @@
 import type { ReminderChoice, ReminderSummary } from '../../../shared/calendar/calendar.ts'
-import { type JsonObject, object, text, whole } from '../../../shared/lib/json.ts'
+import { asObject, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
+import { isProperty, keptProperties } from './file-form.ts'
 
-const LONGEST = 7 * 24 * 60
+const MAX_MINUTES_BEFORE = 7 * 24 * 60
 const MODES = ['keep', 'default', 'none', 'before']
 
-/** The members of an event that hold its reminders, as a choice wants them; none when it changes nothing. */
+/** Returns the members of an event for a reminder setting, or none if the setting changes nothing. */
 export function reminderFields(choice: unknown): { useDefaultAlerts?: boolean; alerts?: JsonObject | null } {
   if (choice === undefined) return {}
-  if (!isChoice(choice)) throw invalid('Choose a reminder setting.')
+  if (!isChoice(choice)) throw invalidReminder('Choose a reminder setting.')
   if (choice.mode === 'keep') return {}
   if (choice.mode !== 'before') return { useDefaultAlerts: choice.mode === 'default', alerts: null }
   const { minutes } = choice
-  if (!whole(minutes, 0, LONGEST)) throw invalid('Choose a reminder between the event start and seven days before it.')
+  if (!isWholeNumber(minutes, 0, MAX_MINUTES_BEFORE))
+    throw invalidReminder('Choose a reminder between the event start and seven days before it.')
   const offset = minutes === 0 ? 'PT0S' : `-PT${minutes}M`
   const trigger = { '@type': 'OffsetTrigger', offset, relativeTo: 'start' }
   return { useDefaultAlerts: false, alerts: { 1: { '@type': 'Alert', action: 'display', trigger } } }
@@ -20,48 +22,51 @@ export function reminderFields(choice: unknown): { useDefaultAlerts?: boolean; a
 
 function isChoice(value: unknown): value is ReminderChoice {
   const isKnown = (name: string) => name === 'mode' || name === 'minutes'
-  return object(value) && MODES.includes(value.mode as string) && Object.keys(value).every(isKnown)
+  return isObject(value) && MODES.includes(value.mode as string) && Object.keys(value).every(isKnown)
 }
 
-const invalid = (message: string) => new Failure(400, 'INVALID_REMINDER', message)
+const invalidReminder = (message: string) => new Failure(400, 'INVALID_REMINDER', message)
 
-/** Reminders in one form, whatever program wrote them, so that they can be compared. */
+/** Returns reminders in a common form, so that those of different programs can be compared. */
 export function normalizeAlerts(alerts: unknown): JsonObject | null {
-  if (!object(alerts) || Object.keys(alerts).length === 0) return null
-  return Object.fromEntries(Object.entries(alerts).map(([id, alert]) => [id, normalAlert(alert)]))
+  if (!isObject(alerts) || Object.keys(alerts).length === 0) return null
+  return Object.fromEntries(Object.entries(alerts).map(([id, alert]) => [id, normalizeAlert(alert)]))
 }
 
-function normalAlert(alert: unknown): unknown {
-  if (!object(alert) || !object(alert.trigger)) return alert
-  const trigger = withoutOrigin(alert.trigger)
+function normalizeAlert(alert: unknown): unknown {
+  if (!isObject(alert) || !isObject(alert.trigger)) return alert
+  const trigger = withoutMetadata(alert.trigger)
   if ('offset' in trigger) {
     trigger.relativeTo ||= 'start'
-    trigger.offset = normalOffset(trigger.offset)
+    trigger.offset = normalizeOffset(trigger.offset)
   }
   const { relatedTo } = alert
-  const related = object(relatedTo) && {
+  const relations = isObject(relatedTo) && {
     relatedTo: Object.fromEntries(
-      Object.entries(relatedTo).map(([id, relation]) => [id, object(relation) ? withoutOrigin(relation) : relation]),
+      Object.entries(relatedTo).map(([id, relation]) => [
+        id,
+        isObject(relation) ? withoutMetadata(relation) : relation,
+      ]),
     ),
   }
-  const members = Object.entries(withoutOrigin({ ...alert, trigger, ...related }))
+  const members = Object.entries(withoutMetadata({ ...alert, trigger, ...relations }))
   return Object.fromEntries(members.filter(([, value]) => value !== null && value !== undefined))
 }
 
-function withoutOrigin({ '@type': _, iCalendar: __, ...rest }: JsonObject): JsonObject {
+function withoutMetadata({ '@type': _, iCalendar: __, ...rest }: JsonObject): JsonObject {
   return rest
 }
 
-/** Days stay days: they follow the clock when it is changed. Hours and less are elapsed time. */
-function normalOffset(offset: unknown): unknown {
-  const duration = readDuration(offset)
+/** Hours and days aren't converted into each other: a day has 23 or 25 hours when clocks change. */
+function normalizeOffset(offset: unknown): unknown {
+  const duration = parseDuration(offset)
   if (!duration) return offset
   return hasDays(duration) ? duration.toString() : `seconds:${duration.total('second') || 0}`
 }
 
-function readDuration(value: unknown): Temporal.Duration | undefined {
+function parseDuration(value: unknown): Temporal.Duration | undefined {
   try {
-    return text(value) ? Temporal.Duration.from(value) : undefined
+    return isNonEmptyString(value) ? Temporal.Duration.from(value) : undefined
   } catch {
     return undefined
   }
@@ -71,57 +76,54 @@ function hasDays({ years, months, weeks, days }: Temporal.Duration): boolean {
   return Boolean(years || months || weeks || days)
 }
 
-/** What to say of an item's reminders. One that was put off is still the same. */
+/** Describes the reminders of an event or a task. Snoozing doesn't change them. */
 export function reminderSummary({ alerts, useDefaultAlerts }: JsonObject): ReminderSummary {
-  const all = Object.values(chosenAlerts(alerts)).filter((alert) => !(object(alert) && isNone(alert)))
-  const count = all.length
+  const active = Object.values(chosenAlerts(alerts)).filter((alert) => !(isObject(alert) && isNoReminder(alert)))
+  const count = active.length
   if (useDefaultAlerts) return { mode: 'default', count, label: 'Calendar defaults' }
   if (count === 0) return { mode: 'none', count, label: 'No reminder' }
-  const minutes = count === 1 ? minutesBefore(all[0]) : undefined
+  const minutes = count === 1 ? minutesBefore(active[0]) : undefined
   if (minutes !== undefined) return { mode: 'before', minutes, count, label: beforeLabel(minutes) }
   const noun = count === 1 ? 'reminder' : 'reminders'
   return { mode: 'other', count, label: `${count} existing ${noun} from another calendar client` }
 }
 
-/** The time of reminders that other programs write to say that there is none. */
-const NEVER = '1976-04-01T00:55:45Z'
+/** Other programs write a reminder at this time to say that there is none. */
+const NO_REMINDER_TIME = '1976-04-01T00:55:45Z'
 
-/** Says that there is to be no reminder, where an absent one could be one that got lost. */
+/** Says explicitly that there is no reminder. A missing one could also have been lost. */
 export const NO_REMINDER: JsonObject = {
-  none: { '@type': 'Alert', action: 'display', trigger: { '@type': 'AbsoluteTrigger', when: NEVER } },
+  none: { '@type': 'Alert', action: 'display', trigger: { '@type': 'AbsoluteTrigger', when: NO_REMINDER_TIME } },
 }
 
-/** Files also know reminders that only sound, which come without an action. */
-export function isShownAlert(alert: JsonObject): boolean {
-  return (alert.action ?? 'display') === 'display' && !isNone(alert)
+/** Whether a reminder is displayed. Those that only play a sound come without an action, and are displayed, too. */
+export function isDisplayAlert(alert: JsonObject): boolean {
+  return (alert.action ?? 'display') === 'display' && !isNoReminder(alert)
 }
 
-/** What somebody has chosen: that a reminder was seen or put off meanwhile makes it no other choice. */
+/** Returns the reminders as the user set them, without the changes that dismissing and snoozing make. */
 export function chosenAlerts(alerts: unknown): JsonObject {
-  const chosen = Object.entries(object(alerts) ? alerts : {}).flatMap(([id, alert]) => {
-    if (!object(alert) || alert.relatedTo) return []
-    const { acknowledged: _, ...own } = alert
-    return [[id, own]]
+  const chosen = Object.entries(asObject(alerts)).flatMap(([id, alert]) => {
+    if (!isObject(alert) || alert.relatedTo) return []
+    const { acknowledged: _, ...settings } = alert
+    return [[id, settings]]
   })
   return Object.fromEntries(chosen)
 }
 
-/** Whether a reminder is only there to keep others away. */
-export function isNone({ iCalendar, trigger }: JsonObject): boolean {
-  if (object(trigger) && trigger.when === NEVER) return true
-  const { properties } = object(iCalendar) ? iCalendar : {}
-  const saysSo = (row: unknown) =>
-    Array.isArray(row) && /^action$/i.test(String(row[0])) && /^none$/i.test(String(row.at(-1)))
-  return Array.isArray(properties) && properties.some(saysSo)
+/** Whether a reminder only says that there is none, so that no default is added. */
+export function isNoReminder(alert: JsonObject): boolean {
+  if (isObject(alert.trigger) && alert.trigger.when === NO_REMINDER_TIME) return true
+  return keptProperties(alert).some((row) => isProperty(row, 'action') && /^none$/i.test(String(row.at(-1))))
 }
 
 function minutesBefore(alert: unknown): number | undefined {
-  if (!object(alert) || !isShownAlert(alert) || !object(alert.trigger)) return undefined
+  if (!isObject(alert) || !isDisplayAlert(alert) || !isObject(alert.trigger)) return undefined
   const { offset, relativeTo } = alert.trigger
-  const duration = readDuration(offset)
+  const duration = parseDuration(offset)
   if (!duration || hasDays(duration) || (relativeTo && relativeTo !== 'start')) return undefined
   const minutes = -duration.total('minute') || 0
-  return whole(minutes, 0, LONGEST) ? minutes : undefined
+  return isWholeNumber(minutes, 0, MAX_MINUTES_BEFORE) ? minutes : undefined
 }
 
 function beforeLabel(minutes: number): string {
@@ -130,17 +132,17 @@ function beforeLabel(minutes: number): string {
   return minutes === 60 ? '1 hour before' : `${minutes / 60} hours before`
 }
 
-export const noDefaults = () =>
+export const defaultsUnavailable = () =>
   new Failure(
     400,
     'REMINDER_DEFAULTS_UNAVAILABLE',
     'This server stores individual reminders. Choose a time before the event instead.',
   )
 
-export const noReminders = () =>
+export const remindersForbidden = () =>
   new Failure(403, 'REMINDER_PERMISSION', 'This calendar does not allow changing your reminders.')
 
-export const seriesDefaults = () =>
+export const defaultsForSeriesOnly = () =>
   new Failure(
     400,
     'REMINDER_SERIES_DEFAULTS',

@@ -19,12 +19,12 @@ test.each<[string, object, Partial<EventAttachment> | undefined]>([
     { name: 'plan b.txt', managedId: id, internal: true, url: null, size: 8 },
   ],
   [
-    'another file of the user',
+    'another file of the same user',
     { href: `${managed}/${id.toUpperCase()}/a` },
     { managedId: null, internal: true, url: null },
   ],
   [
-    'the same path elsewhere',
+    'the same path on another server',
     { href: `https://evil.example/dav/file/a/.attachments/${id}/a` },
     { managedId: null, internal: false },
   ],
@@ -34,16 +34,16 @@ test.each<[string, object, Partial<EventAttachment> | undefined]>([
     { name: 'Plan', url: 'http://x.example/' },
   ],
   [
-    'a program that would read like a document',
+    'a program whose name is displayed like that of a document',
     { href: `${managed}/${id}/x`, title: 'invoice\u202efdp.exe' },
     { name: 'invoice_fdp.exe' },
   ],
   ['a link without a path', { href: 'https://x.example' }, { name: 'x.example', size: null, contentType: '' }],
-  ['a page about it', { href: 'https://x.example/a', rel: 'alternate' }, undefined],
+  ['a web page about the event', { href: 'https://x.example/a', rel: 'alternate' }, undefined],
   ['a script', { href: 'javascript:alert(1)' }, undefined],
   ['a relative address', { href: '/a' }, undefined],
 ])('%s', (_, link, expected) => {
-  const [found] = eventAttachments({ links: { l: link } }, server)
-  if (expected) expect(found).toMatchObject({ id: 'l', ...expected })
-  else expect(found).toBeUndefined()
+  const [attachment] = eventAttachments({ links: { l: link } }, server)
+  if (expected) expect(attachment).toMatchObject({ id: 'l', ...expected })
+  else expect(attachment).toBeUndefined()
 })

@@ -1,15 +1,15 @@
 import type { CalendarItem, EventDetail, EventSummary, TaskSummary } from '../../../shared/calendar/calendar.ts'
-import { type JsonObject, object, text, trueKeys, whole } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, isWholeNumber, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import type { ServerEntry } from '../../config-types.ts'
-import { shortText } from '../../jmap/answers.ts'
+import { shortText } from '../../jmap/responses.ts'
 import { reminderSummary } from './calendar-alerts.ts'
 import { eventAttachments } from './calendar-links.ts'
 
 const COLOR = /^(#[0-9a-f]{3}|#[0-9a-f]{6}|[a-z]{1,30})$/i
-const LONGEST_DESCRIPTION = 50_000
-const LONGEST_ADDRESS = 4_096
-const MOST_LOCATIONS = 50
-const MOST_PARTICIPANTS = 100
+const MAX_DESCRIPTION_LENGTH = 50_000
+const MAX_URL_LENGTH = 4_096
+const MAX_LOCATIONS = 50
+const MAX_PARTICIPANTS = 100
 
 export function calendarItem(calendar: JsonObject): CalendarItem {
   const { id, name, description, color, timeZone, sortOrder } = calendar
@@ -37,19 +37,19 @@ export function calendarItem(calendar: JsonObject): CalendarItem {
   }
 }
 
-/** Whether an event or a task has several dates, or is one of them. */
+/** Whether an event or a task is a series or an occurrence of one. */
 function isRecurring(event: JsonObject): boolean {
-  return Boolean(event.recurrenceId) || repeats(event)
+  return Boolean(event.recurrenceId) || isSeries(event)
 }
 
-/** Whether an event or a task is a series itself. */
-export function repeats({ recurrenceRule, recurrenceRules, recurrenceOverrides }: JsonObject): boolean {
-  const filled = (value: unknown) => typeof value === 'object' && value !== null && Object.keys(value).length > 0
-  return Boolean(recurrenceRule) || filled(recurrenceRules) || filled(recurrenceOverrides)
+/** Whether an event or a task has several occurrences. */
+export function isSeries({ recurrenceRule, recurrenceRules, recurrenceOverrides }: JsonObject): boolean {
+  const isFilled = (value: unknown) => typeof value === 'object' && value !== null && Object.keys(value).length > 0
+  return Boolean(recurrenceRule) || isFilled(recurrenceRules) || isFilled(recurrenceOverrides)
 }
 
-/** How long an event is: without an end, those of whole days take their day. */
-export function lengthOf({ duration, showWithoutTime }: JsonObject): unknown {
+/** The duration of an event. If none is given, an all-day event takes one day. */
+export function durationOf({ duration, showWithoutTime }: JsonObject): unknown {
   return duration ?? (showWithoutTime === true ? 'P1D' : 'PT0S')
 }
 
@@ -68,7 +68,7 @@ export function eventSummary(event: JsonObject): EventSummary {
     calendarIds: trueKeys(event.calendarIds),
     title: shortText(event.title) || (event.privacy === 'private' ? 'Busy' : 'Untitled event'),
     start: shortText(event.start, 40),
-    duration: shortText(lengthOf(event), 100),
+    duration: shortText(durationOf(event), 100),
     timeZone: typeof event.timeZone === 'string' ? shortText(event.timeZone, 200) : null,
     showWithoutTime: event.showWithoutTime === true,
     status: shortText(event.status, 40),
@@ -88,7 +88,7 @@ export function taskSummary(task: JsonObject): TaskSummary {
     title: shortText(task.title) || 'Untitled task',
     due,
     progress: shortText(task.progress, 40) || 'needs-action',
-    priority: whole(task.priority, 0, 9) ? task.priority : 0,
+    priority: isWholeNumber(task.priority, 0, 9) ? task.priority : 0,
   }
 }
 
@@ -99,43 +99,45 @@ export function eventDetail(event: JsonObject, server: ServerEntry): EventDetail
     ...eventSummary(event),
     attachments: eventAttachments(event, server),
     reminderSummary: reminderSummary(event),
-    description: shortText(description, LONGEST_DESCRIPTION),
+    description: shortText(description, MAX_DESCRIPTION_LENGTH),
     descriptionContentType: shortText(event.descriptionContentType, 100) || 'text/plain',
-    descriptionTruncated: typeof description === 'string' && description.length > LONGEST_DESCRIPTION,
+    descriptionTruncated: typeof description === 'string' && description.length > MAX_DESCRIPTION_LENGTH,
     locations: placesOf(event),
     webPages: webPagesOf(event),
-    participants: participants.slice(0, MOST_PARTICIPANTS).map((one) => ({
-      name: shortText(one.name),
-      address: shortText(addressOf(one)),
-      status: shortText(one.participationStatus, 100),
-      organizer: trueKeys(one.roles).some((role) => role === 'owner' || role === 'chair'),
+    participants: participants.slice(0, MAX_PARTICIPANTS).map((participant) => ({
+      name: shortText(participant.name),
+      address: shortText(addressOf(participant)),
+      status: shortText(participant.participationStatus, 100),
+      organizer: trueKeys(participant.roles).some((role) => role === 'owner' || role === 'chair'),
     })),
-    participantsTruncated: participants.length > MOST_PARTICIPANTS,
-    locationsTruncated: objects(event.locations).length > MOST_LOCATIONS,
+    participantsTruncated: participants.length > MAX_PARTICIPANTS,
+    locationsTruncated: objects(event.locations).length > MAX_LOCATIONS,
     freeBusyStatus: shortText(event.freeBusyStatus, 100),
   }
 }
 
 function addressOf({ email, calendarAddress, sendTo }: JsonObject): unknown {
-  return [email, calendarAddress, object(sendTo) ? sendTo.imip : undefined].find((address) => text(address))
+  return [email, calendarAddress, isObject(sendTo) ? sendTo.imip : undefined].find((address) =>
+    isNonEmptyString(address),
+  )
 }
 
 function placesOf({ locations }: JsonObject): { name: string; description: string }[] {
   return objects(locations)
-    .slice(0, MOST_LOCATIONS)
+    .slice(0, MAX_LOCATIONS)
     .map(({ name, description }) => ({ name: shortText(name), description: shortText(description, 5000) }))
 }
 
-/** Phones keep the address of an event apart from its files, and that of a video call apart from its place. */
+/** The web pages of an event and of its video calls. Phones write neither as a file or a location. */
 function webPagesOf({ links, virtualLocations }: JsonObject): EventDetail['webPages'] {
-  const own = objects(links).filter(({ rel }) => rel === 'describedby')
-  return [...objects(virtualLocations), ...own]
+  const pages = objects(links).filter(({ rel }) => rel === 'describedby')
+  return [...objects(virtualLocations), ...pages]
     .map(({ name, title, uri, href }) => ({ name: shortText(name ?? title), url: String(uri ?? href) }))
-    .filter(({ url }) => /^https?:/i.test(url) && url.length <= LONGEST_ADDRESS && URL.canParse(url))
-    .slice(0, MOST_LOCATIONS)
-    .filter(({ url }, index, all) => all.findIndex((page) => page.url === url) === index)
+    .filter(({ url }) => /^https?:/i.test(url) && url.length <= MAX_URL_LENGTH && URL.canParse(url))
+    .slice(0, MAX_LOCATIONS)
+    .filter(({ url }, index, pages) => pages.findIndex((page) => page.url === url) === index)
 }
 
-const objects = (map: unknown) => (object(map) ? Object.values(map).filter(object) : [])
+const objects = (map: unknown) => (isObject(map) ? Object.values(map).filter(isObject) : [])
 
 export const isDone = ({ progress }: JsonObject) => progress === 'completed'

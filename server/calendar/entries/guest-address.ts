@@ -1,10 +1,14 @@
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
 
-/** A calendar address in the one form in which addresses are compared. */
-export function address(value: unknown): string {
+/** Returns a calendar address in a form in which addresses can be compared. */
+export function normalizeAddress(value: unknown): string {
   return typeof value === 'string' ? value.replace(/^mailto:/i, '').toLowerCase() : ''
 }
 
 export function participantAddress({ calendarAddress, sendTo, email }: JsonObject): string {
-  return address(calendarAddress) || address(object(sendTo) ? sendTo.imip : undefined) || address(email)
+  return (
+    normalizeAddress(calendarAddress) ||
+    normalizeAddress(isObject(sendTo) ? sendTo.imip : undefined) ||
+    normalizeAddress(email)
+  )
 }

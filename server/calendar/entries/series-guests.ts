@@ -1,228 +1,229 @@
 import { isDeepStrictEqual } from 'node:util'
-import { type OverridePatch, overrideAt, overridesOf, rootOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
-import { address, participantAddress } from './guest-address.ts'
+import {
+  type OverridePatch,
+  overrideAt,
+  overridesOf,
+  rootOf,
+  withOverrides,
+} from '../../../shared/calendar/calendar-overrides.ts'
+import { asObject, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { normalizeAddress, participantAddress } from './guest-address.ts'
 
-type Place = [id: string, guest: JsonObject]
+type GuestEntry = [id: string, guest: JsonObject]
 
-function placesOf({ participants }: JsonObject): Place[] {
-  return object(participants) ? Object.entries(participants).filter((place): place is Place => object(place[1])) : []
+function guestsOf({ participants }: JsonObject): GuestEntry[] {
+  return Object.entries(asObject(participants)).filter((entry): entry is GuestEntry => isObject(entry[1]))
 }
 
-const byAddress = (places: Place[]) => new Map(places.map((place) => [participantAddress(place[1]), place]))
+const indexByAddress = (guests: GuestEntry[]) => new Map(guests.map((entry) => [participantAddress(entry[1]), entry]))
 
-export function isHost({ roles }: JsonObject): boolean {
+export function isOrganizer({ roles }: JsonObject): boolean {
   return trueKeys(roles).some((role) => role === 'owner' || role === 'chair')
 }
 
-/** Whether anybody takes part but the organizer, whom other programs also name where there is nobody to invite. */
+/** Whether anybody besides the organizer takes part. Other programs also add an organizer to events without guests. */
 export function hasGuests(event: JsonObject): boolean {
-  return placesOf(event).some(([, place]) => !isHost(place))
+  return guestsOf(event).some(([, guest]) => !isOrganizer(guest))
 }
 
 /**
- * The guests of a date for which somebody has answered alone: the main peer then keeps nobody for it but this guest and
- * the organizer, under other keys.
+ * Returns the guests of an occurrence to which a guest has replied separately. In such an exception, Stalwart keeps only
+ * this guest and the organizer, with other ids.
  */
-export function answeredGuests({ participants }: JsonObject, exception: OverridePatch): JsonObject {
-  if (!object(participants)) return {}
-  const invited = invitedOf(participants)
-  const answers = placesOf(exception).flatMap(([, guest]) => {
-    const [id, place] = invited.get(participantAddress(guest)) ?? []
+export function guestsWithReplies({ participants }: JsonObject, exception: OverridePatch): JsonObject {
+  if (!isObject(participants)) return {}
+  const invited = guestIndexOf(participants)
+  const replies = guestsOf(exception).flatMap(([, guest]) => {
+    const [id, invitedGuest] = invited.get(participantAddress(guest)) ?? []
     const { participationStatus } = guest
-    return id === undefined || participationStatus === undefined ? [] : [[id, { ...place, participationStatus }]]
+    return id === undefined || participationStatus === undefined ? [] : [[id, { ...invitedGuest, participationStatus }]]
   })
-  return { ...participants, ...Object.fromEntries(answers) }
+  return { ...participants, ...Object.fromEntries(replies) }
 }
 
-/** An exception with a place for everybody. Those who have not answered it alone have no answer there but that to all. */
-export function withPlaces(exception: OverridePatch, series: JsonObject): OverridePatch {
-  const named = byAddress(placesOf(exception))
-  const others = placesOf(series)
-    .filter(([, guest]) => !named.has(participantAddress(guest)))
+/** Adds all guests of the series to an exception. Those who haven't replied to it separately have no reply there. */
+export function withAllGuests(exception: OverridePatch, series: JsonObject): OverridePatch {
+  const included = indexByAddress(guestsOf(exception))
+  const others = guestsOf(series)
+    .filter(([, guest]) => !included.has(participantAddress(guest)))
     .map(([id, { participationStatus: _, ...guest }]) => [id, guest])
   if (others.length === 0) return exception
   return { ...exception, participants: { ...(exception.participants as JsonObject), ...Object.fromEntries(others) } }
 }
 
-/** A series can have thousands of guests, and as many dates that are looked at. */
-const invitations = new WeakMap<JsonObject, Map<string, Place>>()
+/** Cached, because a series can have thousands of guests and as many exceptions. */
+const guestIndexes = new WeakMap<JsonObject, Map<string, GuestEntry>>()
 
-function invitedOf(participants: JsonObject): Map<string, Place> {
-  const invited = invitations.get(participants) ?? byAddress(placesOf({ participants }))
-  invitations.set(participants, invited)
-  return invited
+function guestIndexOf(participants: JsonObject): Map<string, GuestEntry> {
+  const index = guestIndexes.get(participants) ?? indexByAddress(guestsOf({ participants }))
+  guestIndexes.set(participants, index)
+  return index
 }
 
-/** An exception after a change of the guests of its series: whoever came or left did so on every date. */
-export function withGuestsOf(exception: OverridePatch, before: JsonObject, after: JsonObject): OverridePatch {
-  const guests = object(after.participants) ? after.participants : {}
-  const isGone = (pointer: string) =>
+/** Applies a change of the guests of a series to an exception: they are added to and removed from all occurrences. */
+export function withGuestChanges(exception: OverridePatch, before: JsonObject, after: JsonObject): OverridePatch {
+  const guests = asObject(after.participants)
+  const isRemoved = (pointer: string) =>
     pointer.startsWith('participants/') && !Object.hasOwn(guests, rootOf(pointer.slice('participants/'.length)))
-  const rest = Object.fromEntries(Object.entries(exception).filter(([pointer]) => !isGone(pointer)))
-  if (!object(exception.participants)) return rest
+  const rest = Object.fromEntries(Object.entries(exception).filter(([pointer]) => !isRemoved(pointer)))
+  if (!isObject(exception.participants)) return rest
 
-  const [old, now] = [byAddress(placesOf(before)), byAddress(placesOf(after))]
-  const own = placesOf(exception).flatMap(([id, guest]): Place[] => {
-    const who = participantAddress(guest)
-    const [known, kept] = [old.get(who), now.get(who)]
-    if (!known) return [[id, guest]]
-    return kept ? [isDeepStrictEqual(guest, known[1]) ? kept : [id, guest]] : []
+  const [previousGuests, currentGuests] = [indexByAddress(guestsOf(before)), indexByAddress(guestsOf(after))]
+  const changed = guestsOf(exception).flatMap(([id, guest]): GuestEntry[] => {
+    const address = participantAddress(guest)
+    const [previous, current] = [previousGuests.get(address), currentGuests.get(address)]
+    if (!previous) return [[id, guest]]
+    return current ? [isDeepStrictEqual(guest, previous[1]) ? current : [id, guest]] : []
   })
-  const named = byAddress(own)
-  const added = [...now].filter(([who]) => !old.has(who) && !named.has(who)).map(([, place]) => place)
-  return { ...rest, participants: Object.fromEntries([...own, ...added]) }
+  const included = indexByAddress(changed)
+  const added = [...currentGuests]
+    .filter(([address]) => !previousGuests.has(address) && !included.has(address))
+    .map(([, guest]) => guest)
+  return { ...rest, participants: Object.fromEntries([...changed, ...added]) }
 }
 
 /**
- * An event without what guests answer, be it to all of its dates or to one, of which the main peer then makes an exception
- * that says nothing else.
+ * Returns an event without the replies of its guests. Stalwart keeps a reply to a single occurrence as an exception, which
+ * is left out as well if it has nothing else.
  */
-export function withoutAnswers({ updated: _, ...event }: JsonObject): JsonObject {
-  const unanswered = ({ participants, ...members }: JsonObject): JsonObject => {
-    if (!object(participants)) return { ...members, ...(participants !== undefined && { participants }) }
+export function withoutReplies({ updated: _, ...event }: JsonObject): JsonObject {
+  const withoutStatus = ({ participants, ...members }: JsonObject): JsonObject => {
+    if (!isObject(participants)) return { ...members, ...(participants !== undefined && { participants }) }
     const guests = Object.entries(participants).map(([id, guest]) => {
-      const { participationStatus: __, expectReply: ___, ...place } = object(guest) ? guest : {}
-      // Telling a guest of a change puts the address into small letters.
-      return [id, { ...place, calendarAddress: address(place.calendarAddress) }]
+      const { participationStatus: __, expectReply: ___, ...rest } = asObject(guest)
+      // `notifyingAllGuests` writes addresses in lower case.
+      return [id, { ...rest, calendarAddress: normalizeAddress(rest.calendarAddress) }]
     })
     return { ...members, participants: Object.fromEntries(guests) }
   }
   const dates = Object.entries(overridesOf(event)).flatMap(([date, patch]) => {
     const { updated: __, ...exception } = patch
-    const isAnswer = object(patch.participants) && Object.keys(exception).every((name) => OF_ANSWERS.includes(name))
-    return isAnswer ? [] : [[date, unanswered(exception)]]
+    const isReply = isObject(patch.participants) && Object.keys(exception).every((name) => REPLY_MEMBERS.includes(name))
+    return isReply ? [] : [[date, withoutStatus(exception)]]
   })
-  return { ...unanswered(event), recurrenceOverrides: Object.fromEntries(dates) }
+  return { ...withoutStatus(event), recurrenceOverrides: Object.fromEntries(dates) }
 }
-const OF_ANSWERS = ['participants', 'organizerCalendarAddress', 'sequence']
+const REPLY_MEMBERS = ['participants', 'organizerCalendarAddress', 'sequence']
 
-/** A guest as the organizer's mail server tells of a change whom it would pass over. */
-type Told = (guest: JsonObject) => JsonObject
+/** Changes a guest whom the mail server wouldn't notify of a change, so that it does. */
+type GuestChange = (guest: JsonObject) => JsonObject
 
 /**
- * Other programs expect no reply once somebody has answered, and then nothing is told. An address with capital letters gets
- * its mail, but is not found among the calendars of the server.
+ * Once a guest has replied, other programs set `expectReply` to false, and then Stalwart sends no mail. To an address with
+ * capital letters it does, but it doesn't find that guest's calendar.
  */
-const reached: Told = (guest) => {
-  if (isHost(guest)) return guest
+const reachable: GuestChange = (guest) => {
+  if (isOrganizer(guest)) return guest
   const { calendarAddress, expectReply } = guest
-  const isWritten = typeof calendarAddress === 'string' && calendarAddress !== calendarAddress.toLowerCase()
+  const hasCapitals = typeof calendarAddress === 'string' && calendarAddress !== calendarAddress.toLowerCase()
   return {
     ...guest,
     ...(expectReply === false && { expectReply: true }),
-    ...(isWritten && { calendarAddress: calendarAddress.toLowerCase() }),
+    ...(hasCapitals && { calendarAddress: calendarAddress.toLowerCase() }),
   }
 }
 
-/** Who has declined hears of nothing more until asked anew. */
-const askedAnew: Told = (guest) => {
-  const told = reached(guest)
-  return told.participationStatus === 'declined' && !isHost(guest)
-    ? { ...told, participationStatus: 'needs-action' }
-    : told
+/** Guests who have declined are only notified if they are invited again. */
+const invitedAgain: GuestChange = (guest) => {
+  const notified = reachable(guest)
+  return notified.participationStatus === 'declined' && !isOrganizer(guest)
+    ? { ...notified, participationStatus: 'needs-action' }
+    : notified
 }
 
-/** Whether somebody who leaves, or whose event ends, would not hear of it. */
-export function isPassedOver(guest: JsonObject): boolean {
-  return !isDeepStrictEqual(askedAnew(guest), guest)
+/** Whether the mail server wouldn't notify a guest who is removed, or whose event is deleted. */
+export function isIgnored(guest: JsonObject): boolean {
+  return !isDeepStrictEqual(invitedAgain(guest), guest)
 }
 
-/** Of a meeting that came with a file only those are told who have not answered yet. */
-const askedFirst: Told = (guest) => ({
-  ...reached(guest),
-  ...(!isHost(guest) && { participationStatus: 'needs-action' }),
+/** The first mail about an imported meeting is only sent to guests who haven't replied. */
+const invitedFirst: GuestChange = (guest) => ({
+  ...reachable(guest),
+  ...(!isOrganizer(guest) && { participationStatus: 'needs-action' }),
 })
 
-interface Reached {
-  /** Who is no guest after the change. */
-  leaving?: JsonObject[]
-  /** The mail server has never told anybody of the event. */
+interface NotifyOptions {
+  /** Those who are no longer guests after the change. */
+  removed?: JsonObject[]
+  /** Whether the mail server has never notified anyone of the event. */
   isFirst?: boolean
 }
 
-/** A change of whole members of one's own event, after which the mail server tells all of its guests what happens. */
-export function reachingAll(
+/** Extends a change of an event that the user organizes, so that the mail server notifies all guests. */
+export function notifyingAllGuests(
   event: JsonObject,
   patch: JsonObject,
-  { leaving = [], isFirst = false }: Reached = {},
+  { removed = [], isFirst = false }: NotifyOptions = {},
 ): JsonObject {
   if (event.isOrigin !== true) return patch
   const after = { ...event, ...patch }
-  const gone = leaving.map(participantAddress)
-  const isNewTime = TIMES.some((name) => name in patch && !isDeepStrictEqual(patch[name], event[name]))
-  const tell = (isAsked: boolean): Told => {
-    if (isFirst) return askedFirst
-    return (guest) => (isAsked || gone.includes(participantAddress(guest)) ? askedAnew(guest) : reached(guest))
+  const removedAddresses = removed.map(participantAddress)
+  const isSeriesMoved = TIMES.some((name) => name in patch && !isDeepStrictEqual(patch[name], event[name]))
+  const changeFor = (isInvitedAgain: boolean): GuestChange => {
+    if (isFirst) return invitedFirst
+    return (guest) =>
+      isInvitedAgain || removedAddresses.includes(participantAddress(guest)) ? invitedAgain(guest) : reachable(guest)
   }
-  const overrides = overridesOf(after)
-  const told = Object.entries(overrides).map(([date, exception]) => {
+  const notified = withOverrides(after, (exception, date) => {
     const isMoved = !isDeepStrictEqual(timesOf(event, date), timesOf(after, date))
-    return [date, withGuestsTold(exception, tell(isNewTime || isMoved))]
+    return changeGuests(exception, changeFor(isSeriesMoved || isMoved))
   })
-  const { participants } = withGuestsTold(after, tell(isNewTime))
-  const { recurrenceOverrides, ...version } = withNewVersion({
-    ...after,
-    recurrenceOverrides: Object.fromEntries(told),
-  })
+  const { participants } = changeGuests(after, changeFor(isSeriesMoved))
+  const { recurrenceOverrides, ...version } = withNextSequence(notified)
   return {
     ...patch,
     ...version,
     ...(!isDeepStrictEqual(participants, after.participants) && { participants }),
-    ...(!isDeepStrictEqual(recurrenceOverrides, overrides) && { recurrenceOverrides }),
+    ...(!isDeepStrictEqual(recurrenceOverrides, overridesOf(after)) && { recurrenceOverrides }),
   }
 }
 
 /**
- * The main peer tells of a single date under the next number of its version, but does not keep that number. Guests would
- * pass over whatever came later under the old one, so the series and its dates go on to the next together.
+ * Gives a series and its exceptions the next sequence number. Stalwart sends changes of a single occurrence with that
+ * number, but doesn't store it. So guests' programs would ignore the next change, which would come with the same one.
  */
-export function withNewVersion(event: JsonObject): {
+export function withNextSequence(event: JsonObject): {
   sequence?: number
   recurrenceOverrides: Record<string, OverridePatch>
 } {
   const overrides = overridesOf(event)
-  const versions = Object.values(overrides).flatMap((exception) => ('sequence' in exception ? exception.sequence : []))
-  if (versions.length === 0) return { recurrenceOverrides: overrides }
-  const next = Math.max(...[event.sequence, ...versions].map((version) => Number(version ?? 0))) + 1
-  const dates = Object.entries(overrides).map(([date, exception]) => [
-    date,
-    'sequence' in exception ? { ...exception, sequence: next } : exception,
-  ])
-  return { sequence: next, recurrenceOverrides: Object.fromEntries(dates) }
+  const sequences = Object.values(overrides).flatMap((exception) => ('sequence' in exception ? exception.sequence : []))
+  if (sequences.length === 0) return { recurrenceOverrides: overrides }
+  const next = Math.max(...[event.sequence, ...sequences].map((version) => Number(version ?? 0))) + 1
+  const updated = withOverrides(event, (patch) => ('sequence' in patch ? { ...patch, sequence: next } : patch))
+  return { sequence: next, recurrenceOverrides: overridesOf(updated) }
 }
 
 const TIMES = ['start', 'duration', 'timeZone', 'recurrenceRule']
 
-/** The guests of an event and of its exceptions with the answers that they had given `before`. */
-export function withAnswersOf(before: JsonObject, event: JsonObject): JsonObject {
-  const { participants, recurrenceOverrides } = event
-  const dates = Object.entries(overridesOf(event)).map(([date, exception]) => [
-    date,
-    { ...exception, ...withAnswersOf(overrideAt(before, date) ?? {}, exception) },
-  ])
+/** Returns the guests of an event and of its exceptions with their replies from `before`. */
+export function withRepliesFrom(before: JsonObject, event: JsonObject): JsonObject {
+  const { participants, recurrenceOverrides } = withOverrides(event, (exception, date) => ({
+    ...exception,
+    ...withRepliesFrom(overrideAt(before, date) ?? {}, exception),
+  }))
   return {
-    ...(object(participants) && { participants: answeredAs(before, event) }),
-    ...(object(recurrenceOverrides) && { recurrenceOverrides: Object.fromEntries(dates) }),
+    ...(isObject(participants) && { participants: participantsWithReplies(before, event) }),
+    ...(isObject(recurrenceOverrides) && { recurrenceOverrides }),
   }
 }
 
-function answeredAs(before: JsonObject, event: JsonObject): JsonObject {
-  const known = byAddress(placesOf(before))
-  const places = placesOf(event).map(([id, guest]) => {
-    const { participationStatus } = known.get(participantAddress(guest))?.[1] ?? guest
+function participantsWithReplies(before: JsonObject, event: JsonObject): JsonObject {
+  const previous = indexByAddress(guestsOf(before))
+  const guests = guestsOf(event).map(([id, guest]) => {
+    const { participationStatus } = previous.get(participantAddress(guest))?.[1] ?? guest
     return [id, { ...guest, ...(participationStatus !== undefined && { participationStatus }) }]
   })
-  return Object.fromEntries(places)
+  return Object.fromEntries(guests)
 }
 
-function timesOf(series: JsonObject, date: string): unknown[] {
-  const { start = date, duration = series.duration } = overrideAt(series, date) ?? {}
+function timesOf(series: JsonObject, recurrenceId: string): unknown[] {
+  const { start = recurrenceId, duration = series.duration } = overrideAt(series, recurrenceId) ?? {}
   return [start, duration]
 }
 
-function withGuestsTold(event: JsonObject, tell: Told): JsonObject {
-  if (!object(event.participants)) return event
-  const places = Object.entries(event.participants).map(([id, guest]) => [id, object(guest) ? tell(guest) : guest])
-  return { ...event, participants: Object.fromEntries(places) }
+function changeGuests(event: JsonObject, change: GuestChange): JsonObject {
+  if (!isObject(event.participants)) return event
+  const guests = Object.entries(event.participants).map(([id, guest]) => [id, isObject(guest) ? change(guest) : guest])
+  return { ...event, participants: Object.fromEntries(guests) }
 }

@@ -1,111 +1,119 @@
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { whole } from '../../../shared/lib/json.ts'
-import { foundIds, inOrder } from '../../jmap/answers.ts'
-import { perPerson, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { isWholeNumber } from '../../../shared/lib/json.ts'
+import { perUser } from '../../jmap/per-sign-in.ts'
+import { idsIn, orderByIds } from '../../jmap/responses.ts'
+import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { Failure } from '../../lib/failure.ts'
 import { type CalendarsJmap, stateOf } from '../reading/calendars.ts'
-import { crowdingSeries, type Stretch } from './crowding-series.ts'
+import { crowdingSeries, type TimeRange } from './crowding-series.ts'
 
-const COMPLAINT = 'The event list could not load.'
-const SHORTEST = 60_000
-const KEPT = 5 * 60_000
-const MOST_KEPT = 8
+const NOT_LOADED = 'The event list could not load.'
+const MIN_RANGE_MS = 60_000
+const CACHE_LIFETIME_MS = 5 * 60_000
+const MAX_CACHED_RANGES = 8
 
-/** What is asked of a stretch of days. */
-interface Question {
-  /** With the beginning and the end of the stretch, and whatever else events have to be. */
-  filter: Stretch & JsonObject
+/** One page of the events in a range. */
+export interface PageQuery {
+  /** The range, and further conditions. */
+  filter: TimeRange & JsonObject
   timeZone: string
   position: number
-  /** What the page before ended with. */
+  /** The id of the last event on the previous page. `position` only counts if that event is gone. */
   last: string | undefined
   limit: number
+  /** Guests are only read if needed, as they can be larger than everything else. */
   withGuests: boolean
 }
 
-interface Crowd {
+interface CrowdedRange {
   state: string
-  /** In the order in which the dates begin. */
+  /** Ordered by start. */
   ids: string[]
   leftOut: JsonObject[]
 }
 
-/** The next pages ask for the same. */
-const crowdsOf = perPerson(() => new ShortMemory<Crowd>({ lifetime: KEPT, most: MOST_KEPT }))
+/** Cached for the following pages. */
+const rangesOf = perUser(
+  () => new ExpiringCache<CrowdedRange>({ lifetimeMs: CACHE_LIFETIME_MS, maxSize: MAX_CACHED_RANGES }),
+)
 
-/** What a mail server refuses when a stretch of days has too many dates. */
+/** Whether the mail server rejected a request because the range has too many occurrences. */
 export function isCrowded(error: unknown): boolean {
   return error instanceof Failure && ['CALENDAR_REFUSED', 'CALENDAR_EXPANSION_FAILED'].includes(error.code)
 }
 
 /**
- * A page of a stretch that has more dates than the mail server lists at once: it is asked for shorter ones. Series that
- * would fill the calendar alone, which anybody can send, are left out.
+ * Reads a page of a range with more occurrences than the mail server can list, by splitting the range. Series that
+ * would fill the calendar by themselves are left out, since anyone can send one.
  */
-export async function readCrowdedPage(calendars: CalendarsJmap, question: Question) {
-  const { filter, timeZone, last, limit, withGuests } = question
-  const probe = await calendars.call('CalendarEvent/get', { ids: [], properties: ['id'] })
-  const state = stateOf(probe, COMPLAINT)
-  const memory = crowdsOf(calendars.connection.session)
+export async function readCrowdedPage(calendars: CalendarsJmap, query: PageQuery) {
+  const { filter, timeZone, last, limit, withGuests } = query
+  const response = await calendars.call('CalendarEvent/get', { ids: [], properties: ['id'] })
+  const state = stateOf(response, NOT_LOADED)
+  const cache = rangesOf(calendars.connection.session)
   const key = JSON.stringify([calendars.accountId, filter, timeZone])
-  const known = memory.get(key)
-  // A list shows one moment to its end, whatever comes meanwhile.
-  const isKnown = known && (question.position > 0 || known.state === state)
-  const crowd = isKnown ? known : { state, ...(await crowdWithin(calendars, filter, timeZone)) }
-  memory.set(key, crowd)
+  const cached = cache.get(key)
+  // All pages show the events as they were when the first page was read.
+  const isCurrent = cached && (query.position > 0 || cached.state === state)
+  const range = isCurrent ? cached : { state, ...(await readRange(calendars, filter, timeZone)) }
+  cache.set(key, range)
 
-  const before = last === undefined ? -1 : crowd.ids.indexOf(last)
-  const position = question.position > 0 && before >= 0 ? before + 1 : question.position
-  const ids = crowd.ids.slice(position, position + limit)
+  const before = last === undefined ? -1 : range.ids.indexOf(last)
+  const position = query.position > 0 && before >= 0 ? before + 1 : query.position
+  const ids = range.ids.slice(position, position + limit)
   const listed = withGuests ? 'with guests' : 'without guests'
   const { list } = await calendars.readEvents(ids, timeZone, { listed })
-  return { ids, position, total: crowd.ids.length, events: inOrder(ids, list), leftOut: crowd.leftOut }
+  return { ids, position, total: range.ids.length, events: orderByIds(ids, list), leftOut: range.leftOut }
 }
 
-async function crowdWithin(
+async function readRange(
   calendars: CalendarsJmap,
-  stretch: Stretch & JsonObject,
+  range: TimeRange & JsonObject,
   timeZone: string,
-): Promise<Omit<Crowd, 'state'>> {
-  const leftOut = await crowdingSeries(calendars, stretch, timeZone)
-  const wanted = (filter: JsonObject) => datesWithin(calendars, { stretch, timeZone, filter })
-  if (leftOut.length === 0) return { ids: [...(await wanted({}))], leftOut }
+): Promise<Omit<CrowdedRange, 'state'>> {
+  const leftOut = await crowdingSeries(calendars, range, timeZone)
+  const idsOf = (filter: JsonObject) => occurrenceIdsWithin(calendars, { range, timeZone, filter })
+  if (leftOut.length === 0) return { ids: [...(await idsOf({}))], leftOut }
   try {
-    const without = { operator: 'NOT', conditions: leftOut.map(({ uid }) => ({ uid })) }
-    return { ids: [...(await wanted(without))], leftOut }
+    const exclusion = { operator: 'NOT', conditions: leftOut.map(({ uid }) => ({ uid })) }
+    return { ids: [...(await idsOf(exclusion))], leftOut }
   } catch (error) {
     if (!(error instanceof Failure) || error.status === 401) throw error
-    // Some mail servers take no such filter.
-    const [all, ...unwanted] = await Promise.all([wanted({}), ...leftOut.map(({ uid }) => wanted({ uid }))])
-    return { ids: [...all.difference(new Set(unwanted.flatMap((dates) => [...dates])))], leftOut }
+    // Some mail servers don't support this filter.
+    const [all, ...excluded] = await Promise.all([idsOf({}), ...leftOut.map(({ uid }) => idsOf({ uid }))])
+    return { ids: [...all.difference(new Set(excluded.flatMap((dates) => [...dates])))], leftOut }
   }
 }
 
-interface Dates {
-  stretch: Stretch & JsonObject
+interface OccurrenceQuery {
+  range: TimeRange & JsonObject
   timeZone: string
-  /** What else the events have to be. */
+  /** Further conditions. */
   filter: JsonObject
 }
 
-async function datesWithin(calendars: CalendarsJmap, { stretch, timeZone, filter: more }: Dates): Promise<Set<string>> {
-  const filter = 'operator' in more ? { operator: 'AND', conditions: [stretch, more] } : { ...stretch, ...more }
+async function occurrenceIdsWithin(
+  calendars: CalendarsJmap,
+  { range, timeZone, filter: condition }: OccurrenceQuery,
+): Promise<Set<string>> {
+  const filter =
+    'operator' in condition ? { operator: 'AND', conditions: [range, condition] } : { ...range, ...condition }
   try {
     const sort = [{ property: 'start', isAscending: true }]
     const args = { filter, timeZone, expandRecurrences: true, calculateTotal: true, sort }
     const found = await calendars.call('CalendarEvent/query', args)
-    const ids = foundIds(found, COMPLAINT)
-    if (!whole(found.total) || ids.length >= found.total) return new Set(ids)
+    const ids = idsIn(found, NOT_LOADED)
+    if (!isWholeNumber(found.total) || ids.length >= found.total) return new Set(ids)
   } catch (error) {
     if (!isCrowded(error)) throw error
   }
-  const { after, before } = stretch
+  const { after, before } = range
   const length = Date.parse(`${before}Z`) - Date.parse(`${after}Z`)
-  if (length <= SHORTEST)
+  if (length <= MIN_RANGE_MS)
     throw new Failure(422, 'CALENDAR_CROWDED', 'This calendar has more events in one minute than can be listed.')
   const middle = new Date(Date.parse(`${after}Z`) + length / 2).toISOString().slice(0, 19)
-  // One after the other: a stretch can have many parts.
-  const half = (part: Partial<Stretch>) =>
-    datesWithin(calendars, { stretch: { ...stretch, ...part }, timeZone, filter: more })
+  // One after the other, since a range can have many parts.
+  const half = (part: Partial<TimeRange>) =>
+    occurrenceIdsWithin(calendars, { range: { ...range, ...part }, timeZone, filter: condition })
   return (await half({ before: middle })).union(await half({ after: middle }))
 }

@@ -6,14 +6,14 @@ import type { EventEditorView, EventSummary } from '../../../shared/calendar/cal
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
-import { changedConnection, serviceFor } from '../../jmap/testing.ts'
+import { connectionFor, withChanges } from '../../jmap/testing.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
 import { CalendarReminders } from '../reminders/calendar-reminders.ts'
-import { type Family, families, zone } from '../testing.ts'
+import { type CalendarServer, startCalendarServers, zone } from '../testing.ts'
 import { EventEditor } from './event-editor.ts'
 import { listEvents } from './event-range.ts'
 
-const servers = await families()
+const servers = await startCalendarServers()
 beforeEach(() => {
   for (const { mail } of servers) mail.faults.clear()
 })
@@ -21,8 +21,8 @@ afterAll(() => Promise.all(servers.map(({ mail }) => mail.close())))
 
 const newUid = () => `urn:uuid:${crypto.randomUUID()}`
 
-/** What the editor sends for a new event. */
-function draft({ mail, accountId }: Family, more: JsonObject = {}): JsonObject {
+/** The request of the editor for a new event. */
+function draft({ mail, accountId }: CalendarServer, more: JsonObject = {}): JsonObject {
   const { defaultId } = mail.account(anna.login).calendars
   expect(accountId).toBeTruthy()
   return {
@@ -33,15 +33,15 @@ function draft({ mail, accountId }: Family, more: JsonObject = {}): JsonObject {
   }
 }
 
-describe.each(servers)('$name', (family) => {
-  const isMainPeer = family.name === 'the main peer'
-  const { mail, connection, accountId, put, putFile, change } = family
+describe.each(servers)('$name', (server) => {
+  const isStalwart = server.name === 'Stalwart'
+  const { mail, connection, accountId, put, putFile, change } = server
   const editor = () => new EventEditor(connection, accountId)
   const save = (action: JsonObject) => editor().save(action)
   const stored = (id: string) => mail.account(anna.login).calendars.events.get(id)?.content
   const writes = () => mail.seen.filter(({ at }) => at === 'CalendarEvent/set').length
 
-  async function dates(day: string, days = 7): Promise<EventSummary[]> {
+  async function occurrences(day: string, days = 7): Promise<EventSummary[]> {
     const before = `${Temporal.PlainDate.from(day).add({ days })}T00:00:00`
     return (
       await listEvents(new CalendarsJmap(connection, accountId), { after: `${day}T00:00:00`, before, timeZone: zone })
@@ -49,7 +49,7 @@ describe.each(servers)('$name', (family) => {
   }
   const open = ({ id, uid, recurrenceId }: EventSummary, scope = 'occurrence') =>
     editor().editor(id, { uid, recurrenceId: recurrenceId ?? '', scope })
-  /** What the editor sends after somebody has changed some of its fields. */
+  /** The request of the editor after some fields have been changed. */
   const edited = (view: EventEditorView, more: JsonObject): JsonObject => {
     const { id, uid, revision, selectionId, scope, recurrenceId, fields } = view
     const { hasOverrides: _, recurrenceRule: __, reminderSummary: ___, ...sent } = fields
@@ -57,65 +57,62 @@ describe.each(servers)('$name', (family) => {
     return { kind: 'save', id, uid, revision, scope, ...date, ...sent, ...more }
   }
 
-  test('a series that ends with its last start, as phones write it, has that date, which can be moved', async () => {
+  test('a series whose end is its last start, as phones write it, includes that occurrence, which can be moved', async () => {
     const recurrenceRule = { frequency: 'weekly', until: '2036-09-23T18:00:00' }
     const id = await put({ title: 'Choir', start: '2036-09-02T18:00:00', recurrenceRule })
     const before = stored(id)
-    const last = await dates('2036-09-22')
+    const last = await occurrences('2036-09-22')
     expect(last).toMatchObject([{ title: 'Choir', start: '2036-09-23T18:00:00', recurring: true }])
     expect(stored(id)).toEqual(before)
     await save(edited(await open(last[0]!), { start: '2036-09-24T18:00:00', end: '2036-09-24T19:00:00' }))
-    expect(await dates('2036-09-15', 14)).toMatchObject([
+    expect(await occurrences('2036-09-15', 14)).toMatchObject([
       { start: '2036-09-16T18:00:00' },
       { start: '2036-09-24T18:00:00' },
     ])
   })
 
-  test.runIf(isMainPeer).each([
+  test.runIf(isStalwart).each([
     [zone, '05', zone],
     ['"(UTC+01:00) Sarajevo, Skopje, Warsaw, Zagreb"', '08', 'Europe/Sarajevo'],
-  ])(
-    'a date in %s that a phone has made a whole day stays one, whatever is changed beside it',
-    async (name, month, tzid) => {
-      const on = (day: string) => `2036-${month}-${day}`
-      const date = (...lines: string[]) => ['BEGIN:VEVENT', `UID:class ${month}`, ...lines, 'END:VEVENT']
-      const times = [`DTSTART;TZID=${name}:2036${month}05T100000`, 'DURATION:PT1H', 'RRULE:FREQ=WEEKLY;COUNT=4']
-      const changed = `RECURRENCE-ID;TZID=${name}:2036${month}12T100000`
-      const day = [changed, `DTSTART;VALUE=DATE:2036${month}12`, 'DURATION:P1D']
-      await putFile([...date('SUMMARY:Class', ...times), ...date('SUMMARY:Trip', ...day)])
-      for (const title of ['Class outside', 'Class inside']) {
-        const [, , third] = await dates(on('05'), 23)
-        await save(edited(await open(third!), { title }))
-        expect(await dates(on('05'), 23)).toMatchObject([
-          { title: 'Class', start: `${on('05')}T10:00:00` },
-          { title: 'Trip', start: `${on('12')}T00:00:00`, showWithoutTime: true },
-          { title, start: `${on('19')}T10:00:00` },
-          { title: 'Class', start: `${on('26')}T10:00:00`, showWithoutTime: false },
-        ])
-        // The main peer finds the date by the time at which the series has it.
-        const { [`${on('12')}T10:00:00`]: trip } = overridesOf(stored(third!.baseEventId!)!)
-        expect(trip?.iCalendar).toMatchObject({
-          properties: [['recurrence-id', { tzid }, 'date-time', expect.anything()]],
-        })
-      }
-    },
-  )
+  ])('an occurrence in %s that a phone has made all-day stays so when others change', async (name, month, tzid) => {
+    const on = (day: string) => `2036-${month}-${day}`
+    const date = (...lines: string[]) => ['BEGIN:VEVENT', `UID:class ${month}`, ...lines, 'END:VEVENT']
+    const times = [`DTSTART;TZID=${name}:2036${month}05T100000`, 'DURATION:PT1H', 'RRULE:FREQ=WEEKLY;COUNT=4']
+    const changed = `RECURRENCE-ID;TZID=${name}:2036${month}12T100000`
+    const day = [changed, `DTSTART;VALUE=DATE:2036${month}12`, 'DURATION:P1D']
+    await putFile([...date('SUMMARY:Class', ...times), ...date('SUMMARY:Trip', ...day)])
+    for (const title of ['Class outside', 'Class inside']) {
+      const [, , third] = await occurrences(on('05'), 23)
+      await save(edited(await open(third!), { title }))
+      expect(await occurrences(on('05'), 23)).toMatchObject([
+        { title: 'Class', start: `${on('05')}T10:00:00` },
+        { title: 'Trip', start: `${on('12')}T00:00:00`, showWithoutTime: true },
+        { title, start: `${on('19')}T10:00:00` },
+        { title: 'Class', start: `${on('26')}T10:00:00`, showWithoutTime: false },
+      ])
+      // Stalwart finds the occurrence by its original time.
+      const { [`${on('12')}T10:00:00`]: trip } = overridesOf(stored(third!.baseEventId!)!)
+      expect(trip?.iCalendar).toMatchObject({
+        properties: [['recurrence-id', { tzid }, 'date-time', expect.anything()]],
+      })
+    }
+  })
 
-  test('a series in America that ends a second before a date does not have that date', async () => {
+  test('a series in America that ends one second before an occurrence does not include it', async () => {
     const recurrenceRule = { frequency: 'weekly', until: '2036-06-23T09:59:59' }
     await put({ title: 'Call', start: '2036-06-09T10:00:00', timeZone: 'America/New_York', recurrenceRule })
-    const starts = (await dates('2036-06-09', 21)).map(({ start }) => start)
+    const starts = (await occurrences('2036-06-09', 21)).map(({ start }) => start)
     expect(starts).toEqual(['2036-06-09T10:00:00', '2036-06-16T10:00:00'])
   })
 
-  test('an event whose reminders have uids, as phones give them, is changed with the reminders of all its dates', async () => {
+  test('an event whose reminders have UIDs, as phones write them, can be changed and keeps all its reminders', async () => {
     const reminder = ['BEGIN:VALARM', 'UID:5A3C', 'ACTION:DISPLAY', 'DESCRIPTION:Soon', 'TRIGGER:-PT15M', 'END:VALARM']
     const entry = ['BEGIN:VEVENT', 'UID:phone', 'SUMMARY:Swim', 'DURATION:PT1H', ...reminder]
     await putFile([
       ...[...entry, 'DTSTART:20320302T170000Z', 'RRULE:FREQ=WEEKLY;COUNT=3', 'END:VEVENT'],
       ...[...entry, 'RECURRENCE-ID:20320309T170000Z', 'DTSTART:20320309T190000Z', 'END:VEVENT'],
     ])
-    const [listed] = await dates('2032-03-02', 1)
+    const [listed] = await occurrences('2032-03-02', 1)
     const view = await open(listed!, 'series')
     await save(edited(view, { title: 'Swim far' }))
     const alerts = { k1: { action: 'display', trigger: { offset: '-PT15M' } } }
@@ -123,8 +120,8 @@ describe.each(servers)('$name', (family) => {
     expect(stored(view.id)).toMatchObject({ title: 'Swim far', alerts, recurrenceOverrides })
   })
 
-  test.runIf(isMainPeer)(
-    'a day that a phone has changed in an all-day series is there once, and can be deleted',
+  test.runIf(isStalwart)(
+    'a day of an all-day series that a phone has changed is listed once, and can be deleted',
     async () => {
       const dayOf = (date: string, ...lines: string[]) => [
         'BEGIN:VEVENT',
@@ -141,35 +138,35 @@ describe.each(servers)('$name', (family) => {
         ...dayOf('20370803', 'SUMMARY:Bins', 'RRULE:FREQ=WEEKLY;COUNT=5', ...reminder),
         ...[...dayOf('20370809', ...early), ...dayOf('20370817', ...named)],
       ])
-      const shown = async () =>
-        (await dates('2037-08-03', 34)).map(({ start, title }) => `${start.slice(8, 10)} ${title}`)
+      const overview = async () =>
+        (await occurrences('2037-08-03', 34)).map(({ start, title }) => `${start.slice(8, 10)} ${title}`)
       await put({ title: 'Alone', start: '2037-08-05T10:00:00' })
-      expect(await shown()).toEqual(['03 Bins', '05 Alone', '09 Bins early', '17 Both bins', '24 Bins', '31 Bins'])
+      expect(await overview()).toEqual(['03 Bins', '05 Alone', '09 Bins early', '17 Both bins', '24 Bins', '31 Bins'])
       const remove = async (title: string, using = connection) => {
-        const item = (await dates('2037-08-03', 34)).findLast((date) => date.title === title)!
+        const item = (await occurrences('2037-08-03', 34)).findLast((date) => date.title === title)!
         const { id, uid, revision, selectionId, recurrenceId } = await open(item)
         const action = { kind: 'delete', scope: 'occurrence', id, uid, revision, selectionId, recurrenceId }
         await new EventEditor(using, accountId).save(action)
       }
-      // Its file is not asked for where nothing has changed.
+      // The file is not read for a day that nobody has changed.
       const fetcher: Fetcher = async (url, options) => {
         expect(String(url)).not.toContain('/dav/')
         return fetch(url, options)
       }
-      await remove('Bins', changedConnection(connection, { fetcher }))
+      await remove('Bins', withChanges(connection, { fetcher }))
       await remove('Bins early')
       await remove('Both bins')
-      expect(await shown()).toEqual(['03 Bins', '05 Alone', '24 Bins'])
+      expect(await overview()).toEqual(['03 Bins', '05 Alone', '24 Bins'])
       const events = mail.account(anna.login).calendars.events.all()
       expect(events.find(({ content }) => content.uid === 'bins')).toMatchObject({ days: [] })
     },
   )
 
-  test.runIf(isMainPeer).each([
-    ['of another version', ['SEQUENCE:1']],
-    ['of the first version that is counted', ['SEQUENCE:0']],
-    ['of the same version', []],
-  ])('what another program has changed for all dates that follow, %s, stays so', async (version, sequence) => {
+  test.runIf(isStalwart).each([
+    ['with another sequence', ['SEQUENCE:1']],
+    ['with the first sequence', ['SEQUENCE:0']],
+    ['with the same sequence', []],
+  ])('keeps changes that another program has made to this and future occurrences, %s', async (version, sequence) => {
     const uid = `following ${version}`
     const dateOf = (start: string, ...lines: string[]) => [
       'BEGIN:VEVENT',
@@ -185,21 +182,21 @@ describe.each(servers)('$name', (family) => {
       ...dateOf('20380301T170000', 'SUMMARY:Yoga', 'RRULE:FREQ=WEEKLY;COUNT=5', listedToo),
       ...dateOf('20380315T180000', 'SUMMARY:Yoga', from, ...sequence),
     ])
-    const listed = async () => (await dates('2038-03-01', 35)).filter((date) => date.uid === uid)
-    const shown = async () => (await listed()).map(({ start, title }) => `${start.slice(8, 13)} ${title}`)
+    const listed = async () => (await occurrences('2038-03-01', 35)).filter((date) => date.uid === uid)
+    const overview = async () => (await listed()).map(({ start, title }) => `${start.slice(8, 13)} ${title}`)
     const late = ['15T18', '22T18', '24T18', '29T18']
-    expect(await shown()).toEqual(['01T17', '08T17', ...late].map((time) => `${time} Yoga`))
+    expect(await overview()).toEqual(['01T17', '08T17', ...late].map((time) => `${time} Yoga`))
     const [first, second, , fourth] = await listed()
     await save(edited(await open(first!, 'series'), { title: 'Yin' }))
-    expect(await shown()).toEqual(['01T17', '08T17', ...late].map((time) => `${time} Yin`))
+    expect(await overview()).toEqual(['01T17', '08T17', ...late].map((time) => `${time} Yin`))
     await save(edited(await open({ ...second!, title: 'Yin' }), { title: 'Yang' }))
-    expect(await shown()).toEqual(['01T17 Yin', '08T17 Yang', ...late.map((time) => `${time} Yin`)])
+    expect(await overview()).toEqual(['01T17 Yin', '08T17 Yang', ...late.map((time) => `${time} Yin`)])
     const again = (await listed()).find(({ start }) => start === fourth!.start)!
     const refused = save(edited(await open(again), { title: 'Yang' }))
     await expect(refused).rejects.toMatchObject({ code: 'EVENT_OCCURRENCE_UNAVAILABLE' })
   })
 
-  test.runIf(isMainPeer)('so do whole days that KDE has moved for all that follow', async () => {
+  test.runIf(isStalwart)('keeps all-day occurrences that KDE has moved together with all future ones', async () => {
     const dayOf = (day: string, ...lines: string[]) => [
       'BEGIN:VEVENT',
       'UID:walk',
@@ -211,26 +208,27 @@ describe.each(servers)('$name', (family) => {
     ]
     const from = `RECURRENCE-ID;RANGE=THISANDFUTURE;TZID=${zone}:20380510T000000`
     await putFile([...dayOf('20380503', 'RRULE:FREQ=WEEKLY;COUNT=4'), ...dayOf('20380511', from, 'SEQUENCE:1')])
-    const days = async () => (await dates('2038-05-01', 31)).map(({ start, title }) => `${start.slice(8, 10)} ${title}`)
+    const days = async () =>
+      (await occurrences('2038-05-01', 31)).map(({ start, title }) => `${start.slice(8, 10)} ${title}`)
     expect(await days()).toEqual(['03 Walk', '11 Walk', '18 Walk', '25 Walk'])
-    const [first] = await dates('2038-05-01', 31)
+    const [first] = await occurrences('2038-05-01', 31)
     await save(edited(await open(first!, 'series'), { title: 'Hike' }))
     expect(await days()).toEqual(['03 Hike', '11 Hike', '18 Hike', '25 Hike'])
     const [changed] = Object.values(overridesOf(stored(first!.baseEventId ?? first!.id)!))
     expect(changed).toMatchObject({ iCalendar: { convertedProperties: { duration: { name: 'dtend' } } } })
   })
 
-  test.runIf(isMainPeer)(
-    'other programs read when a new event of whole days ends, and that a reminder is a sound',
+  test.runIf(isStalwart)(
+    'writes the end of all-day events and the sound of reminders so that other programs can read them',
     async () => {
       const days = { allDay: true, timeZone: null, start: '2037-02-02T00:00:00', end: '2037-02-04T00:00:00' }
-      const { id } = await save(draft(family, { title: 'Camp', ...days }))
+      const { id } = await save(draft(server, { title: 'Camp', ...days }))
       expect(stored(id)).toMatchObject({ iCalendar: { convertedProperties: { duration: { name: 'dtend' } } } })
 
       const sound = ['BEGIN:VALARM', 'ACTION:AUDIO', 'TRIGGER:-PT15M', 'END:VALARM']
       const times = [`DTSTART;TZID=${zone}:20370209T100000`, 'DURATION:PT1H', 'RRULE:FREQ=DAILY;COUNT=2']
       await putFile(['BEGIN:VEVENT', 'UID:gong', 'SUMMARY:Gong', ...times, ...sound, 'END:VEVENT'])
-      const [, second] = await dates('2037-02-09', 2)
+      const [, second] = await occurrences('2037-02-09', 2)
       const view = await open(second!)
       await save(edited(view, { title: 'Last gong' }))
       const [patch] = Object.values(overridesOf(stored(view.id)!))
@@ -240,27 +238,24 @@ describe.each(servers)('$name', (family) => {
     },
   )
 
-  test.runIf(isMainPeer)(
-    'a date that a series lists beside its rule stays on that list when it is changed',
-    async () => {
-      const times = [`DTSTART;TZID=${zone}:20390301T190000`, 'DURATION:PT1H', 'RRULE:FREQ=WEEKLY;COUNT=2']
-      const listed = `RDATE;TZID=${zone}:20390303T190000`
-      await putFile(['BEGIN:VEVENT', 'UID:choir', 'SUMMARY:Choir', ...times, listed, 'END:VEVENT'])
-      const [, between] = await dates('2039-03-01', 14)
-      const view = await open(between!)
-      await save(edited(view, { title: 'Concert' }))
-      const row = ['rdate', { tzid: zone }, 'date-time', '20390303T190000']
-      expect(stored(view.id)).toMatchObject({ iCalendar: { properties: expect.arrayContaining([row]) } })
-    },
-  )
+  test.runIf(isStalwart)('an additional date of a series keeps its RDATE when it is changed', async () => {
+    const times = [`DTSTART;TZID=${zone}:20390301T190000`, 'DURATION:PT1H', 'RRULE:FREQ=WEEKLY;COUNT=2']
+    const listed = `RDATE;TZID=${zone}:20390303T190000`
+    await putFile(['BEGIN:VEVENT', 'UID:choir', 'SUMMARY:Choir', ...times, listed, 'END:VEVENT'])
+    const [, between] = await occurrences('2039-03-01', 14)
+    const view = await open(between!)
+    await save(edited(view, { title: 'Concert' }))
+    const row = ['rdate', { tzid: zone }, 'date-time', '20390303T190000']
+    expect(stored(view.id)).toMatchObject({ iCalendar: { properties: expect.arrayContaining([row]) } })
+  })
 
-  test('an event is created, changed and deleted; each request finds its result when it comes again', async () => {
-    const create = draft(family, { reminder: { mode: 'before', minutes: 15 }, description: 'Far' })
+  test('creates, changes and deletes an event, and recognizes repeated requests', async () => {
+    const create = draft(server, { reminder: { mode: 'before', minutes: 15 }, description: 'Far' })
     const { id } = await save(create)
     expect(stored(id)).toMatchObject({ title: 'Walk', duration: 'PT1H', timeZone: zone, description: 'Far' })
     expect(await save(create)).toEqual({ id, unchanged: true })
 
-    const [listed] = await dates('2032-05-12', 1)
+    const [listed] = await occurrences('2032-05-12', 1)
     const view = await open(listed!, 'series')
     expect(view).toMatchObject({
       id,
@@ -280,22 +275,22 @@ describe.each(servers)('$name', (family) => {
     expect(await save(remove)).toEqual({ id, unchanged: true })
   })
 
-  test('a new event reminds as its calendar does, also when it is sent twice', async () => {
+  test('a new event gets the default reminders of its calendar, also if the request is repeated', async () => {
     const { calendars } = mail.account(anna.login)
     const trigger = { '@type': 'OffsetTrigger', offset: '-PT10M', relativeTo: 'start' }
-    const usual = { '@type': 'Alert', action: 'display', trigger }
+    const defaultAlert = { '@type': 'Alert', action: 'display', trigger }
     calendars.viewOf(calendars.calendars.get(calendars.defaultId)!, mail.account(anna.login)).defaultAlertsWithTime = {
-      a: usual,
+      a: defaultAlert,
     }
-    const create = draft(family, { reminder: { mode: 'default' } })
+    const create = draft(server, { reminder: { mode: 'default' } })
     const { id } = await save(create)
-    const isMainPeer = connection.session.legacyCalendarAlerts
-    expect(stored(id)).toMatchObject(isMainPeer ? { alerts: { k1: usual } } : { useDefaultAlerts: true })
+    const isStalwart = connection.isStalwart
+    expect(stored(id)).toMatchObject(isStalwart ? { alerts: { k1: defaultAlert } } : { useDefaultAlerts: true })
     expect(await save(create)).toEqual({ id, unchanged: true })
   })
 
   test.each([
-    ['alone', {}],
+    ['without guests', {}],
     [
       'with a guest',
       {
@@ -303,8 +298,8 @@ describe.each(servers)('$name', (family) => {
         notifyParticipants: true,
       },
     ],
-  ])('a lost answer to a new event %s leaves one event', async (_, more) => {
-    const create = draft(family, { start: '2032-06-01T10:00:00', end: '2032-06-01T11:00:00', ...more })
+  ])('creates only one event %s when the first response never arrives', async (_, more) => {
+    const create = draft(server, { start: '2032-06-01T10:00:00', end: '2032-06-01T11:00:00', ...more })
     mail.faults.add({ at: 'CalendarEvent/set', effect: 'apply-then-drop' })
     await expect(save(create)).rejects.toMatchObject({ status: 409, code: 'EVENT_UNCERTAIN' })
     expect(await save(create)).toMatchObject({ unchanged: true })
@@ -312,38 +307,38 @@ describe.each(servers)('$name', (family) => {
     expect(events.all().filter(({ content }) => content.uid === create.uid)).toHaveLength(1)
   })
 
-  test('an event is saved as it was without a write, also one whose place nobody described', async () => {
+  test('writes nothing if nothing has changed, even for a location without a description', async () => {
     await put({ title: 'Pond', start: '2032-07-08T10:00:00', locations: { l: { '@type': 'Location', name: 'Pond' } } })
-    const [listed] = await dates('2032-07-08', 1)
+    const [listed] = await occurrences('2032-07-08', 1)
     const view = await open(listed!, 'series')
     expect(await save(edited(view, {}))).toEqual({ id: view.id, unchanged: true })
   })
 
-  test('an all-day series that another program gave a zone is renamed with its exceptions', async () => {
+  test('an all-day series with a time zone, as other programs write it, can be renamed and keeps its exceptions', async () => {
     const id = await put({
       ...{ title: 'Festival', start: '2032-07-12T00:00:00', duration: 'P1D', showWithoutTime: true, timeZone: 'Japan' },
       recurrenceRule: { frequency: 'daily', count: 3 },
       recurrenceOverrides: { '2032-07-13T00:00:00': { excluded: true } },
     })
-    const [listed] = await dates('2032-07-12')
+    const [listed] = await occurrences('2032-07-12')
     await save(edited(await open(listed!, 'series'), { title: 'Feast' }))
     expect(stored(id)).toMatchObject({ title: 'Feast', recurrenceOverrides: expect.anything() })
   })
 
-  test('a place on the map keeps its name, whatever is changed', async () => {
+  test('a location with coordinates keeps its name when the event changes', async () => {
     const point = { '@type': 'Location', coordinates: 'geo:52.4,13.1' }
     const museum = { '@type': 'Location', name: 'Museum\nBodestr. 1', coordinates: 'geo:52.5,13.4' }
     const id = await put({ title: 'Art', start: '2032-07-20T10:00:00', locations: { m: museum, p: point } })
-    const [listed] = await dates('2032-07-20', 1)
+    const [listed] = await occurrences('2032-07-20', 1)
     const view = await open(listed!, 'series')
     expect(view.fields.locations).toEqual([{ id: 'm', name: 'Museum, Bodestr. 1', description: '' }])
     await save(edited(view, { title: 'Old art' }))
     expect(stored(id)).toMatchObject({ title: 'Old art', locations: { m: museum, p: point } })
   })
 
-  test('the second of two editors is refused, and nothing is sent', async () => {
+  test('rejects the second of two concurrent edits without a write', async () => {
     await put({ title: 'Shared', start: '2032-07-01T10:00:00' })
-    const [listed] = await dates('2032-07-01', 1)
+    const [listed] = await occurrences('2032-07-01', 1)
     const [one, two] = await Promise.all([open(listed!, 'series'), open(listed!, 'series')])
     await save(edited(one, { title: 'First' }))
     const before = writes()
@@ -351,7 +346,7 @@ describe.each(servers)('$name', (family) => {
     expect(writes()).toBe(before)
   })
 
-  test('guests who answer meanwhile keep nobody from saving, and their answers stay', async () => {
+  test('saves while guests respond, and keeps their responses', async () => {
     const guest = { '@type': 'Participant', roles: { attendee: true }, participationStatus: 'needs-action' }
     const id = await put({
       ...{ title: 'Choir', start: '2032-07-03T10:00:00', organizerCalendarAddress: `mailto:${anna.login}` },
@@ -361,7 +356,7 @@ describe.each(servers)('$name', (family) => {
         c: { ...guest, calendarAddress: 'mailto:cleo@tavro.test' },
       },
     })
-    const view = await open((await dates('2032-07-03', 1))[0]!, 'series')
+    const view = await open((await occurrences('2032-07-03', 1))[0]!, 'series')
     await change(id, { 'participants/b/participationStatus': 'accepted' })
     mail.faults.meanwhile = async (method) => {
       if (method !== 'CalendarEvent/set') return
@@ -377,8 +372,8 @@ describe.each(servers)('$name', (family) => {
 
   test.each([
     ['the first change', '2036-10-06', 'REQUEST'],
-    ['the end', '2036-10-07', 'CANCEL'],
-  ])('who has accepted a meeting that came with a file hears once of %s, whoever answers', async (...given) => {
+    ['the cancellation', '2036-10-07', 'CANCEL'],
+  ])('guests of an imported meeting are notified once of %s, even while others respond', async (...given) => {
     const [, day, method] = given
     const guest = { '@type': 'Participant', roles: { attendee: true }, participationStatus: 'accepted' }
     const id = await put({
@@ -389,28 +384,28 @@ describe.each(servers)('$name', (family) => {
       },
     })
     const sent = mail.sent().length
-    const view = await open((await dates(day, 1))[0]!, 'series')
+    const view = await open((await occurrences(day, 1))[0]!, 'series')
     const longer = { end: `${day}T12:00:00`, notifyParticipants: true }
     const { events } = mail.account(anna.login).calendars
-    const answered = events.get(id)!
+    const event = events.get(id)!
     mail.faults.meanwhile = (called) => {
       if (called !== 'CalendarEvent/set') return
       mail.faults.meanwhile = undefined
-      const { b, ...others } = answered.content.participants as Record<string, JsonObject>
+      const { b, ...others } = event.content.participants as Record<string, JsonObject>
       const participants = { ...others, b: { ...b, participationStatus: 'tentative' } }
-      answered.content = { ...answered.content, participants }
+      event.content = { ...event.content, participants }
       events.changed(id)
     }
     await save(edited(view, method === 'CANCEL' ? { ...longer, kind: 'delete' } : longer))
-    const told = mail.sent().slice(sent)
-    expect(told.map(({ to, source }) => [to, String(source).includes(`METHOD:${method}`)])).toEqual([
+    const messages = mail.sent().slice(sent)
+    expect(messages.map(({ to, source }) => [to, String(source).includes(`METHOD:${method}`)])).toEqual([
       [[ben.login], true],
     ])
     const kept = { participants: { b: { participationStatus: 'tentative' } } }
     if (method === 'REQUEST') expect(stored(id)).toMatchObject(kept)
   })
 
-  test('the first change of a series that came with a file keeps what guests had answered for single dates', async () => {
+  test('the first change of an imported series keeps the responses to single occurrences', async () => {
     const guest = { '@type': 'Participant', roles: { attendee: true }, participationStatus: 'accepted' }
     const host = { ...guest, calendarAddress: `mailto:${anna.login}`, roles: { owner: true } }
     const own = { organizerCalendarAddress: host.calendarAddress, title: 'Chess', duration: 'PT1H' }
@@ -423,7 +418,7 @@ describe.each(servers)('$name', (family) => {
         '2036-11-10T10:00:00': { ...own, start: '2036-11-10T10:00:00', participants: { a: host, b: away } },
       },
     })
-    const view = await open((await dates('2036-11-03', 1))[0]!, 'series')
+    const view = await open((await occurrences('2036-11-03', 1))[0]!, 'series')
     await save(edited(view, { title: 'Chess with clocks', notifyParticipants: true }))
     expect(stored(id)).toMatchObject({
       participants: { b: { participationStatus: 'accepted' } },
@@ -431,22 +426,22 @@ describe.each(servers)('$name', (family) => {
     })
   })
 
-  test('who plans in the calendar of a colleague invites in the name of the colleague', async () => {
+  test('invitations from a shared calendar are sent in the name of its owner', async () => {
     const { calendars, id: account } = mail.account(ben.login)
     calendars.calendars.get(calendars.defaultId)!.shareWith.set(accountId, allRights(CALENDAR_RIGHTS))
-    const shared = new EventEditor(await serviceFor(mail, anna), account)
+    const shared = new EventEditor(await connectionFor(mail, anna), account)
     const attendees = [{ id: 'g1', name: '', email: anna.login, optional: false, organizer: false }]
-    const planned = draft(family, { calendarIds: [calendars.defaultId], attendees, notifyParticipants: true })
+    const planned = draft(server, { calendarIds: [calendars.defaultId], attendees, notifyParticipants: true })
     const { id } = await shared.save(planned)
     const { isOrigin, content } = calendars.events.get(id)!
     expect([isOrigin, content.organizerCalendarAddress]).toEqual([true, `mailto:${ben.login}`])
   })
 
   test.each([
-    ['the mail server has filed', '2037-11-02', false],
-    ['came by a message alone', '2037-12-07', true],
-    ['has a date for another guest alone', '2038-02-01', false],
-  ])('who cannot come on one day of a series that %s takes it out, and its organizer hears of it', async (...given) => {
+    ['the mail server has stored itself', '2037-11-02', false],
+    ['was added from a message', '2037-12-07', true],
+    ['has one occurrence only for another guest', '2038-02-01', false],
+  ])('notifies the organizer when the user removes one occurrence of a series that %s', async (...given) => {
     const [name, day, isUnscheduled] = given
     const guest = { '@type': 'Participant', roles: { attendee: true }, participationStatus: 'accepted' }
     const host = { ...guest, calendarAddress: `mailto:${ben.login}`, roles: { owner: true } }
@@ -457,9 +452,9 @@ describe.each(servers)('$name', (family) => {
       participants: { a: { ...guest, calendarAddress: `mailto:${anna.login}` }, b: host },
       ...(name.includes('another guest') && { recurrenceOverrides: { [`${day}T19:00:00`]: others } }),
     })
-    if (isMainPeer) mail.account(anna.login).calendars.events.get(id)!.isUnscheduled = isUnscheduled
+    if (isStalwart) mail.account(anna.login).calendars.events.get(id)!.isUnscheduled = isUnscheduled
     const sent = mail.sent().length
-    const [, second] = await dates(day, 21)
+    const [, second] = await occurrences(day, 21)
     const { revision } = await new CalendarReminders(connection, accountId).reminders(second!.id, {
       ...{ uid: second!.uid, recurrenceId: second!.recurrenceId, scope: 'occurrence' },
     })
@@ -473,14 +468,14 @@ describe.each(servers)('$name', (family) => {
       ...date,
       notifyParticipants: true,
     })
-    expect(await dates(day, 21)).toHaveLength(2)
+    expect(await occurrences(day, 21)).toHaveLength(2)
     const [reply, ...more] = mail.sent().slice(sent)
     expect([reply?.to, more]).toEqual([[ben.login], []])
     const named = `RECURRENCE-ID[^\\r]*:${second!.start.slice(0, 10).replaceAll('-', '')}T1[89]`
     expect(String(reply!.source)).toMatch(new RegExp(`METHOD:REPLY[^]*${named}[^]*PARTSTAT=DECLINED`))
   })
 
-  test('a guest whose address has capital letters leaves, also while another one answers', async () => {
+  test('removes a guest whose address has capital letters, even while another one responds', async () => {
     const guest = { '@type': 'Participant', roles: { attendee: true }, expectReply: true }
     const id = await put({
       ...{ title: 'Chess', start: '2032-07-05T10:00:00', organizerCalendarAddress: `mailto:${anna.login}` },
@@ -490,9 +485,9 @@ describe.each(servers)('$name', (family) => {
         c: { ...guest, calendarAddress: 'mailto:cleo@tavro.test' },
       },
     })
-    // The mail server has invited to it.
+    // The mail server has sent the invitation.
     mail.account(anna.login).calendars.events.get(id)!.isUnscheduled = false
-    const view = await open((await dates('2032-07-05', 1))[0]!, 'series')
+    const view = await open((await occurrences('2032-07-05', 1))[0]!, 'series')
     mail.faults.meanwhile = async (method) => {
       if (method !== 'CalendarEvent/set') return
       mail.faults.meanwhile = undefined
@@ -505,20 +500,20 @@ describe.each(servers)('$name', (family) => {
     expect(participants).not.toHaveProperty('b')
   })
 
-  test('a server that keeps something else is noticed', async () => {
+  test('reports when the server has saved something else', async () => {
     mail.faults.switches.altersTitles = true
-    const create = draft(family, { start: '2032-07-02T10:00:00', end: '2032-07-02T11:00:00' })
+    const create = draft(server, { start: '2032-07-02T10:00:00', end: '2032-07-02T11:00:00' })
     await expect(save(create)).rejects.toMatchObject({ code: 'EVENT_UNVERIFIED' })
   })
 
-  test('one date of a series is moved, moved again, renamed with the series, reminded and removed', async () => {
+  test('one occurrence can be moved, moved again, renamed with its series, get its own reminder, and be removed', async () => {
     const id = await put({
       ...{ title: 'Talk', start: '2032-09-06T10:00:00', description: 'Slides', color: 'teal' },
       locations: { l1: { '@type': 'Location', name: 'Hall' } },
       alerts: { 1: { '@type': 'Alert', action: 'display', trigger: { '@type': 'OffsetTrigger', offset: '-PT10M' } } },
       recurrenceRule: { frequency: 'daily', count: 4 },
     })
-    const week = () => dates('2032-09-06')
+    const week = () => occurrences('2032-09-06')
     const second = async () => (await week()).find(({ recurrenceId }) => recurrenceId === '2032-09-07T10:00:00')!
     await save(edited(await open(await second()), { start: '2032-09-07T15:00:00', end: '2032-09-07T17:00:00' }))
     await save(edited(await open(await second()), { start: '2032-09-07T16:00:00', end: '2032-09-07T18:00:00' }))
@@ -551,49 +546,49 @@ describe.each(servers)('$name', (family) => {
     expect(details.map(({ description }) => description)).toEqual(['Slides', 'Slides', 'Slides'])
   })
 
-  test('a series that ends with its last start has all its dates once it was changed, and when it has moved', async () => {
+  test('a series whose end is its last start keeps all its occurrences when it is changed or moved', async () => {
     const recurrenceRule = { frequency: 'daily', until: '2032-12-08T10:00:00' }
     await put({ title: 'Course', start: '2032-12-06T10:00:00', recurrenceRule })
-    const first = async (scope: string) => open((await dates('2032-12-06'))[0]!, scope)
-    const listed = async () => (await dates('2032-12-06')).map(({ start }) => start.slice(8, 13))
+    const first = async (scope: string) => open((await occurrences('2032-12-06'))[0]!, scope)
+    const listed = async () => (await occurrences('2032-12-06')).map(({ start }) => start.slice(8, 13))
     await save(edited(await first('occurrence'), { start: '2032-12-06T09:00:00', end: '2032-12-06T11:00:00' }))
     expect(await listed()).toEqual(['06T09', '07T10', '08T10'])
     await save(edited(await first('series'), { start: '2032-12-06T15:00:00', end: '2032-12-06T16:00:00' }))
     expect(await listed()).toEqual(['06T09', '07T15', '08T15'])
   })
 
-  test('whole days to which another program gave a zone stay whole days', async () => {
+  test('all-day events with a time zone, as other programs write them, stay all-day', async () => {
     const id = await put({ title: 'Fair', start: '2032-10-11T00:00:00', duration: 'P2D', showWithoutTime: true })
-    const view = await open((await dates('2032-10-11', 1))[0]!, 'series')
+    const view = await open((await occurrences('2032-10-11', 1))[0]!, 'series')
     expect(await save(edited(view, {}))).toEqual({ id, unchanged: true })
     await save(edited(view, { title: 'Great fair' }))
     expect(stored(id)).toMatchObject({ title: 'Great fair', duration: 'P2D', showWithoutTime: true })
-    expect((await dates('2032-10-11', 1))[0]).toMatchObject({ title: 'Great fair', showWithoutTime: true })
+    expect((await occurrences('2032-10-11', 1))[0]).toMatchObject({ title: 'Great fair', showWithoutTime: true })
   })
 
-  test('a title of two lines, as other programs write it, keeps no other change from being saved', async () => {
+  test('an event whose title has two lines can be changed', async () => {
     const id = await put({ title: 'Boat\nto the island', start: '2032-10-04T10:00:00' })
-    const view = await open((await dates('2032-10-04', 1))[0]!, 'series')
+    const view = await open((await occurrences('2032-10-04', 1))[0]!, 'series')
     expect(view.fields.title).toBe('Boat to the island')
     expect(await save(edited(view, { repeat: { mode: 'none' } }))).toEqual({ id, unchanged: true })
     await save(edited(view, { status: 'tentative' }))
     expect(stored(id)).toMatchObject({ title: 'Boat\nto the island', status: 'tentative' })
   })
 
-  test('a grid moves a single event, even without a name, and nothing else of it', async () => {
+  test('moving an event in a grid changes only its time, even if it has no title', async () => {
     const id = await put({ title: 'Single', start: '2032-10-01T10:00:00', description: 'Kept' })
-    const view = await open((await dates('2032-10-01', 1))[0]!, 'series')
+    const view = await open((await occurrences('2032-10-01', 1))[0]!, 'series')
     const move = { start: '2032-10-01T12:00:00', end: '2032-10-01T13:30:00', timeOnly: true }
     await save(edited(view, { ...move, title: '', description: '' }))
     expect(stored(id)).toMatchObject({ title: 'Single', description: 'Kept', start: move.start, duration: 'PT1H30M' })
     await put({ title: 'Series', start: '2032-10-02T10:00:00', recurrenceRule: { frequency: 'daily', count: 2 } })
-    const series = await open((await dates('2032-10-02', 1))[0]!, 'series')
+    const series = await open((await occurrences('2032-10-02', 1))[0]!, 'series')
     await expect(save(edited(series, move))).rejects.toMatchObject({ code: 'EVENT_REVIEW_REQUIRED' })
   })
 
-  test('what applies to the whole series is not changed for one date', async () => {
+  test('rejects changes of one occurrence that apply to the whole series', async () => {
     await put({ title: 'Weekly', start: '2032-11-01T10:00:00', recurrenceRule: { frequency: 'weekly', count: 3 } })
-    const [first] = await dates('2032-11-01', 1)
+    const [first] = await occurrences('2032-11-01', 1)
     const view = await open(first!)
     for (const [fields, code] of [
       [{ privacy: 'private' }, 'EVENT_SERIES_FIELD'],
@@ -603,39 +598,39 @@ describe.each(servers)('$name', (family) => {
       await expect(save(edited(view, fields))).rejects.toMatchObject({ code: expect.stringMatching(code) })
     await save(edited(view, { title: 'Once' }))
     const series = await open(first!, 'series').catch(() => undefined)
-    const current = series ?? (await open((await dates('2032-11-01', 1))[0]!, 'series'))
+    const current = series ?? (await open((await occurrences('2032-11-01', 1))[0]!, 'series'))
     const repeat = { mode: 'weekly', interval: 2, count: 3 }
     await expect(save(edited(current, { repeat }))).rejects.toMatchObject({ code: 'EVENT_EXCEPTIONS' })
     await save(edited(current, { repeat, clearOverrides: true }))
-    expect((await dates('2032-11-01', 21)).map(({ start, title }) => [start.slice(5, 13), title])).toEqual([
+    expect((await occurrences('2032-11-01', 21)).map(({ start, title }) => [start.slice(5, 13), title])).toEqual([
       ['11-01T10', 'Weekly'],
       ['11-15T10', 'Weekly'],
     ])
   })
 
-  test('an all-day event gets a time, which its file keeps too', async () => {
-    const create = draft(family, { allDay: true, start: '2032-08-12T00:00:00', end: '2032-08-13T00:00:00' })
+  test('an all-day event can be given a time', async () => {
+    const create = draft(server, { allDay: true, start: '2032-08-12T00:00:00', end: '2032-08-13T00:00:00' })
     const { id } = await save(create)
-    const [event] = await dates('2032-08-12', 1)
+    const [event] = await occurrences('2032-08-12', 1)
     const timed = { allDay: false, start: '2032-08-12T09:00:00', end: '2032-08-12T10:00:00', timeZone: zone }
     await save(edited(await open(event!, 'series'), timed))
     expect(stored(id)).toMatchObject({ start: '2032-08-12T09:00:00', duration: 'PT1H', timeZone: zone })
   })
 
   test.each([
-    ['changed dates', '18:00:00', { title: 'Concert', duration: 'PT2H' }],
-    ['changed midnights', '00:00:00', { title: 'Concert', duration: 'PT2H' }],
+    ['changed occurrences', '18:00:00', { title: 'Concert', duration: 'PT2H' }],
+    ['changed occurrences at midnight', '00:00:00', { title: 'Concert', duration: 'PT2H' }],
     [
-      'date on the clock of Tokyo',
+      'occurrence in the time zone of Tokyo',
       '18:00:00',
       { start: '2035-05-14T18:00:00', duration: 'PT1H', timeZone: 'Asia/Tokyo' },
     ],
-  ])('a series that ends on a date gets whole days, once its %s may go', async (_, time, changed) => {
+  ])('a series with an end date can become all-day if its %s may be removed', async (_, time, changed) => {
     const recurrenceRule = { frequency: 'weekly', until: '2035-05-27T23:59:59' }
     const recurrenceOverrides = { [`2035-05-14T${time}`]: changed }
     const times = { start: `2035-05-07T${time}`, timeZone: 'America/New_York' }
     const id = await put({ title: 'Choir', ...times, recurrenceRule, recurrenceOverrides })
-    const ofSeries = async () => (await dates('2035-05-07', 28)).filter(({ baseEventId }) => baseEventId === id)
+    const ofSeries = async () => (await occurrences('2035-05-07', 28)).filter(({ baseEventId }) => baseEventId === id)
     const days = { allDay: true, timeZone: null, start: '2035-05-07T00:00:00', end: '2035-05-08T00:00:00' }
     const [first] = await ofSeries()
     await save(edited(await open(first!, 'series'), { ...days, clearOverrides: true }))
@@ -644,25 +639,25 @@ describe.each(servers)('$name', (family) => {
     expect(stored(id)).toMatchObject({ recurrenceRule: { until: expect.stringMatching('T00:00:00$') } })
   })
 
-  test('what ended in another zone follows the clock wherever one is', async () => {
+  test('an event that ended in another time zone can become floating', async () => {
     const id = await put({ title: 'Flight', start: '2032-08-17T22:00:00', endTimeZone: 'America/New_York' })
-    await save(edited(await open((await dates('2032-08-17', 1))[0]!, 'series'), { timeZone: null }))
+    await save(edited(await open((await occurrences('2032-08-17', 1))[0]!, 'series'), { timeZone: null }))
     expect(stored(id)).toMatchObject({ start: '2032-08-17T22:00:00', duration: 'PT1H' })
     expect(stored(id)?.timeZone).toBeFalsy()
   })
 
-  test('an all-day event without an end lasts that day, and can be renamed', async () => {
+  test('an all-day event without an end lasts one day, and can be renamed', async () => {
     const day = { start: '2034-10-02T00:00:00', showWithoutTime: true, timeZone: null, duration: null }
     const id = await put({ title: 'Fair', ...day })
-    const view = await open((await dates('2034-10-02', 1))[0]!, 'series')
+    const view = await open((await occurrences('2034-10-02', 1))[0]!, 'series')
     expect(view.fields).toMatchObject({ start: '2034-10-02T00:00:00', end: '2034-10-03T00:00:00', allDay: true })
     await save(edited(view, { title: 'Autumn fair' }))
     expect(stored(id)).toMatchObject({ title: 'Autumn fair', start: day.start })
   })
 
-  test('a series that moves by an hour and a day takes along what was deleted, renamed and moved', async () => {
+  test('moving a series by a day and an hour keeps its deleted, renamed and moved occurrences', async () => {
     await put({ title: 'Choir', start: '2034-11-06T10:00:00', recurrenceRule: { frequency: 'weekly', count: 4 } })
-    const all = () => dates('2034-11-06', 28)
+    const all = () => occurrences('2034-11-06', 28)
     await save({ ...edited(await open((await all())[1]!), {}), kind: 'delete' })
     await save(edited(await open((await all())[1]!), { title: 'Concert' }))
     const own = { start: '2034-11-28T19:00:00', end: '2034-11-28T20:00:00' }
@@ -676,70 +671,73 @@ describe.each(servers)('$name', (family) => {
     ])
   })
 
-  test('a meeting has its owner, keeps its guests, and one of its dates is moved for them too', async () => {
+  test('a meeting gets an owner, keeps its guests, and moves one occurrence for all of them', async () => {
     const guest = { id: 'g', name: 'Ben', email: ben.login, optional: false, organizer: false }
-    const create = draft(family, {
+    const create = draft(server, {
       ...{ start: '2033-01-03T10:00:00', end: '2033-01-03T11:00:00', notifyParticipants: true, attendees: [guest] },
       repeat: { mode: 'daily', interval: 1, count: 3 },
     })
     const { id } = await save(create)
-    const places = Object.values(stored(id)!.participants as Record<string, JsonObject>)
-    expect(places.map(({ calendarAddress }) => calendarAddress)).toEqual([
+    const participants = Object.values(stored(id)!.participants as Record<string, JsonObject>)
+    expect(participants.map(({ calendarAddress }) => calendarAddress)).toEqual([
       `mailto:${ben.login}`,
       `mailto:${anna.login}`,
     ])
 
     const second = async () =>
-      (await dates('2033-01-03')).find(({ recurrenceId }) => recurrenceId?.startsWith('2033-01-04'))!
+      (await occurrences('2033-01-03')).find(({ recurrenceId }) => recurrenceId?.startsWith('2033-01-04'))!
     const view = await open(await second())
     const moved = edited(view, { start: '2033-01-04T15:00:00', end: '2033-01-04T16:00:00' })
     await expect(save(moved)).rejects.toMatchObject({ code: 'EVENT_NOTIFICATION_CHOICE' })
     await save({ ...moved, notifyParticipants: true })
     const again = edited(await open(await second()), { start: '2033-01-04T16:00:00', end: '2033-01-04T17:00:00' })
     await save({ ...again, notifyParticipants: true })
-    const series = await open((await dates('2033-01-03', 1))[0]!, 'series')
+    const series = await open((await occurrences('2033-01-03', 1))[0]!, 'series')
     await save(edited(series, { title: 'Long walk', notifyParticipants: true }))
-    const times = (await dates('2033-01-03')).map(({ start, title }) => `${start.slice(8, 13)} ${title}`)
+    const times = (await occurrences('2033-01-03')).map(({ start, title }) => `${start.slice(8, 13)} ${title}`)
     expect(times).toEqual(['03T10 Long walk', '04T16 Long walk', '05T10 Long walk'])
 
-    const theirs = mail
+    const copyOfGuest = mail
       .account(ben.login)
       .calendars.events.all()
       .find(({ content }) => content.uid === create.uid)!
-    expect(theirs.content).toMatchObject({ title: 'Long walk' })
-    const exceptions = Object.values(theirs.content.recurrenceOverrides as Record<string, JsonObject>)
+    expect(copyOfGuest.content).toMatchObject({ title: 'Long walk' })
+    const exceptions = Object.values(copyOfGuest.content.recurrenceOverrides as Record<string, JsonObject>)
     expect(exceptions).toMatchObject([{ start: '2033-01-04T16:00:00' }])
   })
 
-  test('a mere offset is no time zone: a series would not follow the clock', async () => {
-    await expect(save(draft(family, { timeZone: '+02:00' }))).rejects.toMatchObject({ code: 'INVALID_EVENT_TIME' })
+  test('rejects a UTC offset as a time zone, since it has no daylight saving time', async () => {
+    await expect(save(draft(server, { timeZone: '+02:00' }))).rejects.toMatchObject({ code: 'INVALID_EVENT_TIME' })
   })
 
-  test('times that the clock skips are refused; over the gap an hour is an hour', async () => {
+  test('rejects times that are skipped when clocks go forward, and counts elapsed time across the gap', async () => {
     const skipped = { start: '2025-03-30T02:30:00', end: '2025-03-30T03:30:00' }
-    await expect(save(draft(family, skipped))).rejects.toMatchObject({ code: 'INVALID_EVENT_TIME' })
-    const { id } = await save(draft(family, { ...skipped, start: '2025-03-30T01:30:00' }))
+    await expect(save(draft(server, skipped))).rejects.toMatchObject({ code: 'INVALID_EVENT_TIME' })
+    const { id } = await save(draft(server, { ...skipped, start: '2025-03-30T01:30:00' }))
     expect(stored(id)).toMatchObject({ duration: 'PT1H' })
   })
 
-  test.skipIf(family.name === 'the main peer')('an event in the hour that comes twice can be renamed', async () => {
-    const twice = await put({ title: 'Night', start: '2025-10-26T02:30:00' })
-    const view = await open((await dates('2025-10-26', 1))[0]!, 'series')
-    expect(await save(edited(view, { title: 'Long night' }))).toEqual({ id: twice })
-  })
+  test.skipIf(server.name === 'Stalwart')(
+    'an event in the hour that is repeated when clocks go back can be renamed',
+    async () => {
+      const twice = await put({ title: 'Night', start: '2025-10-26T02:30:00' })
+      const view = await open((await occurrences('2025-10-26', 1))[0]!, 'series')
+      expect(await save(edited(view, { title: 'Long night' }))).toEqual({ id: twice })
+    },
+  )
 
-  test('an event that changes on the server while it is written is not overwritten', async () => {
+  test('does not overwrite an event that has changed on the server', async () => {
     const id = await put({ title: 'Race', start: '2033-02-01T10:00:00' })
-    const view = await open((await dates('2033-02-01', 1))[0]!, 'series')
+    const view = await open((await occurrences('2033-02-01', 1))[0]!, 'series')
     await change(id, { description: 'Theirs' })
     await expect(save(edited(view, { title: 'Mine' }))).rejects.toMatchObject({ code: 'EVENT_CHANGED' })
     expect(stored(id)).toMatchObject({ title: 'Race', description: 'Theirs' })
   })
 })
 
-describe('the main peer', () => {
-  const family = servers[0]!
-  const { mail, connection, accountId, put } = family
+describe('Stalwart', () => {
+  const server = servers[0]!
+  const { mail, connection, accountId, put } = server
   const calendars = () => new CalendarsJmap(connection, accountId)
   const list = async (after: string, before: string) =>
     (await listEvents(calendars(), { after, before, timeZone: zone })).items
@@ -761,7 +759,7 @@ describe('the main peer', () => {
     })
   }
 
-  test('a day of an all-day series is not changed, which would hide the series; it can be removed', async () => {
+  test('one day of an all-day series can be removed, but not changed, which would hide the series', async () => {
     const days = {
       duration: 'P1D',
       showWithoutTime: true,
@@ -782,7 +780,7 @@ describe('the main peer', () => {
     expect(mail.account(anna.login).calendars.events.get(id)?.content).toHaveProperty('recurrenceRule')
   })
 
-  test('a date in another zone stays at its moment, whatever is written to the series', async () => {
+  test('an occurrence in another time zone keeps its time when the series changes', async () => {
     await put({ title: 'Call', start: '2033-05-02T10:00:00', recurrenceRule: { frequency: 'daily', count: 3 } })
     const range = ['2033-05-02T00:00:00', '2033-05-06T00:00:00'] as const
     const inTokyo = { timeZone: 'Asia/Tokyo', start: '2033-05-03T20:00:00', end: '2033-05-03T21:00:00' }

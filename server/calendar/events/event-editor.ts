@@ -1,36 +1,39 @@
 import type { EventActionResult, EventEditorView, EventTarget } from '../../../shared/calendar/calendar.ts'
 import { overrideAt, overridesOf, withoutOccurrenceReminders } from '../../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { type Check, isAnything, oneOf, optional, record } from '../../../shared/lib/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { destroyObject } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
-import { noDefaults } from '../entries/calendar-alerts.ts'
-import { participantsOf, repeats } from '../entries/calendar-records.ts'
+import { defaultsUnavailable } from '../entries/calendar-alerts.ts'
+import { isSeries, participantsOf } from '../entries/calendar-records.ts'
 import { participantAddress } from '../entries/guest-address.ts'
-import { reachingAll, withAnswersOf, withNewVersion } from '../entries/series-guests.ts'
+import { notifyingAllGuests, withNextSequence, withRepliesFrom } from '../entries/series-guests.ts'
 import { areGuestsStored, attendeePatch } from '../guests/calendar-attendees.ts'
 import { isLocalTime } from '../local-time.ts'
 import { eventGone, isCalendarId } from '../reading/calendars.ts'
 import { removeChangedDay } from '../reading/changed-days.ts'
 import { differences } from '../reading/event-changes.ts'
-import { isAmongFollowing } from '../recurrence/following-dates.ts'
 import { exceptionWith } from '../recurrence/series-exceptions.ts'
-import { isUnscheduled, removalLetter } from '../scheduling/scheduling-mail.ts'
+import { isInRange } from '../recurrence/this-and-future.ts'
+import { isUnscheduled, removalMessage } from '../scheduling/scheduling-mail.ts'
 import {
   CalendarActions,
-  EVENT_WORDS,
+  EVENT_WRITE_FAILURES,
   eventChanged,
   eventUncertain,
-  isUnpassable,
+  isReplyRejected,
   memberIds,
   type Snapshot,
 } from '../writing/calendar-actions.ts'
-import { editable, eventFields } from './event-fields.ts'
-import { TellingGuests } from './telling-guests.ts'
+import { eventEditorFields, eventFields } from './event-fields.ts'
+import { GuestNotifications } from './guest-notifications.ts'
 
-/** What says which event a change is about; the editor's fields are checked in words of their own. */
+/**
+ * The part of a request that identifies the event and the kind of change. `eventFields` validates the rest, with its
+ * own messages.
+ */
 interface Change extends Omit<EventTarget, 'notifyParticipants'> {
   kind: 'save' | 'delete'
   notifyParticipants: unknown
@@ -52,8 +55,8 @@ const isChangeOf = record<Change>({
   attendees: isAnything,
   timeOnly: isAnything,
 })
-/** In days; mail servers list the dates of a year at once. */
-const HALF_A_YEAR = 179
+/** Mail servers expand at most a year at once. */
+const HALF_YEAR_DAYS = 179
 const NEW_UID = /^urn:uuid:[0-9a-f-]{36}$/
 
 function isChange(action: unknown): action is Change & JsonObject {
@@ -63,8 +66,8 @@ function isChange(action: unknown): action is Change & JsonObject {
   return id ? isRevision(revision) : kind === 'save' && NEW_UID.test(uid)
 }
 
-/** What is compared after a change; the mail server may add to the other members. */
-const COMPARED = [
+/** The members that are compared after a change. The mail server may set others by itself. */
+const COMPARED_MEMBERS = [
   'title',
   'start',
   'duration',
@@ -83,43 +86,48 @@ const COMPARED = [
   'alerts',
   'useDefaultAlerts',
 ]
-const MOST_TRIES = 4
-const OF_WHOLE_SERIES = ['calendarIds', 'privacy', 'isDraft', 'recurrenceRule', 'recurrenceOverrides']
+const MAX_ATTEMPTS = 4
+const SERIES_ONLY_MEMBERS = ['calendarIds', 'privacy', 'isDraft', 'recurrenceRule', 'recurrenceOverrides']
 
 interface Update {
   snapshot: Snapshot
   options: JsonObject
-  /** One date as it is to be listed, where its reminders change. */
-  reminded?: JsonObject
-  /** What is over for somebody after the change, who may hear of it only from us. */
-  ended?: JsonObject
-  /** The mail server does not pass it on. */
-  isBarred?: boolean
+  /** The occurrence as it should be listed afterwards, if its reminders change. */
+  remindedOccurrence?: JsonObject
+  /** What the change removes for its guests or for the user. Tavro may have to notify the others itself. */
+  removed?: JsonObject
+  /** The mail server has refused to notify anyone of this change. */
+  isNotificationRefused?: boolean
 }
 
-const wantsDefaults = ({ reminder }: JsonObject) => object(reminder) && reminder.mode === 'default'
+const wantsDefaults = ({ reminder }: JsonObject) => isObject(reminder) && reminder.mode === 'default'
 
-/** Shows events in the page's editor and keeps what comes back. */
+/** Reads events for the editor of the page, and saves its changes. */
 export class EventEditor {
   readonly #actions: CalendarActions
-  readonly #guests: TellingGuests
+  readonly #guests: GuestNotifications
 
   constructor(connection: JmapConnection, accountId: unknown) {
     this.#actions = new CalendarActions(connection, accountId)
-    this.#guests = new TellingGuests(this.#actions)
+    this.#guests = new GuestNotifications(this.#actions)
   }
 
-  /** A new event is known by its uid alone until somebody has seen it in the calendar: then `wantedId` is empty. */
+  /** `requestedId` is empty for an event that was just created, since the page only knows its UID. */
   async editor(
-    wantedId: unknown,
+    requestedId: unknown,
     expected: { uid: string; recurrenceId: string; scope: string },
   ): Promise<EventEditorView> {
-    const { uid, recurrenceId, scope: wanted } = expected
-    const isScope = wanted === 'series' || wanted === 'occurrence'
-    const selectionId = wantedId === '' && NEW_UID.test(uid) ? await this.#idOf(uid) : wantedId
+    const { uid, recurrenceId, scope: requestedScope } = expected
+    const isValidScope = requestedScope === 'series' || requestedScope === 'occurrence'
+    const selectionId = requestedId === '' && NEW_UID.test(uid) ? await this.#idOf(uid) : requestedId
     if (selectionId === undefined)
       throw new Failure(404, 'EVENT_MISSING', 'This event is not in the calendar yet. Save it again.')
-    if (!isCalendarId(selectionId) || !isCalendarId(uid) || !isScope || (recurrenceId && !isLocalTime(recurrenceId)))
+    if (
+      !isCalendarId(selectionId) ||
+      !isCalendarId(uid) ||
+      !isValidScope ||
+      (recurrenceId && !isLocalTime(recurrenceId))
+    )
       throw new Failure(400, 'INVALID_EVENT', 'Choose an event to edit.')
     const { calendars } = this.#actions
     this.#actions.expectRights()
@@ -129,8 +137,8 @@ export class EventEditor {
     if (base['@type'] === 'Task') throw isTask()
     await this.#actions.rights(base)
 
-    const scope = wanted === 'occurrence' && row.recurrenceId ? 'occurrence' : 'series'
-    const fields = editable(scope === 'occurrence' ? row : base)
+    const scope = requestedScope === 'occurrence' && row.recurrenceId ? 'occurrence' : 'series'
+    const fields = eventEditorFields(scope === 'occurrence' ? row : base)
     if (!fields.start || !fields.end)
       throw new Failure(
         422,
@@ -144,22 +152,22 @@ export class EventEditor {
       selectionId,
       scope,
       recurrenceId: scope === 'occurrence' ? String(row.recurrenceId) : null,
-      recurring: repeats(base),
+      recurring: isSeries(base),
       scheduled: participantsOf(base).length > 0,
       notificationsAvailable: calendars.connection.server.sending === true,
-      fields: { ...fields, reminderDefaultsAvailable: !calendars.isMainPeer && scope === 'series' },
+      fields: { ...fields, reminderDefaultsAvailable: !calendars.isStalwart && scope === 'series' },
     }
   }
 
   /**
-   * Creates, changes or deletes an event or one date of a series; a repeated request finds what it did before.
+   * Creates, changes or deletes an event or one occurrence. A repeated request finds what the first one did.
    *
-   * Guests may answer in that very moment, and the mail server takes guests and exceptions only whole: what is written has
-   * to be worked out anew from their answers, where `guardedWrite` could only send the same again. Nothing has been told
-   * to anybody by then. What else has changed refuses the next try, too.
+   * Guests may respond at the same moment. Since guests and exceptions can only be written as a whole, the change then
+   * has to be computed again from their responses, while `guardedWrite` would only send it again. Nobody has been
+   * notified at that point. If anything else has changed, the next attempt fails as well.
    */
   async save(action: unknown): Promise<EventActionResult> {
-    for (let tries = 1; tries < MOST_TRIES; tries++) {
+    for (let attempt = 1; attempt < MAX_ATTEMPTS; attempt++) {
       try {
         return await this.#save(action)
       } catch (error) {
@@ -173,14 +181,14 @@ export class EventEditor {
     if (!isChange(action)) throw new Failure(400, 'INVALID_EVENT', 'Reload the event before changing it.')
     const { calendars } = this.#actions
     const isNew = action.id === undefined
-    const mayUseDefaults = !calendars.isMainPeer || (isNew && this.#actions.ownReminders)
-    if (!mayUseDefaults && wantsDefaults(action)) throw noDefaults()
+    const mayUseDefaults = !calendars.isStalwart || (isNew && this.#actions.ownReminders)
+    if (!mayUseDefaults && wantsDefaults(action)) throw defaultsUnavailable()
     if (isNew) {
       if (action.scope !== 'series') throw eventChanged()
       eventFields(action)
     }
     this.#actions.expectRights()
-    const { id, snapshot } = await this.#stored(action)
+    const { id, snapshot } = await this.#readStored(action)
     const base = snapshot.list.find((event) => event.id === id)
     if (base && base.uid !== action.uid) throw eventChanged()
     if (base?.['@type'] === 'Task') throw isTask()
@@ -189,15 +197,15 @@ export class EventEditor {
       if (action.kind === 'save') throw eventChanged()
       return { id: action.id!, unchanged: true }
     }
-    // The first try may have added the user as the owner of the guests.
+    // The first attempt may have added the user as the owner.
     const change = isNew && areGuestsStored(action.attendees, base) ? { ...action, attendees: undefined } : action
-    if (change.scope === 'occurrence') return this.#changeDate(change, base, snapshot)
+    if (change.scope === 'occurrence') return this.#changeOccurrence(change, base, snapshot)
     return change.kind === 'delete' ? this.#delete(change, base, snapshot) : this.#change(change, base, snapshot)
   }
 
-  /** A new event may be there already, from a first try whose answer was lost. */
-  async #stored({ id: known, uid }: Change): Promise<{ id: string | undefined; snapshot: Snapshot }> {
-    if (known !== undefined) return { id: known, snapshot: await this.#actions.snapshot(known) }
+  /** A new event may already exist, if the response to a first attempt never arrived. */
+  async #readStored({ id: knownId, uid }: Change): Promise<{ id: string | undefined; snapshot: Snapshot }> {
+    if (knownId !== undefined) return { id: knownId, snapshot: await this.#actions.snapshot(knownId) }
     const id = await this.#idOf(uid)
     return { id, snapshot: id === undefined ? { state: '', list: [] } : await this.#actions.snapshot(id) }
   }
@@ -214,49 +222,52 @@ export class EventEditor {
     const desired = await this.#desired(action, {})
     await this.#actions.rights(undefined, memberIds(desired))
     this.#actions.permitReminders(desired, {})
-    const options = this.#guests.notifying(action, undefined, desired)
+    const options = this.#guests.writeOptions(action, undefined, desired)
     const filled = Object.entries(desired).filter(([, value]) => value !== null && value !== '')
     const event = {
       ...{ '@type': 'Event', uid: action.uid, ...Object.fromEntries(filled) },
       ...(wantsDefaults(action) && { useDefaultAlerts: true }),
     }
-    const { id } = await this.#actions.create(event, options, EVENT_WORDS)
+    const { id } = await this.#actions.create(event, options, EVENT_WRITE_FAILURES)
     const { saved } = await this.#readBack(id, action.uid)
-    return this.#verified(id, saved, desired)
+    return this.#verify(id, saved, desired)
   }
 
   async #change(action: Change & JsonObject, base: JsonObject, snapshot: Snapshot): Promise<EventActionResult> {
-    const { isMainPeer } = this.#actions.calendars
-    // Phones make events without a name, which are moved all the same.
+    const { isStalwart } = this.#actions.calendars
+    // Phones create events without a title, which can be moved nevertheless.
     const title = action.timeOnly ? 'Event' : action.title
-    const wanted = await this.#desired({ ...action, title }, base)
+    const requested = await this.#desired({ ...action, title }, base)
     if (action.timeOnly !== undefined) {
-      const isPlain = !repeats(base) && participantsOf(base).length === 0
+      const isPlain = !isSeries(base) && participantsOf(base).length === 0
       if (action.timeOnly !== true || !isPlain) throw reviewRequired()
     }
-    const { start, duration, timeZone, showWithoutTime } = wanted
+    const { start, duration, timeZone, showWithoutTime } = requested
     const desired = action.timeOnly
       ? { start, duration, timeZone, showWithoutTime, calendarIds: base.calendarIds }
-      : wanted
-    const patch = differences(base, desired, isMainPeer)
+      : requested
+    const patch = differences(base, desired, isStalwart)
     if (Object.keys(patch).length === 0) return { id: String(base.id), unchanged: true }
     if (action.id === undefined || this.#actions.revisionOf(base) !== action.revision) throw eventChanged()
     await this.#actions.rights(base, memberIds(desired))
     this.#actions.permitReminders(patch, base)
-    const options = this.#guests.notifying(action, base, desired, patch)
-    // Exceptions that restate their series, or an end with its last midnight, would say something else in the new one.
+    const options = this.#guests.writeOptions(action, base, desired, patch)
+    // These may be equivalent to the stored ones, but would have another meaning after the change: exceptions that
+    // repeat the values of the series, and the end of the rule of a series that becomes all-day.
     const { recurrenceOverrides, recurrenceRule } = desired
-    const restated = {
+    const rewritten = {
       ...patch,
       ...(recurrenceOverrides === null && { recurrenceOverrides }),
       ...(patch.showWithoutTime === true && recurrenceRule !== undefined && { recurrenceRule }),
     }
-    const whole = await this.#actions.withExceptions(base, restated, snapshot)
+    const change = await this.#actions.withExceptions(base, rewritten, snapshot)
     const staying = participantsOf({ ...base, ...patch }).map(participantAddress)
     const leaving = participantsOf(base).filter((guest) => !staying.includes(participantAddress(guest)))
-    const reached = options.sendSchedulingMessages ? await this.#guests.reaching(leaving, base, snapshot) : snapshot
-    const ended = leaving.length > 0 ? { ...base, participants: { ...leaving } } : undefined
-    return this.#update(action, base, whole, { snapshot: reached, options, ended })
+    const prepared = options.sendSchedulingMessages
+      ? await this.#guests.prepareRemoval(leaving, base, snapshot)
+      : snapshot
+    const removed = leaving.length > 0 ? { ...base, participants: { ...leaving } } : undefined
+    return this.#update(action, base, change, { snapshot: prepared, options, removed })
   }
 
   async #delete(action: Change, base: JsonObject, snapshot: Snapshot): Promise<EventActionResult> {
@@ -265,35 +276,47 @@ export class EventEditor {
     if (this.#actions.revisionOf(base) !== action.revision) throw eventChanged()
     await this.#actions.rights(base, memberIds(base), true)
     if (base.recurrenceId) await this.#checkAlone(base, snapshot)
-    const options = this.#guests.notifying(action, base, {})
-    const isTelling = options.sendSchedulingMessages === true
-    const isUntold = isTelling && (await isUnscheduled(this.#actions, base))
-    const letter = isUntold ? await removalLetter(this.#actions, base) : undefined
-    const isPassedOn = isTelling && !isUntold
-    const reached = isPassedOn ? await this.#guests.reaching(participantsOf(base), base, snapshot) : snapshot
-    const written = this.#actions.written(reached, options)
-    const destroyed = destroyObject(this.#actions.calendars.connection, written, id, EVENT_WORDS)
-    await (letter ? destroyed.catch(ifLost) : destroyed)
-    const { list } = await this.#actions.snapshot(id).catch(uncertain)
-    if (list.length > 0) throw eventUncertain()
-    await letter?.send()
+    const options = this.#guests.writeOptions(action, base, {})
+    const notifiesGuests = options.sendSchedulingMessages === true
+    const isNotifiedByUs = notifiesGuests && (await isUnscheduled(this.#actions, base))
+    const message = isNotifiedByUs ? await removalMessage(this.#actions, base) : undefined
+    const isNotifiedByServer = notifiesGuests && !isNotifiedByUs
+    const prepared = isNotifiedByServer
+      ? await this.#guests.prepareRemoval(participantsOf(base), base, snapshot)
+      : snapshot
+    const written = this.#actions.written(prepared, options)
+    const removal = destroyObject(this.#actions.calendars.connection, written, id, EVENT_WRITE_FAILURES)
+    await (message ? removal.catch(ignoreMissingResponse) : removal)
+    const { saved } = await this.#actions.readBack(id, eventUncertain)
+    if (saved) throw eventUncertain()
+    await message?.send()
     return { id }
   }
 
-  /** Dates to which the user was asked one by one lie together at the main peer, which can only remove them all. */
+  /**
+   * Throws if the user was invited to several single occurrences. Stalwart stores them as one event, and can only
+   * remove all of them.
+   */
   async #checkAlone(base: JsonObject, { state }: Snapshot): Promise<void> {
     const day = Temporal.PlainDate.from(String(base.start).slice(0, 10))
-    const span: [string, string] = [String(day.subtract({ days: HALF_A_YEAR })), String(day.add({ days: HALF_A_YEAR }))]
-    for await (const date of this.#actions.dates(base, span, 'UTC', state, eventChanged))
+    const span: [string, string] = [
+      String(day.subtract({ days: HALF_YEAR_DAYS })),
+      String(day.add({ days: HALF_YEAR_DAYS })),
+    ]
+    for await (const date of this.#actions.occurrencesBetween(base, span, 'UTC', state, eventChanged))
       if (date.recurrenceId)
         throw new Failure(
           409,
           'EVENT_NOT_ALONE',
-          'Your calendar server would also remove another date of the same series. Decline this one instead, or remove it in another program.',
+          'Your calendar server would also remove another occurrence of the same series. Decline this one instead, or remove it in another program.',
         )
   }
 
-  async #changeDate(action: Change & JsonObject, base: JsonObject, snapshot: Snapshot): Promise<EventActionResult> {
+  async #changeOccurrence(
+    action: Change & JsonObject,
+    base: JsonObject,
+    snapshot: Snapshot,
+  ): Promise<EventActionResult> {
     const { calendars } = this.#actions
     const { kind, selectionId, revision } = action
     const id = String(base.id)
@@ -301,130 +324,139 @@ export class EventEditor {
     const before = overrideAt(base, recurrenceId)
     if (kind === 'delete' && before?.excluded === true) return { id, unchanged: true }
     if (this.#actions.revisionOf(base) !== revision) throw eventChanged()
-    const { state, row: date } = await calendars.readListed(String(selectionId), { uid: base.uid, recurrenceId })
-    const isDate =
-      date?.uid === base.uid && date?.recurrenceId === recurrenceId && (date?.baseEventId ?? date?.id) === id
-    if (!date || !isDate || !(await calendars.areSame([id], snapshot.state, state))) throw eventChanged()
+    const { state, row: occurrence } = await calendars.readListed(String(selectionId), { uid: base.uid, recurrenceId })
+    const isExpected =
+      occurrence?.uid === base.uid &&
+      occurrence?.recurrenceId === recurrenceId &&
+      (occurrence?.baseEventId ?? occurrence?.id) === id
+    if (!occurrence || !isExpected || !(await calendars.areSame([id], snapshot.state, state))) throw eventChanged()
     if (action.timeOnly !== undefined) throw reviewRequired()
 
-    const desired = kind === 'save' ? await this.#desired(action, date) : {}
-    const fields = differences(date, desired, calendars.isMainPeer)
-    if (OF_WHOLE_SERIES.some((name) => name in fields))
+    const desired = kind === 'save' ? await this.#desired(action, occurrence) : {}
+    const fields = differences(occurrence, desired, calendars.isStalwart)
+    if (SERIES_ONLY_MEMBERS.some((name) => name in fields))
       throw new Failure(400, 'EVENT_SERIES_FIELD', 'Calendar, privacy and repeat settings apply to the entire series.')
     if (kind === 'save' && Object.keys(fields).length === 0) return { id, unchanged: true }
     await this.#actions.rights(base, memberIds(base), kind === 'delete')
-    this.#actions.permitReminders(fields, date)
-    const options = this.#guests.notifying(action, base, desired, kind === 'save' ? fields : undefined)
-    const removal = kind === 'delete' ? await removeChangedDay(calendars, base, date) : undefined
+    this.#actions.permitReminders(fields, occurrence)
+    const options = this.#guests.writeOptions(action, base, desired, kind === 'save' ? fields : undefined)
+    const removal = kind === 'delete' ? await removeChangedDay(calendars, base, occurrence) : undefined
     if (removal === 'changed') throw eventChanged()
     if (removal) return { id }
 
-    const series = await this.#actions.onOneClock(base, state)
-    if (isAmongFollowing(series, recurrenceId)) throw together()
-    // Some servers drop an exception that changes reminders alone; with its start it stays, and does not move.
-    const stated = 'alerts' in fields && !('start' in fields) ? { start: date.start, ...fields } : fields
+    const series = await this.#actions.inSingleZone(base, state)
+    if (isInRange(series, recurrenceId)) throw changedWithFollowing()
+    // Includes the start, because some servers drop an exception that changes only reminders.
+    const members = 'alerts' in fields && !('start' in fields) ? { start: occurrence.start, ...fields } : fields
     const exception =
-      kind === 'delete' ? { ...before, excluded: true } : exceptionWith(series, date, stated, calendars.isMainPeer)
-    const withDate = (patch: JsonObject): JsonObject => ({
+      kind === 'delete'
+        ? { ...before, excluded: true }
+        : exceptionWith(series, occurrence, members, calendars.isStalwart)
+    const withException = (patch: JsonObject): JsonObject => ({
       recurrenceOverrides: { ...overridesOf(series), [recurrenceId]: patch },
     })
-    const reminded = 'alerts' in desired ? { ...date, ...desired, recurrenceId } : undefined
-    // Of an exception that is new to it, the main peer tells only who has not answered yet.
-    const isNews = kind === 'save' && !before && calendars.isMainPeer && options.sendSchedulingMessages === true
-    const asItWas = isNews ? withDate(exceptionWith(series, date, { start: date.start }, true)) : {}
-    const known = isNews ? await this.#guests.prepare(base, asItWas, snapshot) : snapshot
+    const remindedOccurrence = 'alerts' in desired ? { ...occurrence, ...desired, recurrenceId } : undefined
+    // Stalwart notifies only guests without a response about a new exception. So it is first created without changes.
+    const isFirstChange = kind === 'save' && !before && calendars.isStalwart && options.sendSchedulingMessages === true
+    const unchangedException = isFirstChange
+      ? withException(exceptionWith(series, occurrence, { start: occurrence.start }, true))
+      : {}
+    const prepared = isFirstChange ? await this.#guests.prepare(base, unchangedException, snapshot) : snapshot
     const isDeclined = kind === 'delete' && base.isOrigin === false
-    return this.#update(action, { ...base, ...asItWas }, withDate(exception), {
-      ...{ snapshot: known, options, reminded },
-      ended: isDeclined ? { ...base, start: date.start, recurrenceId } : undefined,
+    return this.#update(action, { ...base, ...unchangedException }, withException(exception), {
+      ...{ snapshot: prepared, options, remindedOccurrence },
+      removed: isDeclined ? { ...base, start: occurrence.start, recurrenceId } : undefined,
     })
   }
 
   async #desired(action: Change & JsonObject, stored: JsonObject): Promise<JsonObject> {
     const fields = eventFields(action, stored)
     const desired = { ...fields, ...(await attendeePatch(this.#actions, action, stored)) }
-    if (!this.#actions.calendars.isMainPeer) return desired
+    if (!this.#actions.calendars.isStalwart) return desired
     const { useDefaultAlerts, alerts, ...kept } = desired as JsonObject
-    // The mail server copies the calendar's reminders into a new event; from then on they are the event's own.
+    // Stalwart copies the default reminders of the calendar into a new event. After that, they belong to the event.
     return useDefaultAlerts || alerts === undefined ? kept : { ...kept, alerts }
   }
 
-  /** Writes a change and makes sure that the mail server has kept it. */
+  /** Writes a change, checks what was saved, and notifies those whom the mail server does not notify. */
   async #update(action: Change, base: JsonObject, change: JsonObject, update: Update): Promise<EventActionResult> {
-    const { snapshot, options, reminded, ended, isBarred = false } = update
-    const isTelling = options.sendSchedulingMessages === true
-    const isUntold = isTelling && (isBarred || (await isUnscheduled(this.#actions, base)))
-    const letter = isUntold && ended ? await removalLetter(this.#actions, ended) : undefined
-    const patch = isTelling ? reachingAll(base, change, { isFirst: isUntold }) : change
-    const { isMainPeer } = this.#actions.calendars
+    const { snapshot, options, remindedOccurrence, removed, isNotificationRefused = false } = update
+    const notifiesGuests = options.sendSchedulingMessages === true
+    const isNotifiedByUs = notifiesGuests && (isNotificationRefused || (await isUnscheduled(this.#actions, base)))
+    const message = isNotifiedByUs && removed ? await removalMessage(this.#actions, removed) : undefined
+    const patch = notifiesGuests ? notifyingAllGuests(base, change, { isFirst: isNotifiedByUs }) : change
+    const { isStalwart } = this.#actions.calendars
     const id = String(base.id)
     const written = {
-      ...this.#actions.written(snapshot, isBarred ? { sendSchedulingMessages: false } : options),
-      basis: { reread: () => this.#stillHolds(base, patch) },
+      ...this.#actions.written(snapshot, isNotificationRefused ? { sendSchedulingMessages: false } : options),
+      basis: { reread: () => this.#stateIfUnaffected(base, patch) },
     }
-    let isRefused = false
+    let isUnpassableReply = false
     const rejected = (error: JsonObject) => {
-      isRefused = base.isOrigin === false && isUnpassable(error)
-      return EVENT_WORDS.rejected(error)
+      isUnpassableReply = base.isOrigin === false && isReplyRejected(error)
+      return EVENT_WRITE_FAILURES.rejected(error)
     }
-    const updated = this.#actions.update(written, id, patch, { ...EVENT_WORDS, rejected })
-    const outcome = await (letter ? updated.catch(ifLost) : updated).catch((error) => {
-      if (!isRefused || !ended || isBarred) throw error
+    const updated = this.#actions.update(written, id, patch, { ...EVENT_WRITE_FAILURES, rejected })
+    const outcome = await (message ? updated.catch(ignoreMissingResponse) : updated).catch((error) => {
+      if (!isUnpassableReply || !removed || isNotificationRefused) throw error
     })
-    if (!outcome) return this.#update(action, base, change, { ...update, isBarred: true })
+    if (!outcome) return this.#update(action, base, change, { ...update, isNotificationRefused: true })
     const { saved, state } = await this.#readBack(id, action.uid)
     const expected = Object.fromEntries(
-      COMPARED.map((name) => [name, name in patch ? patch[name] : (base[name] ?? null)]),
+      COMPARED_MEMBERS.map((name) => [name, name in patch ? patch[name] : (base[name] ?? null)]),
     )
     try {
-      if (reminded) return await this.#verifiedDate(saved, expected, reminded, state)
-      const result = this.#verified(id, saved, expected, outcome instanceof Failure ? outcome : undefined)
-      await letter?.send()
+      if (remindedOccurrence) return await this.#verifyReminders(saved, expected, remindedOccurrence, state)
+      const result = this.#verify(id, saved, expected, outcome instanceof Failure ? outcome : undefined)
+      await message?.send()
       return result
     } finally {
-      const isDate = action.scope === 'occurrence' && action.kind === 'save'
-      if (isTelling && base.isOrigin === true && (isUntold || (isMainPeer && isDate))) {
-        const told = isUntold ? withAnswersOf({ ...base, ...reachingAll(base, change) }, saved) : withNewVersion(saved)
-        await this.#guests.keepTold(told, saved, state)
+      const isOccurrence = action.scope === 'occurrence' && action.kind === 'save'
+      if (notifiesGuests && base.isOrigin === true && (isNotifiedByUs || (isStalwart && isOccurrence))) {
+        const notified = isNotifiedByUs
+          ? withRepliesFrom({ ...base, ...notifyingAllGuests(base, change) }, saved)
+          : withNextSequence(saved)
+        await this.#guests.storeNotified(notified, saved, state)
       }
     }
   }
 
-  /** A date whose reminders were changed, which mail servers keep in ways of their own. */
-  async #verifiedDate(
+  /**
+   * Checks an occurrence whose reminders have changed. Servers store these differently, so the listed occurrence is
+   * compared.
+   */
+  async #verifyReminders(
     saved: JsonObject,
     expected: JsonObject,
-    date: JsonObject,
+    occurrence: JsonObject,
     state: string,
   ): Promise<EventActionResult> {
-    const shown = await this.#actions.verifyOccurrence(saved, date, state)
-    const altered = differences(shown, { alerts: date.alerts }, this.#actions.calendars.isMainPeer)
-    if (Object.keys(altered).length > 0) throw eventUncertain()
-    const [kept, wanted] = [saved, expected].map((event) =>
-      withoutOccurrenceReminders(event, String(date.recurrenceId)),
+    const listed = await this.#actions.verifyOccurrence(saved, occurrence, state)
+    if (!this.#actions.holds(listed, { alerts: occurrence.alerts })) throw eventUncertain()
+    const [savedRest, expectedRest] = [saved, expected].map((event) =>
+      withoutOccurrenceReminders(event, String(occurrence.recurrenceId)),
     ) as [JsonObject, JsonObject]
-    return this.#verified(String(saved.id), kept, wanted)
+    return this.#verify(String(saved.id), savedRest, expectedRest)
   }
 
-  /** The present state, if guests have answered since an event was read, but nothing that a change replaces. */
-  async #stillHolds(before: JsonObject, change: JsonObject): Promise<string | undefined> {
+  /** Returns the current state if a change can still be written, since nothing that it replaces has changed. */
+  async #stateIfUnaffected(before: JsonObject, change: JsonObject): Promise<string | undefined> {
     const { list, state } = await this.#actions.snapshot(String(before.id))
-    const [now] = list
-    if (!now || this.#actions.revisionOf(now) !== this.#actions.revisionOf(before)) return undefined
+    const [current] = list
+    if (!current || this.#actions.revisionOf(current) !== this.#actions.revisionOf(before)) return undefined
     const replaced = Object.fromEntries(Object.keys(change).map((name) => [name, before[name] ?? null]))
-    return Object.keys(differences(now, replaced, this.#actions.calendars.isMainPeer)).length === 0 ? state : undefined
+    return this.#actions.holds(current, replaced) ? state : undefined
   }
 
   async #readBack(id: string, uid: string): Promise<{ saved: JsonObject; state: string }> {
-    const { list, state } = await this.#actions.snapshot(id).catch(uncertain)
-    const saved = list.find((event) => event.id === id)
+    const { saved, state } = await this.#actions.readBack(id, eventUncertain)
     if (saved?.uid !== uid) throw eventUncertain()
     return { saved, state }
   }
 
-  #verified(id: string, saved: JsonObject, expected: JsonObject, otherwise = notPreserved()): EventActionResult {
-    if (Object.keys(differences(saved, expected, this.#actions.calendars.isMainPeer)).length === 0) return { id }
-    throw otherwise
+  #verify(id: string, saved: JsonObject, expected: JsonObject, failure = notPreserved()): EventActionResult {
+    if (this.#actions.holds(saved, expected)) return { id }
+    throw failure
   }
 }
 
@@ -432,11 +464,11 @@ const isTask = () => new Failure(400, 'EVENT_IS_TASK', 'Open this item as a task
 const reviewRequired = () =>
   new Failure(409, 'EVENT_REVIEW_REQUIRED', 'Review this event in the editor before changing its time.')
 
-const together = () =>
+const changedWithFollowing = () =>
   new Failure(
     422,
     'EVENT_OCCURRENCE_UNAVAILABLE',
-    'Another program has changed this date together with all that follow. Change it there, or change the entire series here.',
+    'Another program has changed this and all following occurrences together. Change them there, or change the entire series here.',
   )
 
 const notPreserved = () =>
@@ -446,12 +478,11 @@ const notPreserved = () =>
     'The server accepted this change but did not preserve all event fields. Reload to inspect the result. Your edits are kept here.',
   )
 
-/** What has become of a write whose answer was lost is read after it: who is told by us then still hears of it. */
-function ifLost(error: unknown): Failure {
+/**
+ * Continues after a write without a response. What was saved is checked next, and Tavro still has to send its own
+ * messages.
+ */
+function ignoreMissingResponse(error: unknown): Failure {
   if (error instanceof Failure && error.code === eventUncertain().code) return error
   throw error
-}
-
-function uncertain(): never {
-  throw eventUncertain()
 }

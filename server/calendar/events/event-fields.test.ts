@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
-import { editable } from './event-fields.ts'
+import { eventEditorFields } from './event-fields.ts'
 
-test('a title and a place become one line, soon also when they were made to be slow', () => {
+test('joins the lines of titles and locations, and is fast even with thousands of spaces', () => {
   const blanks = ' '.repeat(60_000)
   const before = performance.now()
-  const { title, locations } = editable({
+  const { title, locations } = eventEditorFields({
     title: `One \n two${blanks}.`,
     locations: { a: { name: `Hall\r\nStreet 1` } },
   })

@@ -1,37 +1,37 @@
 import type { EventEditorFields, EventLocation, RepeatChoice } from '../../../shared/calendar/calendar.ts'
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, object, trueKeys, whole } from '../../../shared/lib/json.ts'
-import { plainLine, plainText } from '../../../shared/lib/plain-text.ts'
+import { asObject, isObject, isWholeNumber, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { isPlainText, isPlainTextLine } from '../../../shared/lib/plain-text.ts'
 import { type Check, isBoolean, listOf, nullable, oneOf, record } from '../../../shared/lib/record.ts'
 import { Failure } from '../../lib/failure.ts'
-import { same } from '../../lib/revision.ts'
-import { reminderFields, reminderSummary, seriesDefaults } from '../entries/calendar-alerts.ts'
-import { lengthOf } from '../entries/calendar-records.ts'
+import { isSameJson } from '../../lib/revision.ts'
+import { defaultsForSeriesOnly, reminderFields, reminderSummary } from '../entries/calendar-alerts.ts'
+import { durationOf } from '../entries/calendar-records.ts'
 import { attendeeView } from '../guests/calendar-attendees.ts'
-import { isLocalTime, isZone, localTime, placed, stamp } from '../local-time.ts'
+import { formatLocalTime, isLocalTime, isZone, localTime, toZonedTime } from '../local-time.ts'
 import { isCalendarId } from '../reading/calendars.ts'
-import { differInEndAlone, movedRule } from '../recurrence/moved-rule.ts'
+import { differInEndAlone, moveRule } from '../recurrence/move-rule.ts'
 
-const LONGEST_EVENT = 3660
-const MOST_CALENDARS = 100
-const MOST_LOCATIONS = 50
+const MAX_EVENT_DAYS = 3660
+const MAX_CALENDARS = 100
+const MAX_LOCATIONS = 50
 
-const textOr = (value: unknown, usual: string) => (typeof value === 'string' && value !== '' ? value : usual)
+const textOr = (value: unknown, fallback: string) => (typeof value === 'string' && value !== '' ? value : fallback)
 
-/** Each row of blanks is looked at once, however long it is. */
-const inOneLine = (text: string, between: string) => text.replace(/(?<!\s)\s*[\r\n]+\s*/g, between)
+/** The lookbehind keeps this fast for long runs of spaces. */
+const joinLines = (text: string, separator: string) => text.replace(/(?<!\s)\s*[\r\n]+\s*/g, separator)
 
-/** Other programs write titles of more than one line. */
-export const shownTitle = ({ title }: JsonObject) => inOneLine(textOr(title, ''), ' ')
+/** Titles from other programs can have several lines. */
+export const singleLineTitle = ({ title }: JsonObject) => joinLines(textOr(title, ''), ' ')
 
-/** Phones write a place and its address in lines of their own. */
-const shownPlace = ({ name }: JsonObject) => inOneLine(textOr(name, ''), ', ')
+/** Phones put the name and the address of a location on separate lines. */
+const locationName = ({ name }: JsonObject) => joinLines(textOr(name, ''), ', ')
 
-/** An event, or one date of a series, as the editor shows it. */
-export function editable(event: JsonObject): EventEditorFields {
+/** The fields of the editor for an event or one occurrence. */
+export function eventEditorFields(event: JsonObject): EventEditorFields {
   return {
     attendees: attendeeView(event),
-    title: shownTitle(event),
+    title: singleLineTitle(event),
     start: textOr(event.start, ''),
     end: endOf(event),
     timeZone: typeof event.timeZone === 'string' ? event.timeZone : null,
@@ -39,9 +39,9 @@ export function editable(event: JsonObject): EventEditorFields {
     calendarIds: trueKeys(event.calendarIds).sort(),
     description: textOr(event.description, ''),
     descriptionContentType: textOr(event.descriptionContentType, 'text/plain'),
-    locations: Object.entries(object(event.locations) ? event.locations : {}).flatMap(([id, place]) =>
-      object(place) && shownPlace(place)
-        ? [{ id, name: shownPlace(place), description: textOr(place.description, '') }]
+    locations: Object.entries(asObject(event.locations)).flatMap(([id, location]) =>
+      isObject(location) && locationName(location)
+        ? [{ id, name: locationName(location), description: textOr(location.description, '') }]
         : [],
     ),
     privacy: textOr(event.privacy, 'public'),
@@ -51,17 +51,17 @@ export function editable(event: JsonObject): EventEditorFields {
     reminder: { mode: 'keep' },
     reminderSummary: reminderSummary(event),
     repeat: { mode: 'keep' },
-    recurrenceRule: object(event.recurrenceRule) ? event.recurrenceRule : null,
+    recurrenceRule: isObject(event.recurrenceRule) ? event.recurrenceRule : null,
     hasOverrides: Object.keys(overridesOf(event)).length > 0,
   }
 }
 
-/** Days are days of the calendar, hours are elapsed time: a meeting of an hour ends an hour later on any day. */
+/** Days are calendar days and hours are elapsed time, also when clocks change in between. */
 function endOf(event: JsonObject): string {
   const { start, timeZone, showWithoutTime } = event
   try {
     const zone = showWithoutTime === true || !timeZone ? 'UTC' : String(timeZone)
-    return stamp(placed(start, zone).add(String(lengthOf(event))))
+    return formatLocalTime(toZonedTime(start, zone).add(String(durationOf(event))))
   } catch {
     return ''
   }
@@ -81,13 +81,13 @@ interface BasicFields {
   calendarIds: string[]
 }
 
-export const isTitle = (value: unknown): value is string => plainLine(value, 1000) && value.trim() !== ''
+export const isTitle = (value: unknown): value is string => isPlainTextLine(value, 1000) && value.trim() !== ''
 export const isUnique = (list: unknown[]) => new Set(list).size === list.length
-/** The calendars that an event or a task is to be in. */
+/** Validates the calendar ids of an event or task. */
 export const isCalendarList: Check<string[]> = (value): value is string[] =>
-  listOf(isCalendarId, MOST_CALENDARS)(value) && value.length > 0 && isUnique(value)
+  listOf(isCalendarId, MAX_CALENDARS)(value) && value.length > 0 && isUnique(value)
 
-const hasBasics = record<BasicFields>({
+const hasBasicFields = record<BasicFields>({
   title: isTitle,
   timeZone: nullable((value): value is string => typeof value === 'string' && value.length <= 100),
   allDay: isBoolean,
@@ -99,19 +99,21 @@ const hasStatus = record<{ privacy: string; freeBusyStatus: string; status: stri
   status: oneOf('confirmed', 'tentative', 'cancelled'),
   isDraft: isBoolean,
 })
-const isPlace = record<EventLocation>({
+const isLocation = record<EventLocation>({
   id: isCalendarId,
-  name: (value): value is string => plainText(value, 1000) && value.trim() !== '',
-  description: (value): value is string => plainText(value, 5000),
+  name: (value): value is string => isPlainText(value, 1000) && value.trim() !== '',
+  description: (value): value is string => isPlainText(value, 5000),
 })
-const isPlaceList = (value: unknown): value is EventLocation[] =>
-  listOf(isPlace, MOST_LOCATIONS)(value) && isUnique(value.map(({ id }) => id))
+const isLocationList = (value: unknown): value is EventLocation[] =>
+  listOf(isLocation, MAX_LOCATIONS)(value) && isUnique(value.map(({ id }) => id))
 
-/** The members that an event should have, as the editor sent them; `stored` is the event or date before, if any. */
+/**
+ * Converts the fields of the editor to the members of an event. `stored` is the event or occurrence before the change.
+ */
 export function eventFields(action: JsonObject, stored: JsonObject = {}): JsonObject {
-  if (!hasBasics(action)) throw invalid('Enter a title, dates and at least one calendar.')
+  if (!hasBasicFields(action)) throw invalid('Enter a title, dates and at least one calendar.')
   const { title, allDay, calendarIds } = action
-  const before = editable(stored)
+  const before = eventEditorFields(stored)
   const times = timeMembers(action, before)
   if (!hasStatus(action)) throw invalid('Check the event visibility and status.')
   const { privacy, freeBusyStatus, status, isDraft } = action
@@ -128,8 +130,8 @@ export function eventFields(action: JsonObject, stored: JsonObject = {}): JsonOb
   return {
     ...desired,
     ...rule,
-    ...clearedOverrides(action, stored, { ...desired, ...rule }),
-    ...reminderOf(action, stored),
+    ...overrideMembers(action, stored, { ...desired, ...rule }),
+    ...reminderMembers(action, stored),
   }
 }
 
@@ -141,9 +143,10 @@ function timeMembers(action: JsonObject & BasicFields, before: EventEditorFields
     if (!isLocalTime(start) || !isLocalTime(end)) throw new RangeError('Not a local time.')
     const times = { start, end, timeZone: timeZone || null, allDay }
     const isChanged = (['start', 'end', 'timeZone', 'allDay'] as const).some((name) => times[name] !== before[name])
-    // Other programs leave a zone at all-day events, where it means nothing. Taking it out would look like a new time.
-    const ofDay = before.allDay ? before.timeZone : null
-    return { start, duration: durationOf(times, isChanged), timeZone: allDay ? ofDay : times.timeZone }
+    // Other programs set a time zone for all-day events, where it has no meaning. Removing it would look like a new
+    // time.
+    const keptZone = before.allDay ? before.timeZone : null
+    return { start, duration: durationBetween(times, isChanged), timeZone: allDay ? keptZone : times.timeZone }
   } catch {
     throw new Failure(
       400,
@@ -153,24 +156,24 @@ function timeMembers(action: JsonObject & BasicFields, before: EventEditorFields
   }
 }
 
-/** A time that is stored already is kept, even where the clock has it twice or not at all; a new one has to be exact. */
-function durationOf({ start, end, timeZone, allDay }: TimeFields, isChanged: boolean): string {
+/** Stored times are accepted even if a clock change makes them ambiguous or skips them. New times have to be exact. */
+function durationBetween({ start, end, timeZone, allDay }: TimeFields, isChanged: boolean): string {
   const [from, to] = [start, end].map((time) => Temporal.PlainDateTime.from(time)) as [
     Temporal.PlainDateTime,
     Temporal.PlainDateTime,
   ]
   const span = from.until(to, { largestUnit: 'day' })
-  if (from.year < 1 || to.year > 9998 || span.sign < 0 || span.days > LONGEST_EVENT)
+  if (from.year < 1 || to.year > 9998 || span.sign < 0 || span.days > MAX_EVENT_DAYS)
     throw new RangeError('Out of range.')
   if (allDay) {
-    const isWhole = [start, end].every((time) => time.endsWith('T00:00:00'))
-    if (!isWhole || span.blank) throw new RangeError('Not whole days.')
+    const isMidnight = [start, end].every((time) => time.endsWith('T00:00:00'))
+    if (!isMidnight || span.blank) throw new RangeError('Not whole days.')
     return span.toString()
   }
   if (!timeZone) return from.until(to, { largestUnit: 'hour' }).toString()
   if (!isZone(timeZone)) throw new RangeError('Unknown zone.')
   const [first, last] = [start, end].map((time) =>
-    placed(time, timeZone, isChanged ? 'exact' : 'compatible').toInstant(),
+    toZonedTime(time, timeZone, isChanged ? 'exact' : 'compatible').toInstant(),
   ) as [Temporal.Instant, Temporal.Instant]
   const elapsed = first.until(last, { largestUnit: 'hour' })
   if (elapsed.sign < 0) throw new RangeError('Ends before it starts.')
@@ -179,69 +182,76 @@ function durationOf({ start, end, timeZone, allDay }: TimeFields, isChanged: boo
 
 function descriptionMembers({ description }: JsonObject): JsonObject {
   if (description === undefined) return {}
-  if (!plainText(description, 50_000)) throw invalid('Keep the description within 50,000 bytes.')
+  if (!isPlainText(description, 50_000)) throw invalid('Keep the description within 50,000 bytes.')
   return { description, descriptionContentType: 'text/plain' }
 }
 
 function locationMembers({ locations }: JsonObject, stored: JsonObject): JsonObject {
   if (locations === undefined) return {}
-  if (!isPlaceList(locations)) throw invalid('Check locations and remove empty entries.')
-  const before = new Map(object(stored.locations) ? Object.entries(stored.locations) : [])
-  // A mere point on the map is not shown in the editor.
-  const others = [...before].filter(([, place]) => !object(place) || !shownPlace(place))
+  if (!isLocationList(locations)) throw invalid('Check locations and remove empty entries.')
+  const before = new Map(isObject(stored.locations) ? Object.entries(stored.locations) : [])
+  // The editor does not show locations that only have coordinates.
+  const others = [...before].filter(([, location]) => !isObject(location) || !locationName(location))
   if (locations.length + others.length === 0) return { locations: null }
-  const places = locations.map(({ id, name, description }) => {
-    const found = before.get(id)
-    const place: JsonObject = object(found) ? found : { '@type': 'Location' }
-    // Without this an event whose place nobody described would change with every save.
-    const isDescribed = description !== '' || 'description' in place
+  const edited = locations.map(({ id, name, description }) => {
+    const known = before.get(id)
+    const location: JsonObject = isObject(known) ? known : { '@type': 'Location' }
+    // Otherwise an event with a location without a description would change with every save.
+    const isDescribed = description !== '' || 'description' in location
     return [
       id,
-      { ...place, name: name === shownPlace(place) ? place.name : name.trim(), ...(isDescribed && { description }) },
+      {
+        ...location,
+        name: name === locationName(location) ? location.name : name.trim(),
+        ...(isDescribed && { description }),
+      },
     ]
   })
-  return { locations: Object.fromEntries([...others, ...places]) }
+  return { locations: Object.fromEntries([...others, ...edited]) }
 }
 
 export const FREQUENCIES = ['daily', 'weekly', 'monthly', 'yearly']
 
 function ruleMembers({ repeat, scope, start, allDay }: JsonObject, stored: JsonObject): JsonObject {
-  const { mode, interval, count } = (object(repeat) ? repeat : {}) as Partial<
+  const { mode, interval, count } = asObject(repeat) as Partial<
     Record<keyof RepeatChoice | 'interval' | 'count', unknown>
   >
   if (mode === 'keep') {
     const { recurrenceRule: rule } = stored
-    const isNowOfDays = allDay === true && stored.showWithoutTime !== true
-    if (scope !== 'series' || !object(rule) || (start === stored.start && !isNowOfDays)) return {}
-    const kept = isNowOfDays ? endingOnDay(rule, stored.start) : rule
-    return { recurrenceRule: movedRule(kept, String(stored.start), String(start)) }
+    const becomesAllDay = allDay === true && stored.showWithoutTime !== true
+    if (scope !== 'series' || !isObject(rule) || (start === stored.start && !becomesAllDay)) return {}
+    const adjusted = becomesAllDay ? ruleOfAllDaySeries(rule, stored.start) : rule
+    return { recurrenceRule: moveRule(adjusted, String(stored.start), String(start)) }
   }
   if (mode === 'none') return { recurrenceRule: null }
   if (!FREQUENCIES.includes(mode as string)) throw new Failure(400, 'INVALID_REPEAT', 'Choose a repeat pattern.')
-  if (!whole(interval, 1, 365) || (count !== null && !whole(count, 1, 1000)))
+  if (!isWholeNumber(interval, 1, 365) || (count !== null && !isWholeNumber(count, 1, 1000)))
     throw new Failure(400, 'INVALID_REPEAT', 'Choose a valid repeat interval and count.')
   return { recurrenceRule: { frequency: mode, interval, ...(count !== null && { count }) } }
 }
 
-/** The rule of a series that had a time until now: the day of its last date is its end. */
-function endingOnDay(rule: JsonObject, start: unknown): JsonObject {
+/** The rule of a series that becomes all-day. It now ends on the day of its last occurrence. */
+function ruleOfAllDaySeries(rule: JsonObject, start: unknown): JsonObject {
   if (!isLocalTime(rule.until)) return rule
   const time = localTime(start).toPlainTime().since('00:00')
   return { ...rule, until: `${localTime(rule.until).subtract(time).toPlainDate()}T00:00:00` }
 }
 
-/** Exceptions go along to another time, weekday or end, but another pattern or zone has other dates. */
-function clearedOverrides(action: JsonObject, stored: JsonObject, desired: JsonObject): JsonObject {
+/**
+ * Exceptions are kept if a series only gets another time, weekday or end. If its rule or time zone changes, they are
+ * removed, which the user has to allow.
+ */
+function overrideMembers(action: JsonObject, stored: JsonObject, desired: JsonObject): JsonObject {
   if (Object.keys(overridesOf(stored)).length === 0) return {}
   const isSameRule =
-    (object(action.repeat) && action.repeat.mode === 'keep') ||
+    (isObject(action.repeat) && action.repeat.mode === 'keep') ||
     differInEndAlone(stored.recurrenceRule, desired.recurrenceRule)
   const isSameKind =
     isSameRule &&
     desired.timeZone === (stored.timeZone ?? null) &&
     desired.showWithoutTime === (stored.showWithoutTime ?? false)
   if (isSameKind && action.clearOverrides !== true) return {}
-  const hasNewRule = 'recurrenceRule' in desired && !same(desired.recurrenceRule, stored.recurrenceRule)
+  const hasNewRule = 'recurrenceRule' in desired && !isSameJson(desired.recurrenceRule, stored.recurrenceRule)
   const hasNewTime =
     desired.start !== stored.start ||
     desired.timeZone !== (stored.timeZone ?? null) ||
@@ -256,9 +266,9 @@ function clearedOverrides(action: JsonObject, stored: JsonObject, desired: JsonO
   return { recurrenceOverrides: null }
 }
 
-function reminderOf({ reminder, scope }: JsonObject, stored: JsonObject): JsonObject {
+function reminderMembers({ reminder, scope }: JsonObject, stored: JsonObject): JsonObject {
   const fields = reminderFields(reminder)
   if (scope !== 'occurrence' || Object.keys(fields).length === 0) return fields
-  if (stored.useDefaultAlerts || fields.useDefaultAlerts) throw seriesDefaults()
+  if (stored.useDefaultAlerts || fields.useDefaultAlerts) throw defaultsForSeriesOnly()
   return { alerts: fields.alerts }
 }

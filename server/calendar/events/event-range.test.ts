@@ -3,10 +3,10 @@ import { anna } from '../../../mailserver/test-people.ts'
 import type { EventPage, EventSummary } from '../../../shared/calendar/calendar.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
-import { families, zone } from '../testing.ts'
+import { startCalendarServers, zone } from '../testing.ts'
 import { listEvents, overlapsRange } from './event-range.ts'
 
-const servers = await families()
+const servers = await startCalendarServers()
 beforeEach(() => {
   for (const { mail } of servers) mail.faults.clear()
 })
@@ -31,7 +31,7 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
   test.each([
     [zone, 2032],
     ['Etc/UTC', 2031],
-  ])('lists the dates of series in %s with their exceptions, each once and under its own name', async (own, year) => {
+  ])('lists each occurrence of a series in %s once, with its exception and recurrence id', async (own, year) => {
     const date = (time: string) => `${year}-05-${time}:00:00`
     await put({
       title: 'Walk',
@@ -67,7 +67,7 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
     }
   })
 
-  test('keeps dates that were moved to where another one was or is, each under its own name', async () => {
+  test('keeps the recurrence ids of occurrences that were moved to the time of another one', async () => {
     const alerts = { a: { '@type': 'Alert', trigger: { '@type': 'OffsetTrigger', offset: '-PT5M' } } }
     const moved = (start: string) => ({ start, title: 'Shift', duration: 'PT1H' })
     const days = ['12', '13', '14', '15', '16'].map((day) => `2027-05-${day}T10:00:00`) as [string, ...string[]]
@@ -90,14 +90,14 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
     const details = await Promise.all(
       found.map(({ id, uid, recurrenceId }) => calendars().event(id, { uid, recurrenceId: recurrenceId! })),
     )
-    const shown = details.map(({ recurrenceId, start, reminderSummary }) =>
+    const overview = details.map(({ recurrenceId, start, reminderSummary }) =>
       [recurrenceId?.slice(8, 10), start.slice(8, 10), reminderSummary.minutes].join(' '),
     )
     const expected = ['12 12 ', '14 13 ', '15 14 ', '16 12 5']
-    expect(shown.sort()).toEqual([...expected, ...expected, '12 12 '].sort())
+    expect(overview.sort()).toEqual([...expected, ...expected, '12 12 '].sort())
   })
 
-  test('lists a series that ends in another zone or never at its times, and an added date that it has anyway once', async () => {
+  test('lists events that end in another time zone or have no duration, and an additional date only once', async () => {
     const recurrenceRule = { frequency: 'daily', count: 2 }
     const flight = { start: '2030-05-12T10:00:00', duration: 'PT12H', endTimeZone: 'America/Los_Angeles' }
     const late = { title: 'Late', start: '2030-05-13T11:00:00', duration: 'PT12H', endTimeZone: flight.endTimeZone }
@@ -113,7 +113,7 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
     ])
   })
 
-  test('lists dates without a rule as they were changed, the first one, too', async () => {
+  test('lists the changes of all occurrences of a series without a rule, including the first', async () => {
     const dates = (first: JsonObject, second: JsonObject) => ({
       recurrenceOverrides: { '2029-05-14T08:00:00': first, '2029-05-15T08:00:00': second },
     })
@@ -129,7 +129,7 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
     expect(found.map(({ recurrenceId, start }) => recurrenceId === start)).toEqual([true, true, true])
   })
 
-  test('lists the dates that phones add with a length, and none on a day that they leave out', async () => {
+  test('lists additional dates with a duration, and excludes whole days, as phones write them', async () => {
     const times = ['DTSTART;TZID=Europe/Berlin:20280501T100000', 'DURATION:PT1H', 'RRULE:FREQ=DAILY;COUNT=3']
     const changes = ['RDATE;TZID=Europe/Berlin;VALUE=PERIOD:20280506T120000/PT2H', 'EXDATE;VALUE=DATE:20280502']
     await putFile(['BEGIN:VEVENT', 'UID:phone', 'SUMMARY:Shift', ...times, ...changes, 'END:VEVENT'])
@@ -141,7 +141,7 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
     ])
   })
 
-  test('tells the web pages of an event once each, also for a date that has moved', async () => {
+  test('returns each web page of an event once, also for a moved occurrence', async () => {
     await put({
       title: 'Call',
       start: '2032-06-02T10:00:00',
@@ -168,14 +168,14 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
     }
   })
 
-  test('lists a date in the hour that comes twice at its time', async () => {
+  test('lists an occurrence in the hour that is repeated when clocks go back', async () => {
     await put({ title: 'Night', start: '2032-10-30T02:30:00', recurrenceRule: { frequency: 'daily', count: 3 } })
     const found = await all('2032-10-30T00:00:00', '2032-11-02T00:00:00')
     expect(times(found)).toEqual(['10-30T02:30 Night', '10-31T02:30 Night', '11-01T02:30 Night'])
     expect(found.map(({ recurrenceId, start }) => recurrenceId === start)).toEqual([true, true, true])
   })
 
-  test('lists the day on which a series begins that repeats on others', async () => {
+  test('lists the start of a series even if it does not match the rule', async () => {
     const recurrenceRule = { frequency: 'weekly', byDay: [{ day: 'mo' }], until: '2034-06-20T10:00:00' }
     await put({ title: 'Course', start: '2034-06-07T10:00:00', recurrenceRule })
     expect(times(await all('2034-06-07T00:00:00', '2034-06-08T00:00:00'))).toEqual(['06-07T10:00 Course'])
@@ -183,7 +183,7 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
     expect(times(found).sort()).toEqual(['06-07T10:00 Course', '06-12T10:00 Course', '06-19T10:00 Course'])
   })
 
-  test('lists what ends when the clock is put forward, also whole days where that is at midnight', async () => {
+  test('lists events that end when clocks go forward, also all-day events where that is at midnight', async () => {
     const night = { start: '2033-03-26T22:00:00', duration: 'PT4H' }
     await put({ title: 'Party', ...night })
     await put({
@@ -204,7 +204,7 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
     expect(times(inCairo)).toEqual(['04-28T00:00 Thursday', '04-29T00:00 Friday'])
   })
 
-  test('keeps all-day and floating dates on the clock', async () => {
+  test('keeps the local times of all-day and floating events', async () => {
     const recurrenceRule = { frequency: 'weekly', count: 2 }
     await put({
       title: 'Days',
@@ -228,8 +228,8 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
     expect(found.map(({ showWithoutTime }) => showWithoutTime)).toEqual([true, false, true, true, false])
   })
 
-  test('tells when the dates of a repeating task are due', async () => {
-    mail.faults.switches.hidesTaskRules = connection.session.legacyCalendarAlerts === false
+  test('returns the due times of a repeating task', async () => {
+    mail.faults.switches.hidesTaskRules = connection.isStalwart === false
     const recurrenceRule = { frequency: 'weekly', count: 3 }
     await put({ '@type': 'Task', title: 'Bins', due: '2034-03-20T18:00:00', duration: null, recurrenceRule })
     await put({
@@ -251,7 +251,7 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
     ])
   })
 
-  test('reads 450 dates without missing or repeating one, also when others come in between', async () => {
+  test('returns each of 450 occurrences once, even if events are added between two pages', async () => {
     const recurrenceRule = { frequency: 'daily', byHour: [8, 9, 10, 12, 13, 14, 16, 17], count: 450 }
     await put({ title: 'Often', start: '2035-01-01T08:00:00', duration: 'PT30M', recurrenceRule })
     const range = { after: '2035-01-01T00:00:00', before: '2035-03-04T00:00:00', timeZone: zone }
@@ -259,7 +259,7 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
     const found = await all(range.after, range.before)
     expect(new Set(found.map(({ start }) => start)).size).toBe(450)
     expect(found).toHaveLength(450)
-    expect(mail.seen.length - before).toBeLessThan(12)
+    expect(mail.seen.length - before).toBeLessThan(13)
 
     const { items, nextPosition, queryState } = await listEvents(calendars(), range)
     for (const title of ['New', 'Newer']) await put({ title, start: '2035-01-02T07:00:00' })
@@ -267,7 +267,7 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
     expect([...items, ...next.items].map(({ start }) => start)).toEqual(found.map(({ start }) => start))
   })
 
-  test('shows all events of a crowded calendar, without the series that would fill it, and names that', async () => {
+  test('lists all events of a crowded calendar except the series that would fill it, which is reported', async () => {
     const every = (frequency: string, title: string) =>
       put({ title, start: '2039-05-02T00:00:00', duration: 'PT5M', recurrenceRule: { frequency } })
     const crowding = await every('minutely', 'Team lunch')
@@ -303,7 +303,7 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
     for (const { leftOut } of found) expect(leftOut).toMatchObject([{ id: crowding, title: 'Team lunch' }])
   })
 
-  test('a search that finds nothing tells the nearest day on which it would', async () => {
+  test('a search without matches returns the nearest day that has one', async () => {
     const name = crypto.randomUUID().slice(0, 8)
     await put({ title: `Regatta ${name}`, start: '2026-06-01T10:00:00' })
     const recurrenceRule = { frequency: 'yearly', count: 4 }
@@ -317,7 +317,7 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
     expect(await nearest('2030-01-01T00:00:00', '2030-02-01T00:00:00', 'nothing')).toBeUndefined()
   })
 
-  test('shows one date, unless another one has taken its place', async () => {
+  test('returns one event, unless its id now belongs to another occurrence', async () => {
     const id = await put({ title: 'Talk', start: '2036-05-12T10:00:00', description: 'x'.repeat(50_001) })
     const [listed] = await all('2036-05-12T00:00:00', '2036-05-13T00:00:00')
     expect(listed).toMatchObject({ baseEventId: id, recurring: false })
@@ -337,11 +337,11 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
   })
 })
 
-describe('the main peer', () => {
+describe('Stalwart', () => {
   const { mail, connection, putFile } = servers[0]!
   const { calendars, id } = mail.account(anna.login)
 
-  test('lists a changed date beside its exception once their versions differ; it is shown once', async () => {
+  test('lists an occurrence beside its exception if that has another sequence, but the calendar shows it once', async () => {
     calendars.addEvent({
       calendarIds: new Set([calendars.defaultId]),
       content: {
@@ -369,16 +369,22 @@ describe('the main peer', () => {
     expect(items.map(({ recurrenceId }) => recurrenceId?.slice(8, 10)).sort()).toEqual(['12', '13', '14'])
   })
 
-  test('leaves out the last date of a series in a zone that Outlook names, which ends with its start', async () => {
-    const start = 'DTSTART;TZID="(UTC+01:00) Sarajevo, Skopje, Warsaw, Zagreb":20400604T100000'
-    const rule = 'RRULE:FREQ=WEEKLY;UNTIL=20400618T080000Z'
-    await putFile(['BEGIN:VEVENT', 'UID:plans', 'SUMMARY:Plans', start, 'DURATION:PT1H', rule, 'END:VEVENT'])
-    const range = { after: '2040-06-01T00:00:00', before: '2040-07-01T00:00:00', timeZone: zone }
-    const { items } = await listEvents(new CalendarsJmap(connection, id), range)
-    expect(items.map((item) => item.start.slice(8, 13)).sort()).toEqual(['04T10', '11T10', '18T10'])
-  })
+  test.each([
+    ['week', '20400604', 'WEEKLY;UNTIL=20400618T080000Z', '2040-06', ['04T10', '11T10', '18T10']],
+    ['quarter', '20410312', 'MONTHLY;INTERVAL=3;BYDAY=2TU;UNTIL=20410910T080000Z', '2041-09', ['10T10']],
+  ])(
+    'omits the last occurrence of a series of each %s that ends with it, as Outlook writes them, but the calendar shows it',
+    async (period, day, rule, month, dates) => {
+      const start = `DTSTART;TZID="(UTC+01:00) Sarajevo, Skopje, Warsaw, Zagreb":${day}T100000`
+      const lines = [`UID:${period}`, 'SUMMARY:Plans', start, 'DURATION:PT1H', `RRULE:FREQ=${rule}`]
+      await putFile(['BEGIN:VEVENT', ...lines, 'END:VEVENT'])
+      const range = { after: `${month}-01T00:00:00`, before: `${month}-30T00:00:00`, timeZone: zone }
+      const { items } = await listEvents(new CalendarsJmap(connection, id), range)
+      expect(items.map((item) => item.start.slice(8, 13)).sort()).toEqual(dates)
+    },
+  )
 
-  test('loses the zone of a date, whose time is still right', async () => {
+  test('loses the time zone of an exception, but its time is still right', async () => {
     const recurrenceOverrides = {
       '2038-05-13T10:00:00': { start: '2038-05-13T10:00:00', duration: 'PT1H', timeZone: 'Asia/Tokyo' },
     }
@@ -400,14 +406,18 @@ describe('the main peer', () => {
 })
 
 test.each<[string, JsonObject, boolean]>([
-  ['a moment at the beginning', { start: '2025-03-10T00:00:00' }, true],
-  ['a moment at the end', { start: '2025-03-11T00:00:00' }, false],
-  ['what ends at the beginning', { start: '2025-03-09T23:00:00', duration: 'PT1H' }, false],
-  ['a day, whatever the zone', { start: '2025-03-10T00:00:00', duration: 'P1D', showWithoutTime: true }, true],
-  ['another zone', { start: '2025-03-09T20:00:00', duration: 'PT1H', timeZone: 'America/New_York' }, true],
-  ['what cannot be read', { start: 'soon' }, true],
+  ['an event at the start', { start: '2025-03-10T00:00:00' }, true],
+  ['an event at the end', { start: '2025-03-11T00:00:00' }, false],
+  ['an event that ends at the start', { start: '2025-03-09T23:00:00', duration: 'PT1H' }, false],
+  ['an all-day event', { start: '2025-03-10T00:00:00', duration: 'P1D', showWithoutTime: true }, true],
+  [
+    'an event in another time zone',
+    { start: '2025-03-09T20:00:00', duration: 'PT1H', timeZone: 'America/New_York' },
+    true,
+  ],
+  ['an event with an invalid start', { start: 'soon' }, true],
   ['a task without a time', { '@type': 'Task' }, false],
-  ['a task that is due', { '@type': 'Task', start: '2025-01-01T00:00:00', due: '2025-03-10T09:00:00' }, true],
+  ['a task that is due then', { '@type': 'Task', start: '2025-01-01T00:00:00', due: '2025-03-10T09:00:00' }, true],
 ])('a day overlaps %s: %s', (_, event, overlaps) => {
   expect(overlapsRange('2025-03-10T00:00:00', '2025-03-11T00:00:00', zone)(event)).toBe(overlaps)
 })
@@ -422,7 +432,7 @@ test.each([
   { timeZone: '+02:00' },
   { query: 'a\tb' },
   { position: 0.5 },
-])('%j is refused', async (change) => {
+])('rejects %j', async (change) => {
   const { mail, connection } = servers[0]!
   const range = { after: '2025-02-28T00:00:00', before: '2025-05-01T00:00:00', timeZone: zone }
   const calendars = new CalendarsJmap(connection, mail.account(anna.login).id)

@@ -1,27 +1,27 @@
 import type { EventPage, EventRange } from '../../../shared/calendar/calendar.ts'
-import { type JsonObject, whole } from '../../../shared/lib/json.ts'
-import { hasControls } from '../../../shared/lib/plain-text.ts'
-import { foundObjects, inOrder, invalidAnswer, isIdList } from '../../jmap/answers.ts'
-import { fromAnswer, underWay } from '../../jmap/joint-reads.ts'
+import { isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
+import { hasControlCharacters } from '../../../shared/lib/plain-text.ts'
+import { awaitLater, resultReference } from '../../jmap/batched-reads.ts'
 import { nextPosition } from '../../jmap/paged-read.ts'
+import { invalidResponse, isIdList, objectsIn, orderByIds } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
-import { othersTurn } from '../../lib/others-turn.ts'
+import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { eventSummary, taskSummary } from '../entries/calendar-records.ts'
-import { isLocalTime, isZone, localTime, placed, skippedTimes, stamp } from '../local-time.ts'
+import { formatLocalTime, isLocalTime, isZone, localTime, timeGaps, toZonedTime } from '../local-time.ts'
 import type { CalendarsJmap } from '../reading/calendars.ts'
-import { unlistedDates } from '../recurrence/unlisted-date.ts'
-import { isCrowded, readCrowdedPage } from './crowded-page.ts'
-import type { Stretch } from './crowding-series.ts'
-import { declinedAmong } from './declined-events.ts'
-import { nearestMatch } from './nearest-match.ts'
+import { unlistedOccurrences } from '../recurrence/unlisted-occurrences.ts'
+import { isCrowded, type PageQuery, readCrowdedPage } from './crowded-page.ts'
+import type { TimeRange } from './crowding-series.ts'
+import { findDeclinedEvents } from './declined-events.ts'
+import { findNearestMatch } from './nearest-match.ts'
 
-const LONGEST_RANGE = 62
-const PAGE = 400
-const SMALL_PAGE = 16
-const LAST_POSITION = 10_000_000
-/** In days: a series of each month has one date within that. */
-const LONGEST_PAUSE = 31
-const TIMES = [
+const MAX_RANGE_DAYS = 62
+const PAGE_SIZE = 400
+const SMALL_PAGE_SIZE = 16
+const MAX_POSITION = 10_000_000
+/** A monthly series has at least one occurrence in this time. */
+const MONTH_DAYS = 31
+const TIME_PROPERTIES = [
   'id',
   'uid',
   '@type',
@@ -33,58 +33,49 @@ const TIMES = [
   'recurrenceOverrides',
 ]
 
-/** What is asked of the mail server for one page. */
-interface PageQuery {
-  filter: Stretch & JsonObject
-  timeZone: string
-  position: number
-  /** What the page before ended with; the position counts only when that is gone. */
-  last: string | undefined
-  limit: number
-  /** Guests count in the choice of events; else they are not read, as they can weigh more than all the rest. */
-  withGuests: boolean
-}
-
-/** One page of the events and tasks that overlap a range, in the order in which they begin. */
+/**
+ * Returns one page of the events and tasks that overlap a range, ordered by start. `accepts` filters them by their
+ * guests.
+ */
 export async function listEvents(
   calendars: CalendarsJmap,
   range: EventRange,
   accepts?: (event: JsonObject) => boolean,
 ): Promise<EventPage> {
   const { after, before, timeZone = 'UTC', calendarId = '', query = '', position = 0, queryState: last } = range
-  if (!isRange({ after, before, timeZone, calendarId, query, position }))
+  if (!isValidRange({ after, before, timeZone, calendarId, query, position }))
     throw new Failure(400, 'INVALID_CALENDAR_QUERY', 'Choose a valid time zone and a date range of at most 62 days.')
-  const wide = widened(after, before)
-  const words = query.trim()
-  const filter = { ...wide, ...(calendarId && { inCalendar: calendarId }), ...(words && { text: words }) }
-  const page = { filter, timeZone, position, last, limit: PAGE, withGuests: accepts !== undefined }
-  const read = (asked: PageQuery) =>
-    readPage(calendars, asked).catch((error) => {
-      // Somebody's very long title comes again with each date of a series.
-      if (codeOf(error) === 'RESPONSE_TOO_LARGE') return readPage(calendars, { ...asked, limit: SMALL_PAGE })
+  const searchRange = widenRange(after, before)
+  const text = query.trim()
+  const filter = { ...searchRange, ...(calendarId && { inCalendar: calendarId }), ...(text && { text }) }
+  const page = { filter, timeZone, position, last, limit: PAGE_SIZE, withGuests: accepts !== undefined }
+  const readWithRetry = (pageQuery: PageQuery) =>
+    readPage(calendars, pageQuery).catch((error) => {
+      // A long title is repeated in each occurrence of a series.
+      if (codeOf(error) === 'RESPONSE_TOO_LARGE') return readPage(calendars, { ...pageQuery, limit: SMALL_PAGE_SIZE })
       throw error
     })
-  const unlisted = calendars.isMainPeer && position === 0 ? underWay(datesNotListed(calendars, page)) : []
-  const found = await read(page).catch((error) => {
+  const unlisted = calendars.isStalwart && position === 0 ? awaitLater(readUnlistedOccurrences(calendars, page)) : []
+  const result = await readWithRetry(page).catch((error) => {
     if (!isCrowded(error)) throw error
     return readCrowdedPage(calendars, page)
   })
 
-  const { ids, total, events: inList, leftOut } = found
-  const events = [...inList, ...(await unlisted)]
+  const { ids, total, events: listedEvents, leftOut } = result
+  const events = [...listedEvents, ...(await unlisted)]
   const overlaps = overlapsRange(after, before, timeZone)
-  const shown = events.filter((event) => overlaps(event) && (accepts?.(event) ?? true))
+  const matches = events.filter((event) => overlaps(event) && (accepts?.(event) ?? true))
   const isTask = (event: JsonObject) => event['@type'] === 'Task'
-  const declined = accepts ? new Set() : await declinedAmong(calendars, shown)
-  const next = nextPosition(found.position, ids.length, whole(total) ? total : null)
-  const isInVain = words !== '' && !accepts && shown.length === 0 && position === 0 && next === null
-  const search = { text: words, ...(calendarId && { inCalendar: calendarId }) }
-  const nearest = isInVain ? await nearestMatch(calendars, search, { after, before }) : undefined
+  const declinedEvents = accepts ? new Set() : await findDeclinedEvents(calendars, matches)
+  const next = nextPosition(result.position, ids.length, isWholeNumber(total) ? total : null)
+  const hasNoMatches = text !== '' && !accepts && matches.length === 0 && position === 0 && next === null
+  const search = { text, ...(calendarId && { inCalendar: calendarId }) }
+  const nearest = hasNoMatches ? await findNearestMatch(calendars, search, { after, before }) : undefined
   return {
-    items: shown
+    items: matches
       .filter((event) => !isTask(event))
-      .map((event) => ({ ...eventSummary(event), ...(declined.has(event) && { isDeclined: true }) })),
-    tasks: shown.filter(isTask).map(taskSummary),
+      .map((event) => ({ ...eventSummary(event), ...(declinedEvents.has(event) && { isDeclined: true }) })),
+    tasks: matches.filter(isTask).map(taskSummary),
     ...(leftOut.length > 0 && { leftOut: leftOut.map(eventSummary) }),
     scanned: ids.length,
     queryState: ids.at(-1) ?? '',
@@ -95,36 +86,39 @@ export async function listEvents(
 }
 
 /**
- * The dates that the main peer leaves out (`unlistedDates`), of events with another date not long before or after, or a year
- * later.
+ * Reads the occurrences that Stalwart does not list (`unlistedOccurrences`). They are searched among the events with
+ * another occurrence up to four months before the range, or one month or a year after it.
  */
-async function datesNotListed(calendars: CalendarsJmap, page: PageQuery): Promise<JsonObject[]> {
+async function readUnlistedOccurrences(calendars: CalendarsJmap, page: PageQuery): Promise<JsonObject[]> {
   const { filter, timeZone, withGuests } = page
-  const [after, before, nextYear] = [
-    localTime(filter.after).subtract({ days: LONGEST_PAUSE }),
-    localTime(filter.before).add({ days: LONGEST_PAUSE }),
-    localTime(filter.before).add({ years: 1, days: LONGEST_PAUSE }),
-  ].map(stamp)
-  const read = (span: Partial<Stretch>, isAscending: boolean) => {
+  const [earliest, after, before, nextYear] = [
+    localTime(filter.after).subtract({ months: 3, days: MONTH_DAYS }),
+    localTime(filter.after).subtract({ days: MONTH_DAYS }),
+    localTime(filter.before).add({ days: MONTH_DAYS }),
+    localTime(filter.before).add({ years: 1, days: MONTH_DAYS }),
+  ].map(formatLocalTime)
+  const read = (span: Partial<TimeRange>, isAscending: boolean) => {
     const sort = [{ property: 'start', isAscending }]
-    const args = { filter: { ...filter, ...span }, timeZone, limit: PAGE, sort }
+    const args = { filter: { ...filter, ...span }, timeZone, limit: PAGE_SIZE, sort }
     const search = calendars.call('CalendarEvent/query', args)
-    return calendars.call('CalendarEvent/get', { ids: fromAnswer(search, '/ids'), properties: TIMES })
+    return calendars.call('CalendarEvent/get', { ids: resultReference(search, '/ids'), properties: TIME_PROPERTIES })
   }
   try {
-    // What comes once a year, and began on another day, counts from its second date on: it is among those that begin last.
-    // A year can be too much to read, and must not keep the others out.
+    // For quarterly series. These months are read separately, so that their events can't fill the page of the others.
+    const earlier = read({ after: earliest, before: after }, true).catch((): JsonObject => ({ list: [] }))
+    // For yearly series that started on another day than their rule says. They are found by their second occurrence, so
+    // the latest events come first here. A year can be too much to read, which must not affect the others.
     const later = read({ after: before, before: nextYear }, false).catch((): JsonObject => ({ list: [] }))
-    const reads = await Promise.all([read({ after, before }, true), later])
-    const found = reads.flatMap((each) => foundObjects(each, 'The event list could not load.'))
-    const events = new Map(found.map((each) => [each.id, each]))
+    const reads = await Promise.all([read({ after, before }, true), earlier, later])
+    const results = reads.flatMap((each) => objectsIn(each, 'The event list could not load.'))
+    const events = new Map(results.map((each) => [each.id, each]))
     const { list } = await calendars.restoreEntries({ state: '', list: [...events.values()] })
-    const dates: JsonObject[] = []
+    const occurrences: JsonObject[] = []
     for (const event of list) {
-      await othersTurn()
-      dates.push(...unlistedDates(event, filter.after, filter.before, events.get(event.id)))
+      await yieldToEventLoop()
+      occurrences.push(...unlistedOccurrences(event, filter.after, filter.before, events.get(event.id)))
     }
-    const ids = dates.filter(overlapsRange(filter.after, filter.before, timeZone)).map(({ id }) => id)
+    const ids = occurrences.filter(overlapsRange(filter.after, filter.before, timeZone)).map(({ id }) => id)
     const listed = withGuests ? 'with guests' : 'without guests'
     return ids.length > 0 ? (await calendars.readEvents(ids, timeZone, { listed })).list : []
   } catch (error) {
@@ -143,69 +137,83 @@ async function readPage(calendars: CalendarsJmap, page: PageQuery) {
   })
 }
 
-/** What the mail server lists from a place on, but for what goes while it is read. */
-async function readPageAt(calendars: CalendarsJmap, asked: PageQuery, place: JsonObject) {
-  const { filter, timeZone, limit, withGuests } = asked
-  // What has no zone lies in the one that is named. The main peer leaves it out where the clock skips its beginning or its
-  // end: a whole day in Cairo, each spring.
-  const hasSkipped = calendars.isMainPeer && skippedTimes(timeZone, filter.after, filter.before).length > 0
+/** Reads a page that starts at an anchor or position, without events that are removed meanwhile. */
+async function readPageAt(calendars: CalendarsJmap, page: PageQuery, start: JsonObject) {
+  const { filter, timeZone, limit, withGuests } = page
+  // Floating events are searched in the requested time zone. Stalwart omits them if their start or end is skipped when
+  // clocks go forward: in Cairo, a whole day each spring.
+  const hasSkipped = calendars.isStalwart && timeGaps(timeZone, filter.after, filter.before).length > 0
   const search = calendars.call('CalendarEvent/query', {
     filter,
     timeZone: hasSkipped ? 'Etc/UTC' : timeZone,
     expandRecurrences: true,
-    ...place,
+    ...start,
     limit,
     calculateTotal: true,
     sort: [{ property: 'start', isAscending: true }],
   })
   const listed = withGuests ? 'with guests' : 'without guests'
-  const reading = calendars.readEvents(fromAnswer(search, '/ids'), timeZone, { listed })
-  const [found, { list }] = await Promise.all([search, reading])
-  if (!isIdList(found.ids)) throw invalidAnswer('The event list could not load.')
+  const events = calendars.readEvents(resultReference(search, '/ids'), timeZone, { listed })
+  const [result, { list }] = await Promise.all([search, events])
+  if (!isIdList(result.ids)) throw invalidResponse('The event list could not load.')
 
-  const { ids, total, position = asked.position } = found
-  return { ids, position: Number(position), total, events: inOrder([...new Set(ids)], list), leftOut: [] }
+  const { ids, total, position = page.position } = result
+  return { ids, position: Number(position), total, events: orderByIds([...new Set(ids)], list), leftOut: [] }
 }
 
-function isRange({ after, before, timeZone, calendarId, query, position }: Required<Omit<EventRange, 'queryState'>>) {
+function isValidRange({
+  after,
+  before,
+  timeZone,
+  calendarId,
+  query,
+  position,
+}: Required<Omit<EventRange, 'queryState'>>) {
   if (!isLocalTime(after) || !isLocalTime(before) || !isZone(timeZone)) return false
   const length = Date.parse(`${before}Z`) - Date.parse(`${after}Z`)
   return (
     length > 0 &&
-    length <= LONGEST_RANGE * 86_400_000 &&
+    length <= MAX_RANGE_DAYS * 86_400_000 &&
     calendarId.length <= 2048 &&
     query.length <= 500 &&
-    !hasControls(query) &&
-    whole(position, 0, LAST_POSITION)
+    !hasControlCharacters(query) &&
+    isWholeNumber(position, 0, MAX_POSITION)
   )
 }
 
-/** Some servers look for all-day events on the clock of UTC: a wider search finds them, and the exact test decides. */
-function widened(after: string, before: string): { after: string; before: string } {
-  const moved = (time: string, days: number) => {
+/**
+ * Adds two days on both sides, because some servers search for all-day events in UTC. `overlapsRange` selects the right
+ * ones.
+ */
+function widenRange(after: string, before: string): { after: string; before: string } {
+  const shift = (time: string, days: number) => {
     const date = Temporal.PlainDateTime.from(time).add({ days })
     if (date.year < 1) return '0001-01-01T00:00:00'
     return date.year > 9999 ? '9999-12-31T23:59:59' : date.toString({ smallestUnit: 'second' })
   }
-  return { after: moved(after, -2), before: moved(before, 2) }
+  return { after: shift(after, -2), before: shift(before, 2) }
 }
 
-/** Tells whether an event or a task is within a range on the clock of a zone. What cannot be read is shown, not lost. */
+/**
+ * Returns a test for events and tasks that overlap a range in a time zone. Invalid times pass it, so that no event is
+ * lost.
+ */
 export function overlapsRange(after: string, before: string, zone: string): (event: JsonObject) => boolean {
-  const bounds = (place: string) => [after, before].map((time) => placed(time, place).epochMilliseconds)
+  const bounds = (boundsZone: string) => [after, before].map((time) => toZonedTime(time, boundsZone).epochMilliseconds)
   const [first = 0, last = 0] = bounds(zone)
-  const [firstHere = 0] = bounds('UTC')
+  const [firstInUtc = 0] = bounds('UTC')
   const overlaps = ({ start, duration, timeZone, showWithoutTime }: JsonObject) => {
     try {
-      // A length below zero is somebody's mistake; the page shows such an event among those that it cannot place.
+      // A negative duration is invalid. The page lists such events separately.
       if (String(duration).startsWith('-')) return true
-      // All-day and floating events follow the clock wherever one is. Times on one clock compare as texts.
+      // All-day and floating events have the same local time everywhere. Times in the same time zone compare as
+      // strings.
       const isLocal = showWithoutTime === true || !timeZone
       if ((isLocal || timeZone === zone) && isLocalTime(start) && start >= after) return start < before
-      const begin = placed(start, isLocal ? 'UTC' : String(timeZone))
-      const from = isLocal ? firstHere : first
-      if (begin.epochMilliseconds >= from) return begin.epochMilliseconds < last
-      return begin.add(String(duration || 'PT0S')).epochMilliseconds > from
+      const startTime = toZonedTime(start, isLocal ? 'UTC' : String(timeZone))
+      const from = isLocal ? firstInUtc : first
+      if (startTime.epochMilliseconds >= from) return startTime.epochMilliseconds < last
+      return startTime.add(String(duration || 'PT0S')).epochMilliseconds > from
     } catch {
       return true
     }

@@ -1,28 +1,34 @@
 import type { FeedExpansion, FeedRange } from '../../../shared/calendar/calendar-feeds.ts'
 import { Failure } from '../../lib/failure.ts'
-import { inThread, WorkEnded } from '../../lib/in-thread.ts'
-import { FEED_BYTES } from './feed-address.ts'
-import { feedWindow, type parseCalendarFeed } from './feed-events.ts'
+import { runInThread, ThreadError } from '../../lib/run-in-thread.ts'
+import { MAX_FEED_BYTES } from './feed-address.ts'
+import { validateRange, type parseCalendarFeed } from './feed-events.ts'
 
 const MODULE = new URL('./feed-events.ts', import.meta.url)
-const KEPT = 'Its previous events have been kept.'
-const LIMITS = { line: 'subscribed calendars', memory: 128 }
+const KEPT_NOTE = 'Its previous events have been kept.'
+const LIMITS = { queue: 'subscribed calendars', maxMemoryMb: 128 }
 
-/** The dates of a feed within a range, found where a hostile or huge one harms nobody else. */
+/**
+ * Returns the occurrences of a feed within a range. Runs in a thread, so that a hostile or huge feed affects nobody
+ * else.
+ */
 export async function expandCalendarFeed(text: string, range: FeedRange, signal?: AbortSignal): Promise<FeedExpansion> {
-  const window = feedWindow(range)
-  if (Buffer.byteLength(text) > FEED_BYTES)
+  const window = validateRange(range)
+  if (Buffer.byteLength(text) > MAX_FEED_BYTES)
     throw new Failure(422, 'FEED_SIZE', 'This calendar exceeds the 4 MiB subscription limit.')
   if (signal?.aborted) throw feedCancelled()
   try {
-    return await inThread<typeof parseCalendarFeed>(MODULE, 'parseCalendarFeed', [text, window], { ...LIMITS, signal })
+    return await runInThread<typeof parseCalendarFeed>(MODULE, 'parseCalendarFeed', [text, window], {
+      ...LIMITS,
+      signal,
+    })
   } catch (error) {
     if (signal?.aborted) throw feedCancelled()
     if (error instanceof Failure) throw new Failure(422, 'FEED_PARSE', error.message)
-    if (!(error instanceof WorkEnded)) throw error
+    if (!(error instanceof ThreadError)) throw error
     throw error.reason === 'error'
-      ? new Failure(422, 'FEED_PARSE', `This calendar contains unreadable events. ${KEPT}`)
-      : new Failure(422, 'FEED_COMPLEXITY', `This calendar is too complex to display. ${KEPT}`)
+      ? new Failure(422, 'FEED_PARSE', `This calendar contains unreadable events. ${KEPT_NOTE}`)
+      : new Failure(422, 'FEED_COMPLEXITY', `This calendar is too complex to display. ${KEPT_NOTE}`)
   }
 }
 

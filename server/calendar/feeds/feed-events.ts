@@ -2,81 +2,91 @@ import { hash } from 'node:crypto'
 import sanitizeHtml from 'sanitize-html'
 import type { FeedEvent, FeedExpansion, FeedRange } from '../../../shared/calendar/calendar-feeds.ts'
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, object, text, whole } from '../../../shared/lib/json.ts'
-import { shortText } from '../../jmap/answers.ts'
+import { asObject, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
+import { shortText } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
-import { type ICalendar, isAboutKnown, isEventOrTask, parseIcalendar, valueIn } from '../conversion/icalendar-text.ts'
+import { type ICalendar, isAboutExisting, isEventOrTask, parseIcalendar, valueIn } from '../conversion/icalendar-text.ts'
 import { readableEntries } from '../conversion/readable-entries.ts'
 import { isLocalTime, isZone } from '../local-time.ts'
 import { type Occurrence, type OccurrenceWindow, occurrences } from '../recurrence/occurrences.ts'
-import { FEED_BYTES } from './feed-address.ts'
+import { MAX_FEED_BYTES } from './feed-address.ts'
 
-const LONGEST_RANGE = 31_622_400_000
-/** The years that a date can have, from 1 to 9998. */
-const FIRST = Date.parse('0001-01-01T00:00:00Z')
-const LAST = Date.parse('9999-01-01T00:00:00Z')
-const MOST_ENTRIES = 5000
-const MOST_DATES = 2000
-const LONGEST_UID = 2048
-const LONGEST_NAME = 1000
-const LONGEST_PLACES = 2000
-const LONGEST_DESCRIPTION = 32_000
-/** Of all dates together: a series repeats its description on each, so that a small feed could fill the memory. */
-const MOST_DESCRIPTIONS = 16_777_216
+const MAX_RANGE_MS = 31_622_400_000
+/** Years can be from 1 to 9998. */
+const MIN_TIME = Date.parse('0001-01-01T00:00:00Z')
+const MAX_TIME = Date.parse('9999-01-01T00:00:00Z')
+const MAX_ENTRIES = 5000
+const MAX_OCCURRENCES = 2000
+const MAX_UID_LENGTH = 2048
+const MAX_NAME_LENGTH = 1000
+const MAX_LOCATION_LENGTH = 2000
+const MAX_DESCRIPTION_LENGTH = 32_000
+/**
+ * For all occurrences together. Each repeats the description of its series, so that a small feed could fill the memory.
+ */
+const MAX_TOTAL_DESCRIPTION_LENGTH = 16_777_216
 
-/** The dates of a subscribed calendar within a range. To be called in a worker only: nobody knows what the text is. */
+/**
+ * Parses a feed, and returns its occurrences within a range. Only call this in a thread, since anyone can write the
+ * feed.
+ */
 export function parseCalendarFeed(source: unknown, range: unknown): FeedExpansion {
-  const window = feedWindow(range)
-  const calendar = feedCalendar(source)
+  const window = validateRange(range)
+  const calendar = parseFeed(source)
   const { entries, unreadable } = readableEntries(calendar)
   const events: FeedEvent[] = []
-  let described = 0
+  let descriptionLength = 0
   for (const entry of entries) {
     if (entry['@type'] === 'Task') continue
     checkTimes(entry)
     checkRules(entry, window)
-    const dates = datesOf(entry, window)
-    if (!dates || events.length + dates.length > MOST_DATES) throw tooComplex()
-    for (const date of dates.filter(({ object }) => object.status !== 'cancelled')) {
-      const event = feedEvent(entry, date)
-      described += event.description.length
-      if (described > MOST_DESCRIPTIONS) throw tooComplex()
+    const inRange = occurrencesOf(entry, window)
+    if (!inRange || events.length + inRange.length > MAX_OCCURRENCES) throw tooComplex()
+    for (const occurrence of inRange.filter(({ object }) => object.status !== 'cancelled')) {
+      const event = feedEvent(entry, occurrence)
+      descriptionLength += event.description.length
+      if (descriptionLength > MAX_TOTAL_DESCRIPTION_LENGTH) throw tooComplex()
       events.push(event)
     }
   }
-  const order = ({ utcStart, id }: FeedEvent) => `${utcStart} ${id}`
+  const sortKey = ({ utcStart, id }: FeedEvent) => `${utcStart} ${id}`
   return {
-    events: events.sort((a, b) => (order(a) < order(b) ? -1 : 1)),
+    events: events.sort((a, b) => (sortKey(a) < sortKey(b) ? -1 : 1)),
     skippedTasks: entries.filter((entry) => entry['@type'] === 'Task').length,
     skippedOthers: calendar.entries.length - calendar.entries.filter(isEventOrTask).length + unreadable.length,
   }
 }
 
-/** The range alone, checked. */
-export function feedWindow(value: unknown): FeedRange {
-  const { from, to, timeZone } = object(value) ? value : {}
-  const isRange = whole(from, FIRST) && whole(to, FIRST, LAST) && from < to && to - from <= LONGEST_RANGE
-  if (!isRange) throw unreadable('Choose a calendar range of at most one year.')
+/** Validates a range, and drops all other properties. */
+export function validateRange(value: unknown): FeedRange {
+  const { from, to, timeZone } = asObject(value)
+  const isValid =
+    isWholeNumber(from, MIN_TIME) && isWholeNumber(to, MIN_TIME, MAX_TIME) && from < to && to - from <= MAX_RANGE_MS
+  if (!isValid) throw unreadable('Choose a calendar range of at most one year.')
   if (!isZone(timeZone)) throw unreadable('Choose a valid calendar time zone.')
   return { from, to, timeZone }
 }
 
-function feedCalendar(source: unknown): ICalendar {
-  if (!text(source) || Buffer.byteLength(source) > FEED_BYTES || !/^[\uFEFF \t]*BEGIN:VCALENDAR\s*$/im.test(source))
+function parseFeed(source: unknown): ICalendar {
+  if (
+    !isNonEmptyString(source) ||
+    Buffer.byteLength(source) > MAX_FEED_BYTES ||
+    !/^[\uFEFF \t]*BEGIN:VCALENDAR\s*$/im.test(source)
+  )
     throw unreadable('Use one iCalendar feed up to 4 MiB.')
   const calendar = parseIcalendar(source)
   const { method, entries } = calendar
-  if (isAboutKnown(method))
+  if (isAboutExisting(method))
     throw unreadable('A subscription must contain calendar events, not invitation replies or cancellations.')
   const events = entries.filter(({ name }) => name === 'VEVENT')
-  if (entries.length > MOST_ENTRIES) throw unreadable('The feed contains too many entries.')
+  if (entries.length > MAX_ENTRIES) throw unreadable('The feed contains too many entries.')
   const identities = events.map((event) => [valueIn(event, 'UID'), valueIn(event, 'RECURRENCE-ID') ?? null])
-  if (!identities.every(([uid]) => text(uid, LONGEST_UID)))
+  if (!identities.every(([uid]) => isNonEmptyString(uid, MAX_UID_LENGTH)))
     throw unreadable('Every feed event needs a stable identity.')
   if (new Set(identities.map((identity) => JSON.stringify(identity))).size < identities.length)
     throw unreadable('The feed contains duplicate event identities.')
-  const originals = new Set(identities.flatMap(([uid, date]) => (date === null ? [uid] : [])))
-  if (!identities.every(([uid]) => originals.has(uid)))
+  const seriesUids = new Set(identities.flatMap(([uid, recurrenceId]) => (recurrenceId === null ? [uid] : [])))
+  if (!identities.every(([uid]) => seriesUids.has(uid)))
     throw unreadable('A repeating event is missing its original event.')
   return calendar
 }
@@ -86,19 +96,22 @@ function checkTimes({ start, duration = 'PT0S' }: JsonObject): void {
     throw unreadable('The feed contains an unreadable event date or duration.')
 }
 
-/** Each rule by itself: one that excludes dates must not hide how many there are to go through. */
+/** Checks each rule by itself: an exclusion rule could hide how many occurrences have to be evaluated. */
 function checkRules(entry: JsonObject, window: FeedRange): void {
   const { recurrenceRules, excludedRecurrenceRules, recurrenceOverrides: _, ...single } = entry
-  for (const rule of [recurrenceRules, excludedRecurrenceRules].flat().filter(object)) {
-    const dates = datesOf({ ...single, recurrenceRules: [rule] }, window)
-    if (!dates || dates.length > MOST_DATES)
+  for (const rule of [recurrenceRules, excludedRecurrenceRules].flat().filter(isObject)) {
+    const inRange = occurrencesOf({ ...single, recurrenceRules: [rule] }, window)
+    if (!inRange || inRange.length > MAX_OCCURRENCES)
       throw unreadable('A repeat rule is too dense for this range. Choose a shorter calendar range.')
   }
 }
 
-/** One date more than allowed tells that there are too many; nothing where they cannot be found. */
-function datesOf(entry: JsonObject, range: FeedRange): Occurrence[] | undefined {
-  const window: OccurrenceWindow = { ...range, limit: MOST_DATES + 1 }
+/**
+ * Returns at most one occurrence more than allowed, which shows that there are too many. Undefined if the rule is
+ * invalid.
+ */
+function occurrencesOf(entry: JsonObject, range: FeedRange): Occurrence[] | undefined {
+  const window: OccurrenceWindow = { ...range, limit: MAX_OCCURRENCES + 1 }
   try {
     return occurrences(entry, window)
   } catch {
@@ -106,30 +119,30 @@ function datesOf(entry: JsonObject, range: FeedRange): Occurrence[] | undefined 
   }
 }
 
-function feedEvent(entry: JsonObject, { object: date, start, end, recurrenceId }: Occurrence): FeedEvent {
+function feedEvent(entry: JsonObject, { object: occurrence, start, end, recurrenceId }: Occurrence): FeedEvent {
   if (!(end >= start)) throw unreadable('The feed contains an unreadable event time.')
   const recurring = Boolean(entry.recurrenceRules) || Object.keys(overridesOf(entry)).length > 0
   const identity = [entry.uid, recurring ? recurrenceId : null]
-  const places = Object.values(object(date.locations) ? date.locations : {}).filter(object)
+  const locations = Object.values(asObject(occurrence.locations)).filter(isObject)
   return {
     id: hash('sha256', JSON.stringify(identity)),
     uid: String(entry.uid),
     recurrenceId: recurring ? recurrenceId : null,
-    title: shortText(date.title, LONGEST_NAME) || 'Untitled event',
-    start: String(date.start),
-    duration: text(date.duration) ? date.duration : 'PT0S',
-    timeZone: text(date.timeZone) ? date.timeZone : null,
-    showWithoutTime: date.showWithoutTime === true,
+    title: shortText(occurrence.title, MAX_NAME_LENGTH) || 'Untitled event',
+    start: String(occurrence.start),
+    duration: isNonEmptyString(occurrence.duration) ? occurrence.duration : 'PT0S',
+    timeZone: isNonEmptyString(occurrence.timeZone) ? occurrence.timeZone : null,
+    showWithoutTime: occurrence.showWithoutTime === true,
     utcStart: new Date(start).toISOString(),
     utcEnd: new Date(end).toISOString(),
-    description: descriptionOf(date),
+    description: descriptionOf(occurrence),
     descriptionContentType: 'text/plain',
     location: shortText(
-      places
-        .map(({ name }) => shortText(name, LONGEST_NAME))
+      locations
+        .map(({ name }) => shortText(name, MAX_NAME_LENGTH))
         .filter((name) => name !== '')
         .join(', '),
-      LONGEST_PLACES,
+      MAX_LOCATION_LENGTH,
     ),
     recurring,
     readOnly: true,
@@ -139,9 +152,9 @@ function feedEvent(entry: JsonObject, { object: date, start, end, recurrenceId }
 const ENTITIES: Record<string, string> = { '&amp;': '&', '&lt;': '<', '&gt;': '>', '&quot;': '"' }
 
 function descriptionOf({ description, descriptionContentType }: JsonObject): string {
-  const given = shortText(description, LONGEST_DESCRIPTION)
-  if (descriptionContentType !== 'text/html') return given
-  const plain = sanitizeHtml(given, { allowedTags: [], allowedAttributes: {} })
+  const text = shortText(description, MAX_DESCRIPTION_LENGTH)
+  if (descriptionContentType !== 'text/html') return text
+  const plain = sanitizeHtml(text, { allowedTags: [], allowedAttributes: {} })
   return plain.replace(/&(amp|lt|gt|quot);/g, (entity) => ENTITIES[entity]!)
 }
 

@@ -1,48 +1,48 @@
 import type { FeedEvents, FeedExpansion, FeedRange, FeedSubscription } from '../../../shared/calendar/calendar-feeds.ts'
+import { runLimitedPerUser } from '../../lib/concurrency.ts'
 import { Failure } from '../../lib/failure.ts'
-import { inOwnTurn } from '../../lib/turns.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import { expandCalendarFeed, feedCancelled } from './expand-feed.ts'
-import { feedWindow } from './feed-events.ts'
+import { validateRange } from './feed-events.ts'
 import { type FeedCache, type FeedContent, type FeedStore, isFeedFailure } from './feed-store.ts'
 import { type FeedFetchOptions, fetchCalendarFeed } from './fetch-feed.ts'
 
-const MINUTE = 60_000
-/** How soon after an attempt the user may ask for another. */
-const FORCED_AFTER = 15_000
-/** Of one person, whose hosts may all be silent. */
-const MOST_AT_ONCE = 2
-/** Of these, they that failed before: so calendars whose hosts are off leave a place to the others. */
-const MOST_FAILING = 1
-/** They say nothing of the feed. */
-const PASSING = ['FEED_CHANGED', 'FEED_STORAGE', 'FEED_CANCELLED', 'FEED_BUSY']
+const MINUTE_MS = 60_000
+/** How soon after an attempt the user can refresh a feed again. */
+const MIN_REFRESH_INTERVAL_MS = 15_000
+/** Per user, since all of their hosts may be unresponsive. */
+const MAX_DOWNLOADS = 2
+/** How many of these may be feeds that failed before, so that unavailable hosts do not block the others. */
+const MAX_FAILING_DOWNLOADS = 1
+/** Errors that have nothing to do with the feed, so they are not stored. */
+const UNRELATED_ERRORS = ['FEED_CHANGED', 'FEED_STORAGE', 'FEED_CANCELLED', 'FEED_BUSY']
 
 interface FeedRequest {
   id: unknown
   revision: unknown
   range: unknown
-  /** The user asks for a refresh. */
+  /** The user has requested a refresh. */
   force: boolean
-  /** What was read before is enough, however old it is. */
-  kept: boolean
+  /** Only returns cached events, however old. */
+  cachedOnly: boolean
   signal: AbortSignal
 }
 
-/** One subscription while it is worked on. */
-interface Work {
+/** A subscription that is being read. */
+interface FeedContext {
   scope: Scope
   feed: FeedSubscription
   range: FeedRange
   signal: AbortSignal
 }
 
-/** Reads subscribed calendars again when it is time, and shows what they hold. */
+/** Returns the events of subscribed calendars, and downloads the calendars again when they are due. */
 export class FeedService {
   readonly store: FeedStore
   readonly #now: () => number
   readonly #transport: FeedFetchOptions
-  /** By the feed that is read, whose it is. */
-  readonly #running = new Map<string, string>()
+  /** The running downloads, each with its user. */
+  readonly #downloads = new Map<string, string>()
 
   constructor(store: FeedStore, now: () => number, transport: FeedFetchOptions = {}) {
     this.store = store
@@ -50,54 +50,57 @@ export class FeedService {
     this.#transport = transport
   }
 
-  async events(scope: Scope, { id, revision, range, force, kept, signal }: FeedRequest): Promise<FeedEvents> {
-    const window = feedWindow(range)
+  async events(scope: Scope, { id, revision, range, force, cachedOnly, signal }: FeedRequest): Promise<FeedEvents> {
+    const validRange = validateRange(range)
     const feed = this.store.config(scope, id, revision)
     if (!feed.visible && !force) return { events: [], skippedTasks: 0, skippedOthers: 0, hidden: true }
-    const work = { scope, feed, range: window, signal }
-    const shown = await inOwnTurn('calendars read before', 1, async () => {
-      const known = this.store.cache(scope, feed.id, feed.revision)
-      const isDue = this.#isDue(feed, known, force)
-      return kept || !isDue ? this.#shown(work, known ?? NEVER_READ, { isDue }) : undefined
+    const context = { scope, feed, range: validRange, signal }
+    const result = await runLimitedPerUser('cached calendars', 1, async () => {
+      const cached = this.store.cache(scope, feed.id, feed.revision)
+      const isDue = this.#isDue(feed, cached, force)
+      return cachedOnly || !isDue ? this.#toEvents(context, cached ?? NEVER_READ, { isDue }) : undefined
     })
-    return shown ?? this.#inPlace(work, force)
+    return result ?? this.#refresh(context, force)
   }
 
-  async #inPlace(work: Work, force: boolean): Promise<FeedEvents> {
-    const { scope, feed } = work
-    const known = this.store.cache(scope, feed.id, feed.revision)
+  async #refresh(context: FeedContext, force: boolean): Promise<FeedEvents> {
+    const { scope, feed } = context
+    const cached = this.store.cache(scope, feed.id, feed.revision)
     const key = JSON.stringify([scope, feed.id])
-    const person = JSON.stringify(scope.slice(0, 2))
-    const ofPerson = Array.from(this.#running.values()).filter((other) => other === person).length
-    if (this.#running.has(key) || ofPerson >= (known?.error && !force ? MOST_FAILING : MOST_AT_ONCE))
+    const user = JSON.stringify(scope.slice(0, 2))
+    const downloadsOfUser = Array.from(this.#downloads.values()).filter((other) => other === user).length
+    if (
+      this.#downloads.has(key) ||
+      downloadsOfUser >= (cached?.error && !force ? MAX_FAILING_DOWNLOADS : MAX_DOWNLOADS)
+    )
       throw new Failure(429, 'FEED_BUSY', 'Other calendars are being refreshed. Try again shortly.')
-    this.#running.set(key, person)
+    this.#downloads.set(key, user)
     try {
-      const { cache, expansion } = await this.#refreshed(work, known)
-      return await this.#shown(work, cache, { expansion })
+      const { cache, expansion } = await this.#download(context, cached)
+      return await this.#toEvents(context, cache, { expansion })
     } finally {
-      this.#running.delete(key)
+      this.#downloads.delete(key)
     }
   }
 
-  async #shown(
-    { scope, feed, range, signal }: Work,
+  async #toEvents(
+    { scope, feed, range, signal }: FeedContext,
     cache: FeedContent,
     { expansion, isDue = false }: { expansion?: FeedExpansion; isDue?: boolean },
   ): Promise<FeedEvents> {
-    const shown = expansion ?? (cache.text === null ? undefined : await expandCalendarFeed(cache.text, range, signal))
+    const content = expansion ?? (cache.text === null ? undefined : await expandCalendarFeed(cache.text, range, signal))
     if (signal.aborted) throw feedCancelled()
-    // It may have been removed or changed meanwhile.
+    // Throws if the subscription was removed or changed in the meantime.
     this.store.config(scope, feed.id, feed.revision)
     return {
-      events: shown?.events ?? [],
-      skippedTasks: shown?.skippedTasks ?? 0,
-      skippedOthers: shown?.skippedOthers ?? 0,
+      events: content?.events ?? [],
+      skippedTasks: content?.skippedTasks ?? 0,
+      skippedOthers: content?.skippedOthers ?? 0,
       stale: cache.error !== null,
       errorCode: cache.error,
       lastCheckedAt: cache.attemptedAt,
       lastSuccessAt: cache.succeededAt,
-      nextRefreshAt: cache.attemptedAt + interval(feed, cache),
+      nextRefreshAt: cache.attemptedAt + refreshIntervalOf(feed, cache),
       isDue,
     }
   }
@@ -105,40 +108,40 @@ export class FeedService {
   #isDue(feed: FeedSubscription, cache: FeedCache | undefined, force: boolean): boolean {
     if (!cache) return true
     const age = this.#now() - cache.attemptedAt
-    // The clock may have been put back.
-    return age < 0 || age >= interval(feed, cache) || (force && age >= FORCED_AFTER)
+    // The system clock may have been set back.
+    return age < 0 || age >= refreshIntervalOf(feed, cache) || (force && age >= MIN_REFRESH_INTERVAL_MS)
   }
 
-  /** One attempt, noted whatever comes of it. Text that cannot be read never replaces text that can. */
-  async #refreshed(work: Work, known?: FeedCache): Promise<{ cache: FeedCache; expansion?: FeedExpansion }> {
-    const { scope, feed, signal } = work
-    const save = (content: FeedContent) => this.store.saveCache(scope, feed, known, content)
+  /** Downloads a feed, and stores the result even if that fails. Unreadable text never replaces readable text. */
+  async #download(context: FeedContext, cached?: FeedCache): Promise<{ cache: FeedCache; expansion?: FeedExpansion }> {
+    const { scope, feed, signal } = context
+    const save = (content: FeedContent) => this.store.saveCache(scope, feed, cached, content)
     try {
-      const { content, expansion } = await this.#read(work, known)
+      const { content, expansion } = await this.#fetch(context, cached)
       return { cache: save(content), expansion }
     } catch (error) {
       const code = error instanceof Failure ? error.code : undefined
-      if (signal.aborted || PASSING.includes(code ?? '')) throw error
-      const { url, text, etag, modified, succeededAt } = known ?? { ...NEVER_READ, url: feed.url }
+      if (signal.aborted || UNRELATED_ERRORS.includes(code ?? '')) throw error
+      const { url, text, etag, modified, succeededAt } = cached ?? { ...NEVER_READ, url: feed.url }
       const now = this.#now()
-      const failed = {
+      const failure = {
         attemptedAt: now,
-        // The clock may have been put back since.
+        // The system clock may have been set back.
         succeededAt: Math.min(succeededAt, now),
         error: isFeedFailure(code) ? code : 'FEED_UNAVAILABLE',
       }
-      return { cache: save({ url, text, etag, modified, ...failed }) }
+      return { cache: save({ url, text, etag, modified, ...failure }) }
     }
   }
 
-  async #read({ feed, range, signal }: Work, known?: FeedCache) {
-    const previous = known?.text ? known : undefined
+  async #fetch({ feed, range, signal }: FeedContext, cached?: FeedCache) {
+    const previous = cached?.text ? cached : undefined
     const download = await fetchCalendarFeed(feed.url, { ...this.#transport, previous, signal })
     if (signal.aborted) throw feedCancelled()
-    const read = 'notModified' in download ? { ...previous!, url: download.url } : download
-    const expansion = await expandCalendarFeed(read.text!, range, signal)
+    const feedText = 'notModified' in download ? { ...previous!, url: download.url } : download
+    const expansion = await expandCalendarFeed(feedText.text!, range, signal)
     if (signal.aborted) throw feedCancelled()
-    const { url, text, etag, modified } = read
+    const { url, text, etag, modified } = feedText
     const now = this.#now()
     const content: FeedContent = { url, text, etag, modified, attemptedAt: now, succeededAt: now, error: null }
     return { content, expansion }
@@ -150,6 +153,6 @@ const NEVER_READ: FeedContent = {
   ...{ attemptedAt: 0, succeededAt: 0, error: null },
 }
 
-function interval({ refreshMinutes }: FeedSubscription, { error }: FeedContent): number {
-  return (error === null ? refreshMinutes : 1) * MINUTE
+function refreshIntervalOf({ refreshMinutes }: FeedSubscription, { error }: FeedContent): number {
+  return (error === null ? refreshMinutes : 1) * MINUTE_MS
 }

@@ -1,7 +1,7 @@
 import { createServer, type RequestListener, type Server } from 'node:http'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { outsideWays, PUBLIC } from '../../http/testing.ts'
-import { calendarFeedUrl } from './feed-address.ts'
+import { localTransport, PUBLIC } from '../../http/testing.ts'
+import { normalizeFeedUrl } from './feed-address.ts'
 import { parseCalendarFeed } from './feed-events.ts'
 import { fetchCalendarFeed } from './fetch-feed.ts'
 
@@ -19,12 +19,12 @@ test.each([
   ['https://user@cal.example/', undefined],
   ['https://cal.example/#a', undefined],
   ['https://cal.example/a b', undefined],
-])('the address %s becomes %s', (address, expected) => {
-  if (expected) expect(calendarFeedUrl(address)).toBe(expected)
-  else expect(() => calendarFeedUrl(address)).toThrow()
+])('normalizes the URL %s to %s', (address, expected) => {
+  if (expected) expect(normalizeFeedUrl(address)).toBe(expected)
+  else expect(() => normalizeFeedUrl(address)).toThrow()
 })
 
-test('a feed shows its dates, without cancelled ones and tasks, each under the same id in every range', () => {
+test('returns the occurrences of a feed with stable ids, without cancelled ones and tasks', () => {
   const text = feed(
     event('team', 'SUMMARY:Team', 'LOCATION:Room 1', 'RRULE:FREQ=DAILY'),
     event('team', 'RECURRENCE-ID:20310304T090000Z', 'STATUS:CANCELLED'),
@@ -49,7 +49,7 @@ test('a feed shows its dates, without cancelled ones and tasks, each under the s
   expect(later.map(({ id }) => id)).toEqual(expect.arrayContaining(events.map(({ id }) => id)))
 })
 
-test('a feed shows what can be read of it, and counts the rest', () => {
+test('returns the readable events of a feed, and counts the others', () => {
   const blank = event('blank').replace('090000Z', '090000Z ')
   const torn = event('torn', 'DESCRIPTION:One', '- two', 'ORGANIZER;CN=Sixt SE', 'CREATED:once', 'X-RADIUS=49.9')
   const alarm = ['BEGIN:VALARM', 'ACTION:DISPLAY', 'TRIGGER:PT-2H', 'END:VALARM']
@@ -67,16 +67,20 @@ test('a feed shows what can be read of it, and counts the rest', () => {
 })
 
 test.each([
-  ['an answer to an invitation', feed('METHOD:REPLY', event('a')), 'not invitation replies'],
+  ['the response to an invitation', feed('METHOD:REPLY', event('a')), 'not invitation replies'],
   ['the same event twice', feed(event('a'), event('a')), 'duplicate event identities'],
-  ['a date without its series', feed(event('a', 'RECURRENCE-ID:20310303T090000Z')), 'missing its original'],
-  ['a date each minute, all left out', feed(event('a', 'RRULE:FREQ=MINUTELY', 'EXRULE:FREQ=MINUTELY')), 'too dense'],
+  ['an occurrence without its series', feed(event('a', 'RECURRENCE-ID:20310303T090000Z')), 'missing its original'],
   [
-    'a long text on each of many dates',
+    'an occurrence every minute, all of them excluded',
+    feed(event('a', 'RRULE:FREQ=MINUTELY', 'EXRULE:FREQ=MINUTELY')),
+    'too dense',
+  ],
+  [
+    'a long description on many occurrences',
     feed(event('a', 'RRULE:FREQ=MINUTELY;INTERVAL=3', `DESCRIPTION:${'x'.repeat(32_000)}`)),
     'too complex',
   ],
-])('a feed with %s is refused', (_, text, complaint) => {
+])('rejects a feed with %s', (_, text, complaint) => {
   expect(() => parseCalendarFeed(text, range)).toThrow(complaint)
 })
 
@@ -121,8 +125,8 @@ afterAll(() => {
   host.close()
 })
 
-test('a feed is downloaded without control characters, also behind a redirect, and only once while it stays the same', async () => {
-  const { ways, connected } = outsideWays(host)
+test('downloads a feed through a redirect, removes control characters, and skips an unchanged one', async () => {
+  const { transport: ways, connected } = localTransport(host)
   const first = await fetchCalendarFeed('webcal://cal.example/moved', ways)
   expect(first).toEqual({ url: 'https://cal.example/good', text: good, etag: '"1"', modified: null })
   expect(connected).toEqual([PUBLIC, PUBLIC])
@@ -145,21 +149,23 @@ test.each([
   ['/cut', 'FEED_UNAVAILABLE'],
   ['/upgrade', 'FEED_UNAVAILABLE'],
 ])('%s fails with %s', async (path, code) => {
-  await expect(fetchCalendarFeed(`https://cal.example${path}`, outsideWays(host).ways)).rejects.toMatchObject({ code })
+  await expect(fetchCalendarFeed(`https://cal.example${path}`, localTransport(host).transport)).rejects.toMatchObject({
+    code,
+  })
 })
 
-test('a host that says nothing has failed, unless nobody waits for it any more', async () => {
-  const { ways } = outsideWays(host)
-  const given = fetchCalendarFeed('https://cal.example/silent', { ...ways, signal: AbortSignal.timeout(50) })
-  await expect(given).rejects.toMatchObject({ code: 'FEED_CANCELLED' })
+test('reports an unresponsive host, unless the download was cancelled', async () => {
+  const { transport: ways } = localTransport(host)
+  const cancelled = fetchCalendarFeed('https://cal.example/silent', { ...ways, signal: AbortSignal.timeout(50) })
+  await expect(cancelled).rejects.toMatchObject({ code: 'FEED_CANCELLED' })
   const deadline = vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(AbortSignal.timeout(50))
   const silent = fetchCalendarFeed('https://cal.example/silent', ways)
   await expect(silent).rejects.toMatchObject({ code: 'FEED_UNAVAILABLE' })
   deadline.mockRestore()
 })
 
-test('a host that also has a private address is never connected to', async () => {
-  const { ways, connected } = outsideWays(host, [PUBLIC, { address: '192.168.1.1', family: 4 }])
+test('never connects to a host that also has a private address', async () => {
+  const { transport: ways, connected } = localTransport(host, [PUBLIC, { address: '192.168.1.1', family: 4 }])
   const blocked = { code: 'FEED_ADDRESS_BLOCKED' }
   await expect(fetchCalendarFeed('https://cal.example/good', ways)).rejects.toMatchObject(blocked)
   await expect(fetchCalendarFeed('https://[::1]/good', ways)).rejects.toMatchObject(blocked)

@@ -1,41 +1,45 @@
 import type { IncomingMessage } from 'node:http'
 import { request } from 'node:https'
-import { line } from '../../../shared/lib/json.ts'
-import { type OutsideTransport, pinnedTo, publicAddresses } from '../../http/outside-transport.ts'
-import { REDIRECTS } from '../../jmap/protocol.ts'
+import { isNonEmptyLine } from '../../../shared/lib/json.ts'
+import { type InternetTransport, pinnedLookup, resolvePublicAddresses } from '../../http/internet-transport.ts'
+import { REDIRECT_STATUSES } from '../../jmap/protocol.ts'
 import { Failure } from '../../lib/failure.ts'
-import { calendarFeedUrl, FEED_BYTES } from './feed-address.ts'
+import { MAX_FEED_BYTES, normalizeFeedUrl } from './feed-address.ts'
 
-const DEADLINE = 15_000
-const MOST_REQUESTS = 5
-const LONGEST_VALIDATOR = 1024
-/** They mean nothing in a calendar (RFC 5545, 3.1), and a file full of them would take long to store. */
-const CONTROLS = /[^\P{Cc}\t\r\n]+/gu
+const TIMEOUT_MS = 15_000
+const MAX_REQUESTS = 5
+const MAX_VALIDATOR_LENGTH = 1024
+/** These are not allowed in a calendar (RFC 5545, section 3.1), and a file full of them would take long to store. */
+const CONTROL_CHARACTERS = /[^\P{Cc}\t\r\n]+/gu
 
-/** What the host said of an earlier download, to ask whether it still holds. */
-interface EarlierDownload {
+/** The validators of an earlier download, for a conditional request. */
+interface PreviousDownload {
   url: string
   etag: string | null
   modified: string | null
 }
 
-type FeedDownload = (EarlierDownload & { text: string }) | { url: string; notModified: true }
+type FeedDownload = (PreviousDownload & { text: string }) | { url: string; notModified: true }
 
-export interface FeedFetchOptions extends Partial<OutsideTransport> {
-  previous?: EarlierDownload
+export interface FeedFetchOptions extends Partial<InternetTransport> {
+  previous?: PreviousDownload
 }
 
-/** Downloads a subscribed calendar. The address may lead anywhere, so only public hosts are asked, each checked anew. */
+/**
+ * Downloads a subscribed calendar. Anyone can enter any URL, so only public hosts are allowed, also after each
+ * redirect.
+ */
 export async function fetchCalendarFeed(address: string, options: FeedFetchOptions = {}): Promise<FeedDownload> {
-  const signal = AbortSignal.any([AbortSignal.timeout(DEADLINE), ...(options.signal ? [options.signal] : [])])
+  const signal = AbortSignal.any([AbortSignal.timeout(TIMEOUT_MS), ...(options.signal ? [options.signal] : [])])
   try {
-    let url = calendarFeedUrl(address)
+    let url = normalizeFeedUrl(address)
     for (let requests = 1; ; requests++) {
-      const validators = options.previous?.url === url ? conditions(options.previous) : {}
-      const answer = await ask(new URL(url), validators, options, signal)
-      if (!REDIRECTS.has(answer.statusCode ?? 0)) return await download(url, answer, Object.keys(validators).length > 0)
-      answer.destroy()
-      url = target(url, requests < MOST_REQUESTS ? answer.headers.location : undefined)
+      const validators = options.previous?.url === url ? conditionalHeaders(options.previous) : {}
+      const response = await sendRequest(new URL(url), validators, options, signal)
+      if (!REDIRECT_STATUSES.has(response.statusCode ?? 0))
+        return await download(url, response, Object.keys(validators).length > 0)
+      response.destroy()
+      url = redirectTarget(url, requests < MAX_REQUESTS ? response.headers.location : undefined)
     }
   } catch (error) {
     if (error instanceof Failure) throw error
@@ -45,23 +49,23 @@ export async function fetchCalendarFeed(address: string, options: FeedFetchOptio
   }
 }
 
-function conditions({ etag, modified }: EarlierDownload): Record<string, string> {
+function conditionalHeaders({ etag, modified }: PreviousDownload): Record<string, string> {
   return {
-    ...(line(etag, LONGEST_VALIDATOR) && { 'if-none-match': etag }),
-    ...(line(modified, LONGEST_VALIDATOR) && { 'if-modified-since': modified }),
+    ...(isNonEmptyLine(etag, MAX_VALIDATOR_LENGTH) && { 'if-none-match': etag }),
+    ...(isNonEmptyLine(modified, MAX_VALIDATOR_LENGTH) && { 'if-modified-since': modified }),
   }
 }
 
-async function ask(
+async function sendRequest(
   url: URL,
   validators: Record<string, string>,
   { lookup, request: send = request }: FeedFetchOptions,
   signal: AbortSignal,
 ): Promise<IncomingMessage> {
   signal.throwIfAborted()
-  const addresses = await publicAddresses(url, lookup, signal)
+  const addresses = await resolvePublicAddresses(url, lookup, signal)
   if (!addresses)
-    throw refused('FEED_ADDRESS_BLOCKED', 'This calendar address is blocked or resolves to a private network.')
+    throw rejected('FEED_ADDRESS_BLOCKED', 'This calendar address is blocked or resolves to a private network.')
   const headers = {
     accept: 'text/calendar, application/ics;q=0.9',
     'accept-encoding': 'identity',
@@ -69,70 +73,73 @@ async function ask(
     ...validators,
   }
   return new Promise((resolve, reject) => {
-    send(url, { headers, lookup: pinnedTo(addresses), agent: false, signal }, resolve)
+    send(url, { headers, lookup: pinnedLookup(addresses), agent: false, signal }, resolve)
       .on('error', reject)
-      // Without an error when the host answers with another protocol.
-      .on('close', () => reject(new Error('The host gave no answer.')))
+      // There is no error event if the host switches to another protocol.
+      .on('close', () => reject(new Error('The host did not respond.')))
       .end()
   })
 }
 
-function target(from: string, location: string | undefined): string {
+function redirectTarget(from: string, location: string | undefined): string {
   if (!location)
-    throw refused('FEED_REDIRECT', 'The calendar address redirects too many times or to an invalid address.')
+    throw rejected('FEED_REDIRECT', 'The calendar address redirects too many times or to an invalid address.')
   const url = URL.parse(location, from)
-  if (!url) throw refused('FEED_REDIRECT', 'The calendar host returned an invalid redirect.')
-  return calendarFeedUrl(url.href)
+  if (!url) throw rejected('FEED_REDIRECT', 'The calendar host returned an invalid redirect.')
+  return normalizeFeedUrl(url.href)
 }
 
-async function download(url: string, answer: IncomingMessage, isConditional: boolean): Promise<FeedDownload> {
+async function download(url: string, response: IncomingMessage, isConditional: boolean): Promise<FeedDownload> {
   try {
-    if (answer.statusCode === 304 && isConditional) return { url, notModified: true }
-    checkHead(answer)
-    const text = decoded(await bodyOf(answer)).replace(CONTROLS, '')
-    // Some hosts write a comment behind it; what was cut off has begun something else there.
-    const isWhole = text.lastIndexOf('\nEND:VCALENDAR') > text.lastIndexOf('\nBEGIN:')
-    if (!/^\s*BEGIN:VCALENDAR[^\S\r\n]*\r?\n/.test(text) || !isWhole)
-      throw refused('FEED_FORMAT', 'This address did not return an iCalendar file.')
-    const { etag, 'last-modified': modified } = answer.headers
-    const kept = (value: unknown) => (line(value, LONGEST_VALIDATOR) ? value : null)
-    return { url, text, etag: kept(etag), modified: kept(modified) }
+    if (response.statusCode === 304 && isConditional) return { url, notModified: true }
+    checkHeaders(response)
+    const text = decodeUtf8(await readBody(response)).replace(CONTROL_CHARACTERS, '')
+    // Some hosts add a comment after the calendar. In a truncated file, a later component has started.
+    const isComplete = text.lastIndexOf('\nEND:VCALENDAR') > text.lastIndexOf('\nBEGIN:')
+    if (!/^\s*BEGIN:VCALENDAR[^\S\r\n]*\r?\n/.test(text) || !isComplete)
+      throw rejected('FEED_FORMAT', 'This address did not return an iCalendar file.')
+    const { etag, 'last-modified': modified } = response.headers
+    const validValidator = (value: unknown) => (isNonEmptyLine(value, MAX_VALIDATOR_LENGTH) ? value : null)
+    return { url, text, etag: validValidator(etag), modified: validValidator(modified) }
   } finally {
-    answer.destroy()
+    response.destroy()
   }
 }
 
-function checkHead({ statusCode, headers }: IncomingMessage): void {
+function checkHeaders({ statusCode, headers }: IncomingMessage): void {
   if (statusCode !== 200)
-    throw refused('FEED_HTTP', 'The calendar host did not return a calendar. Check its address and access permissions.')
+    throw rejected(
+      'FEED_HTTP',
+      'The calendar host did not return a calendar. Check its address and access permissions.',
+    )
   const length = headers['content-length']
-  if (length !== undefined && !(/^\d+$/.test(length) && Number(length) <= FEED_BYTES)) throw tooLarge()
+  if (length !== undefined && !(/^\d+$/.test(length) && Number(length) <= MAX_FEED_BYTES)) throw tooLarge()
   const encoding = headers['content-encoding']
   if (encoding && encoding.toLowerCase() !== 'identity')
-    throw refused('FEED_ENCODING', 'The calendar host must support uncompressed downloads.')
+    throw rejected('FEED_ENCODING', 'The calendar host must support uncompressed downloads.')
   const [, charset] = /charset\s*=\s*"?([^";\s]+)/i.exec(headers['content-type'] ?? '') ?? []
   if (charset && !['utf-8', 'us-ascii'].includes(charset.toLowerCase()))
-    throw refused('FEED_ENCODING', 'This calendar must use UTF-8 text.')
+    throw rejected('FEED_ENCODING', 'This calendar must use UTF-8 text.')
 }
 
-async function bodyOf(answer: IncomingMessage): Promise<Buffer> {
+async function readBody(response: IncomingMessage): Promise<Buffer> {
   const chunks: Buffer[] = []
   let size = 0
-  for await (const chunk of answer as AsyncIterable<Buffer>) {
+  for await (const chunk of response as AsyncIterable<Buffer>) {
     size += chunk.length
-    if (size > FEED_BYTES) throw tooLarge()
+    if (size > MAX_FEED_BYTES) throw tooLarge()
     chunks.push(chunk)
   }
   return Buffer.concat(chunks)
 }
 
-function decoded(bytes: Buffer): string {
+function decodeUtf8(bytes: Buffer): string {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
   } catch {
-    throw refused('FEED_ENCODING', 'The calendar contains unreadable UTF-8 text.')
+    throw rejected('FEED_ENCODING', 'The calendar contains unreadable UTF-8 text.')
   }
 }
 
-const refused = (code: string, message: string) => new Failure(422, code, message)
-const tooLarge = () => refused('FEED_SIZE', 'This calendar exceeds the 4 MiB subscription limit.')
+const rejected = (code: string, message: string) => new Failure(422, code, message)
+const tooLarge = () => rejected('FEED_SIZE', 'This calendar exceeds the 4 MiB subscription limit.')

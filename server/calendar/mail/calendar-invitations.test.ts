@@ -5,14 +5,14 @@ import { anna, ben } from '../../../mailserver/test-people.ts'
 import type { EventScope } from '../../../shared/calendar/calendar.ts'
 import type { InvitationView } from '../../../shared/calendar/calendar-mail.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { changedConnection, serviceFor } from '../../jmap/testing.ts'
+import { connectionFor, withChanges } from '../../jmap/testing.ts'
 import { listEvents } from '../events/event-range.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
-import { calendarAddress } from '../scheduling/calendar-address.ts'
-import { families, zone } from '../testing.ts'
+import { normalizeCalendarAddress } from '../scheduling/calendar-address.ts'
+import { startCalendarServers, zone } from '../testing.ts'
 import { CalendarInvitations } from './calendar-invitations.ts'
 
-const servers = await families()
+const servers = await startCalendarServers()
 beforeEach(() => {
   for (const { mail } of servers) mail.faults.clear()
 })
@@ -27,7 +27,7 @@ test.each([
   ['mailto:a@tavro.test?subject=Hi', ''],
   ['mailto:a b@tavro.test', ''],
   [undefined, ''],
-])('the address %s is compared as "%s"', (given, expected) => expect(calendarAddress(given)).toBe(expected))
+])('the address %s is compared as "%s"', (given, expected) => expect(normalizeCalendarAddress(given)).toBe(expected))
 
 const guests = (own: JsonObject = {}) => ({
   host: { '@type': 'Participant', calendarAddress: `mailto:${ben.login}`, roles: { owner: true } },
@@ -36,7 +36,7 @@ const guests = (own: JsonObject = {}) => ({
 
 describe.each(servers)('$name', (family) => {
   const { name, mail, connection, accountId, put } = family
-  const isMainPeer = name === 'the main peer'
+  const isStalwart = name === 'Stalwart'
   const service = () => new CalendarInvitations(connection, accountId)
   const content = (user: typeof anna, uid: string) =>
     mail
@@ -127,7 +127,7 @@ describe.each(servers)('$name', (family) => {
     }
     const uid = crypto.randomUUID()
     const id = await put({ uid, start: '2032-05-03T10:00:00', organizerCalendarAddress: host, participants }, ben)
-    const shared = new CalendarInvitations(await serviceFor(mail, anna), owner)
+    const shared = new CalendarInvitations(await connectionFor(mail, anna), owner)
     expect(await shared.invitation(id, { uid, scope: 'series', recurrenceId: null })).toEqual({ available: false })
   })
 
@@ -149,11 +149,11 @@ describe.each(servers)('$name', (family) => {
     const { recurrenceOverrides } = content(anna, uid) as { recurrenceOverrides: Record<string, JsonObject> }
     expect(recurrenceOverrides['2032-05-10T10:00:00']).toMatchObject({
       start: '2032-05-10T15:00:00',
-      participants: { 'a/b': isMainPeer ? { participationStatus: 'tentative' } : { expectReply: true } },
+      participants: { 'a/b': isStalwart ? { participationStatus: 'tentative' } : { expectReply: true } },
     })
   })
 
-  test.runIf(isMainPeer)('who has accepted a series confirms a date that was moved since', async () => {
+  test.runIf(isStalwart)('who has accepted a series confirms a date that was moved since', async () => {
     const moved = { title: 'Plans', duration: 'PT1H', start: '2032-05-10T15:00:00', participants: guests() }
     const exception = { ...moved, organizerCalendarAddress: `mailto:${ben.login}` }
     const uid = await meeting({
@@ -174,9 +174,9 @@ describe.each(servers)('$name', (family) => {
   test('one date is answered alone, and its organizer hears of it once', async () => {
     const uid = await meeting({
       recurrenceRule: { frequency: 'weekly', count: 3 },
-      ...(isMainPeer ? {} : { recurrenceOverrides: { '2032-05-10T10:00:00': { start: '2032-05-10T15:00:00' } } }),
+      ...(isStalwart ? {} : { recurrenceOverrides: { '2032-05-10T10:00:00': { start: '2032-05-10T15:00:00' } } }),
     })
-    const start = isMainPeer ? '2032-05-10T10:00:00' : '2032-05-10T15:00:00'
+    const start = isStalwart ? '2032-05-10T10:00:00' : '2032-05-10T15:00:00'
     const { view } = await open(uid, 'occurrence', start)
     const sent = mail.sent().length
     const decline = answer(view, 'declined')
@@ -193,7 +193,7 @@ describe.each(servers)('$name', (family) => {
     expect(participants).toEqual([expect.not.objectContaining({ isSeriesOpen: true })])
   })
 
-  test.runIf(isMainPeer)(
+  test.runIf(isStalwart)(
     'an answer arrives also when a date names only the guest who has answered for it',
     async () => {
       const { host } = guests()
@@ -222,7 +222,7 @@ describe.each(servers)('$name', (family) => {
     },
   )
 
-  test.runIf(isMainPeer)('one day of an all-day series cannot be answered where it would hide the others', async () => {
+  test.runIf(isStalwart)('one day of an all-day series cannot be answered where it would hide the others', async () => {
     const day = { start: '2032-05-03T00:00:00', duration: 'P1D', showWithoutTime: true, timeZone: null }
     const uid = await meeting({ ...day, recurrenceRule: { frequency: 'weekly', count: 3 } })
     const { view } = await open(uid, 'occurrence', '2032-05-10T00:00:00')
@@ -248,7 +248,7 @@ describe.each(servers)('$name', (family) => {
     })
     const uid = await meeting()
     const { item } = await open(uid)
-    const restricted = changedConnection(connection, { settings: { sendRecipientAllowlist: ['x@tavro.test'] } })
+    const restricted = withChanges(connection, { settings: { sendRecipientAllowlist: ['x@tavro.test'] } })
     const view = await new CalendarInvitations(restricted, accountId).invitation(item.id, {
       uid,
       scope: 'series',

@@ -5,26 +5,27 @@ import type {
   InvitationResult,
   InvitationView,
 } from '../../../shared/calendar/calendar-mail.ts'
-import { applyOverride, overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
-import { pointer } from '../../../shared/lib/json-pointer.ts'
+import { applyOverride, overrideAt, overridesOf, withOverrides } from '../../../shared/calendar/calendar-overrides.ts'
+import { asObject, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 import { type Check, exactRecord, isAnything, oneOf } from '../../../shared/lib/record.ts'
+import { awaitLater } from '../../jmap/batched-reads.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { underWay } from '../../jmap/joint-reads.ts'
-import type { WriteWords } from '../../jmap/object-write.ts'
-import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import type { WriteFailures } from '../../jmap/object-write.ts'
+import { perSignIn } from '../../jmap/per-sign-in.ts'
+import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { Failure } from '../../lib/failure.ts'
-import { isRevision, same } from '../../lib/revision.ts'
+import { isRevision, isSameJson } from '../../lib/revision.ts'
 import { LOCAL_TIME } from '../local-time.ts'
 import { isCalendarId } from '../reading/calendars.ts'
-import { differences, eventFingerprint } from '../reading/event-changes.ts'
-import { dateOfSeries } from '../recurrence/series-dates.ts'
+import { eventFingerprint } from '../reading/event-changes.ts'
 import { exceptionWith } from '../recurrence/series-exceptions.ts'
-import { calendarAddress } from '../scheduling/calendar-address.ts'
+import { occurrenceAt } from '../recurrence/series-occurrences.ts'
+import { normalizeCalendarAddress } from '../scheduling/calendar-address.ts'
 import { ownAddresses, ownParticipants, statusOf } from '../scheduling/own-participants.ts'
-import type { SchedulingLetter } from '../scheduling/scheduling-letter.ts'
-import { answerLetter, isUnscheduled } from '../scheduling/scheduling-mail.ts'
-import { CalendarActions, isUnpassable, memberIds, type Snapshot } from '../writing/calendar-actions.ts'
+import { isUnscheduled, replyMessage } from '../scheduling/scheduling-mail.ts'
+import type { SchedulingMessage } from '../scheduling/scheduling-message.ts'
+import { CalendarActions, isReplyRejected, memberIds, type Snapshot } from '../writing/calendar-actions.ts'
 import { withoutMembers } from '../writing/stored-copies.ts'
 
 /** What is to be answered, as it was listed. */
@@ -56,7 +57,7 @@ interface Invitation {
 const A_DAY = 86_400_000
 /** Answers that are in the calendar, but whose letter may not have left. */
 const lettersOf = perSignIn(
-  () => new ShortMemory<{ status: string; letter: SchedulingLetter }>({ lifetime: A_DAY, most: 100 }),
+  () => new ExpiringCache<{ status: string; letter: SchedulingMessage }>({ lifetimeMs: A_DAY, maxSize: 100 }),
 )
 /** Once the organizer has changed the event, another answer is due. */
 const letterKey = ({ id, baseEventId, recurrenceId, sequence = 0, start }: JsonObject, participantId: string) =>
@@ -75,9 +76,9 @@ const unverified = () =>
     'Your response could not be verified. Reload the invitation to check it. It will not be sent again automatically.',
   )
 
-const WORDS: WriteWords = {
+const WRITE_FAILURES: WriteFailures = {
   changed,
-  lost: unverified,
+  noResponse: unverified,
   rejected: () =>
     new Failure(
       403,
@@ -144,8 +145,8 @@ export class CalendarInvitations {
     { snapshot, series, current }: Invitation,
     patch: JsonObject,
   ): Promise<boolean> {
-    const isUntold = underWay(isUnscheduled(this.#actions, series))
-    const write = (sendSchedulingMessages: boolean, words: WriteWords, isOurs: Promise<boolean> | true) => {
+    const isUntold = awaitLater(isUnscheduled(this.#actions, series))
+    const write = (sendSchedulingMessages: boolean, words: WriteFailures, isOurs: Promise<boolean> | true) => {
       const written = {
         ...this.#actions.written(snapshot, { sendSchedulingMessages }),
         basis: { reread: () => this.#stillHolds(series, patch) },
@@ -158,12 +159,12 @@ export class CalendarInvitations {
     }
     let isBarred = false
     const rejected = (error: JsonObject) => {
-      isBarred = isUnpassable(error)
-      return WORDS.rejected(error)
+      isBarred = isReplyRejected(error)
+      return WRITE_FAILURES.rejected(error)
     }
-    await write(true, { ...WORDS, rejected }, isUntold).catch((error) => {
+    await write(true, { ...WRITE_FAILURES, rejected }, isUntold).catch((error) => {
       if (!isBarred) throw error
-      return write(false, WORDS, true)
+      return write(false, WRITE_FAILURES, true)
     })
     return isBarred || isUntold
   }
@@ -174,7 +175,7 @@ export class CalendarInvitations {
     const key = letterKey(current, participantId)
     const known = lettersOf(session).get(key)
     const place = participantAt(current, participantId)
-    const letter = known?.status === status ? known.letter : answerLetter(this.#actions, current, place, status)
+    const letter = known?.status === status ? known.letter : replyMessage(this.#actions, current, place, status)
     lettersOf(session).set(key, { status, letter })
     await letter.send()
     lettersOf(session).delete(key)
@@ -200,13 +201,13 @@ export class CalendarInvitations {
     const identities = await this.#actions.identities().catch(identitiesMissing)
     const named = ownParticipants(current, ownAddresses(identities))
     if (named.length === 0) return undefined
-    const { isMainPeer } = this.#actions.calendars
+    const { isStalwart } = this.#actions.calendars
     const participants = named.map((one) => {
       const participant = this.#asHeard(one, current)
       if (isDate) return withOpenSeries(participant, series)
-      return isMainPeer ? withOpenDates(participant, series) : participant
+      return isStalwart ? withOpenDates(participant, series) : participant
     })
-    // Of several dates without their series the main peer changes the first alone.
+    // Of several dates without their series Stalwart changes the first alone.
     const isFirst = !series.recurrenceId || !row.recurrenceId
     const reason = isFirst ? await this.#reason(series, current, isDate) : OTHER_DATE
     return { snapshot, series, current, participants, reason }
@@ -218,19 +219,19 @@ export class CalendarInvitations {
     if (current.status === 'cancelled') return 'This event has been cancelled.'
     if (series.isDraft) return 'This invitation is still a draft.'
     // It would show this one day in place of the whole series.
-    if (calendars.isMainPeer && isDate && (series.showWithoutTime === true || current.showWithoutTime === true))
+    if (calendars.isStalwart && isDate && (series.showWithoutTime === true || current.showWithoutTime === true))
       return 'This server cannot reliably send a response for one occurrence. You can still respond to the entire series.'
     const { items } = await calendars.calendars()
     const rights = memberIds(series).map((id) => items.find((calendar) => calendar.id === id)?.myRights)
     if (rights.length === 0 || !rights.every((may) => may?.mayReadItems && (may.mayRSVP || may.mayWriteAll)))
       return 'This calendar does not allow invitation responses.'
     if (sending !== true) return 'Invitation responses are not enabled for this connection.'
-    const organizer = calendarAddress(series.organizerCalendarAddress)
+    const organizer = normalizeCalendarAddress(series.organizerCalendarAddress)
     if (!organizer) return 'The invitation has no verified organizer reply address.'
     const ofDates = Object.values(overridesOf(series)).map((patch) => applyOverride(series, patch))
-    if (ofDates.some((date) => calendarAddress(date.organizerCalendarAddress) !== organizer))
+    if (ofDates.some((date) => normalizeCalendarAddress(date.organizerCalendarAddress) !== organizer))
       return 'This invitation has inconsistent organizer information. Reload it before responding.'
-    if (allowed && !allowed.some((address) => calendarAddress(`mailto:${address}`) === organizer))
+    if (allowed && !allowed.some((address) => normalizeCalendarAddress(`mailto:${address}`) === organizer))
       return 'This test connection can reply only to its configured disposable recipients.'
     return ''
   }
@@ -245,10 +246,10 @@ export class CalendarInvitations {
     action: InvitationAction,
     { state }: Snapshot,
   ): Promise<JsonObject> {
-    if (!this.#actions.calendars.isMainPeer) return answeredDate(series, date, action)
+    if (!this.#actions.calendars.isStalwart) return answeredDate(series, date, action)
     const { participantId } = action
     const own = participantAt(date, participantId)
-    const placed = await this.#actions.onOneClock(series, state)
+    const placed = await this.#actions.inSingleZone(series, state)
     const known = withAnswer(overrideAt(placed, date.recurrenceId) ?? {}, own, action)
     const participants = { ...(date.participants as JsonObject), [participantId]: answered(own, action) }
     const { organizerCalendarAddress } = series
@@ -262,32 +263,29 @@ export class CalendarInvitations {
    */
   async #answeredSeries(series: JsonObject, action: InvitationAction, { state }: Snapshot): Promise<JsonObject> {
     const answer = answerMembers(action)
-    if (!this.#actions.calendars.isMainPeer || !series.recurrenceOverrides) return answer
+    if (!this.#actions.calendars.isStalwart || !series.recurrenceOverrides) return answer
     const own = participantAt(series, action.participantId)
     const isShared = (place: JsonObject) => [statusOf(own), 'needs-action'].includes(statusOf(place))
-    const overrides = Object.entries(overridesOf(await this.#actions.onOneClock(series, state))).map(
-      ([date, exception]) => [date, withAnswer(exception, own, action, isShared) ?? exception],
+    const { recurrenceOverrides } = withOverrides(
+      await this.#actions.inSingleZone(series, state),
+      (exception) => withAnswer(exception, own, action, isShared) ?? exception,
     )
-    return { ...answer, recurrenceOverrides: Object.fromEntries(overrides) }
+    return { ...answer, recurrenceOverrides }
   }
 
   /** The present state, if only reminders have changed since the invitation was read, and the answer leaves them alone. */
   async #stillHolds(before: JsonObject, { recurrenceOverrides }: JsonObject): Promise<string | undefined> {
     const { list, state } = await this.#actions.snapshot(String(before.id))
     const [now] = list
-    const isKept = !recurrenceOverrides || same(now?.recurrenceOverrides, before.recurrenceOverrides)
+    const isKept = !recurrenceOverrides || isSameJson(now?.recurrenceOverrides, before.recurrenceOverrides)
     return now && isKept && revisionOf(now) === revisionOf(before) ? state : undefined
   }
 
   async #verify(expected: JsonObject, current: JsonObject, action: InvitationAction): Promise<void> {
-    const { isMainPeer } = this.#actions.calendars
-    const { list, state } = await this.#actions.snapshot(action.id).catch(() => {
-      throw unverified()
-    })
-    const saved = list.find((event) => event.id === action.id)
-    if (!saved || saved.uid !== action.uid) throw unverified()
+    const { saved, state } = await this.#actions.readBack(action.id, unverified)
+    if (saved?.uid !== action.uid) throw unverified()
     const [kept, wanted] = [withoutMembers(saved, NOT_ANSWERED), withoutMembers(expected, NOT_ANSWERED)]
-    if (Object.keys(differences(kept, wanted, isMainPeer)).length > 0) throw unverified()
+    if (!this.#actions.holds(kept, wanted)) throw unverified()
     if (action.scope === 'series') return
     const date = await this.#actions.verifyOccurrence(saved, current, state)
     if (statusOf(participantAt(date, action.participantId)) !== action.status) throw unverified()
@@ -316,15 +314,16 @@ function withOpenSeries(participant: InvitationParticipant, series: JsonObject):
 }
 
 function isUnanswered({ address }: InvitationParticipant, { participants }: JsonObject): boolean {
-  const own = calendarAddress(address)
-  return Object.values(object(participants) ? participants : {}).some(
-    (place) => object(place) && calendarAddress(place.calendarAddress) === own && statusOf(place) === 'needs-action',
+  const own = normalizeCalendarAddress(address)
+  return Object.values(asObject(participants)).some(
+    (place) =>
+      isObject(place) && normalizeCalendarAddress(place.calendarAddress) === own && statusOf(place) === 'needs-action',
   )
 }
 
 function participantAt({ participants }: JsonObject, id: string): JsonObject {
-  const place = object(participants) && Object.hasOwn(participants, id) ? participants[id] : undefined
-  return object(place) ? place : {}
+  const place = isObject(participants) && Object.hasOwn(participants, id) ? participants[id] : undefined
+  return asObject(place)
 }
 
 /** That no further reply is expected stays unsaid: the mail server would tell this guest nothing more of the meeting. */
@@ -340,15 +339,17 @@ function withAnswer(
   action: InvitationAction,
   isMeant: (place: JsonObject) => boolean = () => true,
 ): JsonObject | undefined {
-  const places = Object.entries(object(exception.participants) ? exception.participants : {})
+  const places = Object.entries(asObject(exception.participants))
   const isOwn = (place: unknown): place is JsonObject =>
-    object(place) && calendarAddress(place.calendarAddress) === calendarAddress(own) && isMeant(place)
+    isObject(place) &&
+    normalizeCalendarAddress(place.calendarAddress) === normalizeCalendarAddress(own) &&
+    isMeant(place)
   if (!places.some(([, place]) => isOwn(place))) return undefined
   const participants = places.map(([id, place]) => [id, isOwn(place) ? answered(place, action) : place])
   return { ...exception, participants: Object.fromEntries(participants) }
 }
 
-const placeOf = ({ participantId }: InvitationAction) => `participants/${pointer(participantId)}`
+const placeOf = ({ participantId }: InvitationAction) => `participants/${escapePointer(participantId)}`
 
 function answerMembers(action: InvitationAction): JsonObject {
   return { [`${placeOf(action)}/participationStatus`]: action.status }
@@ -359,8 +360,8 @@ function answeredDate(series: JsonObject, { start }: JsonObject, action: Invitat
   const { participantId } = action
   const recurrenceId = String(action.recurrenceId)
   const before = overrideAt(series, recurrenceId)
-  const guest = answered(participantAt(dateOfSeries(series, recurrenceId, before, false), participantId), action)
-  const answer = object(before?.participants)
+  const guest = answered(participantAt(occurrenceAt(series, recurrenceId, before, false), participantId), action)
+  const answer = isObject(before?.participants)
     ? { participants: { ...before.participants, [participantId]: guest } }
     : before && Object.hasOwn(before, placeOf(action))
       ? { [placeOf(action)]: guest }

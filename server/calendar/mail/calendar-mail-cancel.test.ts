@@ -3,16 +3,16 @@ import { anna } from '../../../mailserver/test-people.ts'
 import type { CancellationPreview } from '../../../shared/calendar/calendar-mail.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
-import { changedConnection } from '../../jmap/testing.ts'
+import { withChanges } from '../../jmap/testing.ts'
 import { listEvents } from '../events/event-range.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
-import { families, zone } from '../testing.ts'
+import { startCalendarServers, zone } from '../testing.ts'
 import { CalendarMailCancel } from './calendar-mail-cancel.ts'
 import { calendarMailPreview } from './calendar-mail-preview.ts'
 import { cancellationRecurrenceId } from './mailed-dates.ts'
 import { receiveFiles, vevent } from './testing.ts'
 
-const servers = await families()
+const servers = await startCalendarServers()
 beforeEach(() => {
   for (const { mail } of servers) mail.faults.clear()
 })
@@ -27,8 +27,8 @@ test.each([
   [id('2032-05-10T00:00:00', {}), { showWithoutTime: true }, false, '2032-05-10T00:00:00'],
   [id('2032-05-10T10:00:00', {}), { showWithoutTime: true }, false, undefined],
   [id('2032-03-28T02:30:00', { recurrenceIdTimeZone: zone }), { timeZone: 'Etc/UTC' }, false, undefined],
-])('the date of %j is found on the clock of %j (main peer: %s)', (entry, series, isMainPeer, expected) => {
-  const find = () => cancellationRecurrenceId(entry, series, isMainPeer)
+])('the date of %j is found on the clock of %j (Stalwart: %s)', (entry, series, isStalwart, expected) => {
+  const find = () => cancellationRecurrenceId(entry, series, isStalwart)
   if (expected) expect(find()).toBe(expected)
   else expect(find).toThrow('exact occurrence')
 })
@@ -108,7 +108,7 @@ describe.each(servers)('$name', (family) => {
         await family.change(preview.targets[0]!.id, { title: 'New' })
       return connection.fetcher(url, init)
     }
-    const slow = new CalendarMailCancel(changedConnection(connection, { fetcher }), accountId, accountId)
+    const slow = new CalendarMailCancel(withChanges(connection, { fetcher }), accountId, accountId)
     await expect(slow.remove(selection, reviewed(preview))).rejects.toMatchObject({ code: 'CANCELLATION_UNVERIFIED' })
     expect(await days(uid)).toHaveLength(6)
   })

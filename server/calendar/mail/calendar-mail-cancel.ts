@@ -5,20 +5,20 @@ import type {
   CancellationReview,
 } from '../../../shared/calendar/calendar-mail.ts'
 import { overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, whole } from '../../../shared/lib/json.ts'
+import { isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { exactRecord, listOf, nullable, oneOf } from '../../../shared/lib/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { destroyObject, type WriteWords } from '../../jmap/object-write.ts'
+import { destroyObject, type WriteFailures } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
-import { isRevision, same } from '../../lib/revision.ts'
+import { isRevision, isSameJson } from '../../lib/revision.ts'
 import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { eventSummary } from '../entries/calendar-records.ts'
 import { isLocalTime } from '../local-time.ts'
 import { isCalendarId } from '../reading/calendars.ts'
-import { differences, eventFingerprint } from '../reading/event-changes.ts'
+import { eventFingerprint } from '../reading/event-changes.ts'
 import { organizerOf } from '../scheduling/calendar-address.ts'
 import { CalendarActions, memberIds } from '../writing/calendar-actions.ts'
-import { datesOf, storedCopies } from '../writing/stored-copies.ts'
+import { exceptionIdsOf, readStoredCopies } from '../writing/stored-copies.ts'
 import { planFutureCancellation } from './cancellation-range.ts'
 import { cancellationChanged, cancellationRecurrenceId, findOccurrence, rangeOf } from './mailed-dates.ts'
 import { hasUnreadDate, isSelection, methodOf, selectedEntry } from './mailed-entries.ts'
@@ -54,7 +54,7 @@ const unverified = () =>
     'CANCELLATION_UNVERIFIED',
     'Removal could not be verified. Retry to check which cancelled entries still remain. No reply is sent.',
   )
-const WORDS: WriteWords = { changed: unverified, lost: unverified, rejected: unverified }
+const WRITE_FAILURES: WriteFailures = { changed: unverified, noResponse: unverified, rejected: unverified }
 
 /** Removes from the calendar what an organizer has cancelled by mail, after the user has seen what that is. */
 export class CalendarMailCancel {
@@ -82,7 +82,7 @@ export class CalendarMailCancel {
       throw invalid(400, 'Review the calendar entries before removing them.')
     const loaded = await this.#load(selection)
     const isExpected = ({ id, revision, kind, recurrenceId }: Target) =>
-      reviewed.some((review) => same(review, { id, revision, kind, recurrenceId }))
+      reviewed.some((review) => isSameJson(review, { id, revision, kind, recurrenceId }))
     if (!loaded.targets.every(isExpected)) throw cancellationChanged()
     for (const target of loaded.targets) await this.#apply(target, loaded.state)
     const removed = loaded.targets.length
@@ -92,7 +92,7 @@ export class CalendarMailCancel {
   async #load(selection: unknown, gone?: AbortSignal): Promise<Loaded> {
     const entry = await this.#source(selection, gone)
     const scope = rangeOf(entry) ? 'future' : entry.recurrenceId ? 'occurrence' : 'series'
-    const { list, state } = await storedCopies(this.#actions, entry.uid, MOST_COPIES, cancellationChanged)
+    const { list, state } = await readStoredCopies(this.#actions, entry.uid, MOST_COPIES, cancellationChanged)
     const targets: Target[] = []
     for (const stored of list) {
       if (stored['@type'] === 'Task') throw cancellationChanged()
@@ -114,8 +114,8 @@ export class CalendarMailCancel {
       throw unclearDates(
         'This server has not converted the cancellation occurrence identity. Its scope cannot be verified, so nothing has been removed.',
       )
-    // The main peer can drop the day, and then one day looks like all.
-    if (this.#actions.calendars.isMainPeer && entry.showWithoutTime === true && !entry.recurrenceId)
+    // Stalwart can drop the day, and then one day looks like all.
+    if (this.#actions.calendars.isStalwart && entry.showWithoutTime === true && !entry.recurrenceId)
       throw unclearDates(
         'This server does not preserve enough information to verify whether the all-day cancellation covers one occurrence or the whole event. Nothing has been removed.',
       )
@@ -131,8 +131,8 @@ export class CalendarMailCancel {
 
   /** What becomes of one stored entry; nothing when the cancellation does not concern it or was applied before. */
   async #target(entry: JsonObject, stored: JsonObject, scope: Scope, state: string): Promise<Target | undefined> {
-    const { isMainPeer } = this.#actions.calendars
-    const recurrenceId = cancellationRecurrenceId(entry, stored, isMainPeer)
+    const { isStalwart } = this.#actions.calendars
+    const recurrenceId = cancellationRecurrenceId(entry, stored, isStalwart)
     const own = stored.recurrenceId ? String(stored.recurrenceId) : undefined
     if (own && recurrenceId && (scope === 'future' ? own < recurrenceId : own !== recurrenceId)) return undefined
     if (stored.isOrigin !== false || organizerOf(stored) !== organizerOf(entry))
@@ -159,8 +159,7 @@ export class CalendarMailCancel {
       const plan = planFutureCancellation(stored, recurrenceId)
       if (!plan) return target('destroy', stored)
       // A date that was only added has an exception that says nothing else.
-      const isApplied =
-        same(datesOf(stored), datesOf(plan)) && Object.keys(differences(stored, plan, isMainPeer)).length === 0
+      const isApplied = isSameJson(exceptionIdsOf(stored), exceptionIdsOf(plan)) && this.#actions.holds(stored, plan)
       return isApplied ? undefined : target('truncate', { ...stored, start: recurrenceId })
     }
     const date = await findOccurrence(this.#actions, stored, recurrenceId, state)
@@ -169,29 +168,24 @@ export class CalendarMailCancel {
 
   /** Writes one change and makes sure that it is there. */
   async #apply(target: Target, before: string): Promise<void> {
-    const { calendars } = this.#actions
     const { id, kind, stored, shown } = target
     const written = this.#actions.written({ state: before, list: [stored] }, { sendSchedulingMessages: false })
     const patch = kind === 'destroy' ? undefined : await this.#patch(target, before)
-    if (patch) await this.#actions.update(written, id, patch, WORDS)
-    else await destroyObject(calendars.connection, written, id, WORDS)
-    const { list, state } = await this.#actions.snapshot(id).catch(() => {
-      throw unverified()
-    })
-    const saved = list.find((event) => event.id === id)
+    if (patch) await this.#actions.update(written, id, patch, WRITE_FAILURES)
+    else await destroyObject(this.#actions.calendars.connection, written, id, WRITE_FAILURES)
+    const { saved, state } = await this.#actions.readBack(id, unverified)
     if (Boolean(saved) !== Boolean(patch)) throw unverified()
     if (!saved) return
 
     const { updated: _, sequence: __, iCalendar: ___, ...expected } = { ...stored, ...patch } as JsonObject
-    const isKept = Object.keys(differences(saved, expected, calendars.isMainPeer)).length === 0
-    if (!isKept || !same(datesOf(saved), datesOf(expected))) throw unverified()
+    if (!this.#actions.holds(saved, expected) || !isSameJson(exceptionIdsOf(saved), exceptionIdsOf(expected))) throw unverified()
     const isListed =
       kind === 'exclude' && (await findOccurrence(this.#actions, saved, String(target.recurrenceId), state, shown))
     if (isListed) throw unverified()
   }
 
   async #patch({ kind, stored, recurrenceId }: Target, state: string): Promise<JsonObject> {
-    const series = await this.#actions.onOneClock(stored, state, unverified)
+    const series = await this.#actions.inSingleZone(stored, state, unverified)
     const date = String(recurrenceId)
     const plan = kind === 'truncate' && planFutureCancellation(series, date)
     return plan || { recurrenceOverrides: { ...overridesOf(series), [date]: { excluded: true } } }
@@ -202,6 +196,6 @@ const unclearDates = (message: string) => new Failure(422, 'CANCELLATION_DATE_SC
 
 function isOlder(entry: JsonObject, stored: JsonObject): boolean {
   const [sequence, known] = [entry.sequence ?? 0, stored.sequence ?? 0]
-  if (!whole(sequence) || !whole(known, Number.MIN_SAFE_INTEGER) || sequence < known) return true
+  if (!isWholeNumber(sequence) || !isWholeNumber(known, Number.MIN_SAFE_INTEGER) || sequence < known) return true
   return sequence === known && Date.parse(String(entry.updated)) < Date.parse(String(stored.updated))
 }

@@ -4,20 +4,20 @@ import type {
   MailCalendarPreview,
 } from '../../../shared/calendar/calendar-mail.ts'
 import { overrideAt } from '../../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
-import { foundObject, shortText } from '../../jmap/answers.ts'
+import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { resultReference } from '../../jmap/batched-reads.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { fromAnswer } from '../../jmap/joint-reads.ts'
+import { objectIn, shortText } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
-import { othersTurn } from '../../lib/others-turn.ts'
+import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
-import { eventSummary, participantsOf, repeats } from '../entries/calendar-records.ts'
-import { agree, inZone, isLocalTime, isZone, localTime } from '../local-time.ts'
+import { eventSummary, isSeries, participantsOf } from '../entries/calendar-records.ts'
+import { tzidOf } from '../entries/file-form.ts'
+import { changeZone, haveSameOffsets, isLocalTime, isZone, localTime } from '../local-time.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
 import { eventFingerprint } from '../reading/event-changes.ts'
-import { zoneInFile } from '../reading/lost-zones.ts'
-import { asSingle } from '../recurrence/single-dates.ts'
-import { calendarAddress, organizerOf } from '../scheduling/calendar-address.ts'
+import { asSingleEvent } from '../recurrence/single-event.ts'
+import { normalizeCalendarAddress, organizerOf } from '../scheduling/calendar-address.ts'
 import { ownAddresses, ownParticipants } from '../scheduling/own-participants.ts'
 import { CalendarActions } from '../writing/calendar-actions.ts'
 import { isStoredDate } from './mailed-dates.ts'
@@ -60,14 +60,14 @@ export async function calendarMailPreview(
   const calendars = calendarAccountId ? new CalendarsJmap(connection, calendarAccountId) : undefined
   const own = calendars && entries.some((entry) => methodOf(entry) === 'request') ? addressesIn(calendars) : undefined
   const items = entries.map(async (entry) => {
-    await othersTurn()
+    await yieldToEventLoop()
     const stored = calendars && entry['@type'] !== 'Task' ? await storedEntry(calendars, entry) : { exists: false }
     const { match, reason } = matched(entry, stored, calendars)
     const isFree = calendars !== undefined && !stored.exists && reason === ''
-    const hasOwnDays = isFree && calendars.isMainPeer && !hasUnreadDate(entry) && losesDays(entry, entries)
-    const canAdd = isFree && isWholeEvent(entry, entries, calendars.isMainPeer)
+    const hasOwnDays = isFree && calendars.isStalwart && !hasUnreadDate(entry) && losesDays(entry, entries)
+    const canAdd = isFree && isWholeEvent(entry, entries, calendars.isStalwart)
     const canAnswer = canAdd && own !== undefined && isInvited(entry, await own)
-    await othersTurn()
+    await yieldToEventLoop()
     return { ...shownEntry(entry), canAdd, canAnswer, match, reason: hasOwnDays ? OWN_DAYS : reason }
   })
   const name = parts.length > 1 ? 'Calendar invitations' : shortText(parts[0]?.name) || 'Calendar invitation'
@@ -89,7 +89,7 @@ function isInvited(entry: JsonObject, own: ReadonlySet<string>): boolean {
 }
 
 function shownEntry(entry: JsonObject): Omit<MailCalendarItem, 'canAdd' | 'canAnswer' | 'match' | 'reason'> {
-  const places = object(entry.locations) ? Object.values(entry.locations).slice(0, MOST_LOCATIONS) : []
+  const places = isObject(entry.locations) ? Object.values(entry.locations).slice(0, MOST_LOCATIONS) : []
   return {
     sourceRevision: eventFingerprint(entry),
     event: eventSummary({ ...entry, id: '' }),
@@ -97,12 +97,12 @@ function shownEntry(entry: JsonObject): Omit<MailCalendarItem, 'canAdd' | 'canAn
     organizer: organizerOf(entry),
     description: shortText(entry.description, 20_000),
     descriptionContentType: entry.descriptionContentType === 'text/html' ? 'text/html' : 'text/plain',
-    locations: places.map((place) => (object(place) ? shortText(place.name) : '')).filter(Boolean),
+    locations: places.map((place) => (isObject(place) ? shortText(place.name) : '')).filter(Boolean),
     participants: participantsOf(entry)
       .slice(0, MOST_PARTICIPANTS)
       .map(({ name, calendarAddress: address, participationStatus }) => ({
         name: shortText(name),
-        address: calendarAddress(address),
+        address: normalizeCalendarAddress(address),
         status: shortText(participationStatus, 40),
       })),
     task: entry['@type'] === 'Task',
@@ -115,17 +115,17 @@ async function storedEntry(calendars: CalendarsJmap, entry: JsonObject): Promise
   const query = calendars.call('CalendarEvent/query', args)
   const [{ ids, total }, read] = await Promise.all([
     query,
-    calendars.call('CalendarEvent/get', { ids: fromAnswer(query, '/ids') }),
+    calendars.call('CalendarEvent/get', { ids: resultReference(query, '/ids') }),
   ])
   const isUnclear = !Array.isArray(ids) || ids.length > 1 || Number(total) > 1
   if (isUnclear)
     return { exists: true, reason: 'More than one calendar entry has this identity. Review it in Calendar.' }
   if (ids.length === 0) return { exists: Number(total) > 0 }
-  const found = foundObject(read, String(ids[0]))
+  const found = objectIn(read, String(ids[0]))
   if (!found || found.uid !== uid) return { exists: true }
   const { list } = await calendars.restoreEntries({ state: String(read.state), list: [found] })
   const event = list[0]!
-  if (isStoredDate(entry, event, calendars.isMainPeer)) return { exists: true, event: asSingle(event) }
+  if (isStoredDate(entry, event, calendars.isStalwart)) return { exists: true, event: asSingleEvent(event) }
   if (!entry.recurrenceId) return { exists: true, event }
   const stored = { exists: true, ...(await storedDate(calendars, event, entry.recurrenceId)) }
   const isOther = event.recurrenceId && !stored.event && methodOf(entry) === 'request'
@@ -149,7 +149,7 @@ async function storedDate(
     before: `${shown.add({ days: 2 })}T00:00:00`,
   }
   const query = calendars.call('CalendarEvent/query', { filter, timeZone, expandRecurrences: true, limit: MOST_DATES })
-  const { list } = await calendars.readEvents(fromAnswer(query, '/ids'), timeZone)
+  const { list } = await calendars.readEvents(resultReference(query, '/ids'), timeZone)
   const [date, ...others] = list.filter(
     (date) => date.uid === uid && date.recurrenceId === recurrenceId && date.baseEventId === id,
   )
@@ -178,7 +178,7 @@ function matched(
     }
   const isRequest = methodOf(entry) === 'request'
   // There a date has the count of its series, whatever its organizer counts.
-  const isCounted = !(calendars.isMainPeer && entry.recurrenceId)
+  const isCounted = !(calendars.isStalwart && entry.recurrenceId)
   const isSame = saysTheSame(entry, event) && (!isCounted || (entry.sequence ?? 0) === (event.sequence ?? 0))
   const isOpen = event.isOrigin === false && event.status !== 'cancelled' && organizer !== ''
   return {
@@ -212,7 +212,7 @@ function saysTheSame(one: JsonObject, other: JsonObject): boolean {
 /** A zone that only its file explains is one to the message, but none to the mail server. */
 function isSameZone({ timeZone: mailed, start }: JsonObject, stored: JsonObject): boolean {
   const { timeZone } = stored
-  if ((mailed ?? null) === (timeZone ?? null) || (!timeZone && zoneInFile(stored) !== undefined)) return true
+  if ((mailed ?? null) === (timeZone ?? null) || (!timeZone && tzidOf(stored) !== undefined)) return true
   if (!isZone(mailed) || !isZone(timeZone) || !isLocalTime(start)) return false
-  return repeats(stored) ? agree(mailed, timeZone, start) : inZone(start, mailed, timeZone) === start
+  return isSeries(stored) ? haveSameOffsets(mailed, timeZone, start) : changeZone(start, mailed, timeZone) === start
 }

@@ -1,7 +1,7 @@
 import type { MailCalendarSelection } from '../../../shared/calendar/calendar-mail.ts'
 import { body, csrf, originCheck } from '../../http/guards.ts'
-import { disconnectSignal } from '../../http/reply.ts'
-import { type Route, read, write } from '../../http/route.ts'
+import { disconnectSignal } from '../../http/response.ts'
+import { get, post, type Route } from '../../http/route.ts'
 import { CalendarInvitations } from './calendar-invitations.ts'
 import { addFromMail } from './calendar-mail-add.ts'
 import { CalendarMailCancel } from './calendar-mail-cancel.ts'
@@ -14,7 +14,7 @@ const REVIEW_LIMIT = 65_536
 const changing = (message: string, limit?: number) => [originCheck, csrf(message), body(limit)]
 
 export const calendarMailRoutes: Route[] = [
-  read('api/calendar-mail', [], ({ mailServer, query, response }) => {
+  get('api/calendar-mail', [], ({ mailServer, query, response }) => {
     const selected = {
       messageId: query.get('id'),
       partId: query.get('partId'),
@@ -22,38 +22,38 @@ export const calendarMailRoutes: Route[] = [
     }
     return calendarMailPreview(mailServer, query.get('accountId'), selected, disconnectSignal(response))
   }),
-  read('api/calendar-invitation', [], ({ mailServer, query }) =>
+  get('api/calendar-invitation', [], ({ mailServer, query }) =>
     new CalendarInvitations(mailServer, query.get('accountId')).invitation(query.get('id'), {
       uid: query.get('uid'),
       recurrenceId: query.get('recurrenceId') || null,
       scope: query.get('scope'),
     }),
   ),
-  write('api/calendar-respond', changing('Reconnect before responding to this invitation.'), ({ mailServer, body }) =>
+  post('api/calendar-respond', changing('Reconnect before responding to this invitation.'), ({ mailServer, body }) =>
     new CalendarInvitations(mailServer, body.accountId).respond(body.action),
   ),
-  write('api/calendar-mail-add', changing('Reconnect before adding this calendar event.'), ({ mailServer, body }) =>
+  post('api/calendar-mail-add', changing('Reconnect before adding this calendar event.'), ({ mailServer, body }) =>
     addFromMail(mailServer, body.accountId, body.calendarAccountId, body.action),
   ),
-  read('api/calendar-mail-update-preview', [], ({ mailServer, query, response }) =>
+  get('api/calendar-mail-update-preview', [], ({ mailServer, query, response }) =>
     new CalendarMailUpdate(mailServer, query.get('accountId'), query.get('calendarAccountId')).preview(
       selection(query),
       disconnectSignal(response),
     ),
   ),
-  write(
+  post(
     'api/calendar-mail-update',
     changing('Reconnect before updating this meeting.', REVIEW_LIMIT),
     ({ mailServer, body }) =>
       new CalendarMailUpdate(mailServer, body.accountId, body.calendarAccountId).apply(body.selection, body.targets),
   ),
-  read('api/calendar-mail-cancellation', [], ({ mailServer, query, response }) =>
+  get('api/calendar-mail-cancellation', [], ({ mailServer, query, response }) =>
     new CalendarMailCancel(mailServer, query.get('accountId'), query.get('calendarAccountId')).preview(
       selection(query),
       disconnectSignal(response),
     ),
   ),
-  write(
+  post(
     'api/calendar-mail-cancel',
     changing('Reconnect before removing a cancelled event.', REVIEW_LIMIT),
     ({ mailServer, body }) =>

@@ -3,13 +3,13 @@ import { anna } from '../../../mailserver/test-people.ts'
 import type { MeetingUpdatePreview } from '../../../shared/calendar/calendar-mail.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
-import { families } from '../testing.ts'
+import { startCalendarServers } from '../testing.ts'
 import { addFromMail } from './calendar-mail-add.ts'
 import { calendarMailPreview } from './calendar-mail-preview.ts'
 import { CalendarMailUpdate } from './calendar-mail-update.ts'
 import { receiveFiles, vevent } from './testing.ts'
 
-const servers = await families()
+const servers = await startCalendarServers()
 beforeEach(() => {
   for (const { mail } of servers) mail.faults.clear()
 })

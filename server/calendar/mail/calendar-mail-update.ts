@@ -7,17 +7,17 @@ import { applyOverride, overrideAt, overridesOf } from '../../../shared/calendar
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { exactRecord, listOf } from '../../../shared/lib/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import type { WriteWords } from '../../jmap/object-write.ts'
+import type { WriteFailures } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
 import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { eventSummary, participantsOf } from '../entries/calendar-records.ts'
 import { isCalendarId } from '../reading/calendars.ts'
 import { eventFingerprint } from '../reading/event-changes.ts'
-import { asSingle } from '../recurrence/single-dates.ts'
+import { asSingleEvent } from '../recurrence/single-event.ts'
 import { organizerOf } from '../scheduling/calendar-address.ts'
 import { CalendarActions, memberIds } from '../writing/calendar-actions.ts'
-import { storedCopies } from '../writing/stored-copies.ts'
+import { readStoredCopies } from '../writing/stored-copies.ts'
 import { cancellationRecurrenceId, findOccurrence, hasLostDate, isStoredDate, rangeOf } from './mailed-dates.ts'
 import { hasUnreadDate, isSelection, losesDays, methodOf, selectedEntry } from './mailed-entries.ts'
 import {
@@ -59,7 +59,7 @@ const unverified = () =>
     'MEETING_UPDATE_UNVERIFIED',
     'The update could not be verified. Retry the same update to check what was saved. No reply was sent.',
   )
-const WORDS: WriteWords = { changed: unverified, lost: unverified, rejected: unverified }
+const WRITE_FAILURES: WriteFailures = { changed: unverified, noResponse: unverified, rejected: unverified }
 
 /** Brings a meeting in the calendar to what its organizer has mailed since. That answers nothing. */
 export class CalendarMailUpdate {
@@ -73,14 +73,14 @@ export class CalendarMailUpdate {
 
   async preview(selection: unknown, gone?: AbortSignal): Promise<MeetingUpdatePreview> {
     const { targets } = await this.#load(selection, gone)
-    const { isMainPeer } = this.#actions.calendars
+    const { isStalwart } = this.#actions.calendars
     return {
       unchanged: targets.every(({ unchanged }) => unchanged),
       targets: targets.map(({ id, revision, unchanged, recurrenceId, before, after }) => ({
         ...{ id, revision, unchanged, recurrenceId },
         before: eventSummary(before),
         after: eventSummary(after),
-        changes: changedMembers(before, after, isMainPeer).filter((name) => name !== 'sequence'),
+        changes: changedMembers(before, after, isStalwart).filter((name) => name !== 'sequence'),
         responseRequested: participantsOf(after).some(({ expectReply }) => expectReply === true),
       })),
     }
@@ -102,7 +102,7 @@ export class CalendarMailUpdate {
 
   async #load(selection: unknown, gone?: AbortSignal): Promise<{ targets: Target[]; state: string }> {
     const entry = await this.#source(selection, gone)
-    const { list, state } = await storedCopies(this.#actions, entry.uid, MOST_COPIES, changed)
+    const { list, state } = await readStoredCopies(this.#actions, entry.uid, MOST_COPIES, changed)
     if (list.length === 0)
       throw missing('This event is no longer in the selected calendar account. Reload the invitation.')
     const targets: Target[] = []
@@ -117,10 +117,10 @@ export class CalendarMailUpdate {
     const isRequest = entry['@type'] === 'Event' && methodOf(entry) === 'request' && entry.status !== 'cancelled'
     if (!isRequest || !organizerOf(entry))
       throw invalid(422, 'Choose a meeting request with the same organizer as your calendar entry.')
-    const { isMainPeer } = this.#actions.calendars
-    const isUnclearDay = entry.showWithoutTime === true && (isMainPeer || Boolean(entry.recurrenceId))
+    const { isStalwart } = this.#actions.calendars
+    const isUnclearDay = entry.showWithoutTime === true && (isStalwart || Boolean(entry.recurrenceId))
     const isUnclearDate = hasUnreadDate(entry) || hasLostDate(entry) || Boolean(rangeOf(entry))
-    if (isUnclearDate || isUnclearDay || (isMainPeer && losesDays(entry, entries)))
+    if (isUnclearDate || isUnclearDay || (isStalwart && losesDays(entry, entries)))
       throw occurrenceRefused(
         'The request does not identify one verified timed occurrence. No calendar entry was changed.',
       )
@@ -129,7 +129,7 @@ export class CalendarMailUpdate {
   }
 
   async #target(entry: JsonObject, stored: JsonObject, state: string): Promise<Target> {
-    const { isMainPeer } = this.#actions.calendars
+    const { isStalwart } = this.#actions.calendars
     if (stored['@type'] !== 'Event') throw changed()
     if (stored.isOrigin !== false || organizerOf(stored) !== organizerOf(entry))
       throw new Failure(
@@ -138,17 +138,17 @@ export class CalendarMailUpdate {
         'The stored event does not match this organizer. It has not been changed.',
       )
     await this.#actions.rights(stored, memberIds(stored), true)
-    const isSingle = isStoredDate(entry, stored, isMainPeer)
+    const isSingle = isStoredDate(entry, stored, isStalwart)
     if (stored.recurrenceId && !isSingle)
       throw occurrenceRefused('Your calendar has another date of this series alone. Remove that one first.')
-    const recurrenceId = isSingle ? null : cancellationRecurrenceId(entry, stored, isMainPeer)
+    const recurrenceId = isSingle ? null : cancellationRecurrenceId(entry, stored, isStalwart)
     if (recurrenceId) await this.#checkDate(stored, recurrenceId, state)
     else checkExceptions(entry, stored)
-    const series = recurrenceId ? await this.#actions.onOneClock(stored, state, changed) : stored
+    const series = recurrenceId ? await this.#actions.inSingleZone(stored, state, changed) : stored
     const change = recurrenceId
-      ? occurrenceUpdate(entry, series, recurrenceId, isMainPeer)
-      : seriesUpdate(asSingle(entry), series, isMainPeer)
-    const unchanged = isUpdated(series, change, recurrenceId, isMainPeer)
+      ? occurrenceUpdate(entry, series, recurrenceId, isStalwart)
+      : seriesUpdate(asSingleEvent(entry), series, isStalwart)
+    const unchanged = isUpdated(series, change, recurrenceId, isStalwart)
     if (!unchanged) checkNewer(entry, change.before, writtenAt(overrideAt(series, recurrenceId)))
     return { id: String(stored.id), revision: eventFingerprint(stored), recurrenceId, stored, unchanged, ...change }
   }
@@ -166,7 +166,7 @@ export class CalendarMailUpdate {
 
   /** Writes one change and makes sure that it is there. */
   async #write(target: Target, state: string): Promise<void> {
-    const { isMainPeer } = this.#actions.calendars
+    const { isStalwart } = this.#actions.calendars
     const { id, patch, recurrenceId, stored } = target
     // The whole of a meeting is told anew. A single date goes into the file as that names its zone.
     const known = { state, list: recurrenceId ? [stored] : [] }
@@ -176,16 +176,13 @@ export class CalendarMailUpdate {
       isRefused = true
       return unverified()
     }
-    await this.#actions.update(written, id, patch, { ...WORDS, rejected }).catch((error) => {
+    await this.#actions.update(written, id, patch, { ...WRITE_FAILURES, rejected }).catch((error) => {
       if (!isRefused || !recurrenceId) throw error
       // Better a date that does not say which message it comes from than one that stays where it was.
-      return this.#actions.update(written, id, withoutTimeOfMessage(patch, recurrenceId), WORDS)
+      return this.#actions.update(written, id, withoutTimeOfMessage(patch, recurrenceId), WRITE_FAILURES)
     })
-    const { list } = await this.#actions.snapshot(id).catch(() => {
-      throw unverified()
-    })
-    const saved = list.find((event) => event.id === id)
-    if (!saved || !isUpdated(saved, target, recurrenceId, isMainPeer)) throw unverified()
+    const { saved } = await this.#actions.readBack(id, unverified)
+    if (!saved || !isUpdated(saved, target, recurrenceId, isStalwart)) throw unverified()
   }
 }
 
@@ -202,7 +199,7 @@ function checkNewer(entry: JsonObject, stored: JsonObject, told: number): void {
   const isLater = Number.isNaN(told)
     ? sequence > known || instantOf(entry) > instantOf(stored)
     : instantOf(entry) > told
-  // The main peer files an invitation without the zone that only the message explains, or without a start that it can't read.
+  // Stalwart files an invitation without the zone that only the message explains, or without a start that it can't read.
   const isSameStart = !stored.start || entry.start === stored.start
   const hasLostZone = sequence === known && isSameStart && !stored.timeZone && Boolean(entry.timeZone)
   if (sequence < known || !(isLater || hasLostZone))

@@ -4,13 +4,13 @@ import { anna } from '../../../mailserver/test-people.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { listEvents } from '../events/event-range.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
-import { families } from '../testing.ts'
+import { startCalendarServers } from '../testing.ts'
 import { CalendarInvitations } from './calendar-invitations.ts'
 import { addFromMail } from './calendar-mail-add.ts'
 import { calendarMailPreview } from './calendar-mail-preview.ts'
 import { receiveFiles, vevent } from './testing.ts'
 
-const servers = await families()
+const servers = await startCalendarServers()
 beforeEach(() => {
   for (const { mail } of servers) mail.faults.clear()
 })
@@ -21,7 +21,7 @@ const weekly = 'RRULE:FREQ=WEEKLY;COUNT=3'
 
 describe.each(servers)('$name', (family) => {
   const { name, mail, connection, accountId, put, change } = family
-  const isMainPeer = name === 'the main peer'
+  const isStalwart = name === 'Stalwart'
   const calendarId = mail.account(anna.login).calendars.defaultId
   const receive = (method: string, ...files: string[][]) => receiveFiles(family, method, ...files)
   const preview = (messageId: string, more: JsonObject = {}) =>
@@ -72,7 +72,7 @@ describe.each(servers)('$name', (family) => {
     // There an address that the user gets later is only one to send mail from.
     const { identities } = mail.account(anna.login)
     identities.add({ ...identities.all()[0]!, id: identities.newId(), email: 'list@tavro.test' })
-    expect((await preview(forOthers)).items).toMatchObject([{ canAnswer: isMainPeer }])
+    expect((await preview(forOthers)).items).toMatchObject([{ canAnswer: isStalwart }])
     expect((await preview(message, { calendarAccountId: '' })).items).toMatchObject([{ canAdd: false, reason: '' }])
 
     expect(await add(message)).toMatchObject({ alreadyPresent: false, event: { uid, isOrigin: false } })
@@ -102,7 +102,7 @@ describe.each(servers)('$name', (family) => {
     const { event } = await add(message)
     expect(event).toMatchObject({ recurring: false, recurrenceId: null })
     // There the organizer is told by a letter of its own, which must leave all the same.
-    if (isMainPeer) {
+    if (isStalwart) {
       mail.faults.add({ at: 'CalendarEvent/set', effect: 'apply-then-drop' })
       mail.faults.add({ at: 'EmailSubmission/set', effect: 'apply-then-drop' })
     }
@@ -130,7 +130,7 @@ describe.each(servers)('$name', (family) => {
     ])
   })
 
-  test.runIf(isMainPeer)('an answer whose letter cannot leave counts as none until it is given again', async () => {
+  test.runIf(isStalwart)('an answer whose letter cannot leave counts as none until it is given again', async () => {
     const uid = crypto.randomUUID()
     const { event } = await add(receive('REQUEST', vevent(uid)))
     const sent = mail.sent().length
@@ -208,7 +208,7 @@ describe.each(servers)('$name', (family) => {
     await expect(add(message)).rejects.toMatchObject({ code })
   })
 
-  test.runIf(isMainPeer)('a date that a file moves in another zone keeps its time', async () => {
+  test.runIf(isStalwart)('a date that a file moves in another zone keeps its time', async () => {
     const uid = crypto.randomUUID()
     const id = 'RECURRENCE-ID;TZID=Europe/Berlin:20320510T100000'
     const moved = vevent(uid, [id, 'DTSTART:20320510T130000Z', 'DURATION:PT1H'])
@@ -252,8 +252,8 @@ describe.each(servers)('$name', (family) => {
     const changed = vevent(uid, ['RECURRENCE-ID;VALUE=DATE:20320510', 'DTSTART;VALUE=DATE:20320511'])
     const message = receive('REQUEST', [...vevent(uid, ['DTSTART;VALUE=DATE:20320503', weekly]), ...changed])
     const { items } = await preview(message)
-    expect(items.map(({ canAdd }) => canAdd)).toEqual(isMainPeer ? [false, false] : [true, false])
-    expect(items[0]!.reason).toEqual(isMainPeer ? expect.stringContaining('only an import') : '')
+    expect(items.map(({ canAdd }) => canAdd)).toEqual(isStalwart ? [false, false] : [true, false])
+    expect(items[0]!.reason).toEqual(isStalwart ? expect.stringContaining('only an import') : '')
   })
 
   test('the calendar decides what a mailed entry is about', async () => {

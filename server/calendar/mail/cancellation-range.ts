@@ -1,7 +1,7 @@
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, object, whole } from '../../../shared/lib/json.ts'
+import { isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
-import { isLocalTime, placed } from '../local-time.ts'
+import { isLocalTime, toZonedTime } from '../local-time.ts'
 import { occurrences } from '../recurrence/occurrences.ts'
 
 const MOST_DATES = 10_000
@@ -53,12 +53,12 @@ function trimCancellationRule(
   cutoff: unknown,
   timeZone: string | null = 'UTC',
 ): JsonObject | null {
-  if (!object(rule) || !isLocalTime(start) || !isLocalTime(cutoff)) throw unverified()
+  if (!isObject(rule) || !isLocalTime(start) || !isLocalTime(cutoff)) throw unverified()
   if (start >= cutoff) return null
   const { until, ...kept } = rule
   const count = rule.count ?? undefined
   const isEnded = until !== undefined && until !== null
-  if (count !== undefined && (!whole(count, 1) || isEnded)) throw unverified()
+  if (count !== undefined && (!isWholeNumber(count, 1) || isEnded)) throw unverified()
   if (isEnded && !isLocalTime(until)) throw unverified()
   const retained = datesBefore(rule, start, cutoff, timeZone)
   return retained === 0 ? null : { ...kept, count: Math.min(retained, count ?? retained) }
@@ -68,7 +68,10 @@ function datesBefore(rule: JsonObject, start: string, cutoff: string, timeZone: 
   const zone = timeZone ?? 'UTC'
   const entry = { '@type': 'Event', start, timeZone, duration: 'PT0S', recurrenceRules: [rule] }
   try {
-    const [from, to] = [start, cutoff].map((time) => placed(time, zone, 'exact').epochMilliseconds) as [number, number]
+    const [from, to] = [start, cutoff].map((time) => toZonedTime(time, zone, 'exact').epochMilliseconds) as [
+      number,
+      number,
+    ]
     const dates = occurrences(entry, { from, to, timeZone: zone, limit: MOST_DATES + 1 })
     if (dates.length <= MOST_DATES) return dates.filter(({ recurrenceId }) => recurrenceId < cutoff).length
   } catch {
@@ -79,8 +82,8 @@ function datesBefore(rule: JsonObject, start: string, cutoff: string, timeZone: 
 
 /** The exceptions of the dates before one; where an exception has moved its date to does not count. */
 function earlierCancellationOverrides(overrides: unknown, cutoff: unknown): Record<string, JsonObject> {
-  if (!isLocalTime(cutoff) || (overrides && !object(overrides))) throw unverified()
+  if (!isLocalTime(cutoff) || (overrides && !isObject(overrides))) throw unverified()
   const dates = Object.entries(overridesOf({ recurrenceOverrides: overrides }))
-  if (!dates.every(([date, patch]) => isLocalTime(date) && object(patch))) throw unverified()
+  if (!dates.every(([date, patch]) => isLocalTime(date) && isObject(patch))) throw unverified()
   return structuredClone(Object.fromEntries(dates.filter(([date]) => date < cutoff)))
 }

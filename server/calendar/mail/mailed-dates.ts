@@ -1,8 +1,9 @@
 import { overrideAt } from '../../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
-import { inZone, isLocalTime, localTime, stamp } from '../local-time.ts'
-import { dateOfSeries } from '../recurrence/series-dates.ts'
+import { convertedProperties, parametersOf } from '../entries/file-form.ts'
+import { changeZone, formatLocalTime, isLocalTime, localTime } from '../local-time.ts'
+import { occurrenceAt } from '../recurrence/series-occurrences.ts'
 import type { CalendarActions } from '../writing/calendar-actions.ts'
 
 export const cancellationChanged = () =>
@@ -18,39 +19,34 @@ const tooManyDates = () =>
     'There are too many occurrences in this range to verify this cancellation.',
   )
 
-/** How far a mailed date reaches beyond itself; the main peer tells "TRUE" for this and all future ones. */
+/** How far a mailed date reaches beyond itself; Stalwart tells "TRUE" for this and all future ones. */
 export function rangeOf(entry: JsonObject): unknown {
-  const recurrenceId = convertedDate(entry)
-  const parameters = object(recurrenceId) ? recurrenceId.parameters : undefined
-  return object(parameters) ? parameters.range : undefined
+  return parametersOf(entry, 'recurrenceId').range
 }
 
 /** Whether an entry was one date of a series in its file, but no longer says which: it looks like the whole series. */
 export function hasLostDate(entry: JsonObject): boolean {
-  return !entry.recurrenceId && Boolean(convertedDate(entry))
-}
-
-function convertedDate({ iCalendar }: JsonObject): unknown {
-  const converted = object(iCalendar) ? iCalendar.convertedProperties : undefined
-  return object(converted) ? converted.recurrenceId : undefined
+  return !entry.recurrenceId && Boolean(convertedProperties(entry).recurrenceId)
 }
 
 /**
  * The name that a mailed date has in the stored series, whose clock may be another; null when the entry is no single
- * date. The main peer tells it on the clock of the entry, whatever `recurrenceIdTimeZone` says. Trying both could hit the
+ * date. Stalwart tells it on the clock of the entry, whatever `recurrenceIdTimeZone` says. Trying both could hit the
  * wrong date.
  */
-export function cancellationRecurrenceId(incoming: JsonObject, series: JsonObject, isMainPeer = false): string | null {
+export function cancellationRecurrenceId(incoming: JsonObject, series: JsonObject, isStalwart = false): string | null {
   const { recurrenceId, recurrenceIdTimeZone, timeZone } = incoming
   if (!recurrenceId) return null
-  const from = isMainPeer ? timeZone || recurrenceIdTimeZone : recurrenceIdTimeZone
-  const to = isMainPeer ? series.timeZone : series.recurrenceIdTimeZone || series.timeZone
+  const from = isStalwart ? timeZone || recurrenceIdTimeZone : recurrenceIdTimeZone
+  const to = isStalwart ? series.timeZone : series.recurrenceIdTimeZone || series.timeZone
   try {
     const time = localTime(recurrenceId)
-    const isDay = stamp(time).endsWith('T00:00:00')
+    const isDay = formatLocalTime(time).endsWith('T00:00:00')
     if (series.showWithoutTime === true ? from || !isDay : from && !to)
       throw new RangeError('Not a date of the series.')
-    return from && to && from !== to ? inZone(recurrenceId, String(from), String(to), 'exact') : stamp(time)
+    return from && to && from !== to
+      ? changeZone(recurrenceId, String(from), String(to), 'exact')
+      : formatLocalTime(time)
   } catch {
     throw new Failure(
       422,
@@ -61,9 +57,9 @@ export function cancellationRecurrenceId(incoming: JsonObject, series: JsonObjec
 }
 
 /** Whether a mailed date is stored itself, as the only one of its series. */
-export function isStoredDate(entry: JsonObject, stored: JsonObject, isMainPeer: boolean): boolean {
+export function isStoredDate(entry: JsonObject, stored: JsonObject, isStalwart: boolean): boolean {
   const { recurrenceId } = stored
-  return Boolean(recurrenceId) && cancellationRecurrenceId(entry, stored, isMainPeer) === recurrenceId
+  return Boolean(recurrenceId) && cancellationRecurrenceId(entry, stored, isStalwart) === recurrenceId
 }
 
 /** The date of a series with this name as the server lists it, around where it should be or was `before`. */
@@ -75,12 +71,12 @@ export async function findOccurrence(
   before?: JsonObject,
 ): Promise<JsonObject | undefined> {
   const patch = overrideAt(series, recurrenceId)
-  const { start, timeZone } = before ?? dateOfSeries(series, recurrenceId, patch, actions.calendars.isMainPeer)
+  const { start, timeZone } = before ?? occurrenceAt(series, recurrenceId, patch, actions.calendars.isStalwart)
   if (!isLocalTime(start)) throw cancellationChanged()
   const day = start.slice(0, 10)
   const zone = timeZone ? String(timeZone) : 'UTC'
   const found: JsonObject[] = []
-  for await (const date of actions.dates(series, [day, day], zone, state, cancellationChanged, tooManyDates))
+  for await (const date of actions.occurrencesBetween(series, [day, day], zone, state, cancellationChanged, tooManyDates))
     if (date.recurrenceId === recurrenceId) found.push(date)
   if (found.length > 1) throw cancellationChanged()
   return found[0]

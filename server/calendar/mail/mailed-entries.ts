@@ -1,25 +1,25 @@
 import type { MailCalendarSelection } from '../../../shared/calendar/calendar-mail.ts'
-import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, object, text, whole } from '../../../shared/lib/json.ts'
+import { isChangedDate, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { asObject, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { exactRecord } from '../../../shared/lib/record.ts'
-import { foundObject, shortText } from '../../jmap/answers.ts'
+import { resultReference } from '../../jmap/batched-reads.ts'
 import { BLOB, CALENDAR_PARSE, CALENDARS } from '../../jmap/capabilities.ts'
 import { downloadBlob } from '../../jmap/download-blob.ts'
-import { fromAnswer } from '../../jmap/joint-reads.ts'
 import { callMethod } from '../../jmap/method-call.ts'
+import { objectIn, shortText } from '../../jmap/responses.ts'
 import { uploadBlob } from '../../jmap/upload-blob.ts'
-import { fillTemplate } from '../../jmap/url-template.ts'
 import { Failure } from '../../lib/failure.ts'
-import { othersTurn } from '../../lib/others-turn.ts'
 import { canonicalJson, isRevision } from '../../lib/revision.ts'
+import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { type CalendarPart, calendarParts } from '../../mail/reading/calendar-parts.ts'
 import type { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { PART_FILE_PROPERTIES } from '../../mail/reading/stored-files.ts'
-import { hasTooMuchInDates } from '../conversion/calendar-tree.ts'
-import { hasDoubtfulTimes, hasSeveralRules, withFileTimes } from '../conversion/file-times.ts'
-import { hasBareAddress } from '../conversion/icalendar-text.ts'
-import { isTooNested } from '../conversion/nested-parts.ts'
+import { hasTooManyExceptions } from '../conversion/check-tree.ts'
+import { hasSeveralRules, mayHaveWrongTimes, withFileTimes } from '../conversion/file-times.ts'
+import { hasUnquotedUri } from '../conversion/icalendar-text.ts'
 import { readCalendar } from '../conversion/read-calendar.ts'
+import { isTooNested } from '../conversion/too-nested.ts'
+import { isProperty, keptProperties } from '../entries/file-form.ts'
 import { isCalendarId } from '../reading/calendars.ts'
 import { eventFingerprint } from '../reading/event-changes.ts'
 import { rangeOf } from './mailed-dates.ts'
@@ -49,7 +49,7 @@ export async function mailedEntries(
     throw new Failure(400, 'INVALID_ID', 'Choose a calendar attachment.')
   const letter = mail.emailAnswer(messageId, { properties: PART_FILE_PROPERTIES })
   const short = shortFiles(mail, letter)
-  const parts = calendarParts(foundObject(await letter, messageId) ?? {}).filter(
+  const parts = calendarParts(objectIn(await letter, messageId) ?? {}).filter(
     (part) => !partId || part.partId === partId,
   )
   checkFiles(parts)
@@ -72,12 +72,12 @@ export async function mailedEntries(
       'CALENDAR_FILE_TOO_MANY',
       'This file contains more than 20 entries. Download it to review the complete calendar.',
     )
-  const isNamed = (entry: unknown): entry is JsonObject => object(entry) && isCalendarId(entry.uid)
+  const isNamed = (entry: unknown): entry is JsonObject => isObject(entry) && isCalendarId(entry.uid)
   if (!entries.every(isNamed)) throw invalidFile('A calendar entry is missing its identity.')
   return { parts, entries: entries.map(asRequest) }
 }
 
-/** Some mail servers, the main peer too, ask new guests of one date to a series that these do not have (RFC 5546). */
+/** Some mail servers, Stalwart too, ask new guests of one date to a series that these do not have (RFC 5546). */
 function asRequest(entry: JsonObject): JsonObject {
   return methodOf(entry) === 'add' ? { ...entry, method: 'request' } : entry
 }
@@ -86,7 +86,7 @@ function asRequest(entry: JsonObject): JsonObject {
 async function withoutCopies(all: unknown[]): Promise<unknown[]> {
   const entries = new Map<string, unknown>()
   for (const entry of all) {
-    await othersTurn()
+    await yieldToEventLoop()
     const content = canonicalJson(entry)
     if (!entries.has(content)) entries.set(content, entry)
   }
@@ -104,7 +104,7 @@ function checkFiles(parts: CalendarPart[]): void {
       'CALENDAR_FILE_TOO_MANY',
       'This message has more than five calendar files. Download them to review the complete calendar.',
     )
-  if (!parts.every(({ size }) => whole(size, 0, LARGEST_FILE)))
+  if (!parts.every(({ size }) => isWholeNumber(size, 0, LARGEST_FILE)))
     throw new Failure(
       413,
       'CALENDAR_FILE_TOO_LARGE',
@@ -121,28 +121,28 @@ async function parsedFiles({ connection, account }: ReadOnlyJmap, blobIds: strin
     using: [CALENDARS, CALENDAR_PARSE],
     callId: 'calendar-file',
   }).catch((error: unknown) => {
-    // The main peer hangs up over a file without an event or a task.
+    // Stalwart hangs up over a file without an event or a task.
     throw error instanceof Failure && error.code === 'CONNECTION_FAILED' ? failed() : error
   })
-  if (outcome.kind !== 'answer') throw failed()
-  return object(outcome.args.parsed) ? outcome.args.parsed : {}
+  if (outcome.kind !== 'response') throw failed()
+  return asObject(outcome.args.parsed)
 }
 
 /** The texts of the short files of a letter, by blob id, where the mail server gives them together with it. */
 async function shortFiles(mail: ReadOnlyJmap, letter: Promise<JsonObject>): Promise<Map<unknown, string>> {
   if (!mail.offers(BLOB) || !mail.offers(CALENDAR_PARSE)) return new Map()
-  const ids = fromAnswer(letter, '/list/*/attachments/*/blobId')
+  const ids = resultReference(letter, '/list/*/attachments/*/blobId')
   const files = mail.call('Blob/get', { ids, properties: ['data:asText', 'size'], length: SHORT_FILE })
   const { list } = await files.catch((): JsonObject => ({}))
-  const found = Array.isArray(list) ? list.filter(object) : []
-  const isWhole = (file: JsonObject) => whole(file.size, 0, SHORT_FILE) && text(file['data:asText'])
+  const found = Array.isArray(list) ? list.filter(isObject) : []
+  const isWhole = (file: JsonObject) => isWholeNumber(file.size, 0, SHORT_FILE) && isNonEmptyString(file['data:asText'])
   return new Map(found.filter(isWhole).map((file) => [file.id, String(file['data:asText'])]))
 }
 
 async function textOf({ connection, account }: ReadOnlyJmap, blobId: string): Promise<string> {
   const blob = { accountId: account.id, blobId, name: 'event.ics', type: 'text/calendar' }
   const file = await downloadBlob(connection, blob, { limit: LARGEST_FILE }).catch((error: unknown) => {
-    // The main peer keeps no file whose encoding is not clean.
+    // Stalwart keeps no file whose encoding is not clean.
     throw error instanceof Failure && error.upstreamStatus === 404 ? unreadable() : error
   })
   return file.toString()
@@ -150,18 +150,18 @@ async function textOf({ connection, account }: ReadOnlyJmap, blobId: string): Pr
 
 async function entriesOf(mail: ReadOnlyJmap, entries: unknown, text: string, gone?: AbortSignal): Promise<unknown[]> {
   if (!Array.isArray(entries) || entries.length === 0) throw unreadable()
-  if (!entries.every(object)) return entries
-  await othersTurn()
+  if (!entries.every(isObject)) return entries
+  await yieldToEventLoop()
   const dates = entries.reduce((sum, entry) => sum + Object.keys(overridesOf(entry)).length, 0)
-  if (dates > MOST_DATES || entries.some(hasTooMuchInDates))
+  if (dates > MOST_DATES || entries.some(hasTooManyExceptions))
     throw new Failure(
       413,
       'CALENDAR_FILE_TOO_MANY',
       'This file contains too many single dates to be shown. Download it to review the complete calendar.',
     )
   // Mail servers read the first calendar of a file, and give an entry no identity that has none.
-  const isWhole = calendarsIn(text) <= 1 && entries.every(({ uid }) => isCalendarId(uid)) && !hasBareAddress(text)
-  if (isWhole && !entries.some(hasDoubtfulTimes) && !SEVERAL_RULES.test(text)) return entries
+  const isWhole = calendarsIn(text) <= 1 && entries.every(({ uid }) => isCalendarId(uid)) && !hasUnquotedUri(text)
+  if (isWhole && !entries.some(mayHaveWrongTimes) && !SEVERAL_RULES.test(text)) return entries
   const written = await readCalendar(text, gone)
   const { completed, method, entries: found = [] } = written ?? {}
   // Mail servers hang up over a file from which nothing is left.
@@ -176,13 +176,11 @@ const calendarsIn = (text: string) => (text.match(/^\uFEFF?BEGIN:VCALENDAR\s*$/g
 
 async function completedEntries(mail: ReadOnlyJmap, text: string, method?: string): Promise<JsonObject[]> {
   const { connection, account } = mail
-  const template = connection.session.uploadUrl
-  if (!template) throw unreadable()
-  const url = fillTemplate(template, { accountId: account.id }, 'The upload endpoint is not supported.')
+  if (!connection.session.uploadUrl) throw unreadable()
   const upload = { accountId: account.id, type: 'text/calendar;charset=utf-8', bytes: Buffer.from(text) }
-  const blob = await uploadBlob(connection, url, upload)
+  const blob = await uploadBlob(connection, upload)
   const entries = blob && (await parsedFiles(mail, [blob.blobId]))[blob.blobId]
-  if (!Array.isArray(entries) || !entries.every(object)) throw unreadable()
+  if (!Array.isArray(entries) || !entries.every(isObject)) throw unreadable()
   return entries.map((entry) => ({ ...entry, ...(method && { method: method.toLowerCase() }) }))
 }
 
@@ -203,9 +201,9 @@ export async function selectedEntry(
   gone?: AbortSignal,
 ): Promise<{ entry: JsonObject; entries: JsonObject[] }> {
   const { entries } = await mailedEntries(mail, messageId, partId, gone)
-  await othersTurn()
+  await yieldToEventLoop()
   const entry = entries.find((each) => eventFingerprint(each) === sourceRevision)
-  await othersTurn()
+  await yieldToEventLoop()
   if (!entry) throw missing()
   return { entry, entries }
 }
@@ -216,24 +214,23 @@ export function methodOf({ method }: JsonObject): string {
 }
 
 /** Whether an entry is one date of a series that the mail server did not recognise as such. */
-export function hasUnreadDate({ iCalendar }: JsonObject): boolean {
-  const rows = object(iCalendar) && Array.isArray(iCalendar.properties) ? iCalendar.properties : []
-  return rows.some((row) => Array.isArray(row) && text(row[0]) && row[0].toLowerCase() === 'recurrence-id')
+export function hasUnreadDate(entry: JsonObject): boolean {
+  return keptProperties(entry).some((row) => isProperty(row, 'recurrence-id'))
 }
 
 /**
  * Whether a mailed entry can become an event of its own; `entries` are all that came with it. One date of a series can:
  * its guests need not be asked to the others.
  */
-export function isWholeEvent(entry: JsonObject, entries: JsonObject[], isMainPeer: boolean): boolean {
+export function isWholeEvent(entry: JsonObject, entries: JsonObject[], isStalwart: boolean): boolean {
   const isNew = ['publish', 'request'].includes(methodOf(entry)) && entry.status !== 'cancelled'
   const isDate = rangeOf(entry) || hasUnreadDate(entry)
   if (entry['@type'] !== 'Event' || !isNew || isDate || hasSeveralRules(entry)) return false
-  return !isMainPeer || !losesDays(entry, entries)
+  return !isStalwart || !losesDays(entry, entries)
 }
 
 /**
- * Whether an entry comes with a changed day, of an all-day series or as one. The main peer would show that day in place of
+ * Whether an entry comes with a changed day, of an all-day series or as one. Stalwart would show that day in place of
  * the whole series.
  */
 export function losesDays({ uid }: JsonObject, entries: JsonObject[]): boolean {
@@ -242,9 +239,6 @@ export function losesDays({ uid }: JsonObject, entries: JsonObject[]): boolean {
 
 function hasChangedDays(series: JsonObject): boolean {
   return Object.values(overridesOf(series)).some(
-    ({ excluded, ...patch }) =>
-      excluded !== true &&
-      Object.keys(patch).length > 0 &&
-      (series.showWithoutTime === true || patch.showWithoutTime === true),
+    (patch) => isChangedDate(patch) && (series.showWithoutTime === true || patch.showWithoutTime === true),
   )
 }

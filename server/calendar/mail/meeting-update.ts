@@ -5,16 +5,16 @@ import {
   overridesOf,
   rootOf,
 } from '../../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, whole } from '../../../shared/lib/json.ts'
+import { isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
-import { same } from '../../lib/revision.ts'
+import { isSameJson } from '../../lib/revision.ts'
 import { differences } from '../reading/event-changes.ts'
-import { dateOfSeries, isOfSeries } from '../recurrence/series-dates.ts'
-import { lasting, wholeException } from '../recurrence/series-exceptions.ts'
+import { completeException, settingOf } from '../recurrence/series-exceptions.ts'
+import { isSeriesMember, occurrenceAt } from '../recurrence/series-occurrences.ts'
 import { organizerOf } from '../scheduling/calendar-address.ts'
 import { calendarImportEntry } from '../transfer/import-entry.ts'
 import { withFileDates } from '../transfer/whole-dates.ts'
-import { datesOf, withoutMembers } from '../writing/stored-copies.ts'
+import { exceptionIdsOf, withoutMembers } from '../writing/stored-copies.ts'
 
 /** What the organizer decides for each date. */
 const OF_DATES = [
@@ -73,30 +73,30 @@ export interface MeetingChange {
 
 export function sequenceOf({ sequence }: JsonObject): number {
   if (sequence === undefined || sequence === null) return 0
-  if (!whole(sequence))
+  if (!isWholeNumber(sequence))
     throw new Failure(422, 'MEETING_UPDATE_VERSION', 'This meeting has an unreadable revision number.')
   return sequence
 }
 
 /** An update of all dates: the organizer's details as they are now, and the user's own as they were. */
-export function seriesUpdate(incoming: JsonObject, series: JsonObject, isMainPeer: boolean): MeetingChange {
-  const patch = meetingUpdateFields(incoming, series, isMainPeer)
+export function seriesUpdate(incoming: JsonObject, series: JsonObject, isStalwart: boolean): MeetingChange {
+  const patch = meetingUpdateFields(incoming, series, isStalwart)
   const desired = { ...series, ...patch }
   return { patch, desired, before: series, after: desired }
 }
 
-function meetingUpdateFields(incoming: JsonObject, series: JsonObject, isMainPeer: boolean): JsonObject {
-  const { recurrenceOverrides, ...mapped } = calendarImportEntry(isMainPeer ? withFileDates(incoming) : incoming, {
-    isMainPeer,
+function meetingUpdateFields(incoming: JsonObject, series: JsonObject, isStalwart: boolean): JsonObject {
+  const { recurrenceOverrides, ...mapped } = calendarImportEntry(isStalwart ? withFileDates(incoming) : incoming, {
+    isStalwart,
   })
   const given = Object.entries(mapped).filter(([name]) => !PERSONAL.includes(name) && !METADATA.includes(name))
-  const exceptions = exceptionsFrom(overridesOf({ recurrenceOverrides }), series, isMainPeer)
+  const exceptions = exceptionsFrom(overridesOf({ recurrenceOverrides }), series, isStalwart)
   return {
     ...clearedMembers(OF_ORGANIZER, series, mapped),
     ...Object.fromEntries(given),
     sequence: sequenceOf(incoming),
     organizerCalendarAddress: series.organizerCalendarAddress || organizerOf(series),
-    ...(!isMainPeer && !Number.isNaN(instantOf(incoming)) && { updated: incoming.updated }),
+    ...(!isStalwart && !Number.isNaN(instantOf(incoming)) && { updated: incoming.updated }),
     ...(Boolean(recurrenceOverrides || series.recurrenceOverrides) && {
       recurrenceOverrides: Object.keys(exceptions).length > 0 ? exceptions : null,
     }),
@@ -125,11 +125,11 @@ function clearedMembers(names: string[], stored: JsonObject, given: JsonObject):
 }
 
 /** The organizer's exceptions, each with what the user has set for its date. */
-function exceptionsFrom(given: Record<string, OverridePatch>, series: JsonObject, isMainPeer: boolean): JsonObject {
+function exceptionsFrom(given: Record<string, OverridePatch>, series: JsonObject, isStalwart: boolean): JsonObject {
   for (const [date, patch] of Object.entries(overridesOf(series))) {
     const isLost = !given[date] || given[date].excluded === true
     // A date is never added only to keep an old reminder.
-    if (isLost && personalNames(patch, series, isMainPeer).length > 0)
+    if (isLost && personalNames(patch, series, isStalwart).length > 0)
       throw new Failure(
         422,
         'MEETING_UPDATE_LOCAL_EXCEPTION',
@@ -139,26 +139,26 @@ function exceptionsFrom(given: Record<string, OverridePatch>, series: JsonObject
   const dates = Object.entries(given).map(([date, patch]) => {
     if (patch.excluded === true) return [date, patch]
     const shared = Object.entries(patch).filter(([pointer]) => !PERSONAL.includes(rootOf(pointer)))
-    return [date, mergeOverride(Object.fromEntries(shared), personalMembers(date, patch, series, isMainPeer))]
+    return [date, mergeOverride(Object.fromEntries(shared), personalMembers(date, patch, series, isStalwart))]
   })
   return Object.fromEntries(dates)
 }
 
 /** What an exception says of the user's own settings. One that stands alone also repeats those of the series. */
-function personalNames(patch: OverridePatch, series: JsonObject, isMainPeer: boolean): string[] {
+function personalNames(patch: OverridePatch, series: JsonObject, isStalwart: boolean): string[] {
   const roots = new Set(Object.keys(patch).map(rootOf))
   return PERSONAL.filter(
-    (name) => roots.has(name) && !(isMainPeer && same(lasting(patch, name), lasting(series, name))),
+    (name) => roots.has(name) && !(isStalwart && isSameJson(settingOf(patch, name), settingOf(series, name))),
   )
 }
 
-function personalMembers(date: string, patch: OverridePatch, series: JsonObject, isMainPeer: boolean): JsonObject {
+function personalMembers(date: string, patch: OverridePatch, series: JsonObject, isStalwart: boolean): JsonObject {
   const stored = overrideAt(series, date)
-  const settings = dateOfSeries(series, date, stored?.excluded === true ? undefined : stored, isMainPeer)
-  if (!isMainPeer) return pick(settings, personalNames(stored ?? {}, series, false))
+  const settings = occurrenceAt(series, date, stored?.excluded === true ? undefined : stored, isStalwart)
+  if (!isStalwart) return pick(settings, personalNames(stored ?? {}, series, false))
   // Nothing comes from the series here: without its reminders the date would have none.
   const isChanged = Object.keys(patch).length > 0
-  const names = PERSONAL.filter((name) => !isOfSeries(name) && (settings[name] ?? null) !== null)
+  const names = PERSONAL.filter((name) => !isSeriesMember(name) && (settings[name] ?? null) !== null)
   return isChanged ? pick(settings, names) : {}
 }
 
@@ -170,7 +170,7 @@ export function occurrenceUpdate(
   incoming: JsonObject,
   series: JsonObject,
   recurrenceId: string,
-  isMainPeer: boolean,
+  isStalwart: boolean,
 ): MeetingChange {
   const {
     recurrenceId: _,
@@ -181,11 +181,11 @@ export function occurrenceUpdate(
     excludedRecurrenceRules: ______,
     ...single
   } = incoming
-  const mapped = calendarImportEntry(single, { isMainPeer })
+  const mapped = calendarImportEntry(single, { isStalwart })
   const exception = overrideAt(series, recurrenceId)
   if (exception?.excluded === true)
     throw occurrenceRefused('This occurrence is excluded from the series. Review it in Calendar before updating.')
-  const before = effectiveDate(series, recurrenceId, isMainPeer)
+  const before = effectiveDate(series, recurrenceId, isStalwart)
   const fields = {
     ...pick(
       mapped,
@@ -193,29 +193,29 @@ export function occurrenceUpdate(
     ),
     ...clearedMembers(OF_DATES, before, mapped),
   }
-  const changed = isMainPeer
+  const changed = isStalwart
     ? // Here a date has the sequence of its series: which message it comes from, it tells by when that was written.
-      { ...wholeException(series, { ...before, ...fields }), created: incoming.updated }
+      { ...completeException(series, { ...before, ...fields }), created: incoming.updated }
     : mergeOverride(exception, { ...fields, sequence: sequenceOf(incoming) })
   const recurrenceOverrides = { ...overridesOf(series), [recurrenceId]: changed }
   const desired = { ...series, recurrenceOverrides }
-  return { patch: { recurrenceOverrides }, desired, before, after: effectiveDate(desired, recurrenceId, isMainPeer) }
+  return { patch: { recurrenceOverrides }, desired, before, after: effectiveDate(desired, recurrenceId, isStalwart) }
 }
 
 export const occurrenceRefused = (message: string) => new Failure(422, 'MEETING_UPDATE_OCCURRENCE', message)
 
-/** One date of a series, without its rule: what that means would hang on the time of the date (`listedRule`). */
-function effectiveDate(series: JsonObject, recurrenceId: string, isMainPeer: boolean): JsonObject {
+/** One date of a series, without its rule: what that means would hang on the time of the date (`ruleForStalwart`). */
+function effectiveDate(series: JsonObject, recurrenceId: string, isStalwart: boolean): JsonObject {
   const { recurrenceOverrides: _, recurrenceRule: __, ...single } = series
-  return { ...dateOfSeries(single, recurrenceId, overrideAt(series, recurrenceId), isMainPeer), recurrenceId }
+  return { ...occurrenceAt(single, recurrenceId, overrideAt(series, recurrenceId), isStalwart), recurrenceId }
 }
 
 /** The members of an event that are not as an update wants them. */
-export function changedMembers(saved: JsonObject, desired: JsonObject, isMainPeer: boolean): string[] {
+export function changedMembers(saved: JsonObject, desired: JsonObject, isStalwart: boolean): string[] {
   const cleared = Object.keys(desired).filter((name) => desired[name] === null && !OF_SERVER.includes(name))
   const expected = { ...withoutMembers(desired, OF_SERVER), ...pick({}, cleared), sequence: sequenceOf(desired) }
   const found = { ...withoutMembers(saved, OF_SERVER), sequence: sequenceOf(saved) }
-  return Object.keys(differences(found, expected, isMainPeer))
+  return Object.keys(differences(found, expected, isStalwart))
 }
 
 /** Whether a stored series is as an update of all its dates, or of one, wants it. */
@@ -223,14 +223,14 @@ export function isUpdated(
   saved: JsonObject,
   { desired, after }: MeetingChange,
   recurrenceId: string | null,
-  isMainPeer: boolean,
+  isStalwart: boolean,
 ): boolean {
-  if (!same(datesOf(saved), datesOf(desired))) return false
-  if (!recurrenceId) return changedMembers(saved, desired, isMainPeer).length === 0
+  if (!isSameJson(exceptionIdsOf(saved), exceptionIdsOf(desired))) return false
+  if (!recurrenceId) return changedMembers(saved, desired, isStalwart).length === 0
   const rest = (series: JsonObject) => {
     const { [recurrenceId]: _, ...others } = overridesOf(series)
     return { ...series, recurrenceOverrides: others }
   }
-  const isKept = changedMembers(rest(saved), rest(desired), isMainPeer).length === 0
-  return isKept && changedMembers(effectiveDate(saved, recurrenceId, isMainPeer), after, isMainPeer).length === 0
+  const isKept = changedMembers(rest(saved), rest(desired), isStalwart).length === 0
+  return isKept && changedMembers(effectiveDate(saved, recurrenceId, isStalwart), after, isStalwart).length === 0
 }

@@ -1,5 +1,5 @@
 import { anna } from '../../../mailserver/test-people.ts'
-import { type Family, zone } from '../testing.ts'
+import { type CalendarServer, zone } from '../testing.ts'
 
 const time = (value: string) => value.replace(/[-:]/g, '')
 
@@ -22,7 +22,7 @@ export function vevent(uid: string, lines: string[] = [], start = '2032-05-03T10
 }
 
 /** A message with a calendar file for each list of lines reaches Anna; gives its id. */
-export function receiveFiles({ mail }: Pick<Family, 'mail'>, method: string, ...files: string[][]): string {
+export function receiveFiles({ mail }: Pick<CalendarServer, 'mail'>, method: string, ...files: string[][]): string {
   const parts = files.map((lines, index) =>
     [
       '--x',

@@ -5,27 +5,27 @@ import {
   overridesOf,
 } from '../../../shared/calendar/calendar-overrides.ts'
 import type { AlertActionResult, AlertOptions } from '../../../shared/calendar/reminders.ts'
-import { type JsonObject, object, text, trueKeys, whole } from '../../../shared/lib/json.ts'
-import { pointer } from '../../../shared/lib/json-pointer.ts'
+import { isNonEmptyString, isObject, isWholeNumber, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 import { type Check, exactRecord, isAnything, oneOf, optional } from '../../../shared/lib/record.ts'
 import { isUuid } from '../../../shared/lib/uuid.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import type { WriteWords } from '../../jmap/object-write.ts'
+import type { WriteFailures } from '../../jmap/object-write.ts'
 import { type Operation, OperationJournal } from '../../jmap/operation-journal.ts'
-import { perSignIn } from '../../jmap/sign-in-memory.ts'
+import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
-import { withoutAnswers } from '../entries/series-guests.ts'
+import { withoutReplies } from '../entries/series-guests.ts'
 import { calendarContentFingerprint, eventFingerprint } from '../reading/event-changes.ts'
-import { dateOfSeries } from '../recurrence/series-dates.ts'
+import { occurrenceAt } from '../recurrence/series-occurrences.ts'
 import { eventChanged, memberIds, type Snapshot } from '../writing/calendar-actions.ts'
-import { type AlertInspection, type AskedNotice, CalendarNoticeDetail, summaryOf } from './notice-detail.ts'
-import { SNOOZED, snoozedBy } from './snoozed-date.ts'
+import { type AlertInspection, CalendarNoticeDetail, type NoticeRequest, summaryOf } from './notice-detail.ts'
+import { SNOOZED_PREFIX, snoozedAlertIds } from './snoozed-occurrence.ts'
 
-const MOST_OPERATIONS = 50
-const LONGEST_SNOOZE = 24 * 60
+const MAX_OPERATIONS = 50
+const MAX_SNOOZE_MINUTES = 24 * 60
 
-interface Action extends AskedNotice {
+interface Action extends NoticeRequest {
   timeZone?: string
   revision: string
   operationId: string
@@ -46,18 +46,24 @@ const isActionOf = exactRecord<Action>({
 })
 
 function isAction(value: unknown): value is Action {
-  if (!isActionOf(value) || !text(value.id) || !text(value.uid) || !text(value.alertId)) return false
+  if (
+    !isActionOf(value) ||
+    !isNonEmptyString(value.id) ||
+    !isNonEmptyString(value.uid) ||
+    !isNonEmptyString(value.alertId)
+  )
+    return false
   const { kind, minutes } = value
-  return kind === 'snooze' ? whole(minutes, 1, LONGEST_SNOOZE) : minutes === undefined || minutes === null
+  return kind === 'snooze' ? isWholeNumber(minutes, 1, MAX_SNOOZE_MINUTES) : minutes === undefined || minutes === null
 }
 
-/** What an attempt has worked out. A later one does it again with what guests have answered since. */
+/** The change that an attempt has computed. Later attempts compute it again, since guests may have responded. */
 interface Plan {
-  /** When it was asked for. */
+  /** When the action was first requested. */
   time: number
   patch: JsonObject
   snoozeId: string | null
-  /** What the event says once this is done. */
+  /** The fingerprint of the event after the change. */
   expected: string
 }
 
@@ -69,9 +75,9 @@ const unverified = () =>
     'ALERT_UNVERIFIED',
     'The reminder change could not be confirmed. Retry the same action to check its result.',
   )
-const WORDS: WriteWords = {
+const WRITE_FAILURES: WriteFailures = {
   changed: eventChanged,
-  lost: unverified,
+  noResponse: unverified,
   rejected: () =>
     new Failure(
       403,
@@ -79,25 +85,25 @@ const WORDS: WriteWords = {
       'The server rejected this reminder change. Reload it to check your permissions.',
     ),
 }
-/** Kept with a sign-in, since a repeated request gets a service of its own. */
+/** Stored per sign-in, since each request creates a new service. */
 const journalOf = perSignIn(
   () =>
     new OperationJournal<Plan, AlertActionResult>({
-      most: MOST_OPERATIONS,
+      maxOperations: MAX_OPERATIONS,
       full: () => new Failure(429, 'ALERT_LIMIT', 'Wait before making more reminder changes.'),
-      altered: changed,
+      contentChanged: changed,
       isFinal: () => false,
     }),
 )
-/** After one of these it is known what became of the change. */
-const SETTLED = ['ALERT_CHANGED', 'ALERT_PERMISSION', 'ALERT_REJECTED', 'EVENT_CHANGED']
+/** Errors after which the outcome of a change is known. */
+const KNOWN_OUTCOMES = ['ALERT_CHANGED', 'ALERT_PERMISSION', 'ALERT_REJECTED', 'EVENT_CHANGED']
 
-interface Inspected extends AlertInspection {
-  /** `base` as a write has to know it. */
+interface InspectedAlert extends AlertInspection {
+  /** `base` in the form that a write needs. */
   snapshot: Snapshot
 }
 
-/** Dismisses and snoozes reminders, on all of the user's devices. */
+/** Dismisses and snoozes reminders on all devices of the user. */
 export class CalendarAlertActions {
   readonly #detail: CalendarNoticeDetail
 
@@ -105,8 +111,8 @@ export class CalendarAlertActions {
     this.#detail = new CalendarNoticeDetail(connection, accountId)
   }
 
-  async options(asked: AskedNotice, zone: string): Promise<AlertOptions> {
-    const inspected = await this.#inspect(asked, zone)
+  async options(request: NoticeRequest, zone: string): Promise<AlertOptions> {
+    const inspected = await this.#inspect(request, zone)
     const { active, event } = inspected
     return {
       active,
@@ -116,7 +122,7 @@ export class CalendarAlertActions {
     }
   }
 
-  /** Does each action once, however often it is asked for. */
+  /** Performs each action only once, even if the request is repeated. */
   async save(action: unknown): Promise<AlertActionResult> {
     this.#detail.actions.permitWriting()
     if (!isAction(action))
@@ -126,7 +132,7 @@ export class CalendarAlertActions {
       try {
         return await this.#attempt(action, operation)
       } catch (error) {
-        const isKnown = error instanceof Failure && (error.status === 401 || SETTLED.includes(error.code))
+        const isKnown = error instanceof Failure && (error.status === 401 || KNOWN_OUTCOMES.includes(error.code))
         throw operation.plan && !isKnown ? unverified() : error
       }
     })
@@ -134,30 +140,30 @@ export class CalendarAlertActions {
 
   async #attempt(action: Action, operation: Operation<Plan>): Promise<AlertActionResult> {
     const { actions } = this.#detail
-    const { isMainPeer } = actions.calendars
+    const { isStalwart } = actions.calendars
     const inspected = await this.#inspect(action, action.timeZone || 'UTC')
     const { base, snapshot } = inspected
     const id = String(base.id)
     if (!this.#isPermitted(inspected))
       throw new Failure(403, 'ALERT_PERMISSION', 'This calendar does not allow changing your reminders.')
     const { kind } = action
-    const isDone = (event: JsonObject, { expected }: Plan) => contentOf(event, isMainPeer) === expected
+    const isDone = (event: JsonObject, { expected }: Plan) => contentFingerprint(event, isStalwart) === expected
     if (operation.plan && isDone(base, operation.plan))
       return { id, kind, snoozeId: operation.plan.snoozeId, unchanged: true }
     if (this.#revisionOf(inspected) !== action.revision || !inspected.active) throw changed()
 
-    const kept = await actions.withExceptions(base, {}, snapshot)
-    const plan = alertChange(inspected, kept, action, isMainPeer, operation.plan?.time)
+    const exceptions = await actions.withExceptions(base, {}, snapshot)
+    const plan = planChange(inspected, exceptions, action, isStalwart, operation.plan?.time)
     operation.plan = plan
-    await actions.update(actions.written(snapshot, { sendSchedulingMessages: false }), id, plan.patch, WORDS)
-    const [saved] = (await actions.snapshot(id)).list
+    await actions.update(actions.written(snapshot, { sendSchedulingMessages: false }), id, plan.patch, WRITE_FAILURES)
+    const { saved } = await actions.readBack(id)
     if (!saved || saved.uid !== base.uid || !isDone(saved, plan)) throw unverified()
     return { id, kind, snoozeId: plan.snoozeId }
   }
 
-  async #inspect(asked: AskedNotice, zone: string): Promise<Inspected> {
+  async #inspect(request: NoticeRequest, zone: string): Promise<InspectedAlert> {
     const { actions } = this.#detail
-    const inspection = await this.#detail.inspect(asked, zone)
+    const inspection = await this.#detail.inspect(request, zone)
     const { id, uid } = inspection.notice
     const snapshot = await actions.snapshot(id)
     const [base] = snapshot.list
@@ -167,63 +173,63 @@ export class CalendarAlertActions {
   }
 
   #revisionOf({ base, calendars }: AlertInspection): string {
-    return eventFingerprint([contentOf(base, this.#detail.actions.calendars.isMainPeer), calendars])
+    return eventFingerprint([contentFingerprint(base, this.#detail.actions.calendars.isStalwart), calendars])
   }
 
   #isPermitted({ base, calendars }: AlertInspection): boolean {
-    const isOpen = (id: string) => {
+    const isAllowed = (id: string) => {
       const rights = trueKeys(calendars.find((calendar) => calendar.id === id)?.myRights)
       return rights.includes('mayReadItems') && (rights.includes('mayUpdatePrivate') || rights.includes('mayWriteAll'))
     }
-    return this.#detail.actions.ownReminders && memberIds(base).every(isOpen)
+    return this.#detail.actions.ownReminders && memberIds(base).every(isAllowed)
   }
 }
 
-/** What a reminder is about, and all reminders. Guests who answer change nothing of it. */
-const contentOf = (event: JsonObject, standsAlone: boolean) =>
-  calendarContentFingerprint(withoutAnswers(event), standsAlone)
+/** Changes with everything in an event, except with the responses of guests. */
+const contentFingerprint = (event: JsonObject, isStalwart: boolean) =>
+  calendarContentFingerprint(withoutReplies(event), isStalwart)
 
 /**
- * The change that dismisses or snoozes a reminder: it is marked as seen, and a snoozed one gets a successor. `kept` is
- * what has to be written with any change of the series.
+ * Computes the change that dismisses or snoozes a reminder: it is marked as acknowledged, and snoozing adds another
+ * reminder. `exceptions` has to be written with every change of the series.
  */
-function alertChange(
+function planChange(
   { base, notice, alerts }: Pick<AlertInspection, 'base' | 'notice' | 'alerts'>,
-  kept: JsonObject,
+  exceptions: JsonObject,
   { kind, operationId, minutes }: Pick<Action, 'kind' | 'operationId' | 'minutes'>,
-  standsAlone: boolean,
+  isStalwart: boolean,
   time = Date.now(),
 ): Plan {
   const { alertId, recurrenceId } = notice
-  const series: JsonObject = { ...base, ...kept }
+  const series: JsonObject = { ...base, ...exceptions }
   const patch = overrideAt(series, recurrenceId)
-  // No date becomes an exception just because its reminder was seen.
-  const isOwn = recurrenceId !== null && patch !== undefined && touches(patch, alertId)
-  const source = isOwn ? dateOfSeries(series, recurrenceId, patch, standsAlone) : series
-  const all: JsonObject = object(source.alerts) ? { ...source.alerts } : {}
-  const current = object(all[alertId]) ? all[alertId] : undefined
-  const parents = snoozedBy(current)
+  // Dismissing a reminder does not turn an occurrence into an exception.
+  const isOfException = recurrenceId !== null && patch !== undefined && changesAlert(patch, alertId)
+  const source = isOfException ? occurrenceAt(series, recurrenceId, patch, isStalwart) : series
+  const storedAlerts: JsonObject = isObject(source.alerts) ? { ...source.alerts } : {}
+  const current = isObject(storedAlerts[alertId]) ? storedAlerts[alertId] : undefined
+  const parents = snoozedAlertIds(current)
   const { zone: _, ...definition } = alerts[0]!
-  if (parents.length > 0) delete all[alertId]
-  else all[alertId] = { ...definition, ...current, acknowledged: utc(time) }
+  if (parents.length > 0) delete storedAlerts[alertId]
+  else storedAlerts[alertId] = { ...definition, ...current, acknowledged: toUtcTime(time) }
 
-  const snoozeId = kind === 'snooze' ? SNOOZED + operationId : null
+  const snoozeId = kind === 'snooze' ? SNOOZED_PREFIX + operationId : null
   if (snoozeId !== null) {
-    if (Object.hasOwn(all, snoozeId)) throw changed()
-    all[snoozeId] = snoozeAlert(time + Number(minutes) * 60_000, parents.length > 0 ? parents : [alertId])
+    if (Object.hasOwn(storedAlerts, snoozeId)) throw changed()
+    storedAlerts[snoozeId] = snoozeAlert(time + Number(minutes) * 60_000, parents.length > 0 ? parents : [alertId])
   }
-  const fields = { alerts: Object.keys(all).length > 0 ? all : null }
-  const change: JsonObject = isOwn
+  const fields = { alerts: Object.keys(storedAlerts).length > 0 ? storedAlerts : null }
+  const change: JsonObject = isOfException
     ? { recurrenceOverrides: { ...overridesOf(series), [recurrenceId]: mergeOverride(patch, fields) } }
-    : { ...kept, ...fields }
-  return { time, patch: change, snoozeId, expected: contentOf({ ...base, ...change }, standsAlone) }
+    : { ...exceptions, ...fields }
+  return { time, patch: change, snoozeId, expected: contentFingerprint({ ...base, ...change }, isStalwart) }
 }
 
-/** Whether an exception says anything of a reminder. */
-function touches(patch: OverridePatch, alertId: string): boolean {
-  const path = `alerts/${pointer(alertId)}`
-  const isNamed = Object.keys(patch).some((name) => name === path || name.startsWith(`${path}/`))
-  return isNamed || (object(patch.alerts) && Object.hasOwn(patch.alerts, alertId))
+/** Whether an exception changes a reminder. */
+function changesAlert(patch: OverridePatch, alertId: string): boolean {
+  const path = `alerts/${escapePointer(alertId)}`
+  const hasPointer = Object.keys(patch).some((name) => name === path || name.startsWith(`${path}/`))
+  return hasPointer || (isObject(patch.alerts) && Object.hasOwn(patch.alerts, alertId))
 }
 
 function snoozeAlert(time: number, parents: string[]): JsonObject {
@@ -231,9 +237,9 @@ function snoozeAlert(time: number, parents: string[]): JsonObject {
   return {
     '@type': 'Alert',
     action: 'display',
-    trigger: { '@type': 'AbsoluteTrigger', when: utc(time) },
+    trigger: { '@type': 'AbsoluteTrigger', when: toUtcTime(time) },
     relatedTo: Object.fromEntries(parents.map((id) => [id, relation])),
   }
 }
 
-const utc = (time: number) => Temporal.Instant.fromEpochMilliseconds(time).toString({ smallestUnit: 'second' })
+const toUtcTime = (time: number) => Temporal.Instant.fromEpochMilliseconds(time).toString({ smallestUnit: 'second' })

@@ -1,9 +1,9 @@
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
-import { placed } from '../local-time.ts'
+import { asObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { toZonedTime } from '../local-time.ts'
 
-/** When a reminder is due, in milliseconds; nothing when that cannot be told. `zone` is for what has none of its own. */
+/** Returns when a reminder is due, in milliseconds, or undefined if that is unclear. `zone` is for floating events. */
 export function alertInstant(event: JsonObject, alert: JsonObject, zone: string): number | undefined {
-  const trigger = object(alert.trigger) ? alert.trigger : {}
+  const trigger = asObject(alert.trigger)
   try {
     if (trigger['@type'] === 'AbsoluteTrigger') return Temporal.Instant.from(String(trigger.when)).epochMilliseconds
     if (trigger['@type'] !== 'OffsetTrigger') return undefined
@@ -17,8 +17,8 @@ export function alertInstant(event: JsonObject, alert: JsonObject, zone: string)
 function referenceOf(event: JsonObject, fromEnd: boolean, zone: string): Temporal.ZonedDateTime {
   const { start, due, duration = 'PT0S', timeZone } = event
   const isTask = event['@type'] === 'Task'
-  // Some servers count the reminders of a task that is only due from a start that it does not have.
+  // Some servers relate the reminders of a task to its start even if it only has a due time.
   const time = isTask && (fromEnd || !start) ? due : start
-  const reference = placed(time, timeZone ? String(timeZone) : zone)
+  const reference = toZonedTime(time, timeZone ? String(timeZone) : zone)
   return fromEnd && !isTask ? reference.add(String(duration)) : reference
 }

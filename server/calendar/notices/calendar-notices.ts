@@ -1,134 +1,137 @@
 import type { CalendarAlertNotice } from '../../../shared/calendar/reminders.ts'
-import { line, object } from '../../../shared/lib/json.ts'
+import { isNonEmptyLine, isObject } from '../../../shared/lib/json.ts'
 import { CALENDARS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { followRedirects, REDIRECTS, trustedUrl, USER_AGENT } from '../../jmap/protocol.ts'
+import { followRedirects, REDIRECT_STATUSES, trustedUrl, USER_AGENT } from '../../jmap/protocol.ts'
 import { fillTemplate } from '../../jmap/url-template.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isLocalTime } from '../local-time.ts'
 import { EventDecoder } from './event-decoder.ts'
-import { SNOOZED } from './snoozed-date.ts'
+import { SNOOZED_PREFIX } from './snoozed-occurrence.ts'
 
-const MOST_ACCOUNTS = 100
-const LONGEST_ID = 2048
-const LARGEST_CHUNK = 1_048_576
-/** Some proxies hold back the head of the answer until the first ping. */
-const OPENING = 45_000
-const SILENCE = 90_000
-/** In seconds. */
-const PING = '30'
+const MAX_ACCOUNTS = 100
+const MAX_ID_LENGTH = 2048
+const MAX_CHUNK_BYTES = 1_048_576
+/** Some proxies hold back the response headers until the first ping. */
+const OPEN_TIMEOUT_MS = 45_000
+const IDLE_TIMEOUT_MS = 90_000
+const PING_SECONDS = '30'
 const DISCONNECTED = 'Calendar reminder delivery disconnected. Reconnecting.'
 
-/** A reminder as the mail server tells of it; nothing when it is none, or none of these accounts. */
-export function calendarNotice(value: unknown, accounts: readonly string[]): CalendarAlertNotice | undefined {
-  if (!object(value) || value['@type'] !== 'CalendarAlert') return undefined
+/** Validates a reminder from the mail server. Returns undefined if it is invalid or for another account. */
+export function parseNotice(value: unknown, accounts: readonly string[]): CalendarAlertNotice | undefined {
+  if (!isObject(value) || value['@type'] !== 'CalendarAlert') return undefined
   const { accountId, calendarEventId: id, uid, recurrenceId, alertId } = value
   const isKnown = typeof accountId === 'string' && accounts.includes(accountId)
-  const isNamed = line(id, LONGEST_ID) && line(uid, LONGEST_ID) && line(alertId, LONGEST_ID)
-  if (!isKnown || !isNamed || !(recurrenceId === null || isLocalTime(recurrenceId))) return undefined
+  const hasIds =
+    isNonEmptyLine(id, MAX_ID_LENGTH) && isNonEmptyLine(uid, MAX_ID_LENGTH) && isNonEmptyLine(alertId, MAX_ID_LENGTH)
+  if (!isKnown || !hasIds || !(recurrenceId === null || isLocalTime(recurrenceId))) return undefined
   return { accountId, id, uid, recurrenceId, alertId }
 }
 
-/** Where a mail server tells of reminders. It tells those of all accounts, of which some are wanted. */
+/** The URL that streams reminders (RFC 8620, section 7.3). The stream always has those of all accounts. */
 export function calendarStreamUrl({ server, session }: JmapConnection, accounts: readonly string[]): string {
   const { capabilities, eventSourceUrl, calendarAccounts } = session
   const isKnown = (account: string) => calendarAccounts.some(({ id }) => id === account)
-  const isList = accounts.length > 0 && accounts.length <= MOST_ACCOUNTS && new Set(accounts).size === accounts.length
-  if (!capabilities.includes(CALENDARS) || !eventSourceUrl || !isList || !accounts.every(isKnown))
+  const isValidList =
+    accounts.length > 0 && accounts.length <= MAX_ACCOUNTS && new Set(accounts).size === accounts.length
+  if (!capabilities.includes(CALENDARS) || !eventSourceUrl || !isValidList || !accounts.every(isKnown))
     throw new Failure(
       403,
       'CALENDAR_ALERTS_UNAVAILABLE',
       'Calendar reminders are unavailable for the selected accounts.',
     )
-  const values = { types: 'CalendarAlert', closeafter: 'no', ping: PING }
+  const values = { types: 'CalendarAlert', closeafter: 'no', ping: PING_SECONDS }
   return trustedUrl(server, fillTemplate(eventSourceUrl, values, 'Unknown calendar stream placeholder.'))
 }
 
 export interface Listener {
   accounts: readonly string[]
-  /** Ends it without a failure. */
+  /** Stops the stream without an error. */
   signal: AbortSignal
-  /** The mail server has begun to tell. */
+  /** Called when the stream has started. */
   ready: () => unknown
-  /** The next reminder is read when this is done. */
+  /** Called for each reminder. The next one is read once the returned promise is settled. */
   receive: (notice: CalendarAlertNotice) => unknown
 }
 
-/** Hands on the reminders of a connection as they become due. Never ends by itself but with a failure. */
+/** Passes on reminders as they become due, until the signal is aborted. Throws if the stream ends before. */
 export async function streamCalendarNotices(connection: JmapConnection, listener: Listener): Promise<void> {
   const url = calendarStreamUrl(connection, listener.accounts)
-  const silence = new AbortController()
-  const signal = AbortSignal.any([listener.signal, silence.signal])
-  const timer = { current: setTimeout(() => silence.abort(), OPENING) }
-  const heard = () => {
+  const idle = new AbortController()
+  const signal = AbortSignal.any([listener.signal, idle.signal])
+  const timer = { current: setTimeout(() => idle.abort(), OPEN_TIMEOUT_MS) }
+  const resetTimer = () => {
     clearTimeout(timer.current)
-    timer.current = setTimeout(() => silence.abort(), SILENCE)
+    timer.current = setTimeout(() => idle.abort(), IDLE_TIMEOUT_MS)
   }
   try {
-    const body = await opened(connection, url, signal)
+    const body = await openStream(connection, url, signal)
     await listener.ready()
-    heard()
-    await relay(body, listener, heard)
+    resetTimer()
+    await readNotices(body, listener, resetTimer)
     throw new Failure(502, 'CALENDAR_STREAM_ENDED', DISCONNECTED)
   } catch (error) {
     if (listener.signal.aborted) return
     if (error instanceof Failure) throw error
-    const code = silence.signal.aborted ? 'CALENDAR_STREAM_TIMEOUT' : 'CALENDAR_STREAM_UNAVAILABLE'
+    const code = idle.signal.aborted ? 'CALENDAR_STREAM_TIMEOUT' : 'CALENDAR_STREAM_UNAVAILABLE'
     throw new Failure(502, code, DISCONNECTED)
   } finally {
     clearTimeout(timer.current)
-    silence.abort()
+    idle.abort()
   }
 }
 
-async function opened(
+async function openStream(
   { server, authorization, fetcher }: JmapConnection,
   url: string,
   signal: AbortSignal,
 ): Promise<ReadableStream<Uint8Array>> {
-  const ask = async (target: string) => {
+  const sendRequest = async (target: string) => {
     const headers = { authorization: await authorization(), accept: 'text/event-stream', 'user-agent': USER_AGENT }
     const response = await fetcher(target, { headers, redirect: 'manual', signal })
-    if (REDIRECTS.has(response.status) && !response.headers.get('location'))
-      throw refused(response, 502, 'CALENDAR_STREAM_INVALID', 'Invalid calendar stream redirect.')
+    if (REDIRECT_STATUSES.has(response.status) && !response.headers.get('location'))
+      throw rejectResponse(response, 502, 'CALENDAR_STREAM_INVALID', 'Invalid calendar stream redirect.')
     return response
   }
-  const response = await followRedirects(server, url, ask, { loop: 'Calendar stream redirected too many times.' })
+  const response = await followRedirects(server, url, sendRequest, {
+    loopMessage: 'Calendar stream redirected too many times.',
+  })
   const { status, ok, headers, body } = response
   if (status === 401 || status === 403)
-    throw refused(response, 401, 'AUTH_REQUIRED', 'Calendar sign-in was rejected or expired.')
+    throw rejectResponse(response, 401, 'AUTH_REQUIRED', 'Calendar sign-in was rejected or expired.')
   if (ok && body && /^text\/event-stream\s*(;|$)/i.test(headers.get('content-type') ?? '')) return body
   const message = 'The server could not start calendar reminder delivery.'
-  throw refused(response, 502, 'CALENDAR_STREAM_UNAVAILABLE', message)
+  throw rejectResponse(response, 502, 'CALENDAR_STREAM_UNAVAILABLE', message)
 }
 
-function refused({ body }: Response, ...failure: [status: number, code: string, message: string]): Failure {
+function rejectResponse({ body }: Response, ...failure: [status: number, code: string, message: string]): Failure {
   body?.cancel().catch(() => {})
   return new Failure(...failure)
 }
 
-async function relay(
+async function readNotices(
   body: ReadableStream<Uint8Array>,
   { accounts, receive }: Listener,
-  heard: () => void,
+  resetTimer: () => void,
 ): Promise<void> {
   const events = new EventDecoder()
   const text = new TextDecoder('utf-8', { fatal: true })
   const snoozed = new Set<string>()
   for await (const chunk of body) {
-    if (chunk.byteLength > LARGEST_CHUNK) throw invalid('The calendar notification stream exceeded its chunk limit.')
-    heard()
+    if (chunk.byteLength > MAX_CHUNK_BYTES) throw invalid('The calendar notification stream exceeded its chunk limit.')
+    resetTimer()
     for (const { event, data } of events.push(text.decode(chunk, { stream: true }))) {
-      const notice = event === 'calendarAlert' && calendarNotice(parsed(data), accounts)
+      const notice = event === 'calendarAlert' && parseNotice(parseJson(data), accounts)
       if (!notice || snoozed.has(notice.alertId)) continue
-      // That of a series may be told for each of its dates, thousands at once.
-      if (notice.alertId.startsWith(SNOOZED)) snoozed.add(notice.alertId)
+      // The reminder of a series may be sent for each occurrence, thousands at the same time.
+      if (notice.alertId.startsWith(SNOOZED_PREFIX)) snoozed.add(notice.alertId)
       await receive(notice)
     }
   }
 }
 
-function parsed(data: string): unknown {
+function parseJson(data: string): unknown {
   try {
     return JSON.parse(data)
   } catch {

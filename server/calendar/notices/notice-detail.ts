@@ -1,36 +1,36 @@
 import type { EventSummary, TaskSummary } from '../../../shared/calendar/calendar.ts'
 import { overrideAt } from '../../../shared/calendar/calendar-overrides.ts'
 import type { AlertDetail, CalendarAlertNotice } from '../../../shared/calendar/reminders.ts'
-import { type JsonObject, text, trueKeys } from '../../../shared/lib/json.ts'
-import { foundObjects } from '../../jmap/answers.ts'
+import { isNonEmptyString, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
+import { objectsIn } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
-import { isShownAlert } from '../entries/calendar-alerts.ts'
-import { eventSummary, repeats, taskSummary } from '../entries/calendar-records.ts'
+import { isDisplayAlert } from '../entries/calendar-alerts.ts'
+import { eventSummary, isSeries, taskSummary } from '../entries/calendar-records.ts'
 import { isZone } from '../local-time.ts'
 import { dateMeant } from '../reading/listed-events.ts'
 import { CalendarActions } from '../writing/calendar-actions.ts'
 import { alertInstant } from './alert-instant.ts'
-import { calendarNotice } from './calendar-notices.ts'
-import { alertOf, snoozedBy, snoozedDate } from './snoozed-date.ts'
+import { parseNotice } from './calendar-notices.ts'
+import { alertOf, findSnoozedOccurrence, snoozedAlertIds } from './snoozed-occurrence.ts'
 
-/** In milliseconds: clocks differ a little. */
-const EARLY = 1000
+/** The clock of the mail server may be a little ahead. */
+const CLOCK_TOLERANCE_MS = 1000
 const CALENDAR_PROPERTIES = ['id', 'name', 'timeZone', 'isSubscribed', 'myRights']
-const DEFAULTS = ['defaultAlertsWithTime', 'defaultAlertsWithoutTime']
+const DEFAULT_ALERT_PROPERTIES = ['defaultAlertsWithTime', 'defaultAlertsWithoutTime']
 
-/** Which reminder the page asks about, before anybody has checked it. */
-export type AskedNotice = { [Field in 'id' | 'uid' | 'recurrenceId' | 'alertId']?: unknown }
+/** The reminder that a request is about, before validation. */
+export type NoticeRequest = { [Field in 'id' | 'uid' | 'recurrenceId' | 'alertId']?: unknown }
 
-/** A reminder that is due, with the zone in which it counts. */
+/** A reminder with the time zone for floating times. */
 type ActiveAlert = JsonObject & { zone: string }
 
 export interface AlertInspection {
   /** The event or the whole series. */
   base: JsonObject
-  /** The date that is meant, or the same. */
+  /** The occurrence that the reminder is for, or the same as `base`. */
   event: JsonObject
-  /** With the name that the date has in its series. */
+  /** With the recurrence id that the occurrence has in its series. */
   notice: CalendarAlertNotice
   calendars: JsonObject[]
   state: string
@@ -51,7 +51,7 @@ export function summaryOf(
     : { item: eventSummary(event), kind: 'event' }
 }
 
-/** Finds what a reminder is about, and whether it is still to be shown. */
+/** Finds the event of a reminder, and whether the reminder should still be shown. */
 export class CalendarNoticeDetail {
   readonly actions: CalendarActions
 
@@ -59,85 +59,93 @@ export class CalendarNoticeDetail {
     this.actions = new CalendarActions(connection, accountId, { looking: true })
   }
 
-  /** To notify of a reminder it has to be active; to open what it was about it need not. */
-  async resolve(asked: AskedNotice, purpose = 'notify', zone = 'UTC'): Promise<AlertDetail> {
+  /** Returns the event of a reminder. To notify the user, the reminder has to be active, but not to open the event. */
+  async resolve(request: NoticeRequest, purpose = 'notify', zone = 'UTC'): Promise<AlertDetail> {
     if (purpose !== 'notify' && purpose !== 'open') throw invalidAlert()
-    const { event, active } = await this.inspect(asked, zone)
+    const { event, active } = await this.inspect(request, zone)
     return active || purpose === 'open' ? summaryOf(event) : { item: null }
   }
 
-  async inspect({ id, uid, recurrenceId, alertId }: AskedNotice, zone = 'UTC'): Promise<AlertInspection> {
+  async inspect({ id, uid, recurrenceId, alertId }: NoticeRequest, zone = 'UTC'): Promise<AlertInspection> {
     const { calendars } = this.actions
     const { accountId } = calendars
     const alert = { '@type': 'CalendarAlert', accountId, calendarEventId: id, uid, alertId }
-    const told = calendarNotice({ ...alert, recurrenceId: recurrenceId || null }, [accountId])
-    if (!told) throw invalidAlert()
+    const requested = parseNotice({ ...alert, recurrenceId: recurrenceId || null }, [accountId])
+    if (!requested) throw invalidAlert()
     if (!isZone(zone)) throw new Failure(400, 'INVALID_TIME_ZONE', 'Choose a valid time zone.')
-    const { state, list } = await calendars.readEvents([told.id], zone)
-    const base = list.find((event) => event.id === told.id)
-    if (base?.uid !== told.uid) throw gone()
+    const { state, list } = await calendars.readEvents([requested.id], zone)
+    const base = list.find((event) => event.id === requested.id)
+    if (base?.uid !== requested.uid) throw gone()
 
-    // A date that is stored without its series is told as one, too.
-    const named = repeats(base) || (calendars.isMainPeer && told.recurrenceId !== base.start) ? told.recurrenceId : null
-    const meant = named !== null && calendars.isMainPeer ? dateMeant(base, named) : named
-    const notice = { ...told, recurrenceId: snoozedDate(base, told.alertId, zone) ?? meant }
-    const event = notice.recurrenceId ? await this.#date(base, notice.recurrenceId, zone, state) : base
-    const holders = await this.#calendars(event, state)
-    const subscribed = holders.filter(
+    // Stalwart also sends a recurrence id for an occurrence that is stored without its series.
+    const listedId =
+      isSeries(base) || (calendars.isStalwart && requested.recurrenceId !== base.start) ? requested.recurrenceId : null
+    const storedId = listedId !== null && calendars.isStalwart ? dateMeant(base, listedId) : listedId
+    const notice = { ...requested, recurrenceId: findSnoozedOccurrence(base, requested.alertId, zone) ?? storedId }
+    const event = notice.recurrenceId ? await this.#findOccurrence(base, notice.recurrenceId, zone, state) : base
+    const eventCalendars = await this.#readCalendars(event, state)
+    const subscribed = eventCalendars.filter(
       ({ myRights, isSubscribed }) => trueKeys(myRights).includes('mayReadItems') && isSubscribed !== false,
     )
-    // This server counts in UTC what has no zone. West of there, its notice would come too early and then never again.
-    const holding = calendars.isMainPeer ? subscribed.map((calendar) => ({ ...calendar, timeZone: 'UTC' })) : subscribed
-    const alerts = candidates(event, notice.alertId, holding, zone).filter((each) => isDue(event, each))
+    // Stalwart treats floating times as UTC. West of there, its notice would seem too early, and is not sent again.
+    const calendarsWithZone = calendars.isStalwart
+      ? subscribed.map((calendar) => ({ ...calendar, timeZone: 'UTC' }))
+      : subscribed
+    const alerts = alertsWithId(event, notice.alertId, calendarsWithZone, zone).filter((each) => isDue(event, each))
     const isOver = ['completed', 'cancelled'].includes(String(event.progress)) || event.status === 'cancelled'
     const active = !isOver && event.isDraft !== true && subscribed.length > 0 && alerts.length > 0
-    return { base, event, notice, calendars: holders, state, alerts, active }
+    return { base, event, notice, calendars: eventCalendars, state, alerts, active }
   }
 
-  async #date(base: JsonObject, recurrenceId: string, zone: string, state: string): Promise<JsonObject> {
+  async #findOccurrence(base: JsonObject, recurrenceId: string, zone: string, state: string): Promise<JsonObject> {
     const day = String(overrideAt(base, recurrenceId)?.start ?? recurrenceId).slice(0, 10)
-    const shownIn = base.timeZone ? String(base.timeZone) : zone
-    for await (const date of this.actions.dates(base, [day, day], shownIn, state, changed))
-      if (date.recurrenceId === recurrenceId) return date
+    const listedZone = base.timeZone ? String(base.timeZone) : zone
+    for await (const occurrence of this.actions.occurrencesBetween(base, [day, day], listedZone, state, changed))
+      if (occurrence.recurrenceId === recurrenceId) return occurrence
     throw gone()
   }
 
-  /** The calendars that hold an event, read after it: an event that has changed since then does not count. */
-  async #calendars(event: JsonObject, state: string): Promise<JsonObject[]> {
-    const { call, isMainPeer } = this.actions.calendars
+  /** Reads the calendars that contain an event. Throws if the event has changed since it was read. */
+  async #readCalendars(event: JsonObject, state: string): Promise<JsonObject[]> {
+    const { call, isStalwart } = this.actions.calendars
     const ids = trueKeys(event.calendarIds)
     if (ids.length === 0) throw gone()
-    const properties = [...CALENDAR_PROPERTIES, ...(isMainPeer ? [] : DEFAULTS)]
-    const [read, events] = await Promise.all([
+    const properties = [...CALENDAR_PROPERTIES, ...(isStalwart ? [] : DEFAULT_ALERT_PROPERTIES)]
+    const [response, eventState] = await Promise.all([
       call('Calendar/get', { ids, properties }),
       call('CalendarEvent/get', { ids: [], properties: ['id'] }),
     ])
-    const calendars = foundObjects(read, 'The calendar list could not load.')
-    const isSame = await this.actions.calendars.areSame([String(event.baseEventId ?? event.id)], state, events.state)
+    const calendars = objectsIn(response, 'The calendar list could not load.')
+    const isSame = await this.actions.calendars.areSame(
+      [String(event.baseEventId ?? event.id)],
+      state,
+      eventState.state,
+    )
     if (!isSame || !calendars.every(({ id }) => ids.includes(String(id)))) throw changed()
     if (!calendars.some(({ myRights }) => trueKeys(myRights).includes('mayReadItems'))) throw gone()
     return calendars
   }
 }
 
-/** What the reminder may be: the event's own, or one of the calendars that hold the event. */
-function candidates(event: JsonObject, alertId: string, calendars: JsonObject[], zone: string): ActiveAlert[] {
+/** The reminders with an id: that of the event, or those among the defaults of its calendars. */
+function alertsWithId(event: JsonObject, alertId: string, calendars: JsonObject[], zone: string): ActiveAlert[] {
   const own = alertOf(event.alerts, alertId)
-  const zoneOf = (calendar: JsonObject | undefined) => (text(calendar?.timeZone) ? calendar.timeZone : zone)
+  const zoneOf = (calendar: JsonObject | undefined) => (isNonEmptyString(calendar?.timeZone) ? calendar.timeZone : zone)
   if (!event.useDefaultAlerts) return own ? [{ ...own, zone: zoneOf(calendars[0]) }] : []
   return calendars.flatMap((calendar) => {
     const defaults = event.showWithoutTime === true ? calendar.defaultAlertsWithoutTime : calendar.defaultAlertsWithTime
-    const usual = alertOf(defaults, alertId)
+    const defaultAlert = alertOf(defaults, alertId)
     const { acknowledged } = own ?? {}
-    if (usual) return [{ ...usual, ...(acknowledged !== undefined && { acknowledged }), zone: zoneOf(calendar) }]
-    const isOfThese = snoozedBy(own).some((parent) => alertOf(defaults, parent))
-    return own && isOfThese ? [{ ...own, zone: zoneOf(calendar) }] : []
+    if (defaultAlert)
+      return [{ ...defaultAlert, ...(acknowledged !== undefined && { acknowledged }), zone: zoneOf(calendar) }]
+    const isSnoozedDefault = snoozedAlertIds(own).some((parent) => alertOf(defaults, parent))
+    return own && isSnoozedDefault ? [{ ...own, zone: zoneOf(calendar) }] : []
   })
 }
 
 function isDue(event: JsonObject, alert: ActiveAlert): boolean {
   const instant = alertInstant(event, alert, alert.zone)
-  if (!isShownAlert(alert) || instant === undefined || instant > Date.now() + EARLY) return false
-  // Of a time that cannot be read nothing is known.
+  if (!isDisplayAlert(alert) || instant === undefined || instant > Date.now() + CLOCK_TOLERANCE_MS) return false
+  // A missing or invalid time means that the reminder was not acknowledged.
   return !(Date.parse(String(alert.acknowledged)) >= instant)
 }

@@ -4,20 +4,20 @@ import { anna } from '../../../mailserver/test-people.ts'
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import type { CalendarAlertNotice } from '../../../shared/calendar/reminders.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { changedConnection } from '../../jmap/testing.ts'
+import { withChanges } from '../../jmap/testing.ts'
 import { NO_REMINDER, reminderSummary } from '../entries/calendar-alerts.ts'
-import { exceptionsAfter } from '../recurrence/series-exceptions.ts'
+import { exceptionsAfterChange } from '../recurrence/series-exceptions.ts'
 import { TaskEditor } from '../tasks/task-editor.ts'
-import { families } from '../testing.ts'
+import { startCalendarServers } from '../testing.ts'
 import { CalendarAlertActions } from './alert-actions.ts'
 import { alertInstant } from './alert-instant.ts'
-import { calendarNotice, calendarStreamUrl, streamCalendarNotices } from './calendar-notices.ts'
-import { completeChangedDates } from './changed-dates.ts'
+import { calendarStreamUrl, parseNotice, streamCalendarNotices } from './calendar-notices.ts'
+import { completeExceptions } from './complete-exceptions.ts'
 import { CalendarNoticeDetail } from './notice-detail.ts'
 
-/** Its clock never changes, so what is told by it is as far from now on each day. */
+/** It has no daylight saving time, so times relative to now are the same on each day. */
 const zone = 'Africa/Lagos'
-const servers = await families()
+const servers = await startCalendarServers()
 beforeEach(() => {
   for (const { mail } of servers) mail.faults.clear()
 })
@@ -31,7 +31,7 @@ const alerts = (offset: string, more: JsonObject = {}) => ({
     ...more,
   },
 })
-const clock = (minutes: number) =>
+const fromNow = (minutes: number) =>
   Temporal.Now.zonedDateTimeISO(zone).add({ minutes }).toPlainDateTime().toString({ smallestUnit: 'second' })
 
 test.each<[string, JsonObject, JsonObject, string | undefined]>([
@@ -55,12 +55,12 @@ test.each<[string, JsonObject, JsonObject, string | undefined]>([
     '2031-03-04T01:00:00Z',
   ],
   [
-    'a day before, over a change of the clock',
+    'a day before, across a clock change',
     { start: '2031-03-30T10:00:00', timeZone: 'Europe/Berlin' },
     { offset: '-P1D' },
     '2031-03-29T09:00:00Z',
   ],
-  ['by an offset that is none', { start: '2031-03-03T10:00:00' }, { offset: 'soon' }, undefined],
+  ['with an invalid offset', { start: '2031-03-03T10:00:00' }, { offset: 'soon' }, undefined],
 ])('a reminder %s', (_, event, trigger, expected) => {
   const instant = alertInstant(event, { trigger: { '@type': 'OffsetTrigger', ...trigger } }, 'Asia/Tokyo')
   expect(instant).toBe(expected && Date.parse(expected))
@@ -79,8 +79,8 @@ describe.each(servers)('$name', ({ mail, connection, accountId, putFile, change,
     return { ...notice, revision, timeZone: zone, operationId: crypto.randomUUID(), ...more }
   }
 
-  test('a reminder is told when it is due; the stream ends when it is told to', async () => {
-    const id = await put({ title: 'Soon', start: clock(10), alerts: alerts('-PT5M') })
+  test('streams a reminder when it is due, until the stream is stopped', async () => {
+    const id = await put({ title: 'Soon', start: fromNow(10), alerts: alerts('-PT5M') })
     const stop = new AbortController()
     const received = Promise.withResolvers<CalendarAlertNotice>()
     const streaming = streamCalendarNotices(connection, {
@@ -95,22 +95,22 @@ describe.each(servers)('$name', ({ mail, connection, accountId, putFile, change,
     await streaming
   })
 
-  test('a reminder in a calendar that a phone has made is shown where nobody is subscribed to those', async () => {
+  test('shows reminders of a calendar from a phone where this needs no subscription', async () => {
     const calendar = mail.account(anna.login).calendars.addCalendar({ ...newCalendar, name: 'Phone' })
     const calendarIds = { [calendar.id]: true }
-    const id = await put({ title: 'Now', start: clock(3), alerts: alerts('-PT5M'), calendarIds })
+    const id = await put({ title: 'Now', start: fromNow(3), alerts: alerts('-PT5M'), calendarIds })
     const { item } = await detail.resolve(noticeOf(id), 'notify', zone)
-    expect(item !== null).toBe(connection.session.legacyCalendarAlerts)
+    expect(item !== null).toBe(connection.isStalwart)
     calendar.views.values().next().value!.isVisible = false
     expect(await detail.resolve(noticeOf(id), 'notify', zone)).toEqual({ item: null })
   })
 
   test.each<[string, JsonObject]>([
     ['an event', {}],
-    ['a date without its series', { recurrenceId: clock(3) }],
-  ])('a reminder of %s is opened, dismissed once, and then no longer shown', async (_, date) => {
-    // Other programs leave out what a reminder does, above all where it sounds.
-    const start = clock(3)
+    ['an occurrence without its series', { recurrenceId: fromNow(3) }],
+  ])('opens and dismisses the reminder of %s, and does not show it again', async (_, date) => {
+    // Other programs omit the action of a reminder, especially for sounds.
+    const start = fromNow(3)
     const id = await put({ title: 'Now', start, alerts: alerts('-PT5M', { action: undefined }), ...date })
     const notice = noticeOf(id, date.recurrenceId ? start : null)
     expect(await detail.resolve(notice, 'notify', zone)).toMatchObject({ kind: 'event', item: { title: 'Now' } })
@@ -125,7 +125,7 @@ describe.each(servers)('$name', ({ mail, connection, accountId, putFile, change,
     expect(await detail.resolve(notice, 'open', zone)).toMatchObject({ item: { id } })
   })
 
-  test('the reminder of a phone is put off, and is still told as the same', async () => {
+  test('snoozes the reminder of a phone, whose summary stays the same', async () => {
     const start = Temporal.Now.instant().add({ minutes: 3 }).toString({ smallestUnit: 'second' }).replace(/[-:]/g, '')
     const reminder = ['BEGIN:VALARM', 'UID:5A3C', 'ACTION:DISPLAY', 'TRIGGER:-PT5M', 'END:VALARM']
     await putFile([
@@ -146,14 +146,14 @@ describe.each(servers)('$name', ({ mail, connection, accountId, putFile, change,
     expect(reminderSummary(stored(id))).toMatchObject({ mode: 'before', minutes: 5 })
   })
 
-  test('a guest who answers keeps no organizer from dismissing a reminder, and the answer stays', async () => {
+  test('dismisses a reminder although a guest has responded, and keeps the response', async () => {
     const guest = { '@type': 'Participant', calendarAddress: 'mailto:ben@tavro.test', roles: { attendee: true } }
     const owner = { '@type': 'Participant', calendarAddress: `mailto:${anna.login}`, roles: { owner: true } }
     const participants = { a: owner, b: guest }
     const organizerCalendarAddress = owner.calendarAddress
     const id = await put({
       title: 'Now',
-      start: clock(3),
+      start: fromNow(3),
       alerts: alerts('-PT5M'),
       organizerCalendarAddress,
       participants,
@@ -167,8 +167,8 @@ describe.each(servers)('$name', ({ mail, connection, accountId, putFile, change,
     })
   })
 
-  test('a snooze with a lost answer leaves one new reminder, which can be snoozed and dismissed itself', async () => {
-    const id = await put({ title: 'Later', start: clock(3), alerts: alerts('-PT5M') })
+  test('adds only one reminder if the response to a snooze is lost, and can snooze that again', async () => {
+    const id = await put({ title: 'Later', start: fromNow(3), alerts: alerts('-PT5M') })
     const snooze = await act(noticeOf(id), { kind: 'snooze', minutes: 10 })
     mail.faults.add({ at: 'CalendarEvent/set', effect: 'apply-then-drop' })
     await expect(actions.save(snooze)).rejects.toMatchObject({ code: 'ALERT_UNVERIFIED' })
@@ -189,8 +189,8 @@ describe.each(servers)('$name', ({ mail, connection, accountId, putFile, change,
     expect(Object.keys(stored(id).alerts as JsonObject).sort()).toEqual(['1', second])
   })
 
-  test('a snoozed reminder comes again', async () => {
-    const id = await put({ title: 'Again', start: clock(3), alerts: alerts('-PT5M') })
+  test('streams a snoozed reminder again', async () => {
+    const id = await put({ title: 'Again', start: fromNow(3), alerts: alerts('-PT5M') })
     const { snoozeId } = await actions.save(await act(noticeOf(id), { kind: 'snooze', minutes: 10 }))
     const stop = new AbortController()
     const received = Promise.withResolvers<CalendarAlertNotice>()
@@ -205,44 +205,48 @@ describe.each(servers)('$name', ({ mail, connection, accountId, putFile, change,
     await streaming
   })
 
-  test('the snoozed reminder of one date of a series comes once, for that date', async () => {
-    const start = clock(3 - 2 * 24 * 60)
+  test('streams the snoozed reminder of one occurrence only once, for that occurrence', async () => {
+    const start = fromNow(3 - 2 * 24 * 60)
     const today = Temporal.PlainDateTime.from(start).add({ days: 2 }).toString({ smallestUnit: 'second' })
     const id = await put({ title: 'Stand-up', start, alerts: alerts('-PT5M'), recurrenceRule: { frequency: 'daily' } })
     const { snoozeId } = await actions.save(await act(noticeOf(id, today), { kind: 'snooze', minutes: 60 }))
-    const told: CalendarAlertNotice[] = []
+    const notices: CalendarAlertNotice[] = []
     const stop = new AbortController()
-    const later = await put({ title: 'After it', start: clock(65), alerts: alerts('PT0S') })
+    const later = await put({ title: 'After it', start: fromNow(65), alerts: alerts('PT0S') })
     await streamCalendarNotices(connection, {
       accounts: [accountId],
       signal: stop.signal,
       ready: () => mail.clock.advance(70 * 60_000),
-      receive: (notice) => (notice.id === later ? stop.abort() : notice.id === id && told.push(notice)),
+      receive: (notice) => (notice.id === later ? stop.abort() : notice.id === id && notices.push(notice)),
     })
-    expect(told.map(({ alertId }) => alertId)).toEqual([snoozeId])
+    expect(notices.map(({ alertId }) => alertId)).toEqual([snoozeId])
     const alert = (stored(id).alerts as Record<string, JsonObject>)[snoozeId!]
     const due = { '@type': 'AbsoluteTrigger', when: Temporal.Now.instant().toString({ smallestUnit: 'second' }) }
     await change(id, { [`alerts/${snoozeId}`]: { ...alert, trigger: due } })
-    expect(await detail.resolve(told[0]!, 'notify', zone)).toMatchObject({ item: { recurrenceId: today } })
+    expect(await detail.resolve(notices[0]!, 'notify', zone)).toMatchObject({ item: { recurrenceId: today } })
   })
 
-  test('the reminder of a moved date is found and dismissed there, and that of the series stays', async () => {
-    const start = clock(-24 * 60 + 120)
+  test('dismisses the reminder of a moved occurrence, but not that of its series', async () => {
+    const start = fromNow(-24 * 60 + 120)
     const moved = Temporal.PlainDateTime.from(start).add({ days: 1 }).toString({ smallestUnit: 'second' })
     const id = await put({
       ...{ title: 'Daily', start, alerts: alerts('-PT5M'), recurrenceRule: { frequency: 'daily', count: 4 } },
-      recurrenceOverrides: { [moved]: { start: clock(3), title: 'Moved', duration: 'PT1H', alerts: alerts('-PT5M') } },
+      recurrenceOverrides: {
+        [moved]: { start: fromNow(3), title: 'Moved', duration: 'PT1H', alerts: alerts('-PT5M') },
+      },
     })
     const exception = () => (stored(id).recurrenceOverrides as Record<string, JsonObject>)[moved]!
-    const told = noticeOf(id, connection.session.legacyCalendarAlerts ? String(exception().start) : moved)
-    expect(await detail.resolve(told, 'notify', zone)).toMatchObject({ item: { title: 'Moved', recurrenceId: moved } })
-    expect(await actions.save(await act(told, { kind: 'dismiss' }))).toMatchObject({ kind: 'dismiss' })
+    const notices = noticeOf(id, connection.isStalwart ? String(exception().start) : moved)
+    expect(await detail.resolve(notices, 'notify', zone)).toMatchObject({
+      item: { title: 'Moved', recurrenceId: moved },
+    })
+    expect(await actions.save(await act(notices, { kind: 'dismiss' }))).toMatchObject({ kind: 'dismiss' })
     expect(exception().alerts).toMatchObject({ 1: { acknowledged: expect.any(String) } })
     expect(stored(id).alerts).not.toHaveProperty('1.acknowledged')
-    expect(await detail.resolve(told, 'notify', zone)).toEqual({ item: null })
+    expect(await detail.resolve(notices, 'notify', zone)).toEqual({ item: null })
   })
 
-  test('what the server tells of a moved date and of a task that is only due leads back to them', async () => {
+  test('finds the moved occurrences and the tasks without a start that the server has sent reminders for', async () => {
     const day = Temporal.Now.plainDateISO().add({ days: 40 })
     const at = (time: string, days = 0) => `${day.add({ days })}T${time}`
     const early = alerts('-PT5M')
@@ -270,22 +274,22 @@ describe.each(servers)('$name', ({ mail, connection, accountId, putFile, change,
       reminder: { mode: 'custom', minutes: [10] },
     })
     const stop = new AbortController()
-    const told: CalendarAlertNotice[] = []
+    const notices: CalendarAlertNotice[] = []
     const all = Promise.withResolvers<void>()
     const streaming = streamCalendarNotices(connection, {
       accounts: [accountId],
       signal: stop.signal,
       ready: () => mail.clock.advance(45 * 24 * 3_600_000),
       receive: (notice) => {
-        if ([series, bins, task.id].includes(notice.id)) told.push(notice)
-        if (told.length === 6) all.resolve()
+        if ([series, bins, task.id].includes(notice.id)) notices.push(notice)
+        if (notices.length === 6) all.resolve()
       },
     })
     await all.promise
     stop.abort()
     await streaming
-    const found = await Promise.all(told.map((notice) => detail.resolve(notice, 'open', zone)))
-    expect(found.map(({ item }) => `${item?.title} ${item?.start.slice(11)}`).sort()).toEqual([
+    const details = await Promise.all(notices.map((notice) => detail.resolve(notice, 'open', zone)))
+    expect(details.map(({ item }) => `${item?.title} ${item?.start.slice(11)}`).sort()).toEqual([
       'Bins 07:00:00',
       'Bins 07:00:00',
       'Daily 10:00:00',
@@ -298,14 +302,14 @@ describe.each(servers)('$name', ({ mail, connection, accountId, putFile, change,
   test.each<[string, JsonObject]>([
     ['a draft', { isDraft: true }],
     ['a cancelled event', { status: 'cancelled' }],
-    ['a reminder by mail', { alerts: alerts('-PT5M', { action: 'email' }) }],
-    ['a reminder that is not due', { alerts: alerts('-PT1M') }],
-  ])('%s reminds of nothing', async (_, more) => {
-    const id = await put({ title: 'Quiet', start: clock(3), alerts: alerts('-PT5M'), ...more })
+    ['an alert by email', { alerts: alerts('-PT5M', { action: 'email' }) }],
+    ['an alert that is not due yet', { alerts: alerts('-PT1M') }],
+  ])('shows no reminder for %s', async (_, more) => {
+    const id = await put({ title: 'Quiet', start: fromNow(3), alerts: alerts('-PT5M'), ...more })
     expect(await detail.resolve(noticeOf(id), 'notify', zone)).toEqual({ item: null })
   })
 
-  test('what follows the clock of the reader is due when the server says so', async () => {
+  test('the reminder of a floating event is due when the server sends it', async () => {
     const start = Temporal.Now.zonedDateTimeISO('UTC').subtract({ minutes: 1 }).toPlainDateTime()
     const id = await put({
       title: 'Tea',
@@ -314,23 +318,21 @@ describe.each(servers)('$name', ({ mail, connection, accountId, putFile, change,
       alerts: alerts('PT0S'),
     })
     const { item } = await detail.resolve(noticeOf(id), 'notify', 'America/New_York')
-    expect(item !== null).toBe(connection.session.legacyCalendarAlerts)
+    expect(item !== null).toBe(connection.isStalwart)
   })
 
-  test('where nothing may be changed, a reminder is shown all the same', async () => {
-    const id = await put({ title: 'Look', start: clock(3), alerts: alerts('-PT5M') })
-    const reader = changedConnection(connection, { settings: { mailActions: false } })
-    const looking = new CalendarAlertActions(reader, accountId)
-    expect(await looking.options(noticeOf(id), zone)).toMatchObject({ active: true, canChange: false })
-    await expect(looking.save({})).rejects.toMatchObject({ code: 'CALENDAR_READ_ONLY' })
+  test('shows reminders on a read-only connection', async () => {
+    const id = await put({ title: 'Look', start: fromNow(3), alerts: alerts('-PT5M') })
+    const readOnlyConnection = withChanges(connection, { settings: { mailActions: false } })
+    const readOnlyActions = new CalendarAlertActions(readOnlyConnection, accountId)
+    expect(await readOnlyActions.options(noticeOf(id), zone)).toMatchObject({ active: true, canChange: false })
+    await expect(readOnlyActions.save({})).rejects.toMatchObject({ code: 'CALENDAR_READ_ONLY' })
     await expect(detail.resolve({ ...noticeOf(id), uid: 'x' })).rejects.toMatchObject({ code: 'CALENDAR_ALERT_GONE' })
   })
 
-  test('the address of the stream is filled in, with known names only', () => {
+  test('fills in the URL template of the stream, and rejects unknown placeholders', () => {
     const at = (eventSourceUrl: string) =>
-      calendarStreamUrl(changedConnection(connection, { session: { ...connection.session, eventSourceUrl } }), [
-        accountId,
-      ])
+      calendarStreamUrl(withChanges(connection, { session: { ...connection.session, eventSourceUrl } }), [accountId])
     const address = at(`${mail.url}/e?t={types}&c={closeafter}&p={ping}`)
     expect(address).toBe(`${mail.url}/e?t=CalendarAlert&c=no&p=30`)
     expect(() => at(`${mail.url}/e?a={accountId}`)).toThrow('placeholder')
@@ -340,51 +342,55 @@ describe.each(servers)('$name', ({ mail, connection, accountId, putFile, change,
 })
 
 test.each<[string, Response, string]>([
-  ['ends', new Response('', { headers: { 'content-type': 'text/event-stream' } }), 'CALENDAR_STREAM_ENDED'],
   [
-    'is no stream',
+    'closes the stream',
+    new Response('', { headers: { 'content-type': 'text/event-stream' } }),
+    'CALENDAR_STREAM_ENDED',
+  ],
+  [
+    'sends another content type',
     new Response('', { headers: { 'content-type': 'text/event-streams' } }),
     'CALENDAR_STREAM_UNAVAILABLE',
   ],
-  ['refuses the sign-in', new Response('', { status: 403 }), 'AUTH_REQUIRED'],
+  ['rejects the sign-in', new Response('', { status: 403 }), 'AUTH_REQUIRED'],
   [
-    'sends something else',
+    'sends invalid data',
     new Response('event: calendarAlert\ndata: {\n\n', { headers: { 'content-type': 'text/event-stream; x=y' } }),
     'CALENDAR_STREAM_INVALID',
   ],
-])('a mail server that %s', async (_, response, code) => {
+])('fails if the mail server %s', async (_, response, code) => {
   const [{ connection, accountId }] = servers as [(typeof servers)[0]]
-  const broken = changedConnection(connection, { fetcher: async () => response })
+  const broken = withChanges(connection, { fetcher: async () => response })
   const listener = { accounts: [accountId], signal: new AbortController().signal, ready: () => {}, receive: () => {} }
   await expect(streamCalendarNotices(broken, listener)).rejects.toMatchObject({ code })
 })
 
-test('a notice of another account, or without a date, is none', () => {
+test('rejects notices of other accounts, and with a missing or invalid recurrence id', () => {
   const alert = { '@type': 'CalendarAlert', accountId: 'a', calendarEventId: 'e', uid: 'u', alertId: '1' }
-  expect(calendarNotice({ ...alert, recurrenceId: null }, ['a'])).toBeDefined()
-  expect(calendarNotice(alert, ['a'])).toBeUndefined()
-  expect(calendarNotice({ ...alert, recurrenceId: null }, ['b'])).toBeUndefined()
-  expect(calendarNotice({ ...alert, recurrenceId: '2031-02-30T10:00:00' }, ['a'])).toBeUndefined()
+  expect(parseNotice({ ...alert, recurrenceId: null }, ['a'])).toBeDefined()
+  expect(parseNotice(alert, ['a'])).toBeUndefined()
+  expect(parseNotice({ ...alert, recurrenceId: null }, ['b'])).toBeUndefined()
+  expect(parseNotice({ ...alert, recurrenceId: '2031-02-30T10:00:00' }, ['a'])).toBeUndefined()
 })
 
-test('a date whose reminder was dismissed still follows when the series gets another one', () => {
+test('an occurrence with a dismissed reminder still gets a new reminder of its series', () => {
   const exception = { start: '2031-03-04T12:00:00', alerts: alerts('-PT5M', { acknowledged: '2031-03-04T10:00:00Z' }) }
   const series = { alerts: alerts('-PT5M'), recurrenceOverrides: { '2031-03-04T10:00:00': exception } }
-  const after = exceptionsAfter(series, { alerts: alerts('-PT9M') }, true)
+  const after = exceptionsAfterChange(series, { alerts: alerts('-PT9M') }, true)
   expect(after).toEqual({ '2031-03-04T10:00:00': { ...exception, alerts: alerts('-PT9M') } })
 })
 
-describe('the main peer: dates that an organizer has moved', () => {
+describe('Stalwart: occurrences that an organizer has moved', () => {
   const [{ mail, connection, accountId }] = servers as [(typeof servers)[number]]
   const { calendars } = mail.account(anna.login)
-  const [first, second, third, fourth] = [1, 2, 3, 4].map((days) => clock(days * 1440)) as [
+  const [first, second, third, fourth] = [1, 2, 3, 4].map((days) => fromNow(days * 1440)) as [
     string,
     string,
     string,
     string,
   ]
-  const moved = { title: 'Choir', duration: 'PT1H', start: clock(1600), sequence: 2 }
-  /** Somebody else's daily meeting, with a reminder that was seen. */
+  const moved = { title: 'Choir', duration: 'PT1H', start: fromNow(1600), sequence: 2 }
+  /** Somebody else's daily meeting, with an acknowledged reminder. */
   const invited = (recurrenceOverrides: JsonObject) => {
     const times = { start: first, duration: 'PT1H', timeZone: zone, recurrenceRule: { frequency: 'daily', count: 4 } }
     const event = { '@type': 'Event', uid: crypto.randomUUID(), title: 'Choir', sequence: 1, ...times }
@@ -399,7 +405,7 @@ describe('the main peer: dates that an organizer has moved', () => {
   const remindersOfDates = (id: string) =>
     Object.values(overridesOf(calendars.events.get(id)!.content)).map((patch) => patch.alerts)
 
-  test('guests are reminded of them, but not of one without a reminder', async () => {
+  test('get reminders, except where the user has removed them', async () => {
     const id = invited({
       [first]: moved,
       [second]: { ...moved, alerts: NO_REMINDER },
@@ -407,26 +413,26 @@ describe('the main peer: dates that an organizer has moved', () => {
       // The organizer has changed the whole series since.
       [fourth]: { ...moved, sequence: 1 },
     })
-    await completeChangedDates(connection, accountId)
-    const [given, none, own, later] = remindersOfDates(id)
-    expect([given, own, later]).toEqual([alerts('-PT5M'), undefined, alerts('-PT5M')])
+    await completeExceptions(connection, accountId)
+    const [changed, none, unchanged, later] = remindersOfDates(id)
+    expect([changed, unchanged, later]).toEqual([alerts('-PT5M'), undefined, alerts('-PT5M')])
     expect(reminderSummary({ alerts: none })).toMatchObject({ mode: 'none' })
   })
 
-  test('a meeting that cannot be written keeps no other from its reminders', async () => {
+  test('get reminders even if another meeting cannot be written', async () => {
     const ids = [1, 2].map(() => invited({ [first]: moved }))
     mail.faults.add({ at: 'CalendarEvent/set', effect: 'drop' })
-    await expect(completeChangedDates(connection, accountId)).rejects.toThrow()
+    await expect(completeExceptions(connection, accountId)).rejects.toThrow()
     expect(ids.flatMap(remindersOfDates).filter(Boolean)).toEqual([alerts('-PT5M')])
-    await completeChangedDates(connection, accountId)
+    await completeExceptions(connection, accountId)
     expect(ids.flatMap(remindersOfDates)).toEqual([alerts('-PT5M'), alerts('-PT5M')])
   })
 
-  test('nobody can make a mail server look through a hundred years', async () => {
+  test('are skipped if they span a hundred years, which would take too many requests', async () => {
     const dates = Array.from({ length: 100 }, (_, years) => `${Number(first.slice(0, 4)) + years}${first.slice(4)}`)
     invited(Object.fromEntries(dates.map((start) => [start, { ...moved, start }])))
     const before = mail.seen.length
-    await completeChangedDates(connection, accountId)
+    await completeExceptions(connection, accountId)
     expect(mail.seen.length - before).toBeLessThan(10)
   })
 })

@@ -1,13 +1,16 @@
 import { Failure } from '../../lib/failure.ts'
 import type { SignInSession } from '../../session-types.ts'
 
-/** A thousand take some 50 MB. */
-const MOST = 4000
-/** One takes over from the other. Nobody takes the places of all: a user has a hundred sign-ins at most. */
-const MOST_OF_SIGN_IN = 2
-const LONGEST_TIMER = 2 ** 31 - 1
+/** A thousand streams take about 50 MB. */
+const MAX_STREAMS = 4000
+/**
+ * Two, so that a new stream can replace an old one. No user can take up all streams, since each has at most a hundred
+ * sign-ins.
+ */
+const MAX_PER_SIGN_IN = 2
+const MAX_TIMER_MS = 2 ** 31 - 1
 
-/** What stays open for sign-ins: it ends with them, and with the application. */
+/** Keeps track of the open streams of each sign-in, which end with the sign-in or the application. */
 export class OpenStreams {
   readonly #all = new Set<AbortController>()
   readonly #now: () => number
@@ -16,11 +19,11 @@ export class OpenStreams {
     this.#now = now
   }
 
-  /** Refuses when there is no room for one more stream of each of these sign-ins. */
+  /** Throws unless each of these sign-ins can open one more stream. */
   admit(sessions: readonly SignInSession[]): void {
     const isFull = ({ calendarStreams = new Set() }: SignInSession) =>
-      this.#all.intersection(calendarStreams).size >= MOST_OF_SIGN_IN
-    if (this.#all.size + sessions.length > MOST || sessions.some(isFull))
+      this.#all.intersection(calendarStreams).size >= MAX_PER_SIGN_IN
+    if (this.#all.size + sessions.length > MAX_STREAMS || sessions.some(isFull))
       throw new Failure(
         429,
         'CALENDAR_STREAM_LIMIT',
@@ -28,24 +31,24 @@ export class OpenStreams {
       )
   }
 
-  /** Runs what ends when `stop` fires: after the sign-in at the latest. */
+  /** Runs a stream until it ends or `stop` is aborted, at the latest when the sign-in expires. */
   async run<T>(
     session: SignInSession,
     work: (stop: AbortController) => Promise<T>,
-    longest = LONGEST_TIMER,
+    maxDuration = MAX_TIMER_MS,
   ): Promise<T> {
     const stop = new AbortController()
     session.calendarStreams ??= new Set()
-    const registers = [session.calendarStreams, this.#all]
-    for (const streams of registers) streams.add(stop)
-    const left = Math.min(session.expires - this.#now(), longest, LONGEST_TIMER)
-    const timer = setTimeout(() => stop.abort(), Math.max(left, 1))
+    const lists = [session.calendarStreams, this.#all]
+    for (const streams of lists) streams.add(stop)
+    const duration = Math.min(session.expires - this.#now(), maxDuration, MAX_TIMER_MS)
+    const timer = setTimeout(() => stop.abort(), Math.max(duration, 1))
     try {
       return await work(stop)
     } finally {
       stop.abort()
       clearTimeout(timer)
-      for (const streams of registers) streams.delete(stop)
+      for (const streams of lists) streams.delete(stop)
     }
   }
 

@@ -1,35 +1,35 @@
 import type { CalendarItem, CalendarList, EventDetail } from '../../../shared/calendar/calendar.ts'
-import { type JsonObject, text, whole } from '../../../shared/lib/json.ts'
-import { foundObject, foundObjects, invalidAnswer, isIdList } from '../../jmap/answers.ts'
+import { isNonEmptyString, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
+import { resultReference } from '../../jmap/batched-reads.ts'
 import { CALENDARS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { stateWithout } from '../../jmap/guarded-write.ts'
-import { fromAnswer } from '../../jmap/joint-reads.ts'
-import { mostObjects } from '../../jmap/limits.ts'
-import { tellingOwnSubscriptions } from '../../jmap/own-subscriptions.ts'
-import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
+import { stateIfUnchanged } from '../../jmap/guarded-write.ts'
+import { withImpliedSubscriptions } from '../../jmap/implied-subscriptions.ts'
+import { maxObjectsPerCall } from '../../jmap/limits.ts'
+import { type ReadCall, type ReadRules, readCall } from '../../jmap/read-call.ts'
+import { invalidResponse, isIdList, objectIn, objectsIn } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
-import { eachInTurn } from '../../lib/others-turn.ts'
 import { calendarItem, eventDetail } from '../entries/calendar-records.ts'
-import { isLocalTime, localTime, stamp } from '../local-time.ts'
-import { withFollowingDates } from '../recurrence/following-dates.ts'
-import { asSingle } from '../recurrence/single-dates.ts'
-import { isUnlistedId, seriesOfId, unlistedDate } from '../recurrence/unlisted-date.ts'
-import { withNamedDates, withoutReplacedDays } from './changed-days.ts'
-import { withDefinedZones } from './defined-zones.ts'
+import { formatLocalTime, isLocalTime, localTime } from '../local-time.ts'
+import { asSingleEvent } from '../recurrence/single-event.ts'
+import { withRangeChanges } from '../recurrence/this-and-future.ts'
+import { isUnlistedId, seriesIdOf, unlistedOccurrence } from '../recurrence/unlisted-occurrences.ts'
+import { withoutReplacedDays } from './changed-days.ts'
+import { correctZones } from './correct-zones.ts'
 import { repairedDates } from './listed-events.ts'
-import { inZoneOfSeries, mayLackZone, withFileZone } from './lost-zones.ts'
-import { needsTaskSource, restoreTaskSource } from './task-source.ts'
+import { inZoneOfSeries } from './lost-zones.ts'
+import { eventsChanged } from './read-file-forms.ts'
+import { restoreTaskRules } from './task-source.ts'
 
-const MOST_CALENDARS = 2500
-/** Of readings that meet somebody else's change of the very same. */
-const MOST_TRIES = 5
-const LONGEST_ID = 2048
-/** How far around a time a date is looked for. */
-const FURTHEST = { days: 8 }
+const MAX_CALENDARS = 2500
+/** For reads during which others change the same data. */
+const MAX_ATTEMPTS = 5
+const MAX_ID_LENGTH = 2048
+/** How far around a time an occurrence is searched for. */
+const SEARCH_MARGIN = { days: 8 }
 
-const NOT_LOADED = 'Calendar data could not load from this server.'
-const AREA: ReadArea = {
+const LOAD_FAILED = 'Calendar data could not load from this server.'
+const READ_RULES: ReadRules = {
   methods: {
     'Calendar/query': [CALENDARS],
     'Calendar/get': [CALENDARS],
@@ -49,12 +49,12 @@ const AREA: ReadArea = {
       'CALENDAR_EXPANSION_FAILED',
       'The server could not expand recurring events in this range. Try a different date or check the event on the server.',
     ],
-    // The main peer says no more when a stretch of days has too many dates.
-    invalidArguments: [502, 'CALENDAR_REFUSED', NOT_LOADED],
+    // Stalwart's error when a period has too many occurrences.
+    invalidArguments: [502, 'CALENDAR_REFUSED', LOAD_FAILED],
     forbidden: [403, 'CALENDAR_PERMISSION', 'This account does not permit reading these calendars.'],
     accountReadOnly: [403, 'CALENDAR_PERMISSION', 'This account does not permit reading these calendars.'],
   },
-  failed: [502, 'CALENDAR_FAILED', NOT_LOADED],
+  failed: [502, 'CALENDAR_FAILED', LOAD_FAILED],
 }
 
 const CALENDAR_PROPERTIES = [
@@ -103,24 +103,25 @@ const EVENT_PROPERTIES = [
   'sequence',
 ]
 
-/** What only the details of an event show; in a long list it would weigh more than all the rest. */
-const DETAILS = ['links', 'virtualLocations', 'description', 'descriptionContentType', 'alerts']
+/** Only shown in the details of an event. In a long list, they would take up most of the response. */
+const DETAIL_PROPERTIES = ['links', 'virtualLocations', 'description', 'descriptionContentType', 'alerts']
 
 interface ReadOptions {
+  /** Leaves out what only the details of an event show. */
   listed?: 'with guests' | 'without guests'
 }
 
-/** Events, tasks and dates of series, as one state of the account has them. */
+/** Events, tasks and occurrences, and the state in which they were read. */
 interface EventRead {
   state: string
   list: JsonObject[]
 }
 
-/** Which event, or which date of a series, somebody was shown. */
-export type Listed = { [Name in 'uid' | 'recurrenceId']?: unknown }
+/** Identifies the event or occurrence that the user saw. */
+export type ExpectedEvent = { [Name in 'uid' | 'recurrenceId']?: unknown }
 
 export function isCalendarId(value: unknown): value is string {
-  return text(value, LONGEST_ID)
+  return isNonEmptyString(value, MAX_ID_LENGTH)
 }
 
 export const eventGone = () =>
@@ -131,176 +132,179 @@ export class CalendarsJmap {
   readonly connection: JmapConnection
   readonly accountId: string
   readonly call: ReadCall
-  /** It keeps each exception of a series as an event of its own, and reminders in the event. */
-  readonly isMainPeer: boolean
+  /** Stalwart keeps each exception of a series as an event of its own, and has one set of reminders for all users. */
+  readonly isStalwart: boolean
 
   constructor(connection: JmapConnection, accountId: unknown) {
-    const { capabilities, calendarAccounts, legacyCalendarAlerts } = connection.session
+    const { capabilities, calendarAccounts } = connection.session
     const account = calendarAccounts.find(({ id }) => id === accountId)
     if (!account || !capabilities.includes(CALENDARS))
       throw new Failure(403, 'CALENDARS_UNAVAILABLE', 'Calendars are unavailable for this account.')
     this.connection = connection
     this.accountId = account.id
-    this.isMainPeer = legacyCalendarAlerts
-    this.call = tellingOwnSubscriptions(connection, account.id, readCall(connection, account.id, AREA))
+    this.isStalwart = connection.isStalwart
+    this.call = withImpliedSubscriptions(connection, account.id, readCall(connection, account.id, READ_RULES))
   }
 
   async calendars(): Promise<CalendarList> {
-    for (let tries = 1; tries < MOST_TRIES; tries++) {
+    for (let tries = 1; tries < MAX_ATTEMPTS; tries++) {
       const list = await this.#listCalendars()
       if (list) return list
     }
     throw calendarsChanged()
   }
 
-  /** Nothing when a calendar has come or gone between two pages. */
+  /** Undefined if calendars were added or removed between two pages. */
   async #listCalendars(): Promise<CalendarList | undefined> {
     const items = new Map<string, CalendarItem>()
-    const complaint = 'The calendar list could not load.'
+    const message = 'The calendar list could not load.'
     let queryState: unknown
     let state: string | undefined
     for (let position = 0; ; ) {
-      const query = this.call('Calendar/query', { position, limit: mostObjects(this.connection), calculateTotal: true })
-      const get = this.call('Calendar/get', { ids: fromAnswer(query, '/ids'), properties: CALENDAR_PROPERTIES })
-      const [found, read] = await Promise.all([query, get])
-      if (!isIdList(found.ids) || !text(found.queryState) || !text(read.state)) throw invalidAnswer(complaint)
-      const list = foundObjects(read, complaint)
-      const isOther = (queryState ?? found.queryState) !== found.queryState || (state ?? read.state) !== read.state
-      // The main peer also names the calendars that an owner does not share.
+      const query = this.call('Calendar/query', {
+        position,
+        limit: maxObjectsPerCall(this.connection),
+        calculateTotal: true,
+      })
+      const get = this.call('Calendar/get', { ids: resultReference(query, '/ids'), properties: CALENDAR_PROPERTIES })
+      const [page, read] = await Promise.all([query, get])
+      if (!isIdList(page.ids) || !isNonEmptyString(page.queryState) || !isNonEmptyString(read.state))
+        throw invalidResponse(message)
+      const list = objectsIn(read, message)
+      const hasStateChanged =
+        (queryState ?? page.queryState) !== page.queryState || (state ?? read.state) !== read.state
+      // Stalwart's query also returns the calendars that the owner doesn't share.
       const hidden = new Set(isIdList(read.notFound) ? read.notFound : [])
       const isComplete =
-        list.length + hidden.size === found.ids.length &&
-        found.ids.every((id) => hidden.has(id) || (foundObject(read, id) && !items.has(id)))
-      if (isOther || !isComplete) return undefined
+        list.length + hidden.size === page.ids.length &&
+        page.ids.every((id) => hidden.has(id) || (objectIn(read, id) && !items.has(id)))
+      if (hasStateChanged || !isComplete) return undefined
       for (const calendar of list) items.set(String(calendar.id), calendarItem(calendar))
-      queryState = found.queryState
+      queryState = page.queryState
       state = read.state
-      position += found.ids.length
-      if (found.ids.length === 0 || (whole(found.total) && position >= found.total)) {
+      position += page.ids.length
+      if (page.ids.length === 0 || (isWholeNumber(page.total) && position >= page.total)) {
         return { state, items: [...items.values()] }
       }
-      if (position >= MOST_CALENDARS)
+      if (position >= MAX_CALENDARS)
         throw new Failure(422, 'CALENDAR_LIMIT', 'This account has more calendars than this view can list.')
     }
   }
 
-  /**
-   * Whether events that were read in one state were still the same in another: others write to the account all the time.
-   */
-  async areSame(ids: readonly string[], state: unknown, later: unknown): Promise<boolean> {
-    if (state === later) return true
+  /** Whether events were the same in two states. The state of the account changes with each change of any event. */
+  async areSame(ids: readonly string[], state: unknown, laterState: unknown): Promise<boolean> {
+    if (state === laterState) return true
     const { connection, accountId } = this
     const objects = { connection, type: 'CalendarEvent', accountId, using: [CALENDARS] }
-    return (await stateWithout(ids, state, objects)) !== undefined
+    return (await stateIfUnchanged(ids, state, objects)) !== undefined
   }
 
-  /**
-   * Reads events by their ids, which may also lie in the answer to a query (`fromAnswer`); `listed` leaves out what only
-   * their details show.
-   */
+  /** Reads events, tasks and occurrences. `ids` can also refer to the result of a query (`resultReference`). */
   async readEvents(ids: unknown, timeZone = 'UTC', options: ReadOptions = {}): Promise<EventRead> {
     if (Array.isArray(ids) && ids.some(isUnlistedId)) {
-      const read = await this.readEvents(ids.map(seriesOfId), timeZone, options)
+      const read = await this.readEvents(ids.map(seriesIdOf), timeZone, options)
       const list = ids.flatMap((id) => {
-        const found = read.list.filter((event) => event.id === seriesOfId(id))
-        return isUnlistedId(id) ? found.flatMap((event) => unlistedDate(event, id)) : found
+        const matches = read.list.filter((event) => event.id === seriesIdOf(id))
+        return isUnlistedId(id) ? matches.flatMap((event) => unlistedOccurrence(event, id)) : matches
       })
       return { ...read, list }
     }
-    for (let tries = 1; ; tries++) {
+    for (let attempt = 1; ; attempt++) {
       const { isTorn, ...read } = await this.#readOnce(ids, timeZone, options)
-      // A long list in which something changes all the time is shown as it is; the next refresh brings the rest.
-      if (!isTorn || (options.listed && tries > 1)) return read
-      if (tries === MOST_TRIES) throw eventsChanged()
+      // If a long list keeps changing, it is shown as it is. The next refresh corrects it.
+      if (!isTorn || (options.listed && attempt > 1)) return read
+      if (attempt === MAX_ATTEMPTS) throw eventsChanged()
     }
   }
 
-  /** Tells with it whether a series has changed between the reading of its dates and its own. */
+  /** `isTorn` says that a series has changed after its occurrences were read. */
   async #readOnce(ids: unknown, timeZone: string, { listed }: ReadOptions): Promise<EventRead & { isTorn?: boolean }> {
-    const left = listed === 'without guests' ? [...DETAILS, 'participants'] : DETAILS
+    const omitted = listed === 'without guests' ? [...DETAIL_PROPERTIES, 'participants'] : DETAIL_PROPERTIES
     const properties = [
-      ...EVENT_PROPERTIES.filter((name) => !listed || !left.includes(name)),
-      ...(this.isMainPeer ? ['utcStart'] : listed ? [] : ['useDefaultAlerts']),
+      ...EVENT_PROPERTIES.filter((name) => !listed || !omitted.includes(name)),
+      ...(this.isStalwart ? ['utcStart'] : listed ? [] : ['useDefaultAlerts']),
     ]
-    // In any other zone the main peer would mix up two clocks: of a series in UTC, the dates of its rule keep their times
-    // there, while changed and added ones are told on the clock of the zone asked for.
+    // With another zone, Stalwart would mix up two: the regular occurrences of a series in UTC keep their times in UTC,
+    // while changed and added ones are returned in the requested zone.
     const read = await this.call('CalendarEvent/get', { ids, properties, timeZone: 'Etc/UTC' })
-    const rows = foundObjects(read, 'Event details could not load.')
+    const rows = objectsIn(read, 'Event details could not load.')
     const state = stateOf(read, 'Event details could not load.')
     const sourceIds = new Set(
       rows.flatMap(({ id, baseEventId }) => (baseEventId && baseEventId !== id ? [baseEventId] : [])),
     )
-    if (sourceIds.size === 0) return this.restoreEntries({ state, list: rows.map(asSingle) })
+    if (sourceIds.size === 0) return this.restoreEntries({ state, list: rows.map(asSingleEvent) })
 
-    const found = await this.call('CalendarEvent/get', { ids: [...sourceIds], properties, timeZone: 'Etc/UTC' })
-    const list = foundObjects(found, 'Event details could not load.')
-    const restored = await this.restoreEntries({ state: String(found.state), list })
-    const sources = new Map(restored.list.map((source) => [String(source.id), source]))
-    const told = new Map(list.map((source) => [source.id, source]))
-    const known = rows.flatMap((row) => {
+    const seriesRead = await this.call('CalendarEvent/get', { ids: [...sourceIds], properties, timeZone: 'Etc/UTC' })
+    const list = objectsIn(seriesRead, 'Event details could not load.')
+    const corrected = await this.restoreEntries({ state: String(seriesRead.state), list })
+    const seriesById = new Map(corrected.list.map((series) => [String(series.id), series]))
+    const storedById = new Map(list.map((series) => [series.id, series]))
+    const isTorn = !(await this.areSame([...sourceIds].map(String), state, seriesRead.state))
+
+    // Each line corrects something of the listed occurrences. The zones come first, because all others look up exceptions
+    // by their time in the zone of the series.
+    let occurrences = rows.flatMap((row) => {
       const { id, baseEventId, uid } = row
-      const source = sources.get(String(baseEventId))
+      const series = seriesById.get(String(baseEventId))
       if (!baseEventId || baseEventId === id) return [row]
-      return source?.uid === uid ? [inZoneOfSeries(row, told.get(baseEventId)!, source!)] : []
+      return series?.uid === uid ? [inZoneOfSeries(row, storedById.get(baseEventId)!, series!)] : []
     })
-    const isTorn = !(await this.areSame([...sourceIds].map(String), state, found.state))
-    const dates = this.isMainPeer ? await withoutReplacedDays(this, known, sources, state) : known
-    const options = { rows: dates, sources, properties, timeZone, standsAlone: this.isMainPeer }
-    return { state, isTorn, list: await withFollowingDates(await repairedDates(options), sources) }
+    // Before `repairedDates`, which would take both a changed day and the one that it replaces for occurrences.
+    if (this.isStalwart) occurrences = await withoutReplacedDays(this, occurrences, seriesById, state)
+    const options = { sources: seriesById, properties, timeZone, isStalwart: this.isStalwart }
+    occurrences = await repairedDates({ rows: occurrences, ...options })
+    occurrences = await withRangeChanges(occurrences, seriesById)
+    return { state, isTorn, list: occurrences }
   }
 
   /**
-   * Gives entries what some servers tell only of their files: the rule of a task that is only due, or a zone. Strangers write
-   * entries, too, whose rules take long to follow.
+   * Returns events, tasks and series with what the mail server has lost of their files: their zones on Stalwart, the rules
+   * of tasks on other servers.
    */
-  async restoreEntries<Read extends { state: string; list: JsonObject[] }>(told: Read): Promise<Read> {
-    const read = this.isMainPeer ? { ...told, list: await eachInTurn(told.list, withNamedDates) } : told
-    const [isLacking, restored] = this.isMainPeer ? [mayLackZone, withFileZone] : [needsTaskSource, restoreTaskSource]
-    const lacking = new Set(read.list.filter(isLacking))
-    if (lacking.size === 0) return read
-    const ids = [...lacking].map(({ id }) => id)
-    const kept = await this.call('CalendarEvent/get', { ids, properties: ['id', 'uid', 'iCalendar'], timeZone: 'UTC' })
-    const formOf = ({ id, uid }: JsonObject) => {
-      const entry = foundObject(kept, String(id))
-      // What changes meanwhile keeps its zone, but a rule may be another one.
-      if (entry?.uid !== uid && !this.isMainPeer) throw eventsChanged()
-      return entry?.iCalendar
-    }
-    const isSame = this.isMainPeer || (await this.areSame(ids.map(String), read.state, kept.state))
-    if (!isSame) throw eventsChanged()
-    const list = await eachInTurn(read.list, (item) => (lacking.has(item) ? restored(item, formOf(item)) : item))
-    return { ...read, list: this.isMainPeer ? await withDefinedZones(this, list) : list }
+  async restoreEntries<Read extends { state: string; list: JsonObject[] }>(read: Read): Promise<Read> {
+    const list = this.isStalwart ? await correctZones(this, read.list) : await restoreTaskRules(this, read)
+    return { ...read, list }
   }
 
   /**
-   * Reads what was listed under an id. The main peer counts the dates of a series anew with each write, such as the answer of
-   * a guest: then the id names another date, and the one that is meant is found by its name.
+   * Reads what was listed with an id. Stalwart numbers the occurrences of a series again with each change, such as a reply
+   * of a guest. If the id now belongs to another occurrence, the expected one is found by its recurrenceId.
    */
   async readListed(
     id: string,
-    { uid, recurrenceId }: Listed,
+    { uid, recurrenceId }: ExpectedEvent,
     timeZone = 'UTC',
   ): Promise<EventRead & { row?: JsonObject }> {
     const read = await this.readEvents([id], timeZone)
     const row = read.list.find((each) => each.id === id)
-    const isMeant = (date: JsonObject) => date.uid === uid && date.recurrenceId === recurrenceId
-    if (!this.isMainPeer || !uid || !isLocalTime(recurrenceId) || (row && isMeant(row))) return { ...read, row }
+    const isExpected = (each: JsonObject) => each.uid === uid && each.recurrenceId === recurrenceId
+    if (!this.isStalwart || !uid || !isLocalTime(recurrenceId) || (row && isExpected(row))) return { ...read, row }
 
-    const near = async (time: string) => {
-      const [after, before] = [localTime(time).subtract(FURTHEST), localTime(time).add(FURTHEST)].map(stamp)
+    const findNear = async (time: string) => {
+      const [after, before] = [localTime(time).subtract(SEARCH_MARGIN), localTime(time).add(SEARCH_MARGIN)].map(
+        formatLocalTime,
+      )
       const query = this.call('CalendarEvent/query', {
-        ...{ filter: { uid, after, before }, timeZone, expandRecurrences: true, limit: mostObjects(this.connection) },
+        ...{
+          filter: { uid, after, before },
+          timeZone,
+          expandRecurrences: true,
+          limit: maxObjectsPerCall(this.connection),
+        },
       })
-      const dates = await this.readEvents(fromAnswer(query, '/ids'), timeZone)
-      const date = dates.list.find(isMeant)
-      return date && { ...dates, row: date }
+      const nearby = await this.readEvents(resultReference(query, '/ids'), timeZone)
+      const match = nearby.list.find(isExpected)
+      return match && { ...nearby, row: match }
     }
-    // One that was moved further takes place where another does.
-    const shared = row?.uid === uid ? row.start : undefined
-    return (await near(recurrenceId)) ?? (isLocalTime(shared) ? await near(shared) : undefined) ?? { ...read, row }
+    // An occurrence that was moved far away may now be at the time of the one with its id.
+    const listedStart = row?.uid === uid ? row.start : undefined
+    return (
+      (await findNear(recurrenceId)) ??
+      (isLocalTime(listedStart) ? await findNear(listedStart) : undefined) ?? { ...read, row }
+    )
   }
 
-  /** One event or one date of a series; `expected` tells which one was listed under the id. */
+  /** Reads the details of an event or an occurrence. `expected` is the one that was listed with the id. */
   async event(id: unknown, expected: { uid?: string; recurrenceId?: string } = {}): Promise<EventDetail> {
     if (!isCalendarId(id)) throw new Failure(400, 'INVALID_EVENT', 'Choose an event to view.')
     const { row: event } = await this.readListed(id, expected)
@@ -313,9 +317,8 @@ export class CalendarsJmap {
 }
 
 export function stateOf({ state }: JsonObject, complaint: string): string {
-  if (!text(state)) throw invalidAnswer(complaint)
+  if (!isNonEmptyString(state)) throw invalidResponse(complaint)
   return state
 }
 
 const calendarsChanged = () => new Failure(409, 'CALENDAR_CHANGED', 'Calendars changed. Refresh this view.')
-const eventsChanged = () => new Failure(409, 'CALENDAR_CHANGED', 'Calendar events changed. Refresh this view.')

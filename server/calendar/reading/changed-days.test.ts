@@ -1,15 +1,15 @@
 import { afterAll, expect, test } from 'vitest'
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { listEvents } from '../events/event-range.ts'
-import { families } from '../testing.ts'
+import { startCalendarServers } from '../testing.ts'
 import { CalendarsJmap } from './calendars.ts'
-import { withNamedDates } from './changed-days.ts'
+import { withDayKeys } from './changed-days.ts'
 
-const servers = await families()
+const servers = await startCalendarServers()
 const [{ connection, accountId, putFile }] = servers as [(typeof servers)[0]]
 afterAll(() => Promise.all(servers.map(({ mail }) => mail.close())))
 
-test('days that phones have changed in many series are each there once, after a few looks at the calendar', async () => {
+test('shows each day that phones have changed in many series once, after a few views of the calendar', async () => {
   const names = Array.from({ length: 7 }, (_, index) => `Bins ${index}`)
   for (const name of names) {
     const common = ['BEGIN:VEVENT', `UID:${name}`, `SUMMARY:${name}`]
@@ -25,7 +25,7 @@ test('days that phones have changed in many series are each there once, after a 
   )
 })
 
-test('a changed day that keeps its place and its title is shown as it was changed', async () => {
+test('shows a changed day even if its start and title are the same', async () => {
   const day = (...lines: string[]) => ['BEGIN:VEVENT', 'UID:notes', 'SUMMARY:Notes', ...lines, 'END:VEVENT']
   const changed = ['RECURRENCE-ID;VALUE=DATE:20380510', 'SEQUENCE:6', 'LOCATION:Yard']
   await putFile([
@@ -39,8 +39,8 @@ test('a changed day that keeps its place and its title is shown as it was change
 
 test.each([
   ['another one', '2040', [], ['02 Shift', '04 Shift', '04 Swapped']],
-  ['a deleted one', '2041', ['EXDATE;VALUE=DATE:20410504'], ['02 Shift', '04 Swapped']],
-])('a day that was moved to the place of %s is there', async (_, year, left, expected) => {
+  ['an excluded one', '2041', ['EXDATE;VALUE=DATE:20410504'], ['02 Shift', '04 Swapped']],
+])('shows a day that was moved to that of %s', async (_, year, left, expected) => {
   const day = (title: string, ...lines: string[]) => [
     'BEGIN:VEVENT',
     `UID:shift ${year}`,
@@ -57,7 +57,7 @@ test.each([
   expect(items.map(({ start, title }) => `${start.slice(8, 10)} ${title}`).sort()).toEqual(expected)
 })
 
-test('the last day of a series is still there when a phone has moved it to a later one', async () => {
+test('shows the last day of a series after a phone has moved it to a later day', async () => {
   const day = (...lines: string[]) => ['BEGIN:VEVENT', 'UID:tins', 'SUMMARY:Tins', ...lines, 'END:VEVENT']
   await putFile([
     ...day('DTSTART;VALUE=DATE:20390502', 'RRULE:FREQ=WEEKLY;UNTIL=20390509'),
@@ -68,7 +68,7 @@ test('the last day of a series is still there when a phone has moved it to a lat
   expect(items.map(({ start }) => start.slice(8, 10))).toEqual(['02', '10'])
 })
 
-test('days that a series names by a midnight elsewhere are known, and its rule is not followed for each of them', () => {
+test('recognizes days that are written as midnights in a zone, and evaluates the rule once for all', () => {
   const days = Array.from({ length: 100 }, (_, index) => Temporal.PlainDate.from('2031-01-02').add({ days: index }))
   let looks = 0
   const recurrenceRule = {
@@ -81,7 +81,7 @@ test('days that a series names by a midnight elsewhere are known, and its rule i
     ...{ start: '2031-01-01T00:00:00', duration: 'P1D', showWithoutTime: true, recurrenceRule },
     recurrenceOverrides: Object.fromEntries(days.map((day) => [`${day.subtract({ days: 1 })}T23:00:00`, {}])),
   }
-  const named = Object.keys(overridesOf(withNamedDates(series)))
+  const named = Object.keys(overridesOf(withDayKeys(series)))
   expect(named).toEqual(days.map((day) => `${day}T00:00:00`))
   expect(looks).toBeLessThan(days.length)
 })

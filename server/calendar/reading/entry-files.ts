@@ -1,60 +1,66 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { perPerson, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { perUser } from '../../jmap/per-sign-in.ts'
+import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { localTime } from '../local-time.ts'
 import { CalendarDav, type DavFile } from './calendar-dav.ts'
 import type { CalendarsJmap } from './calendars.ts'
 
-/** Each costs some requests. The others come with the next looks at the calendar. */
-const MOST_FILES = 5
-const PATIENCE = 3000
-/** What fails is asked for again after that. */
-const PAUSE = 300_000
-const MOST_ENTRIES = 1000
-/** The files that are being read, for all who look at the calendar meanwhile, and those that could not be. */
-const asked = perPerson(() => new ShortMemory<Promise<void> | 'failed'>({ most: MOST_ENTRIES, lifetime: PAUSE }))
+/** Per view of the calendar, since each file takes several requests. The others are read with the next views. */
+const MAX_FILES = 5
+const WAIT_TIMEOUT_MS = 3000
+/** Files that couldn't be read are requested again after this time. */
+const RETRY_DELAY_MS = 300_000
+const CACHE_SIZE = 1000
+/** Reads in progress, which several views of the calendar share, and those that have failed. */
+const pending = perUser(
+  () => new ExpiringCache<Promise<void> | 'failed'>({ maxSize: CACHE_SIZE, lifetimeMs: RETRY_DELAY_MS }),
+)
 
-export function davOf({ connection, accountId }: CalendarsJmap): CalendarDav {
+export function calendarDavOf({ connection, accountId }: CalendarsJmap): CalendarDav {
   return new CalendarDav(connection, connection.session.calendarAccounts.find(({ id }) => id === accountId)!)
 }
 
-/** The file of an entry, as other programs get it. */
-export async function fileOf(calendars: CalendarsJmap, { uid, start }: JsonObject): Promise<DavFile> {
-  return davOf(calendars).file(String(uid), localTime(start).toPlainDate())
+/** Reads the file of an entry as other programs get it. */
+export async function readFile(calendars: CalendarsJmap, { uid, start }: JsonObject): Promise<DavFile> {
+  return calendarDavOf(calendars).file(String(uid), localTime(start).toPlainDate())
 }
 
 /**
- * Reads the files of listed entries for what they alone tell, one of those that have the same `topic`. Nobody waits long for
- * them: what comes later, or fails, is there at a later look at the calendar.
+ * Reads the files of listed entries, and only one of several entries with the same topic. The calendar doesn't wait long for
+ * them: results that arrive later are used for its next view.
  */
 export async function readFiles(
   calendars: CalendarsJmap,
   entries: JsonObject[],
-  keep: (entry: JsonObject, file: DavFile) => unknown,
-  topic: (entry: JsonObject) => unknown = ({ id }) => id,
+  handleFile: (entry: JsonObject, file: DavFile) => unknown,
+  topicOf: (entry: JsonObject) => unknown = ({ id }) => id,
 ): Promise<void> {
   const { connection, accountId } = calendars
-  const files = asked(connection.session)
+  const pendingReads = pending(connection.session)
   const keyOf = ({ id }: JsonObject) => `${accountId} ${id}`
   const read = async (entry: JsonObject) => {
     try {
-      await keep(entry, await fileOf(calendars, entry))
-      for (const key of [keyOf(entry), accountId]) files.delete(key)
+      await handleFile(entry, await readFile(calendars, entry))
+      for (const key of [keyOf(entry), accountId]) pendingReads.delete(key)
     } catch {
-      files.set(keyOf(entry), 'failed')
+      pendingReads.set(keyOf(entry), 'failed')
     }
   }
-  const open = Map.groupBy(
-    entries.filter((entry) => files.get(keyOf(entry)) !== 'failed'),
-    topic,
+  const unread = Map.groupBy(
+    entries.filter((entry) => pendingReads.get(keyOf(entry)) !== 'failed'),
+    topicOf,
   )
-  const due = Array.from(open.values(), ([first]) => first!).slice(0, MOST_FILES)
-  if (due.length === 0 || files.get(accountId)) return
-  const running = due.map((entry) => {
-    const reading = files.get(keyOf(entry)) ?? read(entry)
-    files.set(keyOf(entry), reading)
-    return reading
+  const selected = Array.from(unread.values(), ([first]) => first!).slice(0, MAX_FILES)
+  if (selected.length === 0 || pendingReads.get(accountId)) return
+  const reads = selected.map((entry) => {
+    const pendingRead = pendingReads.get(keyOf(entry)) ?? read(entry)
+    pendingReads.set(keyOf(entry), pendingRead)
+    return pendingRead
   })
-  const isSilent = await Promise.race([Promise.all(running).then(() => false), sleep(PATIENCE, true, { ref: false })])
-  if (isSilent) files.set(accountId, 'failed')
+  const isSlow = await Promise.race([
+    Promise.all(reads).then(() => false),
+    sleep(WAIT_TIMEOUT_MS, true, { ref: false }),
+  ])
+  if (isSlow) pendingReads.set(accountId, 'failed')
 }

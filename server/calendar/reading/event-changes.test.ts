@@ -10,7 +10,7 @@ const second = '2025-01-02T10:00:00'
 const guest = { calendarAddress: 'mailto:a@example.org' }
 const declined = { ...guest, participationStatus: 'declined' }
 
-test('members in another order give the same revision, another value another one', () => {
+test('a fingerprint depends on values, not on the order of members', () => {
   expect(canonicalJson({ b: 1, a: [2, { d: 3, c: 4 }], 10: 0, 9: 0 })).toBe(
     '{"9":0,"10":0,"a":[2,{"c":4,"d":3}],"b":1}',
   )
@@ -26,7 +26,7 @@ describe('a desired change', () => {
     ['a day in hours', { ...timed, duration: 'P1D' }, { duration: 'PT24H' }, false],
     ['a minute more', timed, { duration: 'PT61M' }, true],
     [
-      'what is usual',
+      'default values',
       timed,
       { privacy: 'public', showWithoutTime: false, description: '', status: 'confirmed' },
       false,
@@ -48,31 +48,31 @@ describe('a desired change', () => {
       false,
     ],
     [
-      'one place less, and then both',
+      'one location less, and then none',
       { locations: { l1: { name: 'A' }, l2: { name: 'B' } }, ...days([second, { 'locations/l1': null }]) },
       days([second, { locations: null }]),
       true,
     ],
     [
-      'a guest without the role of a guest',
+      'a guest without a role',
       { participants: { a: { name: 'A' } } },
       { participants: { a: { name: 'A', roles: { attendee: true } } } },
       false,
     ],
     [
-      'a guest in words of another program',
+      'a guest with an unknown role',
       { participants: { a: { name: 'A' } } },
       { participants: { a: { name: 'A', roles: { REQ_PARTICIPANT: true } } } },
       false,
     ],
     [
-      'a guest who need not come',
+      'an optional guest',
       { participants: { a: { name: 'A' } } },
       { participants: { a: { name: 'A', roles: { optional: true } } } },
       true,
     ],
     [
-      'one guest in another form where the other has declined',
+      'a guest who is written differently, next to one who has declined',
       { participants: { a: guest, b: guest }, ...days([second, { participants: { a: declined, b: guest } }]) },
       days([second, { participants: { a: declined, b: { ...guest, roles: { attendee: true } } } }]),
       false,
@@ -82,7 +82,7 @@ describe('a desired change', () => {
     expect(differences(current, desired, false)).toEqual(changes ? desired : {})
   })
 
-  test('where exceptions stand alone, a date without a reminder has none', () => {
+  test('on Stalwart, an occurrence without reminders inherits none', () => {
     const alerts = { 1: { action: 'display', trigger: { offset: '-PT10M' } } }
     const whole = { start: second, title: 'Walk', duration: 'PT1H' }
     const series = { ...timed, alerts, ...days([second, { ...whole, updated: 'x' }]) }
@@ -95,7 +95,7 @@ describe('a desired change', () => {
   })
 })
 
-test("a stranger's meeting with thousands of guests and dates keeps nobody waiting", () => {
+test('compares a meeting with thousands of guests and exceptions quickly', () => {
   const many = Array.from({ length: 2000 }, (_, index) => index)
   const dates = many.map((days): [string, JsonObject] => [
     Temporal.PlainDateTime.from(second).add({ days }).toString({ smallestUnit: 'second' }),
@@ -105,11 +105,11 @@ test("a stranger's meeting with thousands of guests and dates keeps nobody waiti
   const meeting = { ...timed, participants, ...days(...dates) }
   const begin = performance.now()
   expect(differences(meeting, days(...dates), true)).toEqual({})
-  // Seconds, where each date is compared with all of its guests.
+  // It would take seconds to compare all guests of each occurrence.
   expect(performance.now() - begin).toBeLessThan(1500)
 })
 
-test('the content of an event does not hang on its version', () => {
+test('the fingerprint of the content is the same for all versions', () => {
   const one = calendarContentFingerprint({ ...timed, updated: 'a', sequence: 1 }, false)
   expect(calendarContentFingerprint({ ...timed, duration: 'PT60M', updated: 'b' }, false)).toBe(one)
 })
@@ -151,7 +151,7 @@ describe('reminders', () => {
     expect(reminderSummary(item)).toMatchObject(summary)
   })
 
-  test('are the same in whatever way they are written', () => {
+  test('are equal regardless of how they are written', () => {
     const written = { a: { '@type': 'Alert', acknowledged: null, iCalendar: {}, ...alert('-PT1H') } }
     const sent = {
       a: { action: 'display', trigger: { '@type': 'OffsetTrigger', offset: '-PT60M', relativeTo: 'start' } },
@@ -168,7 +168,7 @@ describe('reminders', () => {
       { mode: 'before', minutes },
       'Choose a reminder between the event start and seven days before it.',
     ]),
-  ])('%j is refused', (choice, message) => {
+  ])('rejects %j', (choice, message) => {
     expect(() => reminderFields(choice)).toThrow(message)
   })
 })

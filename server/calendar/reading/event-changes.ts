@@ -1,99 +1,102 @@
 import { hash } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, object, text, trueKeys } from '../../../shared/lib/json.ts'
-import { canonicalJson, same } from '../../lib/revision.ts'
-import { hasTooMuchInDates } from '../conversion/calendar-tree.ts'
+import { isNonEmptyString, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { canonicalJson, isSameJson } from '../../lib/revision.ts'
+import { hasTooManyExceptions } from '../conversion/check-tree.ts'
 import { normalizeAlerts } from '../entries/calendar-alerts.ts'
-import { zoneId } from '../local-time.ts'
-import { listedRule } from '../recurrence/listed-end.ts'
-import { dateOfSeries } from '../recurrence/series-dates.ts'
+import { canonicalZone } from '../local-time.ts'
+import { ruleForStalwart } from '../recurrence/rule-for-stalwart.ts'
+import { occurrenceAt } from '../recurrence/series-occurrences.ts'
 
-/** Says exactly which event or task somebody was shown: a later write quotes it, and a changed object has another. */
+/** Identifies the exact version of an event or task that the user saw. A later change sends it back for comparison. */
 export function eventFingerprint(event: unknown): string {
   return hash('sha256', canonicalJson(event))
 }
 
 /**
- * Those of the desired members that would really change an event, once the different ways to write the same are folded
- * together. `standsAlone` tells how the server keeps the exceptions of a series (`dateOfSeries`).
+ * Returns those of the desired members that really change an event. Members that are only written differently don't.
+ * `isStalwart` decides what exceptions inherit from their series (`occurrenceAt`).
  */
-export function differences(current: JsonObject, desired: JsonObject, standsAlone: boolean): JsonObject {
+export function differences(current: JsonObject, desired: JsonObject, isStalwart: boolean): JsonObject {
   const merged = { ...current, ...desired }
   const changed = Object.entries(desired).filter(
-    ([name]) => !same(normalized(current, name, standsAlone), normalized(merged, name, standsAlone)),
+    ([name]) => !isSameJson(normalized(current, name, isStalwart), normalized(merged, name, isStalwart)),
   )
   return Object.fromEntries(changed)
 }
 
-/** The revision of what an event says, without the time and the count of its versions. */
-export function calendarContentFingerprint(event: JsonObject, standsAlone: boolean): string {
+/** Identifies the content of an event, regardless of its `updated` and `sequence`. */
+export function calendarContentFingerprint(event: JsonObject, isStalwart: boolean): string {
   const names = Object.keys(event).filter((name) => !['updated', 'sequence', 'iCalendar'].includes(name))
-  return eventFingerprint(Object.fromEntries(names.map((name) => [name, normalized(event, name, standsAlone)])))
+  return eventFingerprint(Object.fromEntries(names.map((name) => [name, normalized(event, name, isStalwart)])))
 }
 
-/** What a member counts as when it is absent or empty. */
-const USUAL: JsonObject = {
+/** The values of members that are missing or empty. */
+const DEFAULTS: JsonObject = {
   privacy: 'public',
   status: 'confirmed',
   freeBusyStatus: 'busy',
   description: '',
   descriptionContentType: 'text/plain',
 }
-const TRUTHS = ['useDefaultAlerts', 'showWithoutTime', 'isDraft']
+const BOOLEANS = ['useDefaultAlerts', 'showWithoutTime', 'isDraft']
 
-function normalized(event: JsonObject, name: string, standsAlone: boolean): unknown {
+function normalized(event: JsonObject, name: string, isStalwart: boolean): unknown {
   const value = event[name]
-  if (TRUTHS.includes(name)) return value === true
-  if (Object.hasOwn(USUAL, name)) return value || USUAL[name]
+  if (BOOLEANS.includes(name)) return value === true
+  if (Object.hasOwn(DEFAULTS, name)) return value || DEFAULTS[name]
   switch (name) {
     case 'alerts':
       return normalizeAlerts(value)
     case 'recurrenceOverrides':
-      return exceptions(event, standsAlone)
+      return normalizedExceptions(event, isStalwart)
     case 'recurrenceRule':
-      return value ? withoutServerMetadata(standsAlone ? listedRule(event) : value) : null
+      return value ? withoutServerMetadata(isStalwart ? ruleForStalwart(event) : value) : null
     case 'locations':
       return value ? withoutServerMetadata(value) : null
     case 'participants':
-      return object(value) ? withoutUsualRoles(value) : (value ?? null)
+      return isObject(value) ? withoutGuestRoles(value) : (value ?? null)
     case 'timeZone':
-      return text(value) && !takesWholeDays(event) ? (zoneId(value) ?? value) : null
+      return isNonEmptyString(value) && !isAllDayEvent(event) ? (canonicalZone(value) ?? value) : null
     case 'duration':
-      return seconds(value, event.start)
+      return durationInSeconds(value, event.start)
     case 'recurrenceIdTimeZone':
-      // There the name of a date is told on the clock of its event, whatever this says.
-      return standsAlone ? null : (value ?? null)
+      // Stalwart returns the recurrenceId in the zone of the event, whatever this says.
+      return isStalwart ? null : (value ?? null)
     default:
       return value ?? null
   }
 }
 
-/** Some programs give such an event a zone, which says nothing there. That of a task tells when its day ends. */
-export function takesWholeDays({ '@type': type, showWithoutTime }: JsonObject): boolean {
+/**
+ * Whether an event is all-day, so that its zone has no meaning. Some programs write one all the same. The zone of an all-day
+ * task does matter: it says when its day ends.
+ */
+export function isAllDayEvent({ '@type': type, showWithoutTime }: JsonObject): boolean {
   return showWithoutTime === true && type !== 'Task'
 }
 
 function withoutServerMetadata(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(withoutServerMetadata)
-  if (!object(value)) return value
+  if (!isObject(value)) return value
   const members = Object.entries(value).filter(([name]) => name !== '@type' && name !== 'iCalendar')
   return Object.fromEntries(members.map(([name, member]) => [name, withoutServerMetadata(member)]))
 }
 
-/** Some servers drop the roles of somebody who is just a guest, and those that only Yahoo knows ("REQ_PARTICIPANT"). */
-function withoutUsualRoles(participants: JsonObject): JsonObject {
+/** Some servers don't store the role of ordinary guests, nor unknown ones such as "REQ_PARTICIPANT" from Yahoo. */
+function withoutGuestRoles(participants: JsonObject): JsonObject {
   const members = Object.entries(participants).map(([id, participant]) => {
-    const roles = trueKeys(object(participant) ? participant.roles : undefined)
+    const roles = trueKeys(isObject(participant) ? participant.roles : undefined)
     const isGuest = roles.length > 0 && roles.every((role) => role === 'attendee' || !/^[a-z]+$/.test(role))
-    if (!object(participant) || !isGuest) return [id, participant]
+    if (!isObject(participant) || !isGuest) return [id, participant]
     const { roles: _, ...rest } = participant
     return [id, rest]
   })
   return Object.fromEntries(members)
 }
 
-function seconds(duration: unknown, start: unknown): unknown {
+function durationInSeconds(duration: unknown, start: unknown): unknown {
   try {
     const relativeTo = Temporal.PlainDateTime.from(String(start))
     return Temporal.Duration.from(String(duration ?? 'PT0S')).total({ unit: 'second', relativeTo })
@@ -102,57 +105,57 @@ function seconds(duration: unknown, start: unknown): unknown {
   }
 }
 
-const NOT_OF_DATES = ['id', 'baseEventId', 'recurrenceId', 'recurrenceIdTimeZone', 'recurrenceRule', 'recurrenceRules']
-const VERSION = ['recurrenceOverrides', 'updated', 'sequence', 'iCalendar']
+const SERIES_ONLY = ['id', 'baseEventId', 'recurrenceId', 'recurrenceIdTimeZone', 'recurrenceRule', 'recurrenceRules']
+const VERSION_MEMBERS = ['recurrenceOverrides', 'updated', 'sequence', 'iCalendar']
 
-/** What the dates say that really differ from their series; an exception that restates the series is none. */
-function exceptions(event: JsonObject, standsAlone: boolean): JsonObject | null {
-  // A stranger can invite a thousand people to a thousand dates. These count as they are written.
-  if (hasTooMuchInDates(event)) return overridesOf(event)
-  const left = Object.entries(event).filter(([name]) => ![...NOT_OF_DATES, ...VERSION].includes(name))
-  const series = Object.fromEntries(left)
-  const found = Object.entries(overridesOf(event)).flatMap(([date, patch]) => {
+/** Returns the exceptions with only those members that really differ from the series. */
+function normalizedExceptions(event: JsonObject, isStalwart: boolean): JsonObject | null {
+  // An outsider's series can have thousands of guests and exceptions. Those are compared as they are.
+  if (hasTooManyExceptions(event)) return overridesOf(event)
+  const shared = Object.entries(event).filter(([name]) => ![...SERIES_ONLY, ...VERSION_MEMBERS].includes(name))
+  const series = Object.fromEntries(shared)
+  const changed = Object.entries(overridesOf(event)).flatMap(([date, patch]) => {
     if (patch?.excluded === true) return [[date, { excluded: true }]]
     try {
-      const own = ownMembers({ ...series, start: date }, dateOfSeries(series, date, patch, standsAlone))
-      return Object.keys(own).length > 0 ? [[date, own]] : []
+      const changes = changedMembers({ ...series, start: date }, occurrenceAt(series, date, patch, isStalwart))
+      return Object.keys(changes).length > 0 ? [[date, changes]] : []
     } catch {
       return [[date, { unsupportedPatch: patch }]]
     }
   })
-  return found.length > 0 ? Object.fromEntries(found) : null
+  return changed.length > 0 ? Object.fromEntries(changed) : null
 }
 
 /**
- * The members of a date that say something else than those of its series. Most are shared with it and not looked at: a
- * stranger's series can have thousands of guests and as many dates.
+ * Returns the members of an occurrence that differ from its series. Members that are the same object are skipped, because a
+ * series can have thousands of guests and occurrences.
  */
-function ownMembers(inherited: JsonObject, date: JsonObject): JsonObject {
-  const names = new Set([...Object.keys(inherited), ...Object.keys(date)]).difference(new Set(VERSION))
-  const meaning = (event: JsonObject, name: string, value: unknown) =>
+function changedMembers(series: JsonObject, occurrence: JsonObject): JsonObject {
+  const names = new Set([...Object.keys(series), ...Object.keys(occurrence)]).difference(new Set(VERSION_MEMBERS))
+  const normalize = (event: JsonObject, name: string, value: unknown) =>
     withoutServerMetadata(normalized({ ...event, [name]: value }, name, false))
-  const own = [...names].flatMap((name) => {
-    if (date[name] === inherited[name]) return []
-    const value = meaning(date, name, without(date[name], inherited[name]))
-    const usual = meaning(inherited, name, without(inherited[name], date[name]))
-    return same(value, usual) ? [] : [[name, changeOf(value, usual)]]
+  const changed = [...names].flatMap((name) => {
+    if (occurrence[name] === series[name]) return []
+    const value = normalize(occurrence, name, differingMembers(occurrence[name], series[name]))
+    const inherited = normalize(series, name, differingMembers(series[name], occurrence[name]))
+    return isSameJson(value, inherited) ? [] : [[name, changeOf(value, inherited)]]
   })
-  return Object.fromEntries(own)
+  return Object.fromEntries(changed)
 }
 
 /**
- * What a date says otherwise; of a map also what it has no more, which is not the same for one and for all. Beside a guest
- * who has declined that date, others may only be written in another way.
+ * Returns how a member of an occurrence differs from that of its series. In a map, only the entries that differ count, and
+ * removed ones are null. So if one guest has declined, it doesn't matter how the others are written.
  */
-function changeOf(value: unknown, usual: unknown): unknown {
-  if (!object(usual) || !(object(value) || (value ?? null) === null)) return value ?? null
-  const own = (value ?? {}) as JsonObject
-  const missing = Object.keys(without(usual, own) as JsonObject).map((name) => [name, null])
-  return { ...Object.fromEntries(missing), ...(without(own, usual) as JsonObject) }
+function changeOf(value: unknown, inherited: unknown): unknown {
+  if (!isObject(inherited) || !(isObject(value) || (value ?? null) === null)) return value ?? null
+  const members = (value ?? {}) as JsonObject
+  const removed = Object.keys(differingMembers(inherited, members) as JsonObject).map((name) => [name, null])
+  return { ...Object.fromEntries(removed), ...(differingMembers(members, inherited) as JsonObject) }
 }
 
-/** What an object holds that is not the same in another one. */
-function without(value: unknown, other: unknown): unknown {
-  if (!object(value) || !object(other)) return value
+/** Returns the members of an object that are different in another one. */
+function differingMembers(value: unknown, other: unknown): unknown {
+  if (!isObject(value) || !isObject(other)) return value
   return Object.fromEntries(Object.entries(value).filter(([name, member]) => !isDeepStrictEqual(member, other[name])))
 }

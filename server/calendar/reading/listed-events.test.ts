@@ -10,10 +10,10 @@ test('a day of an all-day series keeps its name when a guest has answered for it
   }
   const day = '2032-05-10T00:00:00'
   const answer = { key: { ...ben, participationStatus: 'declined' } }
-  // As the main peer lists it: the series itself has no exception.
+  // As Stalwart lists it: the series itself has no exception.
   const row = { id: 'd', baseEventId: 's', uid: 'u', start: day, recurrenceId: day, participants: answer }
   const sources = new Map([['s', series]])
-  const list = await repairedDates({ rows: [row], sources, properties: [], timeZone: 'UTC', standsAlone: true })
+  const list = await repairedDates({ rows: [row], sources, properties: [], timeZone: 'UTC', isStalwart: true })
   expect(list).toMatchObject([
     {
       ...{ id: 'd', baseEventId: 's', title: 'Home office', start: day, duration: 'P1D', showWithoutTime: true },
@@ -53,7 +53,7 @@ test.each([
   }
   const properties = ['start', 'title', 'duration', 'locations']
   const sources = new Map([['s', series]])
-  const list = await repairedDates({ rows, sources, properties, timeZone: 'UTC', standsAlone: true })
+  const list = await repairedDates({ rows, sources, properties, timeZone: 'UTC', isStalwart: true })
   expect(list).toMatchObject([{ start, timeZone, recurrenceId: date, locations: { a: { name: 'Hall' } } }])
   expect(list).toHaveLength(1)
 })
@@ -75,7 +75,7 @@ test.each([
   }
   const sources = new Map([['s', series]])
   const rows = [rowAt(date, `${inUtc}Z`, { duration: 'PT1H', ...own }), { ...early, duration: 'PT1H' }]
-  const listed = { sources, properties: ['start', 'title', 'duration'], timeZone: newYork, standsAlone: true }
+  const listed = { sources, properties: ['start', 'title', 'duration'], timeZone: newYork, isStalwart: true }
   for (const order of [rows, rows.toReversed()]) {
     const list = await repairedDates({ rows: order, ...listed })
     const found = list.map(({ recurrenceId, title }) => `${recurrenceId} ${title}`).sort()
@@ -95,7 +95,7 @@ test('a day that its file has named leaves the day there to which it was moved',
     { ...row, id: 'b', title: 'Shift', recurrenceId: next },
   ]
   const listed = { sources: new Map([['s', series]]), properties: ['title', 'duration'], timeZone: 'UTC' }
-  expect(await repairedDates({ rows, ...listed, standsAlone: true })).toMatchObject([
+  expect(await repairedDates({ rows, ...listed, isStalwart: true })).toMatchObject([
     { title: 'Swapped', recurrenceId: day },
     { title: 'Shift', recurrenceId: next },
   ])

@@ -1,14 +1,14 @@
 import { type OverridePatch, overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
-import { othersTurn } from '../../lib/others-turn.ts'
-import { same } from '../../lib/revision.ts'
-import { repeats } from '../entries/calendar-records.ts'
-import { inZone, isLocalTime, placed } from '../local-time.ts'
-import { dateOfSeries, datesAmong, isAddedDate } from '../recurrence/series-dates.ts'
-import { onClockOf } from '../recurrence/series-exceptions.ts'
-import { asSingle } from '../recurrence/single-dates.ts'
+import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { isSameJson } from '../../lib/revision.ts'
+import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
+import { isSeries } from '../entries/calendar-records.ts'
+import { changeZone, isLocalTime, toZonedTime } from '../local-time.ts'
+import { inZoneOf } from '../recurrence/series-exceptions.ts'
+import { isAddedDate, occurrenceAt, occurrencesAmong } from '../recurrence/series-occurrences.ts'
+import { asSingleEvent } from '../recurrence/single-event.ts'
 import { taskOccurrence, unverifiedOccurrence } from '../recurrence/task-occurrences.ts'
-import { takesWholeDays } from './event-changes.ts'
+import { isAllDayEvent } from './event-changes.ts'
 
 interface ListedDates {
   /** What the mail server lists, dates of series among it. */
@@ -19,8 +19,8 @@ interface ListedDates {
   properties: readonly string[]
   /** The zone in which the rows were asked for. */
   timeZone: string
-  /** The server keeps each exception as an event of its own (`dateOfSeries`). */
-  standsAlone: boolean
+  /** The server keeps each exception as an event of its own (`occurrenceAt`). */
+  isStalwart: boolean
 }
 
 /**
@@ -29,27 +29,26 @@ interface ListedDates {
  */
 export async function repairedDates(listed: ListedDates): Promise<JsonObject[]> {
   const list: JsonObject[] = []
-  const known = new Map<JsonObject, MovedDates>()
+  const openDates = new Map<JsonObject, OpenDates>()
   const shown = new Set<string>()
   for (const row of listed.rows) {
     // Others wrote these series: none may keep the next request waiting, however many dates there are.
-    await othersTurn()
+    await yieldToEventLoop()
     const source = listed.sources.get(String(row.baseEventId))
     if (!source || row.baseEventId === row.id) {
       const { utcStart: _, ...told } = row
-      list.push(asSingle(told))
+      list.push(asSingleEvent(told))
       continue
     }
-    if (listed.standsAlone && !known.has(source)) {
-      known.set(source, movedDates(source, listed.rows))
-      await othersTurn()
+    if (listed.isStalwart && !openDates.has(source)) {
+      openDates.set(source, openDatesOf(source, listed.rows))
+      await yieldToEventLoop()
     }
-    const moved = known.get(source)
-    const inUtc = moved && toldInUtc(row, source, moved)
-    const named = moved
-      ? (inUtc ?? underItsKey(onClockOfSeries(row, source, moved.starts), source, moved, listed.properties))
-      : row
-    const date = repaired(named, source, listed, inUtc !== undefined)
+    const open = openDates.get(source)
+    const dateInUtc = open && takeDateInUtc(row, source, open)
+    const rowInSeries = open && onClockOfSeries(row, source, open.exceptionStarts)
+    const identified = rowInSeries ? (dateInUtc ?? takeChangedDate(rowInSeries, source, open, listed.properties)) : row
+    const date = repaired(identified, source, listed, dateInUtc !== undefined)
     // An added date that the series has anyway is listed twice.
     const key = date?.recurrenceId ? JSON.stringify([source.id, date.recurrenceId, date.start]) : undefined
     if (date && !(key && shown.has(key))) list.push(date)
@@ -66,45 +65,45 @@ export async function repairedDates(listed: ListedDates): Promise<JsonObject[]> 
 function onClockOfSeries(
   { utcStart, ...row }: JsonObject,
   series: JsonObject,
-  changed: MovedDates['starts'],
+  changed: OpenDates['exceptionStarts'],
 ): JsonObject {
   const { '@type': type, timeZone, showWithoutTime } = series
   const isElsewhere = row.timeZone !== timeZone && !changed.has(row.recurrenceId)
   const isTold = row.start && (type === 'Task' || (row.recurrenceId && !isElsewhere))
-  if (isTold || typeof utcStart !== 'string' || !timeZone || showWithoutTime === true || !repeats(series)) return row
-  const start = inZone(utcStart.slice(0, 19), 'UTC', String(timeZone))
+  if (isTold || typeof utcStart !== 'string' || !timeZone || showWithoutTime === true || !isSeries(series)) return row
+  const start = changeZone(utcStart.slice(0, 19), 'UTC', String(timeZone))
   return { ...row, start, timeZone, recurrenceId: start, recurrenceIdTimeZone: timeZone }
 }
 
 function repaired(row: JsonObject, source: JsonObject, listed: ListedDates, isInUtc: boolean): JsonObject | undefined {
-  const { timeZone, standsAlone, properties } = listed
+  const { timeZone, isStalwart, properties } = listed
   if (source.recurrenceId && row.start === source.start)
-    return { ...asSingle(source), id: row.id, baseEventId: source.id }
+    return { ...asSingleEvent(source), id: row.id, baseEventId: source.id }
   const patch = overrideAt(source, row.recurrenceId)
   const isTask = source['@type'] === 'Task'
   // The first date of a series without a rule is listed all the same.
   if (patch?.excluded === true || isOnDayLeftOut(row, source)) return undefined
-  if (standsAlone && !patch && !takesWholeDays(source) && isBehindEnd(row, source)) return undefined
-  if (standsAlone && !isTask && patch && Object.keys(patch).length > 0) {
+  if (isStalwart && !patch && !isAllDayEvent(source) && isBehindEnd(row, source)) return undefined
+  if (isStalwart && !isTask && patch && Object.keys(patch).length > 0) {
     // On the clock of the series, a date that is told in UTC may be where it was.
     const onClock = isInUtc ? { ...patch, start: row.start } : patch
     const isListedBeside = !isAddedDate(patch) && isSuperseded(row, source, onClock, properties)
     return isListedBeside ? undefined : wholeException(row, source, patch)
   }
   // Who has answered for one day of an all-day series stands in an exception that the series does not tell.
-  if (standsAlone && !isTask && row.title === undefined && source.title)
+  if (isStalwart && !isTask && row.title === undefined && source.title)
     return wholeException(row, source, row.participants ? { participants: row.participants } : {})
-  if (!row.recurrenceId && !repeats(source)) return { ...source, id: row.id, baseEventId: source.id }
+  if (!row.recurrenceId && !isSeries(source)) return { ...source, id: row.id, baseEventId: source.id }
   if (isTask && (row.due || row.recurrenceId || source.recurrenceRule || hasItems(source.recurrenceRules))) {
-    const series = standsAlone && patch ? withTimesOf(row, source, patch) : source
-    return taskOccurrence(series, row, timeZone, standsAlone) ?? unverifiedOccurrence(source, row)
+    const series = isStalwart && patch ? withTimesOf(row, source, patch) : source
+    return taskOccurrence(series, row, timeZone, isStalwart) ?? unverifiedOccurrence(source, row)
   }
   const zone = patch && 'timeZone' in patch ? patch.timeZone : source.timeZone
   return {
     ...row,
-    // Without an end of its own, or with one in another zone, the main peer tells some other length. A day can be a changed
+    // Without an end of its own, or with one in another zone, Stalwart tells some other length. A day can be a changed
     // one that the series does not tell.
-    ...(standsAlone && !takesWholeDays(source) && { duration: source.duration }),
+    ...(isStalwart && !isAllDayEvent(source) && { duration: source.duration }),
     showWithoutTime: patch?.showWithoutTime ?? source.showWithoutTime ?? false,
     timeZone: zone ?? null,
   }
@@ -113,50 +112,55 @@ function repaired(row: JsonObject, source: JsonObject, listed: ListedDates, isIn
 /** Some programs leave out a whole day of a series with times: it has no date at midnight that could be meant. */
 function isOnDayLeftOut({ recurrenceId }: JsonObject, source: JsonObject): boolean {
   const midnight = `${String(recurrenceId).slice(0, 10)}T00:00:00`
-  return overrideAt(source, midnight)?.excluded === true && !datesAmong(source, [midnight]).has(midnight)
+  return overrideAt(source, midnight)?.excluded === true && !occurrencesAmong(source, [midnight]).has(midnight)
 }
 
 /**
- * Whether a date is over the end of its series. The main peer compares the end in UTC with the time on the clock: in America it
+ * Whether a date is over the end of its series. Stalwart compares the end in UTC with the time on the clock: in America it
  * goes on for some hours.
  */
 function isBehindEnd({ recurrenceId }: JsonObject, { recurrenceRule: rule }: JsonObject): boolean {
-  return object(rule) && isLocalTime(rule.until) && isLocalTime(recurrenceId) && recurrenceId > rule.until
+  return isObject(rule) && isLocalTime(rule.until) && isLocalTime(recurrenceId) && recurrenceId > rule.until
 }
 
 /** Only the row knows of a zone that one date of a task has for itself. What is only due is always listed in UTC. */
 function withTimesOf(row: JsonObject, source: JsonObject, patch: OverridePatch): JsonObject {
   if (!source.start || !patch.start || !source.timeZone || row.timeZone === source.timeZone) return source
-  const placed = onClockOf(source, { ...patch, timeZone: row.timeZone })
+  const placed = inZoneOf(source, { ...patch, timeZone: row.timeZone })
   return { ...source, recurrenceOverrides: { ...overridesOf(source), [String(row.recurrenceId)]: placed } }
 }
 
 const hasItems = (value: unknown) => Array.isArray(value) && value.length > 0
 
-/** What has to be known of a series to name its dates. It is found once: an invitation can hold thousands of exceptions. */
-interface MovedDates {
-  /** Of its exceptions, as each has it on its own clock. */
-  starts: ReadonlySet<unknown>
-  /** The exceptions that take place at a time, as long as none of them has been named. */
-  at: ReadonlyMap<string, string[]>
-  /** Times at which the series has a date by its rule as well, as long as none has been named so. */
-  regular: Set<string>
-  /** When its rows take place, on its clock. */
-  listed: ReadonlySet<string>
+/**
+ * The dates of a series for which no row has been found yet. Whoever finds the row of a date takes the date out
+ * (`takeChangedDate`, `takeDateInUtc`), so that no other row gets it. Worked out once for all rows, since an invitation can
+ * have thousands of exceptions.
+ */
+interface OpenDates {
+  /** The recurrence ids of the exceptions that take place at a time. */
+  changedByTime: ReadonlyMap<string, string[]>
+  /** The times in `changedByTime` at which the rule has a date as well. */
+  regularTimes: Set<string>
+  /** The starts of all exceptions, each in its own time zone. Nothing is taken out here. */
+  exceptionStarts: ReadonlySet<unknown>
+  /** The times of all rows, in the time zone of the series. Nothing is taken out here. */
+  listedTimes: ReadonlySet<string>
 }
 
-function movedDates(series: JsonObject, rows: JsonObject[]): MovedDates {
+function openDatesOf(series: JsonObject, rows: JsonObject[]): OpenDates {
   const own = rows.filter((row) => row.baseEventId === series.id)
   // Changed days whose file has told their names (`withoutReplacedDays`) need no others.
-  const areNamed = takesWholeDays(series) && own.some(({ start, recurrenceId }) => start !== recurrenceId)
-  const at = areNamed ? new Map<string, string[]>() : exceptionsByTime(series)
-  const starts = new Set(Object.values(overridesOf(series)).map((patch) => patch?.start))
-  const listed = own.map((row) => timeInSeries(onClockOfSeries(row, series, starts), series))
+  const areNamed = isAllDayEvent(series) && own.some(({ start, recurrenceId }) => start !== recurrenceId)
+  const changedByTime = areNamed ? new Map<string, string[]>() : exceptionsByTime(series)
+  const exceptionStarts = new Set(Object.values(overridesOf(series)).map((patch) => patch?.start))
+  const times = own.map((row) => timeInSeries(onClockOfSeries(row, series, exceptionStarts), series))
   const isRegular = (time: string) => {
     const patch = overrideAt(series, time)
-    return at.has(time) && (!patch || (patch.excluded !== true && versionOf(patch) !== versionOf(series)))
+    return changedByTime.has(time) && (!patch || (patch.excluded !== true && versionOf(patch) !== versionOf(series)))
   }
-  return { starts, at, regular: datesAmong(series, listed.filter(isRegular)), listed: new Set(listed) }
+  const regularTimes = occurrencesAmong(series, times.filter(isRegular))
+  return { changedByTime, regularTimes, exceptionStarts, listedTimes: new Set(times) }
 }
 
 /** None is another one than 0. */
@@ -173,13 +177,13 @@ function exceptionsByTime(series: JsonObject): Map<string, string[]> {
 const MOST_COMPARED = 20
 
 /**
- * This server lists a moved date under its new start. Gives it the name that it has in the series, without which a
- * second exception would be written beside it.
+ * Finds the exception that a row stands for, takes it out of the open dates, and returns the row with its recurrence id.
+ * Stalwart lists a moved date under its new start. If that stayed, a change would be written as a second exception.
  */
-function underItsKey(
+function takeChangedDate(
   row: JsonObject,
   source: JsonObject,
-  { at, regular }: MovedDates,
+  { changedByTime, regularTimes }: OpenDates,
   properties: readonly string[],
 ): JsonObject {
   if (typeof row.recurrenceId !== 'string') return row
@@ -188,8 +192,8 @@ function underItsKey(
   const named = isTask ? { ...row, recurrenceId: shown, recurrenceIdTimeZone: source.timeZone } : row
   // What has no zone is listed in another one.
   const isOfSeries = (!source.timeZone || row.timeZone === source.timeZone) && versionOf(row) === versionOf(source)
-  const isRegular = isOfSeries && shows(row, source, properties) && regular.delete(shown)
-  const dates = at.get(shown) ?? []
+  const isRegular = isOfSeries && shows(row, source, properties) && regularTimes.delete(shown)
+  const dates = changedByTime.get(shown) ?? []
   if (isRegular || dates.length === 0) return named
   const own = dates.slice(0, MOST_COMPARED).findIndex((date) => {
     const patch = overrideAt(source, date) ?? {}
@@ -201,48 +205,51 @@ function underItsKey(
 }
 
 /**
- * A changed date whose file has its start in UTC, or as a day, which counts as one there: the series tells that start, and the
- * list another. Gives nothing for all others.
+ * The same for a changed date whose file has its start in UTC, or as a day, which Stalwart reads as midnight in UTC: the
+ * series has that start, but the row another. Returns undefined for all other rows.
  */
-function toldInUtc(
+function takeDateInUtc(
   { utcStart, ...row }: JsonObject,
   source: JsonObject,
-  { at, listed }: MovedDates,
+  { changedByTime, listedTimes }: OpenDates,
 ): JsonObject | undefined {
   const { '@type': type, timeZone, showWithoutTime } = source
   const [start, shown] = [String(utcStart).slice(0, 19), String(row.recurrenceId)]
-  const dates = at.get(start) ?? []
-  if (type === 'Task' || !timeZone || showWithoutTime === true || dates.length === 0 || at.has(shown)) return undefined
+  const dates = changedByTime.get(start) ?? []
+  if (type === 'Task' || !timeZone || showWithoutTime === true) return undefined
+  if (dates.length === 0 || changedByTime.has(shown)) return undefined
   // Else it is a date like others, at whose time in UTC some changed date takes place here.
-  const isOther = !overrideAt(source, shown) && datesAmong(source, [shown]).has(shown)
+  const isOther = !overrideAt(source, shown) && occurrencesAmong(source, [shown]).has(shown)
   const isOfVersion = (date: string) => versionOf(overrideAt(source, date) ?? {}) === versionOf(row)
   // A date that the file names beside its rule is listed also where it was moved from.
-  const own = dates.findIndex((date) => (date === shown ? !listed.has(start) : !isOther) && isOfVersion(date))
+  const own = dates.findIndex((date) => (date === shown ? !listedTimes.has(start) : !isOther) && isOfVersion(date))
   if (own < 0) return undefined
   const [recurrenceId] = dates.splice(own, 1)
   const isDay = overrideAt(source, recurrenceId)?.showWithoutTime === true
-  return { ...row, start: isDay ? start : inZone(start, 'UTC', String(timeZone)), timeZone, recurrenceId }
+  return { ...row, start: isDay ? start : changeZone(start, 'UTC', String(timeZone)), timeZone, recurrenceId }
 }
 
 /** The name of a listed date on the clock of its series: of a task that is only due, it is told in UTC. */
 function timeInSeries({ recurrenceId, recurrenceIdTimeZone }: JsonObject, source: JsonObject): string {
   const isInUtc = source['@type'] === 'Task' && !source.start && recurrenceId && recurrenceIdTimeZone && source.timeZone
-  return isInUtc ? inZone(recurrenceId, String(recurrenceIdTimeZone), String(source.timeZone)) : String(recurrenceId)
+  return isInUtc
+    ? changeZone(recurrenceId, String(recurrenceIdTimeZone), String(source.timeZone))
+    : String(recurrenceId)
 }
 
 /** Which date of a series a time means: a moved date is named by its new start, and one that is only due in UTC. */
 export function dateMeant(series: JsonObject, time: string): string {
   const { '@type': type, start, timeZone } = series
-  const here = type === 'Task' && !start && timeZone ? inZone(time, 'UTC', String(timeZone)) : time
+  const here = type === 'Task' && !start && timeZone ? changeZone(time, 'UTC', String(timeZone)) : time
   const at = exceptionsByTime(series)
   const isDate = (date: string) =>
-    overrideAt(series, date) ? at.get(date)?.includes(date) : datesAmong(series, [date]).has(date)
+    overrideAt(series, date) ? at.get(date)?.includes(date) : occurrencesAmong(series, [date]).has(date)
   return [time, here].find(isDate) ?? at.get(time)?.[0] ?? at.get(here)?.[0] ?? time
 }
 
 function shows(row: JsonObject, source: JsonObject, properties: readonly string[]): boolean {
   const names = ['title', 'duration', 'description', 'locations', 'alerts']
-  return names.every((name) => !properties.includes(name) || same(row[name], source[name]))
+  return names.every((name) => !properties.includes(name) || isSameJson(row[name], source[name]))
 }
 
 /** What tells a changed date from the date that it replaces. */
@@ -268,7 +275,7 @@ function isSuperseded(
   // Also where both are told in UTC, and its exception has not moved the date.
   if (row.start === patch.start && row.start !== row.recurrenceId) return false
   const inherited = { ...source, start: row.recurrenceId }
-  const effective = dateOfSeries(source, String(row.recurrenceId), patch, true)
+  const effective = occurrenceAt(source, String(row.recurrenceId), patch, true)
   const changed = TELLING.filter((name) => name in patch && properties.includes(name)).flatMap((name) => {
     const [before, after, shown] = [inherited, effective, row].map((event) => comparable(event, name))
     return before === undefined || after === undefined || before === after ? [] : [{ before, shown }]
@@ -280,7 +287,7 @@ function comparable(event: JsonObject, name: string): unknown {
   const { start, timeZone } = event
   const value = event[name]
   try {
-    if (name === 'start') return timeZone ? placed(start, String(timeZone), 'exact').epochMilliseconds : start
+    if (name === 'start') return timeZone ? toZonedTime(start, String(timeZone), 'exact').epochMilliseconds : start
     if (name !== 'duration') return ['showWithoutTime', 'isDraft'].includes(name) ? value === true : (value ?? '')
     return Temporal.Duration.from(String(value ?? 'PT0S')).total({ unit: 'second', relativeTo: String(start) })
   } catch {
@@ -290,7 +297,7 @@ function comparable(event: JsonObject, name: string): unknown {
 
 /** The exception with what its row lacks. Only the row knows of a zone that the date has for itself. */
 function wholeException(row: JsonObject, source: JsonObject, patch: OverridePatch): JsonObject {
-  const date = dateOfSeries(source, String(row.recurrenceId), patch, true)
+  const date = occurrenceAt(source, String(row.recurrenceId), patch, true)
   const isZoned = date.showWithoutTime !== true && Boolean(source.timeZone && row.timeZone)
   return {
     ...date,

@@ -4,21 +4,23 @@ import { anna } from '../../../mailserver/test-people.ts'
 import type { EventSummary } from '../../../shared/calendar/calendar.ts'
 import type { MailCalendarItem } from '../../../shared/calendar/calendar-mail.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
-import { changedConnection } from '../../jmap/testing.ts'
+import { withChanges } from '../../jmap/testing.ts'
 import { calendarTimeZone } from '../conversion/calendar-timezones.ts'
 import { componentText } from '../conversion/icalendar-text.ts'
 import { listEvents } from '../events/event-range.ts'
-import { inZone } from '../local-time.ts'
+import { changeZone } from '../local-time.ts'
 import { CalendarMailCancel } from '../mail/calendar-mail-cancel.ts'
 import { calendarMailPreview } from '../mail/calendar-mail-preview.ts'
 import { CalendarMailUpdate } from '../mail/calendar-mail-update.ts'
 import { receiveFiles, vevent } from '../mail/testing.ts'
 import { CalendarReminders } from '../reminders/calendar-reminders.ts'
-import { families } from '../testing.ts'
+import { startCalendarServers } from '../testing.ts'
 import { CalendarsJmap } from './calendars.ts'
-import { inZoneOfSeries, withFileZone } from './lost-zones.ts'
+import { inZoneOfSeries, withZoneOfFile } from './lost-zones.ts'
 
-const [{ mail, connection, accountId, putFile }] = (await families()) as [Awaited<ReturnType<typeof families>>[0]]
+const [{ mail, connection, accountId, putFile }] = (await startCalendarServers()) as [
+  Awaited<ReturnType<typeof startCalendarServers>>[0],
+]
 const reader = new CalendarsJmap(connection, accountId)
 
 async function shown(title: string, calendars = reader): Promise<EventSummary[]> {
@@ -27,9 +29,9 @@ async function shown(title: string, calendars = reader): Promise<EventSummary[]>
   return items.filter((item) => item.title.startsWith(title))
 }
 
-const momentOf = ({ start, timeZone }: EventSummary) => inZone(start, String(timeZone), 'UTC')
+const momentOf = ({ start, timeZone }: EventSummary) => changeZone(start, String(timeZone), 'UTC')
 
-/** The lines of an event as phones read them. */
+/** The lines of an event as phones get them. */
 async function linesOf(uid: string): Promise<string[]> {
   const path = `/dav/cal/${encodeURIComponent(anna.login)}/default/`
   const body = `<C:text-match>${uid}</C:text-match>`
@@ -42,9 +44,9 @@ const times = [`DTSTART;TZID=${name}:20320705T100000`, 'DURATION:PT1H', 'RRULE:F
 const people = ['ORGANIZER:mailto:otto@elsewhere.test', `ATTENDEE;PARTSTAT=ACCEPTED:mailto:${anna.login}`]
 
 test.each([
-  ['stays in it where others go by it', people, `TZID=${name}`],
-  ['is told in the zone that is meant where it is the own', [], 'TZID=Europe/Sarajevo'],
-])('a series in a zone that the mail server does not know %s', async (_, guests, zone) => {
+  ['keeps it if it has guests', people, `TZID=${name}`],
+  ['is written in the zone that was found if it has no guests', [], 'TZID=Europe/Sarajevo'],
+])('a series with a TZID that the mail server does not know %s', async (_, guests, zone) => {
   const title = `Plans ${guests.length}`
   const left = `EXDATE;TZID=${name}:20320712T100000`
   await putFile(['BEGIN:VEVENT', `UID:${title}`, `SUMMARY:${title}`, ...guests, ...times, left, 'END:VEVENT'])
@@ -68,9 +70,9 @@ test.each([
 })
 
 test.each([
-  ['stays in it where somebody else may move it', people, `TZID=${name}`],
-  ['is told in the zone that is meant where it is the own', [], 'TZID=Europe/Sarajevo'],
-])('a single meeting in a zone that the mail server does not know %s', async (_, guests, zone) => {
+  ['keeps it if somebody else organizes it', people, `TZID=${name}`],
+  ['is written in the zone that was found if it has no guests', [], 'TZID=Europe/Sarajevo'],
+])('a single meeting with a TZID that the mail server does not know %s', async (_, guests, zone) => {
   const title = `Talk ${guests.length}`
   await putFile(['BEGIN:VEVENT', `UID:${title}`, `SUMMARY:${title}`, ...guests, ...times.slice(0, 2), 'END:VEVENT'])
   const reminders = new CalendarReminders(connection, accountId)
@@ -82,10 +84,10 @@ test.each([
   expect(await linesOf(uid)).toContain(`DTSTART;${zone}:20320705T100000`)
 })
 
-test('letters about single dates in such a zone are at their time, and leave the series in the zone of its file', async () => {
+test('messages about single occurrences apply at the right time, and the series keeps the TZID of its file', async () => {
   const uid = 'Letters'
   const titled = [`SUMMARY:${uid}`]
-  // So Outlook ends a series: with its last start, in UTC.
+  // Outlook ends a series with its last start in UTC.
   await putFile(vevent(uid, [...titled, ...times.slice(0, 2), 'RRULE:FREQ=WEEKLY;UNTIL=20320726T080000Z']))
   const letter = async (method: string, date: string, id: string, time: string) => {
     const named = [`RECURRENCE-ID${id}`, `DTSTART;TZID=${name}:${date}T${time}`, 'DURATION:PT1H']
@@ -118,21 +120,22 @@ test('letters about single dates in such a zone are at their time, and leave the
   )
 })
 
-test('a meeting from Outlook stays at its time when KDE has named its zone after the offset', async () => {
-  const definition = ['BEGIN:VTIMEZONE', 'TZID:UTC+03:00', 'END:VTIMEZONE']
-  const lines = ['SUMMARY:Istanbul', 'DTSTART;TZID="UTC+03:00":20320705T100000', 'DURATION:PT1H']
-  await putFile([...definition, ...vevent('Istanbul', lines)])
-  expect((await shown('Istanbul')).map(momentOf)).toEqual(['2032-07-05T07:00:00'])
+test('a meeting from Outlook whose zone KDE has named after its offset is at its time before its file is read', async () => {
+  await putFile(vevent('Istanbul', ['SUMMARY:Istanbul', 'DTSTART;TZID="UTC+03:00":20320705T100000']))
+  const fetcher: Fetcher = async (url, init) =>
+    url.endsWith('.ics') ? new Response(null, { status: 500 }) : fetch(url, init)
+  const looking = new CalendarsJmap(withChanges(connection, { fetcher }), accountId)
+  expect((await shown('Istanbul', looking)).map(momentOf)).toEqual(['2032-07-05T07:00:00'])
 })
 
-test('a date in such a zone that ends when the clock is put forward is there once', async () => {
+test('an occurrence that ends in a skipped hour is listed once', async () => {
   await putFile(vevent('Night', [`DTSTART;TZID=${name}:20320328T010000`, 'DURATION:PT1H', 'RRULE:FREQ=DAILY;COUNT=3']))
   const range = { after: '2032-03-28T00:00:00', before: '2032-03-29T00:00:00', timeZone: 'Europe/Warsaw' }
   const { items } = await listEvents(reader, range)
   expect(items.map(momentOf)).toEqual(['2032-03-28T00:00:00'])
 })
 
-test('where Outlook names places in another language, the definition in one file tells the zone to all who look', async () => {
+test('if Outlook lists places in another language, the definition in one file explains the TZID for all', async () => {
   const polish = '(UTC+01:00) Sarajewo, Skopie, Warszawa, Zagrzeb'
   const definedAs = (zone: string) => componentText(calendarTimeZone(zone)).replace(/(?<=^TZID:).*/m, polish)
   for (const [uid, hour] of Object.entries({ Spam: '09', 'Rozmowa 1': '10', 'Rozmowa 2': '10' }))
@@ -155,8 +158,8 @@ test('where Outlook names places in another language, the definition in one file
     const definition = text.includes('Spam') ? endless : own
     return new Response(text.replace('BEGIN:VEVENT', `${definition}BEGIN:VEVENT`))
   }
-  const looking = new CalendarsJmap(changedConnection(connection, { fetcher }), accountId)
-  // The first file is a stranger's, which speaks for itself alone, and keeps nobody else waiting.
+  const looking = new CalendarsJmap(withChanges(connection, { fetcher }), accountId)
+  // The first file is from an outsider. Its definition only applies to itself, and takes no time from others.
   const before = process.threadCpuUsage()
   expect((await shown('Spam', looking)).map(momentOf)).toEqual(['2032-07-05T00:00:00'])
   expect(process.threadCpuUsage(before).user).toBeLessThan(200_000)
@@ -167,7 +170,7 @@ test('where Outlook names places in another language, the definition in one file
   expect((await shown('Biuro', looking)).map(momentOf)).toEqual(['2032-07-27T09:00:00'])
 })
 
-test('a date that KDE has changed in a series without a zone stands for the date itself, and not beside it', () => {
+test('an exception that KDE has written with a zone replaces its occurrence in a series without one', () => {
   const changed = { title: 'Late plans', start: '2032-07-12T12:00:00' }
   const recurrenceRule = { frequency: 'weekly', count: 4 }
   const series = {
@@ -175,10 +178,10 @@ test('a date that KDE has changed in a series without a zone stands for the date
     recurrenceRule,
     recurrenceOverrides: { '2032-07-12T08:00:00': changed },
   }
-  expect(withFileZone(series, {}).recurrenceOverrides).toEqual({ '2032-07-12T10:00:00': changed })
+  expect(withZoneOfFile(series, {}).recurrenceOverrides).toEqual({ '2032-07-12T10:00:00': changed })
 })
 
-test('the dates of a series stay at their time where KDE has left one out and the mail server counts them in UTC', () => {
+test('occurrences keep their time if KDE has excluded one and the mail server counts them in UTC', () => {
   const timeZone = 'Europe/Berlin'
   const recurrenceOverrides = { '2032-07-12T10:00:00': { excluded: true } }
   const recurrenceRule = { frequency: 'weekly', count: 4 }
@@ -188,11 +191,11 @@ test('the dates of a series stay at their time where KDE has left one out and th
   const right = dateAt('2032-07-19T10:00:00', '2032-07-19T08:00:00')
   expect(inZoneOfSeries(dateAt('2032-07-19T12:00:00', '2032-07-19T10:00:00'), series, series)).toEqual(right)
   expect(inZoneOfSeries(right, series, series)).toEqual(right)
-  // Here somebody has added a date two hours later.
+  // An occurrence was added two hours later.
   const added = { ...series, recurrenceOverrides: { '2032-07-19T12:00:00': {} } }
   const later = dateAt('2032-07-19T12:00:00', '2032-07-19T10:00:00')
   expect(inZoneOfSeries(later, added, added)).toEqual(later)
-  // Here a phone has moved the date, and told its new time in UTC.
+  // A phone has moved the occurrence and written its new time in UTC.
   const moved = {
     ...{ ...series, utcStart: '2032-07-05T08:00:00Z' },
     recurrenceOverrides: { '2032-07-19T10:00:00': { start: '2032-07-19T10:00:00' } },

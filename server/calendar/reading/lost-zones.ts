@@ -1,118 +1,113 @@
 import { overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
-import { knownZone, zoneOfName } from '../conversion/file-zones.ts'
-import { inZone, isLocalTime, localTime } from '../local-time.ts'
-import { isAmongFollowing } from '../recurrence/following-dates.ts'
-import { datesAmong } from '../recurrence/series-dates.ts'
+import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { zoneByName, zoneOfTzid } from '../conversion/file-zones.ts'
+import { tzidOf } from '../entries/file-form.ts'
+import { changeZone, isLocalTime, localTime } from '../local-time.ts'
+import { occurrencesAmong } from '../recurrence/series-occurrences.ts'
+import { isInRange } from '../recurrence/this-and-future.ts'
 
 /**
- * The main peer does not know each zone that Outlook writes out, such as "(UTC+01:00) Sarajevo, Skopje, Warsaw, Zagreb". It
- * takes the hours that stand in front for the zone, all through the year, or none where there are none. The name in the
- * file says more.
+ * Whether the mail server may have lost the zone of an entry. Stalwart doesn't know all TZIDs of Outlook, such as
+ * "(UTC+01:00) Sarajevo, Skopje, Warsaw, Zagreb". It takes the offset in front for the whole year, or no zone if there is
+ * none. The rest of the TZID says more.
  */
-export function mayLackZone({ start, due, timeZone, showWithoutTime }: JsonObject): boolean {
+export function mayHaveLostZone({ start, due, timeZone, showWithoutTime }: JsonObject): boolean {
   return Boolean(start ?? due) && showWithoutTime !== true && (!timeZone || /^Etc\/GMT[+-]/.test(String(timeZone)))
 }
 
-/** An entry in the zone that its file names. Where only the file itself explains that name, it has none (`withDefinedZones`). */
-export function withFileZone(entry: JsonObject, iCalendar: unknown, defined?: string): JsonObject {
-  const name = zoneInFile({ iCalendar })
-  if (!name && !entry.timeZone && entry.recurrenceOverrides) return withNamesOfDates(entry)
-  if (!name || (entry.timeZone && knownZone(name) === entry.timeZone)) return entry
-  const timeZone = defined ?? zoneOfName(name)
+/**
+ * Returns an entry in the zone that the TZID in its file stands for. If only the definition in the file explains it,
+ * `defined` has to be that zone.
+ */
+export function withZoneOfFile(entry: JsonObject, iCalendar: unknown, defined?: string): JsonObject {
+  const tzid = tzidOf({ iCalendar })
+  if (!tzid && !entry.timeZone && entry.recurrenceOverrides) return withFloatingKeys(entry)
+  if (!tzid || (entry.timeZone && zoneByName(tzid) === entry.timeZone)) return entry
+  const timeZone = defined ?? zoneOfTzid(tzid)
   if (!timeZone) return { ...entry, iCalendar }
   const { start, due, recurrenceRule: rule } = entry
-  const hasEnd = object(rule) && isLocalTime(rule.until)
-  const found = {
+  const hasEnd = isObject(rule) && isLocalTime(rule.until)
+  const zoned = {
     ...{ ...entry, timeZone, iCalendar },
-    ...(hasEnd && { recurrenceRule: { ...rule, until: inZone(rule.until, toldZone(entry), timeZone) } }),
+    ...(hasEnd && { recurrenceRule: { ...rule, until: changeZone(rule.until, serverZone(entry), timeZone) } }),
   }
-  if (!entry.recurrenceOverrides) return found
-  // A phone may name a date in UTC: then it stands at that moment, and not at that time.
-  const moved = (date: string) => inZone(date, toldZone(entry), timeZone)
-  const names = Object.keys(overridesOf(entry)).filter(isLocalTime)
-  const dates = datesAmong({ ...found, start: start ?? due }, [...names, ...names.map(moved)])
-  const overrides = Object.entries(overridesOf(entry)).map(([date, patch]) => {
-    const isMoment = isLocalTime(date) && !dates.has(date) && dates.has(moved(date))
-    return [isMoment ? moved(date) : date, patch]
+  if (!entry.recurrenceOverrides) return zoned
+  // Phones may write a RECURRENCE-ID in UTC. That one is an instant to convert, while all others are local times.
+  const convert = (recurrenceId: string) => changeZone(recurrenceId, serverZone(entry), timeZone)
+  const keys = Object.keys(overridesOf(entry)).filter(isLocalTime)
+  const occurrences = occurrencesAmong({ ...zoned, start: start ?? due }, [...keys, ...keys.map(convert)])
+  const overrides = Object.entries(overridesOf(entry)).map(([key, patch]) => {
+    const isInstant = isLocalTime(key) && !occurrences.has(key) && occurrences.has(convert(key))
+    return [isInstant ? convert(key) : key, patch]
   })
-  return { ...found, recurrenceOverrides: Object.fromEntries(overrides) }
+  return { ...zoned, recurrenceOverrides: Object.fromEntries(overrides) }
 }
 
 /**
- * A series without a zone, whose changed dates KDE gives one all the same. The main peer names these by their time in UTC, and
- * would list each of them beside the date that it stands for.
+ * Corrects the exceptions of a series without a zone. KDE writes them with one all the same, so Stalwart has them under
+ * their time in UTC, and would list them beside the occurrences that they replace.
  */
-function withNamesOfDates(series: JsonObject): JsonObject {
-  const time = String(series.start).slice(10)
+function withFloatingKeys(series: JsonObject): JsonObject {
+  const usualTime = String(series.start).slice(10)
   const overrides = Object.entries(overridesOf(series))
-  const isUsual = (name: string, { start }: JsonObject) =>
-    !isLocalTime(name) || name.endsWith(time) || !start || start === name
-  const near = new Map(
-    overrides.flatMap(([name, patch]) => (isUsual(name, patch) ? [] : [[name, timesNear(series, name)] as const])),
+  const isRegular = (key: string, { start }: JsonObject) =>
+    !isLocalTime(key) || key.endsWith(usualTime) || !start || start === key
+  const candidates = new Map(
+    overrides.flatMap(([key, patch]) => (isRegular(key, patch) ? [] : [[key, startsNear(series, key)] as const])),
   )
-  const dates = datesAmong(series, [...near].flat(2))
-  const nameOf = (name: string) => (dates.has(name) ? name : (near.get(name)?.find((each) => dates.has(each)) ?? name))
-  return { ...series, recurrenceOverrides: Object.fromEntries(overrides.map(([name, patch]) => [nameOf(name), patch])) }
+  const occurrences = occurrencesAmong(series, [...candidates].flat(2))
+  const isOccurrence = (time: string) => occurrences.has(time)
+  const keyOf = (key: string) => (isOccurrence(key) ? key : (candidates.get(key)?.find(isOccurrence) ?? key))
+  return { ...series, recurrenceOverrides: Object.fromEntries(overrides.map(([key, patch]) => [keyOf(key), patch])) }
 }
 
-/** When a series can have a date that some zone has at a time in UTC. */
-function timesNear(series: JsonObject, utc: string): string[] {
-  const days = [0, -1, 1].map((days) => localTime(utc).toPlainDate().add({ days }))
+/** When an occurrence can start of which only the time in UTC is known, but not the zone. */
+function startsNear(series: JsonObject, utcTime: string): string[] {
+  const days = [0, -1, 1].map((days) => localTime(utcTime).toPlainDate().add({ days }))
   const times = days.map((day) => `${day}${String(series.start).slice(10)}`)
   return times.filter((time) => {
-    const hours = localTime(utc).until(localTime(time)).total('hours')
+    const hours = localTime(utcTime).until(localTime(time)).total('hours')
     return hours >= -12 && hours <= 14 && !overrideAt(series, time)
   })
 }
 
-/** A date as it is listed, in the zone of its series; `told` is the series as the mail server tells it. */
-export function inZoneOfSeries(date: JsonObject, told: JsonObject, series: JsonObject): JsonObject {
+/** Returns a listed occurrence in the zone of its series. `stored` is the series as the mail server returned it. */
+export function inZoneOfSeries(occurrence: JsonObject, stored: JsonObject, series: JsonObject): JsonObject {
   const { timeZone } = series
-  if (told.timeZone === timeZone || !timeZone) return onClockOfFile(date, series)
-  // What is only due is listed in UTC.
+  if (stored.timeZone === timeZone || !timeZone) return withoutForeignZone(occurrence, series)
+  // Tasks without a start are listed in UTC.
   if (series['@type'] === 'Task' && !series.start) {
-    const moved = (time: unknown) => inZone(inZone(time, 'UTC', toldZone(told)), String(timeZone), 'UTC')
-    const times = ['start', 'due', 'recurrenceId'].filter((name) => isLocalTime(date[name]))
-    return { ...date, ...Object.fromEntries(times.map((name) => [name, moved(date[name])])) }
+    const convert = (time: unknown) => changeZone(changeZone(time, 'UTC', serverZone(stored)), String(timeZone), 'UTC')
+    const times = ['start', 'due', 'recurrenceId'].filter((name) => isLocalTime(occurrence[name]))
+    return { ...occurrence, ...Object.fromEntries(times.map((name) => [name, convert(occurrence[name])])) }
   }
-  if (date.timeZone !== (told.timeZone ?? 'Etc/UTC')) return date
-  return { ...date, timeZone, ...(date.recurrenceId !== undefined && { recurrenceIdTimeZone: timeZone }) }
+  if (occurrence.timeZone !== (stored.timeZone ?? 'Etc/UTC')) return occurrence
+  return { ...occurrence, timeZone, ...(occurrence.recurrenceId !== undefined && { recurrenceIdTimeZone: timeZone }) }
 }
 
 /**
- * KDE knows no zone with a comma in its name, and leaves the times of a series without one. The main peer counts them in UTC, but
- * tells them in a zone that stands elsewhere in the file, such as that of a date which was left out.
+ * Corrects an occurrence whose series has no zone, since KDE omits those with a comma in their name. Stalwart then counts
+ * its times in UTC, but returns them in another zone of the file, such as that of an excluded occurrence.
  */
-function onClockOfFile(date: JsonObject, series: JsonObject): JsonObject {
+function withoutForeignZone(occurrence: JsonObject, series: JsonObject): JsonObject {
   const { start, timeZone } = series
-  const [told, counted] = [String(date.start), String(date.utcStart).slice(0, 19)]
+  const [listed, utc] = [String(occurrence.start), String(occurrence.utcStart).slice(0, 19)]
   const isUsual = (time: string) => time.slice(10) === String(start).slice(10)
-  if (date.timeZone !== timeZone || isUsual(told) || !isUsual(counted) || !isCountedInUtc(series)) return date
+  if (occurrence.timeZone !== timeZone || isUsual(listed) || !isUsual(utc) || !isCountedInUtc(series)) return occurrence
   const overrides = Object.entries(overridesOf(series))
-  const isItsOwn = overrides.some(([name, exception]) => name === told || exception.start === told)
-  if (isItsOwn || isAmongFollowing(series, told)) return date
-  return { ...date, start: counted, recurrenceId: counted, utcStart: `${inZone(counted, String(timeZone), 'UTC')}Z` }
+  const isException = overrides.some(([key, exception]) => key === listed || exception.start === listed)
+  if (isException || isInRange(series, listed)) return occurrence
+  return { ...occurrence, start: utc, recurrenceId: utc, utcStart: `${changeZone(utc, String(timeZone), 'UTC')}Z` }
 }
 
-/** The moment of a series is that of its first date, of which there can be another one later on the same day. */
+/** Whether Stalwart counts the times of a series in UTC, even though it returns them in a zone. */
 function isCountedInUtc(series: JsonObject): boolean {
   const { start, timeZone, utcStart } = series
   if (!timeZone || utcStart !== `${start}Z`) return false
-  const told = inZone(start, 'UTC', String(timeZone))
-  return told !== start && !datesAmong(series, [told]).has(told)
+  // `utcStart` may also be that of another occurrence, later on the same day.
+  const converted = changeZone(start, 'UTC', String(timeZone))
+  return converted !== start && !occurrencesAmong(series, [converted]).has(converted)
 }
 
-export function formsOf({ iCalendar }: JsonObject): JsonObject {
-  return object(iCalendar) && object(iCalendar.convertedProperties) ? iCalendar.convertedProperties : {}
-}
-
-/** How the file of an entry names the zone of its times, where that is not the name that everybody knows. */
-export function zoneInFile(entry: JsonObject): string | undefined {
-  const { start, due } = formsOf(entry)
-  const form = start ?? due
-  const { tzid } = object(form) && object(form.parameters) ? form.parameters : {}
-  return typeof tzid === 'string' ? tzid : undefined
-}
-
-export const toldZone = ({ timeZone }: JsonObject) => String(timeZone ?? 'UTC')
+/** The zone in which the mail server counts the times of an entry that it returned like this. */
+export const serverZone = ({ timeZone }: JsonObject) => String(timeZone ?? 'UTC')

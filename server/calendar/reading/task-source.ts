@@ -1,35 +1,58 @@
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import { asObject, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
+import { mapWithYields } from '../../lib/yield-to-event-loop.ts'
+import { isProperty } from '../entries/file-form.ts'
 import { isZone, localTime } from '../local-time.ts'
 import { icalendarTime, recurrenceFromText, type SeriesTime } from '../recurrence/recurrence-text.ts'
+import type { CalendarsJmap } from './calendars.ts'
+import { eventsChanged, readFileForms } from './read-file-forms.ts'
 
-const MOST_ROWS = 1000
+const MAX_PROPERTIES = 1000
 const RULE = /^[A-Za-z0-9;=,+-]{1,8192}$/
-const LONGEST_DATES = 8192
+const MAX_DATES_LENGTH = 8192
 
-/** What is left of a task's iCalendar form once its rule and its excluded dates are taken out. Never sent to the page. */
+/** The file form of a task without its rule and excluded dates. A symbol, so that it is never sent to the page. */
 export const taskSourceCalendar = Symbol('taskSourceCalendar')
 
-/** What a write has to put in the place of that form, so that the old rule does not come back. */
-export function keptSource(task: JsonObject): JsonObject | undefined {
+/** Returns the file form to write with a change of the task. Otherwise the old rule would apply again. */
+export function reducedSource(task: JsonObject): JsonObject | undefined {
   return Reflect.get(task, taskSourceCalendar)
 }
 
-/** A task that is only due: some servers tell the rule of such a one in its iCalendar form alone. */
+/** Whether a task has only a due date. Some servers return the rule of such a task only in its file form. */
 export function needsTaskSource(task: JsonObject): boolean {
   const { id, baseEventId, start, due, recurrenceRule, recurrenceRules } = task
   const hasRules = recurrenceRule || (Array.isArray(recurrenceRules) && recurrenceRules.length > 0)
   return task['@type'] === 'Task' && !start && Boolean(due) && !hasRules && (!baseEventId || baseEventId === id)
 }
 
-type Row = [name: string, parameters: JsonObject, type: unknown, value: string]
+type TextProperty = [name: string, parameters: JsonObject, type: unknown, value: string]
 
-/** The task with the rule and the excluded dates that its iCalendar form holds. */
-export function restoreTaskSource(task: JsonObject, preserved: unknown): JsonObject {
-  if (!needsTaskSource(task) || preserved === undefined || preserved === null) return task
+/** Restores the rules of tasks that only their file forms have. */
+export async function restoreTaskRules(
+  calendars: CalendarsJmap,
+  { state, list }: { state: string; list: JsonObject[] },
+): Promise<JsonObject[]> {
+  const incomplete = new Set(list.filter(needsTaskSource))
+  if (incomplete.size === 0) return list
+  const forms = await readFileForms(calendars, [...incomplete])
+  const ids = Array.from(incomplete, ({ id }) => String(id))
+  // The rule may have changed since the tasks were read.
+  if (!(await calendars.areSame(ids, state, forms.state))) throw eventsChanged()
+  return mapWithYields(list, (task) => {
+    if (!incomplete.has(task)) return task
+    const { uid, iCalendar } = forms.formOf(task)
+    if (uid !== task.uid) throw eventsChanged()
+    return restoreTaskSource(task, iCalendar)
+  })
+}
+
+/** Returns the task with the rule and the excluded dates that its file form has. */
+export function restoreTaskSource(task: JsonObject, iCalendar: unknown): JsonObject {
+  if (!needsTaskSource(task) || iCalendar === undefined || iCalendar === null) return task
   try {
-    return restored(task, preserved)
+    return withRule(task, iCalendar)
   } catch {
     throw new Failure(
       422,
@@ -39,66 +62,66 @@ export function restoreTaskSource(task: JsonObject, preserved: unknown): JsonObj
   }
 }
 
-function restored(task: JsonObject, preserved: unknown): JsonObject {
-  const properties = rowsOf(preserved)
-  const named = (name: string) => properties.filter((row) => Array.isArray(row) && isNamed(row, name))
-  const rules = named('rrule')
+function withRule(task: JsonObject, iCalendar: unknown): JsonObject {
+  const properties = taskProperties(iCalendar)
+  const propertiesNamed = (name: string) => properties.filter((row) => isProperty(row, name))
+  const rules = propertiesNamed('rrule')
   if (rules.length === 0) return task
   const [rule] = rules
-  if (rules.length > 1 || !isRow(rule) || Object.keys(rule[1]).length > 0 || !RULE.test(rule[3]))
-    throw new RangeError('Not one plain rule.')
-  if (named('rdate').length > 0 || named('exrule').length > 0) throw new RangeError('More than a rule.')
+  if (rules.length > 1 || !isTextProperty(rule) || Object.keys(rule[1]).length > 0 || !RULE.test(rule[3]))
+    throw new RangeError('There is more than one rule, or it has parameters.')
+  if (propertiesNamed('rdate').length > 0 || propertiesNamed('exrule').length > 0)
+    throw new RangeError('Only rules and excluded dates are supported.')
 
-  const series = timeOf(task)
+  const series = seriesTimeOf(task)
   const recurrenceRule = recurrenceFromText(rule[3], series)
-  const exclusions = named('exdate')
+  const exclusions: unknown[] = propertiesNamed('exdate')
   const excluded = exclusions.flatMap((row) => excludedDates(row, series))
   const overrides = { ...overridesOf(task), ...Object.fromEntries(excluded.map((date) => [date, { excluded: true }])) }
   const remaining = properties.filter((row) => row !== rule && !exclusions.includes(row))
-  const reduced = { ...(preserved as JsonObject), properties: remaining }
+  const reduced = { ...(iCalendar as JsonObject), properties: remaining }
   return {
     ...task,
     [taskSourceCalendar]: reduced,
     recurrenceRule,
     ...(Object.keys(overrides).length > 0 && { recurrenceOverrides: overrides }),
-    ...(Boolean(remaining.length > 0 || (preserved as JsonObject).components) && { iCalendar: reduced }),
+    ...(Boolean(remaining.length > 0 || (iCalendar as JsonObject).components) && { iCalendar: reduced }),
   }
 }
 
-function rowsOf(preserved: unknown): unknown[] {
-  const { name, properties = [] } = object(preserved) ? preserved : {}
-  if (String(name).toLowerCase() !== 'vtodo' || !Array.isArray(properties) || properties.length > MOST_ROWS)
+function taskProperties(iCalendar: unknown): unknown[] {
+  const { name, properties = [] } = asObject(iCalendar)
+  if (String(name).toLowerCase() !== 'vtodo' || !Array.isArray(properties) || properties.length > MAX_PROPERTIES)
     throw new RangeError('Not a task.')
   return properties
 }
 
-const isNamed = ([name]: unknown[], wanted: string) => String(name).toLowerCase() === wanted
-
-function isRow(row: unknown): row is Row {
-  return Array.isArray(row) && row.length === 4 && object(row[1]) && typeof row[3] === 'string'
+function isTextProperty(row: unknown): row is TextProperty {
+  return Array.isArray(row) && row.length === 4 && isObject(row[1]) && typeof row[3] === 'string'
 }
 
-function timeOf({ due, showWithoutTime, timeZone }: JsonObject): SeriesTime {
+function seriesTimeOf({ due, showWithoutTime, timeZone }: JsonObject): SeriesTime {
   const allDay = showWithoutTime === true
   const time = localTime(due)
-  if (allDay && time.toPlainTime().toString() !== '00:00:00') throw new RangeError('Due within an all-day task.')
+  if (allDay && time.toPlainTime().toString() !== '00:00:00') throw new RangeError('An all-day task is due at a time.')
   if (timeZone && !isZone(timeZone)) throw new RangeError('Unknown zone.')
   return { allDay, ...(timeZone ? { timeZone: String(timeZone) } : {}) }
 }
 
 function excludedDates(row: unknown, series: SeriesTime): string[] {
-  if (!isRow(row) || row[3].length > LONGEST_DATES) throw new RangeError('Not a list of dates.')
+  if (!isTextProperty(row) || row[3].length > MAX_DATES_LENGTH) throw new RangeError('Not a list of dates.')
   const parameters = new Map(Object.entries(row[1]).map(([name, value]) => [name.toLowerCase(), value]))
   const { allDay } = series
-  const zone = parameters.get('tzid')
+  const tzid = parameters.get('tzid')
   const type = parameters.get('value') ?? (allDay ? 'date' : 'date-time')
-  const isKnown = [...parameters].every(
+  const hasKnownParameters = [...parameters].every(
     ([name, value]) => ['tzid', 'value'].includes(name) && typeof value === 'string',
   )
-  const fits = String(type).toLowerCase() === (allDay ? 'date' : 'date-time')
-  if (!isKnown || !fits || (allDay && zone)) throw new RangeError('Dates of another kind.')
+  const isExpectedType = String(type).toLowerCase() === (allDay ? 'date' : 'date-time')
+  if (!hasKnownParameters || !isExpectedType || (allDay && tzid))
+    throw new RangeError('The dates have an unexpected type.')
   return row[3].split(',').map((date) => {
-    if (allDay && date.includes('T')) throw new RangeError('A time in a list of days.')
-    return icalendarTime(date, series, zone as string | undefined)
+    if (allDay && date.includes('T')) throw new RangeError('A list of days contains a time.')
+    return icalendarTime(date, series, tzid as string | undefined)
   })
 }

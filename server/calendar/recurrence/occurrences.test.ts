@@ -12,24 +12,24 @@ const day = (date: string, days = 1) => {
 
 test.each<[string, JsonObject, ReturnType<typeof day>, string[]]>([
   [
-    'a date that the clock skips moves on by an hour',
+    'an occurrence in a skipped hour starts an hour later',
     daily,
     day('2025-03-29', 3),
     ['29T01:30', '30T01:30', '31T00:30'],
   ],
-  ['one that it repeats is the earlier', daily, day('2025-10-26'), ['26T00:30']],
-  ['dates far from the first', daily, day('2045-01-01', 2), ['01T01:30', '02T01:30']],
-  ['no more than asked for', daily, { ...day('2025-04-01', 30), limit: 2 }, ['01T00:30', '02T00:30']],
+  ['an occurrence in a repeated hour starts at the first time', daily, day('2025-10-26'), ['26T00:30']],
+  ['occurrences long after the first one', daily, day('2045-01-01', 2), ['01T01:30', '02T01:30']],
+  ['no more than the limit', daily, { ...day('2025-04-01', 30), limit: 2 }, ['01T00:30', '02T00:30']],
   ['a single event', entry, day('2025-03-24'), ['24T01:30']],
-  ['nothing elsewhere', entry, day('2025-03-25'), []],
+  ['nothing on other days', entry, day('2025-03-25'), []],
   [
-    'the first date, which no rule leaves out that it does not fit',
+    'the first occurrence, which a rule for other days does not exclude',
     { ...daily, excludedRecurrenceRules: [{ frequency: 'weekly', byDay: [{ day: 'tu' }] }] },
     day('2025-03-24', 3),
     ['24T01:30', '26T01:30'],
   ],
   [
-    'days on the clock of the reader',
+    'days in the zone of the reader',
     { ...daily, start: '2025-03-24T00:00:00', duration: 'P1D', timeZone: null, showWithoutTime: true },
     { ...day('2025-04-01'), timeZone: 'Pacific/Auckland' },
     ['31T11:00', '01T11:00'],
@@ -52,7 +52,7 @@ test.each<[string, JsonObject, ReturnType<typeof day>, string[]]>([
   expect(occurrences(given, window).map(({ start }) => new Date(start).toISOString().slice(8, 16))).toEqual(expected)
 })
 
-test('a rule that never fits or never rests ends the search', () => {
+test('stops when a rule never applies or applies too often', () => {
   const ruled = (rule: JsonObject) => occurrences({ ...entry, recurrenceRules: [rule] }, day('2026-05-01'))
   expect(ruled({ frequency: 'daily', byMonth: ['2'], byMonthDay: [30] })).toEqual([])
   expect(() => ruled({ frequency: 'secondly' })).toThrow()
@@ -61,7 +61,7 @@ test('a rule that never fits or never rests ends the search', () => {
   expect(() => ruled({ frequency: 'monthly', ...eachSecond })).toThrow('too long')
 })
 
-test('a dense rule has all its dates in the window, however many there are just before it', () => {
+test('returns all occurrences of a frequent rule, however many there are just before the window', () => {
   const minutely = { ...entry, duration: 'PT1M', recurrenceRules: [{ frequency: 'minutely' }] }
   const dates = occurrences(minutely, { ...day('2025-03-27'), limit: 2001 })
   expect(dates.length).toBe(1440)

@@ -1,10 +1,10 @@
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
-import { inZone, localTime, stamp } from '../local-time.ts'
+import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { changeZone, formatLocalTime, localTime } from '../local-time.ts'
 
-/** When a series happens, as far as it says what the times of its rule mean. */
+/** The properties of a series on which the meaning of times in its rule depends. */
 export interface SeriesTime {
   allDay: boolean
-  /** Nothing for a series that follows the clock wherever one is. */
+  /** Undefined for a series that starts at the same local time everywhere. */
   timeZone?: string
 }
 
@@ -15,8 +15,8 @@ type Part = (value: string, series: SeriesTime) => [name: string, value: unknown
 
 const PARTS: Record<string, Part> = {
   FREQ: (value) => ['frequency', oneOf(FREQUENCIES, value).toLowerCase()],
-  INTERVAL: (value) => ['interval', within(value, 1, Number.MAX_SAFE_INTEGER)],
-  COUNT: (value) => ['count', within(value, 1, Number.MAX_SAFE_INTEGER)],
+  INTERVAL: (value) => ['interval', numberWithin(value, 1, Number.MAX_SAFE_INTEGER)],
+  COUNT: (value) => ['count', numberWithin(value, 1, Number.MAX_SAFE_INTEGER)],
   UNTIL: (value, series) => ['until', icalendarTime(value, series)],
   WKST: (value) => ['firstDayOfWeek', oneOf(WEEKDAYS, value).toLowerCase()],
   BYDAY: (value) => ['byDay', value.split(',').map(weekday)],
@@ -28,12 +28,12 @@ const PARTS: Record<string, Part> = {
   BYMINUTE: (value) => ['byMinute', numbers(value, 0, 59)],
   BYSECOND: (value) => ['bySecond', numbers(value, 0, 60)],
   BYSETPOS: (value) => ['bySetPosition', numbers(value, -366, 366)],
-  // What holds without them too.
+  // Only the values that are the default anyway.
   RSCALE: (value) => ['rscale', oneOf(['GREGORIAN'], value).toLowerCase()],
   SKIP: (value) => ['skip', oneOf(['OMIT'], value).toLowerCase()],
 }
 
-/** An RRULE of iCalendar (RFC 5545) as a JSCalendar rule. Throws for one that it does not understand in full. */
+/** Converts an RRULE of iCalendar (RFC 5545) to a JSCalendar rule. Throws if any part of it is unknown. */
 export function recurrenceFromText(text: string, series: SeriesTime): JsonObject {
   const parts = text
     .replaceAll(' ', '')
@@ -46,53 +46,53 @@ export function recurrenceFromText(text: string, series: SeriesTime): JsonObject
   if (!parts.some(([name]) => name === 'FREQ') || new Set(parts.map(([name]) => name)).size !== parts.length)
     throw new RangeError('Not a recurrence rule.')
   const members = parts.map(([name, value]) => {
-    const read = Object.hasOwn(PARTS, name) ? PARTS[name] : undefined
-    if (!read) throw new RangeError(`Unknown part ${name} of a recurrence rule.`)
-    return read(value, series)
+    const parse = Object.hasOwn(PARTS, name) ? PARTS[name] : undefined
+    if (!parse) throw new RangeError(`Unknown part ${name} of a recurrence rule.`)
+    return parse(value, series)
   })
   return { '@type': 'RecurrenceRule', ...Object.fromEntries(members) }
 }
 
 /**
- * A time of iCalendar on the clock of a series, "20250310T090000Z" or, for all-day ones, "20250310". `zone` is what the
- * file names beside it. Throws where it is not clear which time is meant.
+ * Converts a time of iCalendar, such as "20250310T090000Z" or for all-day series "20250310", to a local time in the zone of
+ * the series. `tzid` is the TZID parameter of the property. Throws if the time is ambiguous.
  */
-export function icalendarTime(value: string, { allDay, timeZone }: SeriesTime, zone?: string): string {
+export function icalendarTime(value: string, { allDay, timeZone }: SeriesTime, tzid?: string): string {
   const [, year, month, day, time, utc] = /^(\d{4})(\d\d)(\d\d)(?:T(\d{6})(Z?))?$/.exec(value) ?? []
   const hasTime = time !== undefined
-  if (!year || (allDay && hasTime && !/^0+$/.test(time)) || (!allDay && !hasTime) || (utc && zone))
+  if (!year || (allDay && hasTime && !/^0+$/.test(time)) || (!allDay && !hasTime) || (utc && tzid))
     throw new RangeError('Not a time of this series.')
   const clock = hasTime ? time.replace(/(..)(..)(..)/, '$1:$2:$3') : '00:00:00'
-  const local = stamp(localTime(`${year}-${month}-${day}T${clock}`))
-  const from = utc ? 'UTC' : zone
+  const local = formatLocalTime(localTime(`${year}-${month}-${day}T${clock}`))
+  const from = utc ? 'UTC' : tzid
   if (!from || allDay) return local
-  if (!timeZone) throw new RangeError('A time with a zone in a series without one.')
-  return inZone(local, from, timeZone, 'exact')
+  if (!timeZone) throw new RangeError('The series has no zone, but this time has one.')
+  return changeZone(local, from, timeZone, 'exact')
 }
 
-function oneOf(known: string[], value: string): string {
-  if (!known.includes(value)) throw new RangeError(`Unknown ${value} in a recurrence rule.`)
+function oneOf(allowed: string[], value: string): string {
+  if (!allowed.includes(value)) throw new RangeError(`Unknown ${value} in a recurrence rule.`)
   return value
 }
 
-function within(value: string, least: number, most: number): number {
+function numberWithin(value: string, min: number, max: number): number {
   const number = /^[+-]?\d+$/.test(value) ? Number(value) : Number.NaN
-  if (!(number >= least && number <= most) || (number === 0 && least < 0))
+  if (!(number >= min && number <= max) || (number === 0 && min < 0))
     throw new RangeError(`${value} is out of range in a recurrence rule.`)
   return number
 }
 
-function numbers(value: string, least: number, most: number): number[] {
-  return value.split(',').map((one) => within(one, least, most))
+function numbers(value: string, min: number, max: number): number[] {
+  return value.split(',').map((each) => numberWithin(each, min, max))
 }
 
 function weekday(value: string): JsonObject {
   const [, nth = '', day = ''] = /^([+-]?\d+)?([A-Z]{2})$/.exec(value) ?? []
-  const place = nth ? { nthOfPeriod: within(nth, -53, 53) } : {}
-  return { '@type': 'NDay', day: oneOf(WEEKDAYS, day).toLowerCase(), ...place }
+  const nthOfPeriod = nth ? { nthOfPeriod: numberWithin(nth, -53, 53) } : {}
+  return { '@type': 'NDay', day: oneOf(WEEKDAYS, day).toLowerCase(), ...nthOfPeriod }
 }
 
-/** A JSCalendar rule as an RRULE; `until` in the way in which the series writes its times. */
+/** Converts a JSCalendar rule to an RRULE. `untilText` writes its end like the other times of the series. */
 export function textFromRecurrence(rule: JsonObject, untilText: (time: string) => string): string {
   const parts = Object.entries(RULE_NAMES).flatMap(([member, name]) => {
     const value = rule[member]
@@ -123,5 +123,5 @@ const RULE_NAMES: Record<string, string> = {
 
 function partText(value: unknown): string {
   if (Array.isArray(value)) return value.map(partText).join()
-  return (object(value) ? `${value.nthOfPeriod ?? ''}${value.day}` : String(value)).toUpperCase()
+  return (isObject(value) ? `${value.nthOfPeriod ?? ''}${value.day}` : String(value)).toUpperCase()
 }

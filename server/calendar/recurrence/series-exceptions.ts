@@ -1,97 +1,111 @@
 import {
+  isChangedDate,
   mergeOverride,
   type OverridePatch,
   overrideAt,
   overridesOf,
+  withOverrides,
 } from '../../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
-import { same } from '../../lib/revision.ts'
+import { isSameJson } from '../../lib/revision.ts'
 import { chosenAlerts } from '../entries/calendar-alerts.ts'
 import { participantsOf } from '../entries/calendar-records.ts'
-import { withGuestsOf } from '../entries/series-guests.ts'
-import { inZone } from '../local-time.ts'
-import { dateOfSeries, isComplete, isOfSeries, ownMembers, withAnswers } from './series-dates.ts'
+import { withGuestChanges } from '../entries/series-guests.ts'
+import { changeZone } from '../local-time.ts'
+import {
+  isComplete,
+  isSeriesMember,
+  occurrenceAt,
+  occurrenceMembers,
+  withRepliesOfOthers,
+} from './series-occurrences.ts'
 
 /**
- * The exception that gives one date of a series these members. Where exceptions stand alone, it is written whole: the
- * mail server would take nothing from the series, neither the reminders nor the length nor the guests. `date` is the
- * date as it was shown.
+ * Returns the exception that changes members of one occurrence. On Stalwart it has to be complete, because it inherits
+ * neither reminders nor duration nor guests from the series. `occurrence` is the one that the user saw.
  */
 export function exceptionWith(
   series: JsonObject,
-  date: JsonObject,
+  occurrence: JsonObject,
   fields: JsonObject,
-  standsAlone: boolean,
+  isStalwart: boolean,
 ): OverridePatch {
-  const recurrenceId = String(date.recurrenceId)
+  const recurrenceId = String(occurrence.recurrenceId)
   const patch = overrideAt(series, recurrenceId)
-  if (!standsAlone) return mergeOverride(patch, fields)
-  // Such a server would show this one date in place of the whole series.
+  if (!isStalwart) return mergeOverride(patch, fields)
+  // Stalwart would return this exception in place of the series.
   if (series.showWithoutTime === true || fields.showWithoutTime === true)
-    throw unavailable('This server does not preserve all-day event exceptions.')
+    throw unavailable(
+      'This server cannot store all-day changes of a single occurrence. Change the entire series instead.',
+    )
   if (series.timeZone && fields.timeZone === null)
-    throw unavailable('This server keeps every date in the time zone of its series. Choose a time zone for this one.')
+    throw unavailable('On this server, every occurrence of this series needs a time zone. Choose one.')
 
-  const { start, timeZone } = { ...date, ...fields }
-  const whole = wholeException(series, {
-    ...dateOfSeries(series, recurrenceId, patch, true),
+  const { start, timeZone } = { ...occurrence, ...fields }
+  const complete = completeException(series, {
+    ...occurrenceAt(series, recurrenceId, patch, true),
     ...fields,
     start,
     timeZone,
   })
-  return patch?.created ? { ...whole, created: patch.created } : whole
+  return patch?.created ? { ...complete, created: patch.created } : complete
 }
 
 const unavailable = (message: string) => new Failure(422, 'EVENT_OCCURRENCE_UNAVAILABLE', message)
 
-/** The exception that stands for a date alone, where the mail server takes nothing from the series. */
-export function wholeException(series: JsonObject, date: JsonObject): OverridePatch {
+/** Returns an exception with all members of an occurrence, since Stalwart inherits nothing from the series. */
+export function completeException(series: JsonObject, occurrence: JsonObject): OverridePatch {
   const { participants, organizerCalendarAddress, sequence } = series
-  const whole = {
+  const complete = {
     ...(participantsOf(series).length > 0 && { participants, organizerCalendarAddress }),
-    ...onClockOf(series, date),
-    // With another count of its versions, the exception would stand beside its date instead of in its place.
+    ...inZoneOf(series, occurrence),
+    // With another `sequence`, the exception would be listed in addition to the occurrence that it replaces.
     sequence,
   }
-  const members = Object.entries(ownMembers(whole)).filter(([, value]) => value !== null && value !== undefined)
-  const isDay = date.showWithoutTime === true && series.showWithoutTime !== true
-  return { ...Object.fromEntries(members), ...(isDay && { showWithoutTime: true }) }
+  const members = Object.entries(occurrenceMembers(complete)).filter(
+    ([, value]) => value !== null && value !== undefined,
+  )
+  const isAllDay = occurrence.showWithoutTime === true && series.showWithoutTime !== true
+  return { ...Object.fromEntries(members), ...(isAllDay && { showWithoutTime: true }) }
 }
 
-/** This server forgets the zone of an exception, but not its times: they have to be told on the clock of the series. */
-export function onClockOf({ timeZone }: JsonObject, date: JsonObject): JsonObject {
-  if (!timeZone || !date.timeZone || date.timeZone === timeZone) return date
-  const times = ['start', 'due'].filter((name) => date[name])
-  const moved = times.map((name) => [name, inZone(date[name], String(date.timeZone), String(timeZone))])
-  return { ...date, ...Object.fromEntries(moved), timeZone }
+/** Converts an occurrence to the zone of its series. Stalwart loses the zone of an exception, but keeps its times. */
+export function inZoneOf({ timeZone }: JsonObject, occurrence: JsonObject): JsonObject {
+  if (!timeZone || !occurrence.timeZone || occurrence.timeZone === timeZone) return occurrence
+  const times = ['start', 'due'].filter((name) => occurrence[name])
+  const converted = times.map((name) => [
+    name,
+    changeZone(occurrence[name], String(occurrence.timeZone), String(timeZone)),
+  ])
+  return { ...occurrence, ...Object.fromEntries(converted), timeZone }
 }
 
 /**
- * The exceptions of a series after a change of the series. Where they stand alone, each takes over what it had in common
- * with the series before; else a date that was once moved would keep the old title for good.
+ * Returns the exceptions of a series after a change of the series. On Stalwart they contain copies of its members, which
+ * are updated here. Otherwise an occurrence that was once moved would keep the old title.
  */
-export function exceptionsAfter(
+export function exceptionsAfterChange(
   series: JsonObject,
   patch: JsonObject,
-  standsAlone: boolean,
+  isStalwart: boolean,
 ): Record<string, OverridePatch> {
-  // The times of a date follow from those of the series (`movedExceptions`).
-  const shared = Object.entries(patch).filter(([name]) => !isOfSeries(name) && !['start', 'due'].includes(name))
-  const overrides = Object.entries(overridesOf(series)).map(([date, exception]) => {
-    if (exception.excluded === true || Object.keys(exception).length === 0) return [date, exception]
-    const stated = standsAlone ? withAnswers(series, exception) : exception
-    const holds = (name: string) => name in stated || name === 'alerts' || isComplete(stated)
-    const isTaken = ([name]: [string, unknown]) =>
-      standsAlone && holds(name) && same(lasting(stated, name), lasting(series, name))
-    const invited = 'participants' in patch ? withGuestsOf(stated, series, patch) : stated
-    const members = Object.entries({ ...invited, ...Object.fromEntries(shared.filter(isTaken)) })
-    return [date, Object.fromEntries(members.filter(([, value]) => value !== null || !standsAlone))]
+  // `moveExceptions` changes the times.
+  const changes = Object.entries(patch).filter(([name]) => !isSeriesMember(name) && !['start', 'due'].includes(name))
+  const changed = withOverrides(series, (exception) => {
+    if (!isChangedDate(exception)) return exception
+    const restated = isStalwart ? withRepliesOfOthers(series, exception) : exception
+    const hasOwnValue = (name: string) => name in restated || name === 'alerts' || isComplete(restated)
+    const isInherited = ([name]: [string, unknown]) =>
+      isStalwart && hasOwnValue(name) && isSameJson(settingOf(restated, name), settingOf(series, name))
+    const withGuests = 'participants' in patch ? withGuestChanges(restated, series, patch) : restated
+    const members = Object.entries({ ...withGuests, ...Object.fromEntries(changes.filter(isInherited)) })
+    return Object.fromEntries(members.filter(([, value]) => value !== null || !isStalwart))
   })
-  return Object.fromEntries(overrides)
+  return overridesOf(changed)
 }
 
-/** A member as somebody has decided on it: a reminder that was seen or put off is no other reminder. */
-export function lasting(event: JsonObject, name: string): unknown {
-  return name === 'alerts' && object(event.alerts) ? chosenAlerts(event.alerts) : event[name]
+/** Returns a member as the user set it. Dismissing or snoozing a reminder doesn't change it. */
+export function settingOf(event: JsonObject, name: string): unknown {
+  return name === 'alerts' && isObject(event.alerts) ? chosenAlerts(event.alerts) : event[name]
 }

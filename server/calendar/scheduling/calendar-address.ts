@@ -1,29 +1,30 @@
-import { type JsonObject, line, trueKeys } from '../../../shared/lib/json.ts'
+import { isNonEmptyLine, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { participantsOf } from '../entries/calendar-records.ts'
 
-const LONGEST_ADDRESS = 2048
+const MAX_ADDRESS_LENGTH = 2048
 
 /**
- * The address of an organizer, a guest or an identity in the one form in which such addresses are compared (RFC 3986,
- * section 6.2.2); empty for what names no single one. No mail server tells people apart by the case of their letters.
+ * Normalizes the calendar address of an organizer, guest or identity, so that it can be compared (RFC 3986, section
+ * 6.2.2). Returns an empty string unless it is a single address. Mail addresses become lower case: no mail server uses
+ * case to distinguish people.
  */
-export function calendarAddress(value: unknown): string {
-  const url = line(value, LONGEST_ADDRESS) && !/\s/.test(value) ? URL.parse(value) : null
+export function normalizeCalendarAddress(value: unknown): string {
+  const url = isNonEmptyLine(value, MAX_ADDRESS_LENGTH) && !/\s/.test(value) ? URL.parse(value) : null
   if (!url || url.username || url.password || /[?#]/.test(url.href)) return ''
-  const address = url.href.replace(/%[0-9a-f]{2}/gi, plainEscape)
+  const address = url.href.replace(/%[0-9a-f]{2}/gi, normalizeEscape)
   if (url.protocol !== 'mailto:') return address
   return address.lastIndexOf('@') > 'mailto:'.length && !address.includes(',') ? address.toLowerCase() : ''
 }
 
-function plainEscape(escaped: string): string {
-  const character = String.fromCharCode(Number.parseInt(escaped.slice(1), 16))
-  return /[\w.~-]/.test(character) ? character : escaped.toUpperCase()
+function normalizeEscape(sequence: string): string {
+  const character = String.fromCharCode(Number.parseInt(sequence.slice(1), 16))
+  return /[\w.~-]/.test(character) ? character : sequence.toUpperCase()
 }
 
-/** Who decides on an event, be it stored or mailed. */
+/** The normalized address of the organizer; empty if there is none. */
 export function organizerOf(event: JsonObject): string {
   const { organizerCalendarAddress } = event
-  if (organizerCalendarAddress) return calendarAddress(organizerCalendarAddress)
+  if (organizerCalendarAddress) return normalizeCalendarAddress(organizerCalendarAddress)
   const owner = participantsOf(event).find(({ roles }) => trueKeys(roles).includes('owner'))
-  return calendarAddress(owner?.calendarAddress)
+  return normalizeCalendarAddress(owner?.calendarAddress)
 }

@@ -1,85 +1,86 @@
 import type { InvitationStatus } from '../../../shared/calendar/calendar-mail.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { participantsOf } from '../entries/calendar-records.ts'
-import { address, participantAddress } from '../entries/guest-address.ts'
-import { isHost } from '../entries/series-guests.ts'
+import { normalizeAddress, participantAddress } from '../entries/guest-address.ts'
+import { isOrganizer } from '../entries/series-guests.ts'
 import { localTime } from '../local-time.ts'
 import { CalendarDav } from '../reading/calendar-dav.ts'
 import { occurrences } from '../recurrence/occurrences.ts'
 import type { CalendarActions } from '../writing/calendar-actions.ts'
-import { patiently } from './patiently.ts'
-import { SchedulingLetter } from './scheduling-letter.ts'
+import { retryOnConnectionFailure } from './retry-on-connection-failure.ts'
+import { SchedulingMessage } from './scheduling-message.ts'
 
-const ANSWERS: Record<InvitationStatus, string> = {
+const OUTCOMES: Record<InvitationStatus, string> = {
   accepted: 'Accepted',
   tentative: 'Tentative',
   declined: 'Declined',
 }
 
-/** In milliseconds. */
-const A_LIFETIME = 80 * 365 * 86_400_000
+const LIFETIME_MS = 80 * 365 * 86_400_000
 
 /**
- * Whether the others hear of what happens to an event only from us: the main peer tells nobody of a meeting that came with
- * a file or by a message from somebody new, until it has itself invited to it or filed a change.
+ * Whether Tavro has to notify the other participants of an event itself. Stalwart notifies nobody of a meeting that was
+ * imported from a file or came in a message from an unknown sender, until it has sent an invitation or stored an update
+ * for it.
  */
 export async function isUnscheduled({ calendars }: CalendarActions, event: JsonObject): Promise<boolean> {
-  const { isMainPeer, connection, accountId } = calendars
+  const { isStalwart, connection, accountId } = calendars
   const account = connection.session.calendarAccounts.find(({ id }) => id === accountId)
-  if (!isMainPeer || !account || !isAhead(event)) return false
+  if (!isStalwart || !account || !hasFutureOccurrence(event)) return false
   const day = localTime(event.start).toPlainDate()
   const dav = new CalendarDav(connection, account)
-  // Nobody is told twice: the mail server does it as long as it does not say otherwise.
-  return !(await patiently(() => dav.isScheduled(String(event.uid), day)).catch(() => true))
+  // If this request fails, the mail server is assumed to notify them, so that nobody is notified twice.
+  return !(await retryOnConnectionFailure(() => dav.sendsSchedulingMail(String(event.uid), day)).catch(() => true))
 }
 
-/** Of what is over nobody is told, be it a series that ended years ago. */
-function isAhead(event: JsonObject): boolean {
-  const from = Date.now()
+/** Nobody is notified of events that are over, such as a series that ended years ago. */
+function hasFutureOccurrence(event: JsonObject): boolean {
+  const now = Date.now()
   try {
-    return occurrences(event, { from, to: from + A_LIFETIME, timeZone: 'UTC', limit: 1 }).length > 0
+    return occurrences(event, { from: now, to: now + LIFETIME_MS, timeZone: 'UTC', limit: 1 }).length > 0
   } catch {
-    // Nobody can follow such a rule.
+    // The recurrence rule is invalid or takes too long to evaluate.
     return true
   }
 }
 
-/** A guest's answer to the organizer. */
-export function answerLetter(
+/** Creates the response of a guest to the organizer. */
+export function replyMessage(
   { calendars }: CalendarActions,
   event: JsonObject,
   participant: JsonObject,
   status: InvitationStatus,
-): SchedulingLetter {
-  const answer = { ...participant, participationStatus: status }
-  return new SchedulingLetter(calendars, {
+): SchedulingMessage {
+  const respondent = { ...participant, participationStatus: status }
+  return new SchedulingMessage(calendars, {
     method: 'REPLY',
     from: participantAddress(participant),
-    to: [address(event.organizerCalendarAddress)],
-    word: ANSWERS[status],
-    event: { ...event, participants: { answer } },
+    to: [normalizeAddress(event.organizerCalendarAddress)],
+    outcome: OUTCOMES[status],
+    event: { ...event, participants: { answer: respondent } },
   })
 }
 
 /**
- * Tells the others of an event that it is over: its guests, or the organizer of somebody else's. Refuses what cannot be
- * told as long as nothing has been changed.
+ * Creates the message about the removal of an event: a cancellation for its guests, or a response to its organizer if
+ * that is somebody else. Undefined if there is nobody to notify. Throws before anything has been removed if the message
+ * can't be sent.
  */
-export async function removalLetter(
+export async function removalMessage(
   actions: CalendarActions,
   event: JsonObject,
-): Promise<SchedulingLetter | undefined> {
-  const own = (await actions.identities()).map(participantAddress)
+): Promise<SchedulingMessage | undefined> {
+  const ownAddresses = (await actions.identities()).map(participantAddress)
   const guests = participantsOf(event)
   if (event.isOrigin === false) {
-    const guest = guests.find((each) => own.includes(participantAddress(each)))
-    return guest && answerLetter(actions, event, guest, 'declined').prepare()
+    const guest = guests.find((each) => ownAddresses.includes(participantAddress(each)))
+    return guest && replyMessage(actions, event, guest, 'declined').prepare()
   }
-  const to = guests.filter((guest) => !isHost(guest)).map(participantAddress)
-  const told = to.filter((each) => each !== '' && !own.includes(each))
-  if (told.length === 0) return undefined
+  const addresses = guests.filter((guest) => !isOrganizer(guest)).map(participantAddress)
+  const recipients = addresses.filter((each) => each !== '' && !ownAddresses.includes(each))
+  if (recipients.length === 0) return undefined
   const cancelled = { ...event, status: 'cancelled', sequence: Number(event.sequence ?? 0) + 1 }
-  const from = address(event.organizerCalendarAddress)
-  const letter = { method: 'CANCEL', from, to: told, word: 'Cancelled', event: cancelled } as const
-  return new SchedulingLetter(actions.calendars, letter).prepare()
+  const from = normalizeAddress(event.organizerCalendarAddress)
+  const content = { method: 'CANCEL', from, to: recipients, outcome: 'Cancelled', event: cancelled } as const
+  return new SchedulingMessage(actions.calendars, content).prepare()
 }

@@ -1,17 +1,17 @@
 import type { EventActionResult } from '../../../shared/calendar/calendar.ts'
 import type { TaskStatusAction, TaskView } from '../../../shared/calendar/tasks.ts'
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { type Check, isAnything, isBoolean, optional, record } from '../../../shared/lib/record.ts'
-import { isIdList } from '../../jmap/answers.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import type { WriteWords } from '../../jmap/object-write.ts'
+import type { WriteFailures } from '../../jmap/object-write.ts'
+import { isIdList } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
-import { repeats, taskSummary } from '../entries/calendar-records.ts'
+import { isSeries, taskSummary } from '../entries/calendar-records.ts'
 import { hasGuests } from '../entries/series-guests.ts'
-import { isLocalTime, isZone, localTime, stamp, utcNow } from '../local-time.ts'
+import { formatLocalTime, isLocalTime, isZone, localTime, utcNow } from '../local-time.ts'
 import { isCalendarId } from '../reading/calendars.ts'
-import { differences, eventFingerprint } from '../reading/event-changes.ts'
+import { eventFingerprint } from '../reading/event-changes.ts'
 import { CalendarActions, memberIds } from '../writing/calendar-actions.ts'
 import { isSetAside, setAsideFinishedDay } from './finished-days.ts'
 import { dateOfTask, exceptionOfTask } from './task-exceptions.ts'
@@ -48,7 +48,7 @@ const notSaved = () =>
   new Failure(409, 'TASK_UNVERIFIED', 'The task status could not be saved. Reload it to check the current status.')
 const unverified = () =>
   new Failure(409, 'TASK_UNVERIFIED', 'The task status could not be verified. Reload it before trying again.')
-const WORDS: WriteWords = { changed, lost: notSaved, rejected: notSaved }
+const WRITE_FAILURES: WriteFailures = { changed, noResponse: notSaved, rejected: notSaved }
 
 /** Shows a task as a calendar has it, a single date of a repeating one too, and completes it. */
 export class CalendarTasks {
@@ -69,8 +69,8 @@ export class CalendarTasks {
       this.#actions.calendars.call('CalendarEvent/query', {
         filter: {
           uid,
-          after: stamp(localTime(anchor).subtract({ days: 2 })),
-          before: stamp(localTime(anchor).add({ days: 2 })),
+          after: formatLocalTime(localTime(anchor).subtract({ days: 2 })),
+          before: formatLocalTime(localTime(anchor).add({ days: 2 })),
         },
         timeZone,
         expandRecurrences: true,
@@ -87,7 +87,7 @@ export class CalendarTasks {
     if (stored?.uid !== uid || stored['@type'] !== 'Task') throw changed()
     // A server may tell a series and its date alike; only the date is listed among the dates. A task that does not repeat
     // is also known by the id that it is stored under, as reminders name it.
-    if (!found.ids.includes(String(item.id)) && (item.id !== stored.id || repeats(stored))) throw changed()
+    if (!found.ids.includes(String(item.id)) && (item.id !== stored.id || isSeries(stored))) throw changed()
     return this.#view(item, stored)
   }
 
@@ -105,20 +105,20 @@ export class CalendarTasks {
       revision: eventFingerprint(stored),
       canComplete,
       canEditOccurrence: recurring && canComplete && !isShared && !this.#losesDay(stored, item),
-      canEditSeries: isWritable && repeats(stored),
+      canEditSeries: isWritable && isSeries(stored),
       ...{ description, descriptionContentType, descriptionTruncated },
     }
   }
 
   /** Whether the mail server would not keep that a date of an all-day series is different. */
   #losesDay(...tasks: { showWithoutTime?: unknown }[]): boolean {
-    return this.#actions.calendars.isMainPeer && tasks.some(({ showWithoutTime }) => showWithoutTime === true)
+    return this.#actions.calendars.isStalwart && tasks.some(({ showWithoutTime }) => showWithoutTime === true)
   }
 
   /** Marks a task or one date of a series done or not done; a repeated request finds it so. */
   async complete(action: unknown): Promise<EventActionResult> {
     this.#actions.permitWriting()
-    if (!object(action) || !isStatus(action)) throw invalid('Reload the task before changing its status.')
+    if (!isObject(action) || !isStatus(action)) throw invalid('Reload the task before changing its status.')
     const { id, uid, selectionId, revision, done, scope } = action
     const view = await this.task(selectionId, action).catch(async (error: unknown) => {
       const isDone =
@@ -134,32 +134,31 @@ export class CalendarTasks {
     const [stored] = snapshot.list
     if (stored?.uid !== uid || eventFingerprint(stored) !== view.revision) throw changed()
     await this.#actions.rights(stored, memberIds(stored), hasGuests(stored))
-    const isSeries = repeats(stored)
-    if (isSeries && !(view.canComplete && scope === 'occurrence'))
+    const isRepeating = isSeries(stored)
+    if (isRepeating && !(view.canComplete && scope === 'occurrence'))
       throw new Failure(422, 'RECURRING_TASK', 'Reload an exact occurrence before changing this repeating task.')
 
     // Before the revision: a repeated request finds what it has changed.
     if (view.progress === progressOf(done)) return { id, unchanged: true }
     if (view.revision !== revision) throw changed()
-    const { isMainPeer } = this.#actions.calendars
-    const series = isSeries ? await this.#actions.onOneClock(stored, snapshot.state) : stored
-    const date = isSeries && dateOfTask(series, view, isMainPeer)
+    const { isStalwart } = this.#actions.calendars
+    const series = isRepeating ? await this.#actions.inSingleZone(stored, snapshot.state) : stored
+    const date = isRepeating && dateOfTask(series, view, isStalwart)
     if (date === undefined) throw changed()
     if (date && this.#losesDay(stored, view)) {
-      await setAsideFinishedDay(this.#actions, series, date, snapshot, WORDS)
+      await setAsideFinishedDay(this.#actions, series, date, snapshot, WRITE_FAILURES)
       return { id }
     }
     const status = statusOf(done)
     const ofDate = { ...status, progressUpdated: utcNow() }
-    const patch = date ? exceptionOfTask(series, date, ofDate, isMainPeer) : { ...status, ...TAKES_NO_TIME }
+    const patch = date ? exceptionOfTask(series, date, ofDate, isStalwart) : { ...status, ...TAKES_NO_TIME }
     const written = this.#actions.written(snapshot, { sendSchedulingMessages: false })
-    await this.#actions.update(written, id, patch, WORDS)
+    await this.#actions.update(written, id, patch, WRITE_FAILURES)
 
-    const [saved] = (await this.#actions.snapshot(id)).list
+    const { saved } = await this.#actions.readBack(id)
     // Somebody may have changed the rest of a single task meanwhile.
     const expected = date ? taskCanonical({ ...stored, ...patch }) : patch
-    if (saved?.uid !== uid || Object.keys(differences(taskCanonical(saved), expected, isMainPeer)).length > 0)
-      throw unverified()
+    if (saved?.uid !== uid || !this.#actions.holds(taskCanonical(saved), expected)) throw unverified()
     return { id }
   }
 }

@@ -2,17 +2,17 @@ import type { EventActionResult } from '../../../shared/calendar/calendar.ts'
 import type { TaskEditorView } from '../../../shared/calendar/tasks.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { type Check, isAnything, oneOf, optional, record } from '../../../shared/lib/record.ts'
-import { isIdList } from '../../jmap/answers.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { destroyObject, type WriteWords } from '../../jmap/object-write.ts'
+import { destroyObject, type WriteFailures } from '../../jmap/object-write.ts'
+import { isIdList } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
-import { repeats } from '../entries/calendar-records.ts'
+import { isSeries } from '../entries/calendar-records.ts'
 import { hasGuests } from '../entries/series-guests.ts'
 import { isCalendarId } from '../reading/calendars.ts'
 import { differences, eventFingerprint } from '../reading/event-changes.ts'
-import { keptSource } from '../reading/task-source.ts'
-import { CalendarActions, eventChanged, memberIds, namesUid, type Snapshot } from '../writing/calendar-actions.ts'
+import { reducedSource } from '../reading/task-source.ts'
+import { CalendarActions, eventChanged, memberIds, isUidRejected, type Snapshot } from '../writing/calendar-actions.ts'
 import { withDueTimes } from './task-exceptions.ts'
 import { editableTask, statusOf, TAKES_NO_TIME, taskCanonical, taskFields } from './task-fields.ts'
 import { tasksChanged } from './task-list.ts'
@@ -68,11 +68,11 @@ const unverified = () =>
     'TASK_UNVERIFIED',
     'The task change could not be verified. Reload to check its status before trying again.',
   )
-const WORDS: WriteWords = {
+const WRITE_FAILURES: WriteFailures = {
   changed: eventChanged,
-  lost: unverified,
+  noResponse: unverified,
   rejected: (error) =>
-    namesUid(error)
+    isUidRejected(error)
       ? unverified()
       : new Failure(
           400,
@@ -111,7 +111,7 @@ export class TaskEditor {
     return {
       id,
       uid,
-      recurring: repeats(task),
+      recurring: isSeries(task),
       revision: eventFingerprint(task),
       canEdit: refusal === '',
       reason: refusal || (isShared ? SHARED : ''),
@@ -141,7 +141,7 @@ export class TaskEditor {
     }
     if (stored.uid !== action.uid || stored['@type'] !== 'Task') throw tasksChanged()
     if (isDateOfSeries(stored)) throw notEditable()
-    if (!isNew && repeats(stored) && action.scope !== 'series')
+    if (!isNew && isSeries(stored) && action.scope !== 'series')
       throw wrongScope('Choose the entire task series before saving or deleting it.')
     return action.kind === 'delete' ? this.#delete(action, stored, snapshot) : this.#change(action, stored, snapshot)
   }
@@ -155,8 +155,8 @@ export class TaskEditor {
 
   #desired(action: JsonObject, stored: JsonObject): JsonObject {
     const { ownReminders, calendars } = this.#actions
-    const fields = taskFields(action, stored, { countFromStart: calendars.isMainPeer && ownReminders })
-    if (!calendars.isMainPeer) return fields
+    const fields = taskFields(action, stored, { countFromStart: calendars.isStalwart && ownReminders })
+    if (!calendars.isStalwart) return fields
     const { useDefaultAlerts: _, ...kept } = fields
     return kept
   }
@@ -167,7 +167,7 @@ export class TaskEditor {
     this.#actions.permitReminders(desired, {})
     const filled = Object.entries(desired).filter(([, value]) => value !== null && value !== '')
     const task = { '@type': 'Task', uid: action.uid, ...TAKES_NO_TIME, ...Object.fromEntries(filled) }
-    const { id } = await this.#actions.create(task, { sendSchedulingMessages: false }, WORDS)
+    const { id } = await this.#actions.create(task, { sendSchedulingMessages: false }, WRITE_FAILURES)
     return this.#verified(id, action.uid, desired)
   }
 
@@ -178,7 +178,7 @@ export class TaskEditor {
     const isShared = hasGuests(stored)
     await this.#actions.rights(stored, memberIds(desired), isShared)
     const merged = { ...stored, ...desired }
-    const altered = differences(taskCanonical(stored), taskCanonical(merged), calendars.isMainPeer)
+    const altered = differences(taskCanonical(stored), taskCanonical(merged), calendars.isStalwart)
     const patch = Object.fromEntries(Object.entries(desired).filter(([name]) => name in altered))
     if (Object.keys(patch).length === 0) return { id, unchanged: true }
     if (isShared && !Object.keys(patch).every((name) => name in statusOf(false))) throw notEditable()
@@ -186,13 +186,13 @@ export class TaskEditor {
     this.#actions.permitReminders(patch, stored)
 
     const followed = await this.#actions.withExceptions(stored, { ...patch, ...TAKES_NO_TIME }, snapshot)
-    const whole = calendars.isMainPeer ? withDueTimes(stored, followed) : followed
+    const whole = calendars.isStalwart ? withDueTimes(stored, followed) : followed
     const expected: JsonObject = { ...stored, ...whole }
-    const iCalendar = keptSource(stored)
+    const iCalendar = reducedSource(stored)
     // The rule in the iCalendar form has to go, or the server would go on with it.
     const { recurrenceRule = null, recurrenceOverrides = null } = expected
     const update = iCalendar ? { ...whole, iCalendar, recurrenceRule, recurrenceOverrides } : whole
-    await this.#actions.update(this.#written(snapshot), id, update, WORDS)
+    await this.#actions.update(this.#written(snapshot), id, update, WRITE_FAILURES)
     return this.#verified(id, action.uid, expected)
   }
 
@@ -200,8 +200,9 @@ export class TaskEditor {
     const id = String(stored.id)
     await this.#actions.rights(stored, memberIds(stored), hasGuests(stored))
     if (action.revision !== eventFingerprint(stored)) throw tasksChanged()
-    await destroyObject(this.#actions.calendars.connection, this.#written(snapshot), id, WORDS)
-    if ((await this.#readBack(id)) !== undefined) throw unverified()
+    await destroyObject(this.#actions.calendars.connection, this.#written(snapshot), id, WRITE_FAILURES)
+    const { saved } = await this.#actions.readBack(id, unverified)
+    if (saved) throw unverified()
     return { id }
   }
 
@@ -209,19 +210,10 @@ export class TaskEditor {
     return this.#actions.written(snapshot, { sendSchedulingMessages: false })
   }
 
-  async #readBack(id: string): Promise<JsonObject | undefined> {
-    const { list } = await this.#actions.snapshot(id).catch(() => {
-      throw unverified()
-    })
-    return list.find((task) => task.id === id)
-  }
-
   async #verified(id: string, uid: string, expected: JsonObject): Promise<EventActionResult> {
-    const saved = await this.#readBack(id)
+    const { saved } = await this.#actions.readBack(id, unverified)
     if (saved?.uid !== uid || saved['@type'] !== 'Task') throw unverified()
-    const { isMainPeer } = this.#actions.calendars
-    if (Object.keys(differences(taskCanonical(saved), taskCanonical(expected), isMainPeer)).length > 0)
-      throw unverified()
+    if (!this.#actions.holds(taskCanonical(saved), taskCanonical(expected))) throw unverified()
     return { id }
   }
 }

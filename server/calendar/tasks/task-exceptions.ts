@@ -1,4 +1,4 @@
-import { overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { overrideAt, overridesOf, withOverrides } from '../../../shared/calendar/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { exceptionWith } from '../recurrence/series-exceptions.ts'
 import { dueAt, taskOccurrence } from '../recurrence/task-occurrences.ts'
@@ -8,11 +8,11 @@ import { alertsCountedFrom } from './task-fields.ts'
 export function dateOfTask(
   series: JsonObject,
   { id, recurrenceId }: { id: string; recurrenceId: string | null },
-  standsAlone: boolean,
+  isStalwart: boolean,
 ): JsonObject | undefined {
   const zone = series.timeZone ? String(series.timeZone) : 'UTC'
   const listed = { id, baseEventId: series.id, uid: series.uid, recurrenceId, recurrenceIdTimeZone: series.timeZone }
-  return taskOccurrence(series, listed, zone, standsAlone)
+  return taskOccurrence(series, listed, zone, isStalwart)
 }
 
 /** The change of a series that gives one of its dates other members and leaves all others as they are. */
@@ -20,10 +20,10 @@ export function exceptionOfTask(
   series: JsonObject,
   date: JsonObject,
   fields: JsonObject,
-  standsAlone: boolean,
+  isStalwart: boolean,
 ): JsonObject {
-  const own = standsAlone ? ownTimes(series, date) : clockOf(series, date, fields)
-  const exception = exceptionWith(series, date, { ...own, ...fields }, standsAlone)
+  const own = isStalwart ? ownTimes(series, date) : clockOf(series, date, fields)
+  const exception = exceptionWith(series, date, { ...own, ...fields }, isStalwart)
   return { recurrenceOverrides: { ...overridesOf(series), [String(date.recurrenceId)]: exception } }
 }
 
@@ -48,10 +48,10 @@ function ownTimes(series: JsonObject, { due, alerts }: JsonObject): JsonObject {
 /** An exception that stands alone has a due time of its own; one that is the series' still follows the series. */
 export function withDueTimes(before: JsonObject, patch: JsonObject): JsonObject {
   const after: JsonObject = { ...before, ...patch }
-  if (!('due' in patch) || !before.due || !after.due) return patch
-  const overrides = Object.entries(overridesOf(after)).map(([date, exception]) => {
+  if (!('due' in patch) || !before.due || !after.due || !after.recurrenceOverrides) return patch
+  const { recurrenceOverrides } = withOverrides(after, (exception, date) => {
     const follows = exception.due !== undefined && exception.due === dueAt(before, date)
-    return [date, follows ? { ...exception, due: dueAt(after, date) } : exception]
+    return follows ? { ...exception, due: dueAt(after, date) } : exception
   })
-  return overrides.length > 0 ? { ...patch, recurrenceOverrides: Object.fromEntries(overrides) } : patch
+  return { ...patch, recurrenceOverrides }
 }

@@ -1,11 +1,11 @@
-import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { overridesOf, withOverrides } from '../../../shared/calendar/calendar-overrides.ts'
 import type { TaskEditorFields } from '../../../shared/calendar/tasks.ts'
-import { type JsonObject, object, text, trueKeys, whole } from '../../../shared/lib/json.ts'
-import { plainLine, plainText } from '../../../shared/lib/plain-text.ts'
+import { isNonEmptyString, isObject, isWholeNumber, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { isPlainText, isPlainTextLine } from '../../../shared/lib/plain-text.ts'
 import { type Check, isBoolean, listOf, record } from '../../../shared/lib/record.ts'
 import { Failure } from '../../lib/failure.ts'
-import { isDone, repeats } from '../entries/calendar-records.ts'
-import { isCalendarList, isTitle, isUnique, shownTitle } from '../events/event-fields.ts'
+import { isDone, isSeries } from '../entries/calendar-records.ts'
+import { isCalendarList, isTitle, isUnique, singleLineTitle } from '../events/event-fields.ts'
 import { taskRepeat, taskTimes } from './task-schedule.ts'
 
 const LONGEST_TITLE = 1000
@@ -26,22 +26,22 @@ export function editableTask(task: JsonObject): TaskEditorFields {
   return {
     start: textOf(task.start) || null,
     repeat: { mode: 'keep' },
-    recurrenceRule: object(task.recurrenceRule) ? task.recurrenceRule : null,
+    recurrenceRule: isObject(task.recurrenceRule) ? task.recurrenceRule : null,
     hasOverrides: Object.keys(overridesOf(task)).length > 0,
-    title: shownTitle(task).slice(0, LONGEST_TITLE),
+    title: singleLineTitle(task).slice(0, LONGEST_TITLE),
     due: textOf(task.due) || null,
     timeZone: textOf(task.timeZone) || null,
     allDay: task.showWithoutTime === true,
     done: isDone(task),
     progress: textOf(task.progress) || 'needs-action',
-    priority: whole(task.priority, 0, 9) ? task.priority : 0,
+    priority: isWholeNumber(task.priority, 0, 9) ? task.priority : 0,
     calendarIds: trueKeys(task.calendarIds).sort(),
     description: description.slice(0, LONGEST_DESCRIPTION),
     descriptionContentType: textOf(task.descriptionContentType) || 'text/plain',
     descriptionTruncated: description.length > LONGEST_DESCRIPTION,
     labels: trueKeys(task.keywords),
     reminder: { mode: 'keep' },
-    reminderCount: object(task.alerts) ? Object.keys(task.alerts).length : 0,
+    reminderCount: isObject(task.alerts) ? Object.keys(task.alerts).length : 0,
     usesDefaultReminders: task.useDefaultAlerts === true,
   }
 }
@@ -66,7 +66,7 @@ const hasSettings = record<Settings>({
   calendarIds: isCalendarList,
   allDay: isBoolean,
   done: isBoolean,
-  priority: (value): value is number => whole(value, 0, 9),
+  priority: (value): value is number => isWholeNumber(value, 0, 9),
 })
 
 /**
@@ -79,7 +79,7 @@ export function taskFields(action: JsonObject, stored: JsonObject, { countFromSt
   const times = taskTimes(action, stored)
   const schedule = { ...times, ...taskRepeat(action, stored, times) }
   const isChanged = done !== isDone(stored)
-  if (isChanged && repeats(stored))
+  if (isChanged && isSeries(stored))
     throw new Failure(
       400,
       'TASK_SERIES_STATUS',
@@ -101,11 +101,11 @@ const invalid = (message: string) => new Failure(400, 'INVALID_TASK', message)
 
 function descriptionMembers({ description }: JsonObject): JsonObject {
   if (description === undefined) return {}
-  if (!plainText(description, LONGEST_DESCRIPTION)) throw invalid('Keep the description within 50,000 bytes.')
+  if (!isPlainText(description, LONGEST_DESCRIPTION)) throw invalid('Keep the description within 50,000 bytes.')
   return { description, descriptionContentType: 'text/plain' }
 }
 
-const isLabel = (value: unknown): value is string => plainLine(value, LONGEST_LABEL) && value.trim() !== ''
+const isLabel = (value: unknown): value is string => isPlainTextLine(value, LONGEST_LABEL) && value.trim() !== ''
 
 function labelMembers({ labels }: JsonObject): JsonObject {
   if (labels === undefined) return {}
@@ -115,14 +115,14 @@ function labelMembers({ labels }: JsonObject): JsonObject {
 }
 
 const isMinutes: Check<number[]> = (value): value is number[] =>
-  listOf((minutes): minutes is number => whole(minutes, -WEEK, WEEK), MOST_REMINDERS)(value) &&
+  listOf((minutes): minutes is number => isWholeNumber(minutes, -WEEK, WEEK), MOST_REMINDERS)(value) &&
   value.length > 0 &&
   isUnique(value)
 
 function reminderMembers(action: JsonObject, stored: JsonObject, countFromStart: boolean): JsonObject {
   const reminder = action.reminder ?? { mode: 'keep' }
   const isKnown = (name: string) => name === 'mode' || name === 'minutes'
-  if (!object(reminder) || !Object.keys(reminder).every(isKnown))
+  if (!isObject(reminder) || !Object.keys(reminder).every(isKnown))
     throw invalidReminder('Choose task reminder settings.')
   const { mode, minutes } = reminder
   const { due } = action
@@ -133,7 +133,7 @@ function reminderMembers(action: JsonObject, stored: JsonObject, countFromStart:
       if (
         stored.due &&
         due === null &&
-        (stored.useDefaultAlerts || (object(stored.alerts) && Object.keys(stored.alerts).length > 0))
+        (stored.useDefaultAlerts || (isObject(stored.alerts) && Object.keys(stored.alerts).length > 0))
       )
         throw new Failure(
           400,
@@ -148,7 +148,7 @@ function reminderMembers(action: JsonObject, stored: JsonObject, countFromStart:
     case 'custom': {
       if (!due || !isMinutes(minutes))
         throw invalidReminder('Choose a due date and up to 10 distinct reminders within seven days before or after it.')
-      // After the first that is due, the main peer looks only at the one that stands first: that has to be the last.
+      // After the first that is due, Stalwart looks only at the one that stands first: that has to be the last.
       const latestFirst = minutes.toSorted((a, b) => a - b)
       const alerts = latestFirst.map((each, index) => [index + 1, taskAlert(each, relativeTo)])
       return { useDefaultAlerts: false, alerts: Object.fromEntries(alerts) }
@@ -167,9 +167,9 @@ function taskAlert(minutes: number, relativeTo: string): JsonObject {
 
 /** The same reminders of the due time, for a task that has got a start or lost it. */
 export function alertsCountedFrom(relativeTo: 'start' | 'end', alerts: unknown): JsonObject | null {
-  if (!object(alerts)) return null
+  if (!isObject(alerts)) return null
   const moved = Object.entries(alerts).map(([id, alert]) => {
-    const hasOffset = object(alert) && object(alert.trigger) && text(alert.trigger.offset)
+    const hasOffset = isObject(alert) && isObject(alert.trigger) && isNonEmptyString(alert.trigger.offset)
     return [id, hasOffset ? { ...alert, trigger: { ...(alert.trigger as JsonObject), relativeTo } } : alert]
   })
   return Object.fromEntries(moved)
@@ -181,7 +181,7 @@ const USUAL: JsonObject = {
   ...{ recurrenceRule: null, recurrenceRules: null, recurrenceOverrides: null, alerts: null, keywords: null },
   ...{ descriptionContentType: 'text/plain', priority: 0, progress: 'needs-action', percentComplete: null },
 }
-/** With any change the main peer makes the user the organizer of a task that has guests and names nobody else. */
+/** With any change Stalwart makes the user the organizer of a task that has guests and names nobody else. */
 const OF_SERVER = [
   ...['@type', 'iCalendar', 'updated', 'sequence', 'progressUpdated'],
   ...['participants', 'organizerCalendarAddress', 'isOrigin'],
@@ -190,16 +190,9 @@ const isTold = ([name]: [string, unknown]) => !OF_SERVER.includes(name)
 
 /** A task in the one form in which tasks are compared. Never sent to the server. */
 export function taskCanonical(task: JsonObject): JsonObject {
-  const told = Object.entries(task).filter(
+  const compared = withOverrides(task, (patch) => Object.fromEntries(Object.entries(patch).filter(isTold)))
+  const told = Object.entries(compared).filter(
     (member) => isTold(member) && member[1] !== null && !(member[0] === 'keywords' && !trueKeys(member[1]).length),
   )
-  const overrides = Object.entries(overridesOf(task)).map(([date, patch]) => [
-    date,
-    Object.fromEntries(Object.entries(patch).filter(isTold)),
-  ])
-  return {
-    ...USUAL,
-    ...Object.fromEntries(told),
-    recurrenceOverrides: overrides.length > 0 ? Object.fromEntries(overrides) : null,
-  }
+  return { ...USUAL, ...Object.fromEntries(told) }
 }

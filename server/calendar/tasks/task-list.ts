@@ -2,17 +2,18 @@ import type { TaskSummary } from '../../../shared/calendar/calendar.ts'
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { ruleStarts } from '../../../shared/calendar/recurrence.ts'
 import type { TaskPage, TaskQuery } from '../../../shared/calendar/tasks.ts'
-import { type JsonObject, text, whole } from '../../../shared/lib/json.ts'
-import { plainText } from '../../../shared/lib/plain-text.ts'
-import { foundObjects, isIdList } from '../../jmap/answers.ts'
-import { fromAnswer } from '../../jmap/joint-reads.ts'
-import { mostObjects } from '../../jmap/limits.ts'
-import { perPerson, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { isNonEmptyString, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
+import { isPlainText } from '../../../shared/lib/plain-text.ts'
+import { resultReference } from '../../jmap/batched-reads.ts'
+import { maxObjectsPerCall } from '../../jmap/limits.ts'
+import { perUser } from '../../jmap/per-sign-in.ts'
+import { isIdList, objectsIn } from '../../jmap/responses.ts'
+import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { Failure } from '../../lib/failure.ts'
-import { othersTurn } from '../../lib/others-turn.ts'
-import { repeats, taskSummary } from '../entries/calendar-records.ts'
+import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
+import { isSeries, taskSummary } from '../entries/calendar-records.ts'
 import { type CalendarsJmap, isCalendarId } from '../reading/calendars.ts'
-import { rulesOf } from '../recurrence/frequent-dates.ts'
+import { rulesOf } from '../recurrence/too-frequent.ts'
 import { dateOfTask } from './task-exceptions.ts'
 
 const PAGE = 500
@@ -28,8 +29,9 @@ interface KnownTasks {
 }
 
 /** No mail server finds tasks alone, and most records are events: once found, only what has changed is read again. */
-const memories = perPerson(
-  () => new ShortMemory<KnownTasks>({ lifetime: LIFETIME, most: MOST_KEPT, weigh: ({ tasks }) => tasks.size + 1 }),
+const memories = perUser(
+  () =>
+    new ExpiringCache<KnownTasks>({ lifetimeMs: LIFETIME, maxSize: MOST_KEPT, sizeOf: ({ tasks }) => tasks.size + 1 }),
 )
 
 export const tasksChanged = () =>
@@ -40,8 +42,8 @@ export async function listTasks(calendars: CalendarsJmap, options: TaskQuery): P
   const { calendarId, query, queryState: last } = options
   const position = Number(options.position || 0)
   const isFirst = position === 0 || isCalendarId(last)
-  const isKnown = (!calendarId || isCalendarId(calendarId)) && (query === undefined || plainText(query, 500))
-  if (!whole(position, 0, LAST_POSITION) || !isFirst || !isKnown)
+  const isKnown = (!calendarId || isCalendarId(calendarId)) && (query === undefined || isPlainText(query, 500))
+  if (!isWholeNumber(position, 0, LAST_POSITION) || !isFirst || !isKnown)
     throw new Failure(400, 'INVALID_TASK_QUERY', 'Refresh the task list.')
 
   const [known, matching] = await Promise.all([currentTasks(calendars), query ? found(calendars, query) : undefined])
@@ -80,7 +82,7 @@ async function caughtUp(calendars: CalendarsJmap, { state, tasks }: KnownTasks):
     if (error instanceof Failure && error.code === 'CALENDAR_FAILED') return undefined
     throw error
   })
-  if (!changes || !text(changes.newState) || changes.hasMoreChanges === true) return undefined
+  if (!changes || !isNonEmptyString(changes.newState) || changes.hasMoreChanges === true) return undefined
   const [changed, gone] = [[changes.created, changes.updated].flat(), changes.destroyed]
   if (!isIdList(changed) || !isIdList(gone)) return undefined
   const current = new Map(tasks)
@@ -91,7 +93,7 @@ async function caughtUp(calendars: CalendarsJmap, { state, tasks }: KnownTasks):
 
 async function allTasks(calendars: CalendarsJmap): Promise<KnownTasks> {
   const { state } = await calendars.call('CalendarEvent/get', { ids: [], properties: ['id'] })
-  if (!text(state)) throw tasksChanged()
+  if (!isNonEmptyString(state)) throw tasksChanged()
   const ids: string[] = []
   for await (const { list } of pages(calendars, {}))
     ids.push(...list.flatMap((each) => (each['@type'] === 'Task' ? [String(each.id)] : [])))
@@ -108,11 +110,14 @@ async function found(calendars: CalendarsJmap, query: string): Promise<Set<strin
 
 /** All records that a filter finds, each with its kind. */
 async function* pages(calendars: CalendarsJmap, filter: JsonObject) {
-  const limit = mostObjects(calendars.connection)
+  const limit = maxObjectsPerCall(calendars.connection)
   const readFrom = (place: JsonObject) => {
     const args = { filter, expandRecurrences: false, ...place, limit, calculateTotal: true }
     const query = calendars.call('CalendarEvent/query', args)
-    const get = calendars.call('CalendarEvent/get', { ids: fromAnswer(query, '/ids'), properties: ['id', '@type'] })
+    const get = calendars.call('CalendarEvent/get', {
+      ids: resultReference(query, '/ids'),
+      properties: ['id', '@type'],
+    })
     return Promise.all([query, get])
   }
   let last: string | undefined
@@ -122,36 +127,36 @@ async function* pages(calendars: CalendarsJmap, filter: JsonObject) {
     const [found, kinds] = (await behind) || (await readFrom({ position }))
     const { ids, total } = found
     if (!isIdList(ids)) throw tasksChanged()
-    yield { ids, list: foundObjects(kinds, COMPLAINT) }
-    position = (whole(found.position) ? found.position : position) + ids.length
+    yield { ids, list: objectsIn(kinds, COMPLAINT) }
+    position = (isWholeNumber(found.position) ? found.position : position) + ids.length
     last = ids.at(-1)
-    if (ids.length === 0 || (whole(total) && position >= total)) return
+    if (ids.length === 0 || (isWholeNumber(total) && position >= total)) return
   }
 }
 
 /** Those of some records that are tasks. */
 async function read(calendars: CalendarsJmap, ids: string[]): Promise<TaskSummary[]> {
-  const size = mostObjects(calendars.connection)
+  const size = maxObjectsPerCall(calendars.connection)
   const tasks: TaskSummary[] = []
   for (let start = 0; start < ids.length; start += size) {
     const answer = await calendars.call('CalendarEvent/get', { ids: ids.slice(start, start + size) })
-    const list = foundObjects(answer, COMPLAINT).filter((each) => each['@type'] === 'Task')
+    const list = objectsIn(answer, COMPLAINT).filter((each) => each['@type'] === 'Task')
     const restored = await calendars.restoreEntries({ state: String(answer.state), list })
-    for (const task of restored.list) tasks.push(taskSummary(await asListed(task, calendars.isMainPeer)))
+    for (const task of restored.list) tasks.push(taskSummary(await asListed(task, calendars.isStalwart)))
   }
   return tasks
 }
 
 /** A series stands at its first date that is still open, and is over after the last one. */
-async function asListed(series: JsonObject, standsAlone: boolean): Promise<JsonObject> {
-  await othersTurn()
-  if (!repeats(series)) return series
+async function asListed(series: JsonObject, isStalwart: boolean): Promise<JsonObject> {
+  await yieldToEventLoop()
+  if (!isSeries(series)) return series
   try {
     let first: JsonObject | undefined
     for (const recurrenceId of datesToTry(series)) {
       // There may be thousands.
-      await othersTurn()
-      const date = dateOfTask(series, { id: '', recurrenceId }, standsAlone)
+      await yieldToEventLoop()
+      const date = dateOfTask(series, { id: '', recurrenceId }, isStalwart)
       if (date && !isOver(taskSummary(date)) && (!first || timeOf(date) < timeOf(first))) first = date
     }
     return { ...series, ...(first ? { start: first.start, due: first.due } : { progress: 'completed' }) }

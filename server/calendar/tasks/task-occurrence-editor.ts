@@ -4,14 +4,14 @@ import type { TaskEditorView, TaskOccurrenceRef } from '../../../shared/calendar
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { type Check, oneOf, optional, record } from '../../../shared/lib/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import type { WriteWords } from '../../jmap/object-write.ts'
+import type { WriteFailures } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
 import { hasGuests } from '../entries/series-guests.ts'
 import { isLocalTime, utcNow } from '../local-time.ts'
 import { isCalendarId } from '../reading/calendars.ts'
 import { differences, eventFingerprint } from '../reading/event-changes.ts'
-import { onClockOf } from '../recurrence/series-exceptions.ts'
+import { inZoneOf } from '../recurrence/series-exceptions.ts'
 import { CalendarActions, eventChanged, type Snapshot } from '../writing/calendar-actions.ts'
 import { type AskedTask, CalendarTasks } from './calendar-tasks.ts'
 import { dateOfTask, exceptionOfTask } from './task-exceptions.ts'
@@ -88,9 +88,9 @@ const unverified = () =>
     'The occurrence change could not be verified. Reload the calendar to check its current state.',
   )
 const unavailable = (message: string) => new Failure(422, 'TASK_OCCURRENCE_UNAVAILABLE', message)
-const WORDS: WriteWords = {
+const WRITE_FAILURES: WriteFailures = {
   changed: eventChanged,
-  lost: unverified,
+  noResponse: unverified,
   rejected: () =>
     new Failure(400, 'TASK_REJECTED', 'The server rejected this occurrence change. Your edits are kept here.'),
 }
@@ -111,7 +111,7 @@ export class TaskOccurrenceEditor {
     const { list, state } = await this.#actions.snapshot(item.baseId)
     const [stored] = list
     if (!stored || eventFingerprint(stored) !== item.revision) throw changed()
-    const date = dateOfTask(await this.#actions.onOneClock(stored, state), item, this.#actions.calendars.isMainPeer)
+    const date = dateOfTask(await this.#actions.inSingleZone(stored, state), item, this.#actions.calendars.isStalwart)
     if (!date) throw changed()
     return {
       id: item.baseId,
@@ -135,18 +135,18 @@ export class TaskOccurrenceEditor {
     this.#actions.permitWriting()
     if (!isChange(action)) throw new Failure(400, 'INVALID_TASK', 'Choose an exact task occurrence before saving.')
     const { id, uid, kind, recurrenceId, selectionId, revision } = action
-    const { isMainPeer } = this.#actions.calendars
+    const { isStalwart } = this.#actions.calendars
     const snapshot = await this.#actions.snapshot(id)
     const [stored] = snapshot.list
     if (stored?.uid !== uid || stored['@type'] !== 'Task') throw changed()
     await this.#actions.rights(stored)
     if (hasGuests(stored)) throw unavailable('Participant task updates need scheduling support.')
-    if (isMainPeer && (stored.showWithoutTime === true || action.allDay === true))
+    if (isStalwart && (stored.showWithoutTime === true || action.allDay === true))
       throw unavailable('This server does not preserve all-day task exceptions.')
     const before = overrideAt(stored, recurrenceId)
     if (kind === 'delete' && before?.excluded === true) return { id, unchanged: true }
-    const series = await this.#actions.onOneClock(stored, snapshot.state)
-    const date = dateOfTask(series, { id: selectionId, recurrenceId }, isMainPeer)
+    const series = await this.#actions.inSingleZone(stored, snapshot.state)
+    const date = dateOfTask(series, { id: selectionId, recurrenceId }, isStalwart)
     if (!date) throw changed()
 
     const fields = kind === 'delete' ? { excluded: true } : this.#fields(action, date)
@@ -161,13 +161,13 @@ export class TaskOccurrenceEditor {
 
   /** What the save changes of the date. */
   #fields(action: JsonObject, date: JsonObject): JsonObject {
-    const { isMainPeer } = this.#actions.calendars
+    const { isStalwart } = this.#actions.calendars
     const single = { ...date, recurrenceRule: null, recurrenceRules: null, recurrenceOverrides: null }
     const { useDefaultAlerts, ...others } = taskFields(action, single)
-    const isKept = !isMainPeer && useDefaultAlerts !== undefined
+    const isKept = !isStalwart && useDefaultAlerts !== undefined
     // A date is shown on the clock of its series, so it is kept there too: else a repeated request would find another one.
-    const desired = onClockOf(date, { ...others, ...(isKept && { useDefaultAlerts }) })
-    const altered = differences(taskCanonical(date), taskCanonical({ ...date, ...desired }), isMainPeer)
+    const desired = inZoneOf(date, { ...others, ...(isKept && { useDefaultAlerts }) })
+    const altered = differences(taskCanonical(date), taskCanonical({ ...date, ...desired }), isStalwart)
     if ('calendarIds' in altered)
       throw new Failure(400, 'TASK_SERIES_FIELD', 'Calendar membership applies to the entire task series.')
     const fields: JsonObject = Object.fromEntries(Object.entries(desired).filter(([name]) => name in altered))
@@ -193,13 +193,13 @@ export class TaskOccurrenceEditor {
     snapshot: Snapshot,
   ): Promise<EventActionResult> {
     const id = String(series.id)
-    const { isMainPeer } = this.#actions.calendars
-    const patch = exceptionOfTask(series, date, fields, isMainPeer)
+    const { isStalwart } = this.#actions.calendars
+    const patch = exceptionOfTask(series, date, fields, isStalwart)
     const written = this.#actions.written(snapshot, { sendSchedulingMessages: false })
-    await this.#actions.update(written, id, patch, WORDS)
-    const [saved] = (await this.#actions.snapshot(id)).list
+    await this.#actions.update(written, id, patch, WRITE_FAILURES)
+    const { saved } = await this.#actions.readBack(id)
     const expected = taskCanonical({ ...series, ...patch })
-    if (!saved || Object.keys(differences(taskCanonical(saved), expected, isMainPeer)).length > 0) throw unverified()
+    if (!saved || !this.#actions.holds(taskCanonical(saved), expected)) throw unverified()
     return { id }
   }
 }

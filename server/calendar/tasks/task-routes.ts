@@ -1,6 +1,6 @@
-import { object } from '../../../shared/lib/json.ts'
+import { isObject } from '../../../shared/lib/json.ts'
 import { body, csrf, originCheck } from '../../http/guards.ts'
-import { type Route, read, write } from '../../http/route.ts'
+import { get, post, type Route } from '../../http/route.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
 import { CalendarTasks } from './calendar-tasks.ts'
 import { TaskEditor } from './task-editor.ts'
@@ -25,7 +25,7 @@ function shown(query: URLSearchParams) {
 }
 
 export const taskRoutes: Route[] = [
-  read('api/tasks', [], ({ mailServer, query }) =>
+  get('api/tasks', [], ({ mailServer, query }) =>
     listTasks(
       new CalendarsJmap(mailServer, query.get('accountId')),
       Object.fromEntries(
@@ -36,20 +36,20 @@ export const taskRoutes: Route[] = [
       ),
     ),
   ),
-  read('api/task-editor', [], ({ mailServer, query }) =>
+  get('api/task-editor', [], ({ mailServer, query }) =>
     query.get('scope') === 'occurrence'
       ? new TaskOccurrenceEditor(mailServer, query.get('accountId')).occurrenceEditor(query.get('id'), shown(query))
       : new TaskEditor(mailServer, query.get('accountId')).taskEditor(query.get('id'), query.get('uid')),
   ),
-  write('api/task-action', changing(TASK_LIMIT), ({ mailServer, body: { accountId, action } }) =>
-    object(action) && action.scope === 'occurrence'
+  post('api/task-action', changing(TASK_LIMIT), ({ mailServer, body: { accountId, action } }) =>
+    isObject(action) && action.scope === 'occurrence'
       ? new TaskOccurrenceEditor(mailServer, accountId).saveOccurrence(action)
       : new TaskEditor(mailServer, accountId).saveTask(action),
   ),
-  read('api/calendar-task', [], ({ mailServer, query }) =>
+  get('api/calendar-task', [], ({ mailServer, query }) =>
     new CalendarTasks(mailServer, query.get('accountId')).task(query.get('id'), shown(query)),
   ),
-  write('api/calendar-task-status', changing(), ({ mailServer, body }) =>
+  post('api/calendar-task-status', changing(), ({ mailServer, body }) =>
     new CalendarTasks(mailServer, body.accountId).complete(body.action),
   ),
 ]

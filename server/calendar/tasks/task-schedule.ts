@@ -1,12 +1,12 @@
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import type { TaskRepeat } from '../../../shared/calendar/tasks.ts'
-import { type JsonObject, object, whole } from '../../../shared/lib/json.ts'
+import { isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
-import { same } from '../../lib/revision.ts'
-import { repeats } from '../entries/calendar-records.ts'
+import { isSameJson } from '../../lib/revision.ts'
+import { isSeries } from '../entries/calendar-records.ts'
 import { FREQUENCIES } from '../events/event-fields.ts'
-import { isZone, localTime, placed } from '../local-time.ts'
-import { differInEndAlone, movedRule } from '../recurrence/moved-rule.ts'
+import { isZone, localTime, toZonedTime } from '../local-time.ts'
+import { differInEndAlone, moveRule } from '../recurrence/move-rule.ts'
 
 export interface TaskTimes {
   start?: string | null
@@ -54,7 +54,7 @@ function areExact(
     const { year } = localTime(value)
     if (year < 1 || year > 9998 || (showWithoutTime && !String(value).endsWith('T00:00:00'))) return false
     const isNew = value !== before[name] || timeZone !== before.timeZone
-    return !timeZone || !isNew || placed(value, String(timeZone), 'exact') !== undefined
+    return !timeZone || !isNew || toZonedTime(value, String(timeZone), 'exact') !== undefined
   }
   try {
     return isExact('start') && isExact('due') && (start === null || due === null || String(start) <= String(due))
@@ -68,7 +68,7 @@ export function taskRepeat(action: JsonObject, stored: JsonObject, times: TaskTi
   const { clearOverrides } = action
   const repeat = action.repeat ?? { mode: 'keep' }
   const isKnown =
-    object(repeat) &&
+    isObject(repeat) &&
     Object.keys(repeat).every((name) => ['mode', 'interval', 'count'].includes(name)) &&
     ['keep', 'none', ...FREQUENCIES].includes(String(repeat.mode))
   if (!isKnown || (clearOverrides !== undefined && typeof clearOverrides !== 'boolean'))
@@ -79,9 +79,9 @@ export function taskRepeat(action: JsonObject, stored: JsonObject, times: TaskTi
   const hasNewRule =
     repeat.mode !== 'keep' &&
     (hasOldRules(stored) || !differInEndAlone(plainRule(task.recurrenceRule), plainRule(stored.recurrenceRule)))
-  const hasNewClock = !same(clockOf(task), clockOf(stored))
+  const hasNewClock = !isSameJson(clockOf(task), clockOf(stored))
   // Exceptions go along to another time or weekday, unless their changes are to go.
-  const isOther = hasNewRule || !same(kindOf(task), kindOf(stored)) || (hasNewClock && clearOverrides === true)
+  const isOther = hasNewRule || !isSameJson(kindOf(task), kindOf(stored)) || (hasNewClock && clearOverrides === true)
   const isReset = Object.keys(overridesOf(stored)).length > 0 && isOther
   if (isReset && clearOverrides !== true)
     throw new Failure(
@@ -90,7 +90,7 @@ export function taskRepeat(action: JsonObject, stored: JsonObject, times: TaskTi
       'Changing the repeating schedule would reset individual occurrences. Review and allow removing their changes before saving.',
     )
   const fields = isReset ? { ...rule, recurrenceOverrides: null } : rule
-  if (repeats({ ...task, ...fields }) && !task.start && !task.due)
+  if (isSeries({ ...task, ...fields }) && !task.start && !task.due)
     throw noAnchor('A repeating task needs a start or due date.')
   return fields
 }
@@ -99,9 +99,9 @@ export function taskRepeat(action: JsonObject, stored: JsonObject, times: TaskTi
 function keptRule(stored: JsonObject, times: TaskTimes): JsonObject {
   const [from, to] = [stored, { ...stored, ...times }].map(({ start, due }) => start ?? due)
   const { recurrenceRule: rule } = stored
-  if (!object(rule) || !from || !to || from === to) return {}
-  const moved = movedRule(rule, String(from), String(to))
-  return same(moved, rule) ? {} : { recurrenceRule: moved }
+  if (!isObject(rule) || !from || !to || from === to) return {}
+  const moved = moveRule(rule, String(from), String(to))
+  return isSameJson(moved, rule) ? {} : { recurrenceRule: moved }
 }
 
 function ruleMembers(repeat: JsonObject, stored: JsonObject, { start }: JsonObject): JsonObject {
@@ -114,7 +114,7 @@ function ruleMembers(repeat: JsonObject, stored: JsonObject, { start }: JsonObje
 }
 
 function isRepeat(repeat: JsonObject): repeat is JsonObject & TaskRepeat {
-  return whole(repeat.interval, 1, 999) && (repeat.count === null || whole(repeat.count, 1, 10_000))
+  return isWholeNumber(repeat.interval, 1, 999) && (repeat.count === null || isWholeNumber(repeat.count, 1, 10_000))
 }
 
 /** Some programs write a list of rules, which one rule then replaces. */
@@ -135,7 +135,7 @@ const kindOf = ({ start, due, timeZone, showWithoutTime }: JsonObject) => [
 ]
 
 function plainRule(rule: unknown): JsonObject | null {
-  if (!object(rule)) return null
+  if (!isObject(rule)) return null
   const { '@type': _, iCalendar: __, ...members } = rule
   const filled = Object.entries(members).filter(([, value]) => value !== null)
   return { interval: 1, ...Object.fromEntries(filled) }

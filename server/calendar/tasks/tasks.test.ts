@@ -5,19 +5,19 @@ import type { TaskEditorView } from '../../../shared/calendar/tasks.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { listEvents } from '../events/event-range.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
-import { type Family, families, zone } from '../testing.ts'
+import { type CalendarServer, startCalendarServers, zone } from '../testing.ts'
 import { CalendarTasks } from './calendar-tasks.ts'
 import { TaskEditor } from './task-editor.ts'
 import { listTasks } from './task-list.ts'
 import { TaskOccurrenceEditor } from './task-occurrence-editor.ts'
 
-const servers = await families()
+const servers = await startCalendarServers()
 beforeEach(() => {
   for (const { mail } of servers) mail.faults.clear()
 })
 afterAll(() => Promise.all(servers.map(({ mail }) => mail.close())))
 
-function draft({ mail }: Family, more: JsonObject = {}): JsonObject {
+function draft({ mail }: CalendarServer, more: JsonObject = {}): JsonObject {
   const { defaultId } = mail.account(anna.login).calendars
   return {
     ...{ kind: 'save', uid: `urn:uuid:${crypto.randomUUID()}`, title: 'Pay', calendarIds: [defaultId] },
@@ -91,7 +91,7 @@ describe.each(servers)('$name', (family) => {
 
   test('nothing says any more that a task is done which a phone has ticked off, and somebody opens again', async () => {
     const rows = [['completed', {}, 'unknown', '20320316T090000Z']]
-    const file = connection.session.legacyCalendarAlerts ? { iCalendar: { name: 'vtodo', properties: rows } } : {}
+    const file = connection.isStalwart ? { iCalendar: { name: 'vtodo', properties: rows } } : {}
     const done = { progress: 'completed', percentComplete: 100, duration: undefined, ...file }
     const day = { start: '2032-03-24T09:00:00', due: '2032-03-24T10:00:00' }
     const id = await put({ '@type': 'Task', title: 'Call', ...day, ...done })
@@ -116,7 +116,7 @@ describe.each(servers)('$name', (family) => {
     expect(await editor.saveTask(edited(await open(id), { done: true }))).toEqual({ id })
     expect(stored(id)).toMatchObject({ showWithoutTime: true, estimatedDuration: 'PT2H' })
     // Some programs read from that alone that a task is done.
-    if (connection.session.legacyCalendarAlerts) expect(JSON.stringify(stored(id)?.iCalendar)).toContain('"completed"')
+    if (connection.isStalwart) expect(JSON.stringify(stored(id)?.iCalendar)).toContain('"completed"')
   })
 
   test('a task is due at the same time when it follows the clock wherever one is', async () => {
@@ -285,7 +285,7 @@ describe.each(servers)('$name', (family) => {
 
     const [, , last] = await week('2032-09-06')
     const floating = edited(await dates.occurrenceEditor(last!.id, shown(last!)), { timeZone: null })
-    if (connection.session.legacyCalendarAlerts)
+    if (connection.isStalwart)
       return expect(dates.saveOccurrence(floating)).rejects.toThrow('in the time zone of its series')
     expect(await dates.saveOccurrence(floating)).toEqual({ id })
     expect(stored(id)).toMatchObject({ recurrenceOverrides: { '2032-09-08T09:00:00': { timeZone: null } } })
@@ -320,7 +320,7 @@ describe.each(servers)('$name', (family) => {
     )
     const [, second] = await week('2032-07-05')
     const view = await tasks.task(second!.id, shown(second!))
-    expect(view).toMatchObject({ canComplete: true, canEditOccurrence: !connection.session.legacyCalendarAlerts })
+    expect(view).toMatchObject({ canComplete: true, canEditOccurrence: !connection.isStalwart })
     const status = { id, selectionId: second!.id, revision: view.revision, done: true, ...shown(second!) }
     mail.faults.add({ at: 'CalendarEvent/set', effect: 'apply-then-drop' })
     await expect(tasks.complete({ ...status, scope: 'occurrence' })).rejects.toMatchObject({ code: 'TASK_UNVERIFIED' })

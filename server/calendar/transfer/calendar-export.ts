@@ -1,21 +1,21 @@
 import type { CalendarExportOptions, CalendarFileResult } from '../../../shared/calendar/calendar-files.ts'
 import { overrideAt } from '../../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, object, text, trueKeys } from '../../../shared/lib/json.ts'
-import { exactRecord, isAbsent, nullable, oneOf, optional } from '../../../shared/lib/record.ts'
-import { foundObject, isIdList } from '../../jmap/answers.ts'
+import { isNonEmptyString, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { exactRecord, isUndefined, nullable, oneOf, optional } from '../../../shared/lib/record.ts'
 import { attachmentName } from '../../jmap/attachment-name.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { batches } from '../../jmap/ids.ts'
-import { wholeList } from '../../jmap/paged-read.ts'
+import { readWholeList } from '../../jmap/paged-read.ts'
+import { isIdList, objectIn } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
-import { othersTurn } from '../../lib/others-turn.ts'
+import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { CALENDAR_EXPORT_LIMIT, portableEntry } from '../conversion/calendar-file.ts'
 import { startingAt } from '../conversion/to-icalendar.ts'
 import { isCrowded } from '../events/crowded-page.ts'
 import { isCalendarId } from '../reading/calendars.ts'
 import { eventFingerprint } from '../reading/event-changes.ts'
 import { taskSourceCalendar } from '../reading/task-source.ts'
-import { dateOfSeries } from '../recurrence/series-dates.ts'
+import { occurrenceAt } from '../recurrence/series-occurrences.ts'
 import { CalendarActions } from '../writing/calendar-actions.ts'
 import { EmbeddedFiles } from './embedded-files.ts'
 import { prepareCalendarFile } from './prepare-file.ts'
@@ -54,7 +54,7 @@ export class CalendarExport {
   }
 
   async download(options: unknown): Promise<CalendarFileResult> {
-    if (!object(options) || !TYPES[options.format as keyof typeof TYPES])
+    if (!isObject(options) || !TYPES[options.format as keyof typeof TYPES])
       throw invalid('Choose an event or calendar and a file format.')
     if (!isOptions(options)) throw invalid('Choose an event or one calendar to download.')
     const { format, scope = 'series' } = options
@@ -73,13 +73,13 @@ export class CalendarExport {
   }
 
   async #one({ id, uid, recurrenceId, scope, calendarId }: CalendarExportOptions): Promise<Selection> {
-    if (!uid || !isAbsent(calendarId)) throw invalid('Choose an event or one calendar to download.')
+    if (!uid || !isUndefined(calendarId)) throw invalid('Choose an event or one calendar to download.')
     const { row } = await this.#actions.calendars.readListed(String(id), { uid, recurrenceId })
     if (row?.uid !== uid || (row.recurrenceId ?? null) !== (recurrenceId ?? null)) throw changed()
     const [entry] = await this.#entries([String(row.baseEventId ?? id)])
     if (entry?.uid !== uid) throw changed()
     const entries = [scope === 'occurrence' && recurrenceId ? this.#date(entry, recurrenceId) : entry]
-    return { entries, title: text(entry.title) ? entry.title : 'Calendar event' }
+    return { entries, title: isNonEmptyString(entry.title) ? entry.title : 'Calendar event' }
   }
 
   /** One date of a series, which keeps its place there when it has moved. */
@@ -90,13 +90,13 @@ export class CalendarExport {
     if (patch?.excluded === true) throw changed()
     const moved = startingAt(single, recurrenceId)
     // A task that is only due has no start, on this date either.
-    const { start, ...date } = dateOfSeries(moved, recurrenceId, patch, this.#actions.calendars.isMainPeer)
+    const { start, ...date } = occurrenceAt(moved, recurrenceId, patch, this.#actions.calendars.isStalwart)
     const hasStart = series.start !== undefined || (patch && 'start' in patch)
     return { ...date, ...(hasStart && { start }), recurrenceId, recurrenceIdTimeZone: series.timeZone ?? null }
   }
 
   async #calendar({ calendarId, uid, recurrenceId, scope }: CalendarExportOptions): Promise<Selection> {
-    if (!calendarId || ![uid, recurrenceId, scope].every(isAbsent))
+    if (!calendarId || ![uid, recurrenceId, scope].every(isUndefined))
       throw invalid('Choose an event or one calendar to download.')
     const { items } = await this.#actions.calendars.calendars()
     const calendar = items.find(({ id }) => id === calendarId)
@@ -108,7 +108,7 @@ export class CalendarExport {
       for (const entry of await this.#entries(ids)) {
         // Somebody may have moved it meanwhile.
         if (!trueKeys(entry.calendarIds).includes(calendarId)) continue
-        await othersTurn()
+        await yieldToEventLoop()
         entries.set(entry.id, entry)
         size += Buffer.byteLength(JSON.stringify(entry))
       }
@@ -128,13 +128,13 @@ export class CalendarExport {
     }
     const tooLong = () =>
       new Failure(413, 'CALENDAR_EXPORT_COUNT', 'Export supports up to 5,000 entries in one calendar.')
-    const pages = await wholeList(readPage, { most: MOST_ENTRIES, changed, tooLong })
+    const pages = await readWholeList(readPage, { maxLength: MOST_ENTRIES, changed, tooLong })
     return pages.flatMap(({ ids }) => ids)
   }
 
   /** Entries with all there is of them, also what only the file said from which the mail server has them. */
   async #entries(ids: string[], tries = MOST_TRIES): Promise<JsonObject[]> {
-    const { call, isMainPeer } = this.#actions.calendars
+    const { call, isStalwart } = this.#actions.calendars
     const properties = ['id', 'uid', 'iCalendar']
     const [kept, snapshot] = await Promise.all([
       call('CalendarEvent/get', { ids, properties, timeZone: 'UTC' }),
@@ -145,14 +145,14 @@ export class CalendarExport {
       return this.#entries(ids, tries - 1)
     }
     const list = snapshot.list.map((entry) => {
-      const { iCalendar } = foundObject(kept, String(entry.id)) ?? {}
+      const { iCalendar } = objectIn(kept, String(entry.id)) ?? {}
       const isKnown = entry.iCalendar !== undefined || taskSourceCalendar in entry
-      return isKnown || !object(iCalendar) ? entry : { ...entry, iCalendar }
+      return isKnown || !isObject(iCalendar) ? entry : { ...entry, iCalendar }
     })
-    if (!isMainPeer) return list
+    if (!isStalwart) return list
     const whole: JsonObject[] = []
     for (const entry of await Promise.all(list.map((entry) => this.#onOneClock(entry, snapshot.state)))) {
-      await othersTurn()
+      await yieldToEventLoop()
       whole.push(withWholeDates(entry))
     }
     return whole
@@ -160,7 +160,7 @@ export class CalendarExport {
 
   /** A date that stands in a zone of its own would come out hours off. One with too many dates to list keeps nothing back. */
   #onOneClock(entry: JsonObject, state: string): Promise<JsonObject> {
-    return this.#actions.onOneClock(entry, state, changed).catch((error) => {
+    return this.#actions.inSingleZone(entry, state, changed).catch((error) => {
       if (isCrowded(error)) return entry
       throw error
     })
@@ -173,11 +173,11 @@ export class CalendarExport {
     const prepared: JsonObject[] = []
     for (const source of entries) {
       // There may be thousands, and nobody else is served meanwhile.
-      await othersTurn()
+      await yieldToEventLoop()
       const entry = portableEntry(source)
       const identity = `${entry.uid}\n${entry.recurrenceId ?? ''}`
       const fingerprint = eventFingerprint(entry)
-      await othersTurn()
+      await yieldToEventLoop()
       const known = seen.get(identity)
       if (known !== undefined && known !== fingerprint)
         throw new Failure(

@@ -6,20 +6,20 @@ import type {
   CalendarImportReview,
   ExistingEntry,
 } from '../../../shared/calendar/calendar-files.ts'
-import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, object, text } from '../../../shared/lib/json.ts'
+import { overridesOf, withOverrides } from '../../../shared/calendar/calendar-overrides.ts'
+import { asObject, isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { isBoolean, nullable, oneOf, optional, record } from '../../../shared/lib/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import type { WriteWords } from '../../jmap/object-write.ts'
+import type { WriteFailures } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
-import { othersTurn } from '../../lib/others-turn.ts'
-import { isRevision, same } from '../../lib/revision.ts'
+import { isRevision, isSameJson } from '../../lib/revision.ts'
+import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { CALENDAR_EXPORT_LIMIT } from '../conversion/calendar-file.ts'
-import { isHost } from '../entries/series-guests.ts'
+import { isOrganizer } from '../entries/series-guests.ts'
 import { isCalendarId } from '../reading/calendars.ts'
-import { differences, eventFingerprint } from '../reading/event-changes.ts'
-import { CalendarActions, eventChanged, namesUid } from '../writing/calendar-actions.ts'
-import { datesOf, storedCopies, withoutMembers } from '../writing/stored-copies.ts'
+import { eventFingerprint } from '../reading/event-changes.ts'
+import { CalendarActions, eventChanged, isUidRejected } from '../writing/calendar-actions.ts'
+import { exceptionIdsOf, readStoredCopies, withoutMembers } from '../writing/stored-copies.ts'
 import { CalendarExport } from './calendar-export.ts'
 import { holdsBlob } from './embedded-files.ts'
 import { calendarImportEntry, invalidImport, LEFT_OUT } from './import-entry.ts'
@@ -38,7 +38,7 @@ const OF_SERVER = ['@type', 'iCalendar', 'created', 'updated', 'sequence']
 const KEPT = [...LEFT_OUT, 'uid', 'created', 'updated', 'version', 'sequence']
 
 const isAction = record<CalendarImportAction>({
-  entry: object,
+  entry: isObject,
   calendarId: isCalendarId,
   mode: oneOf('create', 'replace'),
   reminders: isBoolean,
@@ -57,12 +57,12 @@ const uncertain = (then = '') =>
   new Failure(409, 'CALENDAR_IMPORT_UNCERTAIN', `Import status is uncertain. Retry this entry to check it${then}.`)
 
 const lost = () => uncertain(' before making another change')
-const WORDS: WriteWords = {
+const WRITE_FAILURES: WriteFailures = {
   changed: eventChanged,
-  lost,
+  noResponse: lost,
   rejected: (error) =>
-    namesUid(error) ? lost() : invalidImport('The server rejected this entry. Its import was not confirmed.'),
-  unnamed: uncertain,
+    isUidRejected(error) ? lost() : invalidImport('The server rejected this entry. Its import was not confirmed.'),
+  notListed: uncertain,
 }
 
 /** Brings the events and tasks of a file into an account, one by one. Nobody is sent an invitation. */
@@ -79,7 +79,7 @@ export class CalendarImport {
     file: unknown,
     gone?: AbortSignal,
   ): Promise<CalendarFileAnswers['calendar-import-file']> {
-    const isFile = text(file) && file.trim() !== '' && Buffer.byteLength(file) <= CALENDAR_EXPORT_LIMIT
+    const isFile = isNonEmptyString(file) && file.trim() !== '' && Buffer.byteLength(file) <= CALENDAR_EXPORT_LIMIT
     if (!isFile || (format !== 'ics' && format !== 'json'))
       throw invalidImport('Choose a calendar (.ics) or JSON file up to 16 MiB.')
     const { calendars } = this.#actions
@@ -90,12 +90,12 @@ export class CalendarImport {
     } = format === 'json' ? await jsonEntries(file, gone) : await icalendarEntries(calendars, file, gone)
     if (!Array.isArray(found) || found.length + unreadable.length === 0 || found.length > MOST_ENTRIES)
       throw invalidImport('Choose a file containing between 1 and 5,000 events or tasks.')
-    const entries: unknown[] = calendars.isMainPeer ? withSingleDays(found) : found
-    const counts = Map.groupBy(entries, (entry) => (object(entry) ? entry.uid : undefined))
+    const entries: unknown[] = calendars.isStalwart ? withSingleDays(found) : found
+    const counts = Map.groupBy(entries, (entry) => (isObject(entry) ? entry.uid : undefined))
     const records: CalendarImportRecord[] = []
     for (const entry of entries) {
       // There may be thousands, and nobody else is served meanwhile.
-      await othersTurn()
+      await yieldToEventLoop()
       records.push(this.#record(entry, counts))
     }
     const refused = unreadable.map((title) => ({ title: title.slice(0, LONGEST_TITLE) || UNREADABLE, error: UNCLEAR }))
@@ -114,10 +114,10 @@ export class CalendarImport {
   async importEntry(action: unknown): Promise<EventActionResult> {
     if (!isAction(action) || (action.mode === 'replace' && !action.existing))
       throw invalidImport('Review this entry and choose a destination before importing it.')
-    const { isMainPeer } = this.#actions.calendars
+    const { isStalwart } = this.#actions.calendars
     const { entry, calendarId, mode, existing, reminders } = action
-    const source = calendarImportEntry(entry, { reminders, isMainPeer })
-    const copies = await storedCopies(this.#actions, source.uid, 1, changed)
+    const source = calendarImportEntry(entry, { reminders, isStalwart })
+    const copies = await readStoredCopies(this.#actions, source.uid, 1, changed)
     const [stored] = copies.list
     const desired = replacing(source, calendarId, stored)
     await this.#actions.rights({ ...desired, isOrigin: true })
@@ -128,10 +128,9 @@ export class CalendarImport {
     const options = { sendSchedulingMessages: false }
     const { uid: _, ...patch } = desired
     const { id } = stored
-      ? await this.#actions.update(this.#actions.written(copies, options), String(stored.id), patch, WORDS)
-      : await this.#actions.create(withoutNulls(desired), options, WORDS)
-    const { list } = await this.#actions.snapshot(id)
-    const saved = list.find((each) => each.id === id)
+      ? await this.#actions.update(this.#actions.written(copies, options), String(stored.id), patch, WRITE_FAILURES)
+      : await this.#actions.create(withoutNulls(desired), options, WRITE_FAILURES)
+    const { saved } = await this.#actions.readBack(id)
     if (!saved || !(await this.#matches(saved, desired)))
       throw new Failure(
         409,
@@ -142,9 +141,9 @@ export class CalendarImport {
   }
 
   #record(entry: unknown, counts: Map<unknown, unknown[]>): CalendarImportRecord {
-    const told = object(entry) && text(entry.title) ? entry.title.slice(0, LONGEST_TITLE) : undefined
+    const told = isObject(entry) && isNonEmptyString(entry.title) ? entry.title.slice(0, LONGEST_TITLE) : undefined
     try {
-      const checked = calendarImportEntry(entry, { reminders: true, isMainPeer: this.#actions.calendars.isMainPeer })
+      const checked = calendarImportEntry(entry, { reminders: true, isStalwart: this.#actions.calendars.isStalwart })
       if (counts.get(checked.uid)!.length > 1)
         throw invalidImport('More than one entry has this identity. Resolve duplicate entries in the file first.')
       const kind = checked['@type'] === 'Task' ? 'Task' : 'Event'
@@ -163,10 +162,10 @@ export class CalendarImport {
 
   async #review(entry: unknown): Promise<CalendarImportReview> {
     try {
-      const { uid } = calendarImportEntry(entry, { reminders: true, isMainPeer: this.#actions.calendars.isMainPeer })
-      const [stored] = (await storedCopies(this.#actions, uid, 1, changed)).list
+      const { uid } = calendarImportEntry(entry, { reminders: true, isStalwart: this.#actions.calendars.isStalwart })
+      const [stored] = (await readStoredCopies(this.#actions, uid, 1, changed)).list
       if (!stored) return { existing: null }
-      const title = text(stored.title) ? stored.title : ''
+      const title = isNonEmptyString(stored.title) ? stored.title : ''
       return { existing: { id: String(stored.id), title, revision: eventFingerprint(stored) } }
     } catch (error) {
       // A lost sign-in or a server that needs a rest is about all entries.
@@ -177,17 +176,16 @@ export class CalendarImport {
 
   /** Whether a stored entry says what the import would write. */
   async #matches(saved: JsonObject, desired: JsonObject): Promise<boolean> {
-    const { isMainPeer } = this.#actions.calendars
     const whole = holdsBlob(saved) ? await this.#withFiles(saved) : saved
     const stored = desired.organizerCalendarAddress ? whole : withoutAddedOwner(whole, desired)
-    if (stored.uid !== desired.uid || !same(datesOf(stored), datesOf(desired))) return false
+    if (stored.uid !== desired.uid || !isSameJson(exceptionIdsOf(stored), exceptionIdsOf(desired))) return false
     const names = Object.keys(desired).filter((name) => !OF_SERVER.includes(name))
     const [actual, expected] = [stored, desired].map((entry) =>
       Object.fromEntries(
         names.map((name) => [name, comparable(entry[name]) ?? (desired[name] === false ? false : null)]),
       ),
     )
-    return Object.keys(differences(actual!, expected!, isMainPeer)).length === 0
+    return this.#actions.holds(actual!, expected!)
   }
 
   /** The mail server may keep embedded files as its own: what counts is what is in them. */
@@ -202,23 +200,22 @@ export class CalendarImport {
 
 /** Who has guests, but no organizer, is given the user as one by the mail server. */
 function withoutAddedOwner(saved: JsonObject, desired: JsonObject): JsonObject {
-  const known = Object.keys(object(desired.participants) ? desired.participants : {})
+  const known = Object.keys(asObject(desired.participants))
   const without = ({ organizerCalendarAddress: _, ...event }: JsonObject) => {
-    if (!object(event.participants)) return event
+    if (!isObject(event.participants)) return event
     const guests = Object.entries(event.participants).filter(
-      ([id, guest]) => known.includes(id) || !(object(guest) && isHost(guest)),
+      ([id, guest]) => known.includes(id) || !(isObject(guest) && isOrganizer(guest)),
     )
     return { ...event, participants: Object.fromEntries(guests) }
   }
-  const dates = Object.entries(overridesOf(saved)).map(([date, patch]) => [date, without(patch)])
-  return { ...without(saved), ...(dates.length > 0 && { recurrenceOverrides: Object.fromEntries(dates) }) }
+  return withOverrides(without(saved), without)
 }
 
 /** The entry with the places of the one that it replaces, and without what only that one has. */
 function replacing(source: JsonObject, calendarId: string, stored?: JsonObject): JsonObject {
   const gone = Object.entries(stored ?? {}).filter(([name]) => !(name in source) && !KEPT.includes(name))
   const empty = (value: unknown) => (typeof value === 'boolean' ? false : typeof value === 'number' ? 0 : null)
-  const calendarIds = { ...(object(stored?.calendarIds) ? stored.calendarIds : {}), [calendarId]: true }
+  const calendarIds = { ...(isObject(stored?.calendarIds) ? stored.calendarIds : {}), [calendarId]: true }
   return { ...source, ...Object.fromEntries(gone.map(([name, value]) => [name, empty(value)])), calendarIds }
 }
 
@@ -228,8 +225,8 @@ const withoutNulls = (entry: JsonObject) =>
 function comparable(value: unknown): unknown {
   const plain = withoutMembers(value, OF_SERVER)
   if (Array.isArray(plain)) return plain.map(comparable)
-  if (!object(plain)) return plain
-  const isLink = object(value) && (value['@type'] === 'Link' || 'href' in value)
+  if (!isObject(plain)) return plain
+  const isLink = isObject(value) && (value['@type'] === 'Link' || 'href' in value)
   const members = Object.entries(plain).filter(([name]) => !isLink || name !== 'size')
   return Object.fromEntries(members.map(([name, member]) => [name, comparable(member)]))
 }

@@ -1,5 +1,5 @@
 import { applyOverride, mergeOverride, overridesOf, rootOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, object, text } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { downloadBlob } from '../../jmap/download-blob.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -43,7 +43,7 @@ export class EmbeddedFiles {
       for (const item of value) items.push(await this.#embedded(item))
       return items
     }
-    if (!object(value)) return value
+    if (!isObject(value)) return value
     const { blobId, ...others } = value
     const members = Object.hasOwn(value, 'blobId') ? { ...others, href: await this.#dataUri(blobId, value) } : value
     const result: JsonObject = {}
@@ -52,7 +52,7 @@ export class EmbeddedFiles {
   }
 
   async #dataUri(blobId: unknown, { contentType }: JsonObject): Promise<string> {
-    if (!text(blobId, LONGEST_ID) || !this.#connection.session.downloadUrl) throw unavailable()
+    if (!isNonEmptyString(blobId, LONGEST_ID) || !this.#connection.session.downloadUrl) throw unavailable()
     const type = MEDIA_TYPE.test(String(contentType)) ? String(contentType) : 'application/octet-stream'
     const bytes = this.#known.get(blobId) ?? (await this.#download(blobId, type))
     this.#known.set(blobId, bytes)
@@ -77,7 +77,7 @@ export class EmbeddedFiles {
 /** Whether a value names a file on the mail server, also by a pointer. */
 export function holdsBlob(value: unknown): boolean {
   if (Array.isArray(value)) return value.some(holdsBlob)
-  if (!object(value)) return false
+  if (!isObject(value)) return false
   return Object.entries(value).some(
     ([name, member]) => (/(^|\/)blobId$/.test(name) && Boolean(member)) || holdsBlob(member),
   )

@@ -2,28 +2,27 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { CalendarExportOptions } from '../../../shared/calendar/calendar-files.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { uploadBlob } from '../../jmap/upload-blob.ts'
-import { fillTemplate } from '../../jmap/url-template.ts'
 import { fromIcalendar } from '../conversion/from-icalendar.ts'
 import { parseIcalendar } from '../conversion/icalendar-text.ts'
-import { placed } from '../local-time.ts'
+import { toZonedTime } from '../local-time.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
-import { type Family, families } from '../testing.ts'
+import { type CalendarServer, startCalendarServers } from '../testing.ts'
 import { CalendarExport } from './calendar-export.ts'
 import { EmbeddedFiles } from './embedded-files.ts'
 
-let both: Family[]
+let both: CalendarServer[]
 
 beforeAll(async () => {
-  both = await families()
+  both = await startCalendarServers()
 })
 
 afterAll(() => Promise.all(both.map(({ mail }) => mail.close())))
 
-const download = ({ connection, accountId }: Family, options: CalendarExportOptions) =>
+const download = ({ connection, accountId }: CalendarServer, options: CalendarExportOptions) =>
   new CalendarExport(connection, accountId).download(options)
 const entriesOf = (text: string) => fromIcalendar(parseIcalendar(text)).entries as JsonObject[]
 
-async function listed({ connection, accountId }: Family, uid: string): Promise<JsonObject[]> {
+async function listed({ connection, accountId }: CalendarServer, uid: string): Promise<JsonObject[]> {
   const calendars = new CalendarsJmap(connection, accountId)
   const filter = { uid, after: '2031-03-01T00:00:00', before: '2031-04-01T00:00:00' }
   const { ids } = await calendars.call('CalendarEvent/query', { filter, expandRecurrences: true })
@@ -89,12 +88,12 @@ test('a date that stands in a zone of its own comes out at its own time', async 
     const { text } = await download(family, { format: 'ics', id, uid: 'abroad' })
     const [{ recurrenceOverrides }] = entriesOf(text) as [{ recurrenceOverrides: Record<string, JsonObject> }]
     const { start, timeZone = 'Europe/Berlin' } = recurrenceOverrides[date]!
-    expect(placed(start, String(timeZone)).toInstant().toString()).toBe('2031-03-10T10:00:00Z')
+    expect(toZonedTime(start, String(timeZone)).toInstant().toString()).toBe('2031-03-10T10:00:00Z')
   }
 })
 
 test('one calendar file is converted at a time; a backup needs no turn', async () => {
-  const [family] = both as [Family]
+  const [family] = both as [CalendarServer]
   const id = await family.put({ uid: 'busy', title: 'Team', start: '2031-03-03T09:00:00' })
   const ask = (format: 'ics' | 'json') => download(family, { format, id, uid: 'busy' }).catch((error) => error.code)
   const answers = await Promise.all([ask('ics'), ask('ics'), ask('json')])
@@ -103,9 +102,8 @@ test('one calendar file is converted at a time; a backup needs no turn', async (
 })
 
 test('files on the mail server go into the entries, each read once, also those of a single date', async () => {
-  const [{ connection, accountId }] = both as [Family]
-  const url = fillTemplate(connection.session.uploadUrl!, { accountId }, '')
-  const blob = await uploadBlob(connection, url, { accountId, type: 'text/plain', bytes: Buffer.from('Hello') })
+  const [{ connection, accountId }] = both as [CalendarServer]
+  const blob = await uploadBlob(connection, { accountId, type: 'text/plain', bytes: Buffer.from('Hello') })
   const link = { blobId: blob!.blobId, contentType: 'text/plain' }
   let downloads = 0
   const counting: typeof connection.fetcher = (...request) => {

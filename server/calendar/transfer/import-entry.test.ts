@@ -30,7 +30,7 @@ test('an entry gets the names of the mail server, and no reminder that would sen
   })
   expect(Object.keys(entry.alerts as object)).toEqual(['b', 'c'])
   for (const name of ['id', 'method', 'replyTo', 'recurrenceRules', 'links']) expect(entry).not.toHaveProperty(name)
-  expect(calendarImportEntry(input, { isMainPeer: true })).toMatchObject({ alerts: null })
+  expect(calendarImportEntry(input, { isStalwart: true })).toMatchObject({ alerts: null })
 })
 
 test('an exception holds what differs, or all where it has to stand alone', () => {
@@ -41,7 +41,7 @@ test('an exception holds what differs, or all where it has to stand alone', () =
   expect(entry({})).toEqual({ [date]: {} })
   expect(entry({ excluded: true, title: 'x' })).toEqual({ [date]: { excluded: true } })
   const whole = { title: 'Plans', start: '2032-05-10T12:00:00', duration: 'PT1H' }
-  expect(entry({ start: whole.start }, { isMainPeer: true })).toEqual({
+  expect(entry({ start: whole.start }, { isStalwart: true })).toEqual({
     [date]: { ...whole, locations: event.locations },
   })
 })

@@ -1,17 +1,17 @@
 import { rootOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, line, object } from '../../../shared/lib/json.ts'
+import { asObject, isNonEmptyLine, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
-import { canonicalJson, same } from '../../lib/revision.ts'
+import { canonicalJson, isSameJson } from '../../lib/revision.ts'
 import { CALENDAR_EXPORT_LIMIT } from '../conversion/calendar-file.ts'
-import { checkTree, hasTooMuchInDates, tooNested, withoutBadAddresses } from '../conversion/calendar-tree.ts'
-import { asKept } from '../conversion/file-times.ts'
+import { checkTree, hasTooManyExceptions, tooNested, withoutInvalidAddresses } from '../conversion/check-tree.ts'
+import { asNewEntry } from '../conversion/file-times.ts'
 import { checkRecurrenceRules } from '../conversion/recurrence-check.ts'
-import { isShownAlert } from '../entries/calendar-alerts.ts'
+import { isDisplayAlert } from '../entries/calendar-alerts.ts'
 import { isLocalTime, isZone } from '../local-time.ts'
-import { isTooFrequent, TOO_FREQUENT } from '../recurrence/frequent-dates.ts'
-import { listedRule } from '../recurrence/listed-end.ts'
-import { dateOfSeries } from '../recurrence/series-dates.ts'
-import { wholeException } from '../recurrence/series-exceptions.ts'
+import { ruleForStalwart } from '../recurrence/rule-for-stalwart.ts'
+import { completeException } from '../recurrence/series-exceptions.ts'
+import { occurrenceAt } from '../recurrence/series-occurrences.ts'
+import { isTooFrequent, TOO_FREQUENT } from '../recurrence/too-frequent.ts'
 import { TAKES_NO_TIME } from '../tasks/task-fields.ts'
 import { holdsBlob } from './embedded-files.ts'
 
@@ -42,7 +42,7 @@ export interface ImportOptions {
   /** Keeps reminders that are shown. Others would send mail. */
   reminders?: boolean
   /** The mail server keeps each exception as an event of its own. */
-  isMainPeer?: boolean
+  isStalwart?: boolean
 }
 
 export const invalidImport = (message: string) => new Failure(422, 'CALENDAR_IMPORT_FILE', message)
@@ -50,21 +50,21 @@ export const invalidImport = (message: string) => new Failure(422, 'CALENDAR_IMP
 /** A whole event or task from outside, checked, as the mail server keeps it. */
 export function calendarImportEntry(given: unknown, options: ImportOptions = {}): JsonObject & { uid: string } {
   checkTree(given)
-  const input = withoutBadAddresses(given)
+  const input = withoutInvalidAddresses(given)
   checkTree(input, { strict: true })
-  if (!object(input) || !isWhole(input))
+  if (!isObject(input) || !isWhole(input))
     throw invalidImport(
       'Import a whole event or task. Replies, cancellations and detached occurrences must be reviewed through their existing calendar entry.',
     )
   checkBlobs(input)
-  if (hasTooMuchInDates(input)) throw tooNested()
+  if (hasTooManyExceptions(input)) throw tooNested()
   const { recurrenceOverrides, ...series } = input
   const entry = stored(series, options)
   if (recurrenceOverrides) {
-    if (!object(recurrenceOverrides)) throw invalidImport('The repeat exceptions are invalid.')
+    if (!isObject(recurrenceOverrides)) throw invalidImport('The repeat exceptions are invalid.')
     const dates = Object.entries(recurrenceOverrides).map(([date, patch]) => {
       if (!isLocalTime(date)) throw invalidImport('A repeat exception has an invalid date.')
-      if (!object(patch)) throw invalidImport('A repeat exception is invalid.')
+      if (!isObject(patch)) throw invalidImport('A repeat exception is invalid.')
       return [date, exception({ series, entry, date, patch }, options)]
     })
     entry.recurrenceOverrides = Object.fromEntries(dates)
@@ -78,7 +78,7 @@ export function calendarImportEntry(given: unknown, options: ImportOptions = {})
 function isWhole(entry: JsonObject): entry is JsonObject & { uid: string } {
   const { '@type': type, uid, recurrenceId, method } = entry
   const isNew = !method || ['publish', 'request'].includes(String(method).toLowerCase())
-  return (type === 'Event' || type === 'Task') && line(uid, LONGEST_ID) && !recurrenceId && isNew
+  return (type === 'Event' || type === 'Task') && isNonEmptyLine(uid, LONGEST_ID) && !recurrenceId && isNew
 }
 
 function checkBlobs(entry: JsonObject): void {
@@ -89,11 +89,11 @@ function checkBlobs(entry: JsonObject): void {
 }
 
 /** An entry in the names of the mail server, without its exceptions. */
-function stored(source: JsonObject, { reminders, isMainPeer }: ImportOptions): JsonObject {
+function stored(source: JsonObject, { reminders, isStalwart }: ImportOptions): JsonObject {
   const { recurrenceRules, replyTo, useDefaultAlerts: _, ...given } = source
   const members = Object.entries(given).filter(([name]) => !LEFT_OUT.includes(name))
   const entry: JsonObject = {
-    ...asKept(Object.fromEntries(members)),
+    ...asNewEntry(Object.fromEntries(members)),
     ...(recurrenceRules ? { recurrenceRule: onlyRule(given.recurrenceRule, recurrenceRules) } : {}),
     ...(replyTo ? { organizerCalendarAddress: onlyAddress(given.organizerCalendarAddress, replyTo, ORGANIZER) } : {}),
     ...(given.participants ? { participants: participantsFrom(given.participants) } : {}),
@@ -101,11 +101,11 @@ function stored(source: JsonObject, { reminders, isMainPeer }: ImportOptions): J
     showWithoutTime: given.showWithoutTime ?? false,
     ...(given['@type'] === 'Task' && TAKES_NO_TIME),
     alerts: reminders ? shownAlerts(given.alerts) : null,
-    ...(!isMainPeer && { useDefaultAlerts: false }),
+    ...(!isStalwart && { useDefaultAlerts: false }),
   }
   checkRules(entry)
   checkTimes(entry)
-  return isMainPeer && entry.recurrenceRule ? { ...entry, recurrenceRule: listedRule(entry) } : entry
+  return isStalwart && entry.recurrenceRule ? { ...entry, recurrenceRule: ruleForStalwart(entry) } : entry
 }
 
 const ORGANIZER = 'The organizer addresses cannot be represented unambiguously.'
@@ -118,14 +118,14 @@ function onlyRule(rule: unknown, rules: unknown): unknown {
 }
 
 function onlyAddress(known: unknown, methods: unknown, complaint: string): unknown {
-  const [address, ...others] = new Set(object(methods) ? Object.values(methods) : [])
+  const [address, ...others] = new Set(isObject(methods) ? Object.values(methods) : [])
   if (!address || others.length > 0 || (known && known !== address)) throw invalidImport(complaint)
   return address
 }
 
 function participantsFrom(participants: unknown): JsonObject {
-  const places = Object.entries(object(participants) ? participants : {}).map(([id, place]) => {
-    if (!object(place)) throw invalidImport('A participant is invalid.')
+  const places = Object.entries(asObject(participants)).map(([id, place]) => {
+    if (!isObject(place)) throw invalidImport('A participant is invalid.')
     const { sendTo, ...kept } = place
     if (!sendTo) return [id, kept]
     const address = onlyAddress(kept.calendarAddress, sendTo, 'A participant has conflicting addresses.')
@@ -135,7 +135,7 @@ function participantsFrom(participants: unknown): JsonObject {
 }
 
 function shownAlerts(alerts: unknown): JsonObject | null {
-  const shown = Object.entries(object(alerts) ? alerts : {}).filter(([, alert]) => object(alert) && isShownAlert(alert))
+  const shown = Object.entries(asObject(alerts)).filter(([, alert]) => isObject(alert) && isDisplayAlert(alert))
   return shown.length > 0 ? Object.fromEntries(shown) : null
 }
 
@@ -172,7 +172,7 @@ function exception(
   if (Object.keys(patch).some((pointer) => [...LEFT_OUT, ...IDENTITY].includes(rootOf(pointer))))
     throw invalidImport('A repeat exception cannot change the entry identity or calendar membership.')
   if (patch.excluded === true) return { excluded: true }
-  const { start, ...changed } = dateOfSeries(series, date, patch, false)
+  const { start, ...changed } = occurrenceAt(series, date, patch, false)
   // A task that is only due has no start on any date.
   const own = series.start || patch.start ? { ...changed, start } : changed
   checkTree(own, { strict: true })
@@ -180,8 +180,8 @@ function exception(
   const after = stored(own, options)
   const before: JsonObject = { ...entry, ...(series.start ? { start: date } : {}) }
   const names = [...new Set([...Object.keys(before), ...Object.keys(after)])].filter(
-    (name) => !same(before[name], after[name]),
+    (name) => !isSameJson(before[name], after[name]),
   )
-  if (names.length > 0 && options.isMainPeer) return wholeException(entry, after)
+  if (names.length > 0 && options.isStalwart) return completeException(entry, after)
   return Object.fromEntries(names.map((name) => [name, after[name] ?? null]))
 }

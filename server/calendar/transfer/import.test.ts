@@ -3,16 +3,16 @@ import { anna } from '../../../mailserver/test-people.ts'
 import type { CalendarImportAction, CalendarImportRecord } from '../../../shared/calendar/calendar-files.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
-import { type Family, families } from '../testing.ts'
+import { type CalendarServer, startCalendarServers } from '../testing.ts'
 import { CalendarActions } from '../writing/calendar-actions.ts'
-import { storedCopies } from '../writing/stored-copies.ts'
+import { readStoredCopies } from '../writing/stored-copies.ts'
 import { CalendarExport } from './calendar-export.ts'
 import { CalendarImport } from './calendar-import.ts'
 
-let both: Family[]
+let both: CalendarServer[]
 
 beforeAll(async () => {
-  both = await families()
+  both = await startCalendarServers()
 })
 
 afterAll(() => Promise.all(both.map(({ mail }) => mail.close())))
@@ -20,9 +20,9 @@ afterAll(() => Promise.all(both.map(({ mail }) => mail.close())))
 const file = (...components: string[]) =>
   ['BEGIN:VCALENDAR', 'VERSION:2.0', ...components, 'END:VCALENDAR', ''].join('\r\n')
 const event = (...lines: string[]) => ['BEGIN:VEVENT', ...lines, 'END:VEVENT'].join('\r\n')
-const serviceOf = ({ connection, accountId }: Family) => new CalendarImport(connection, accountId)
+const serviceOf = ({ connection, accountId }: CalendarServer) => new CalendarImport(connection, accountId)
 
-async function imported(family: Family, text: string): Promise<CalendarImportAction[]> {
+async function imported(family: CalendarServer, text: string): Promise<CalendarImportAction[]> {
   const { items } = await new CalendarsJmap(family.connection, family.accountId).calendars()
   const calendarId = items.find(({ isDefault }) => isDefault)!.id
   const { records } = await serviceOf(family).prepare('ics', text)
@@ -34,13 +34,13 @@ async function imported(family: Family, text: string): Promise<CalendarImportAct
   return actions
 }
 
-async function stored({ connection, accountId }: Family, uid: string): Promise<JsonObject | undefined> {
+async function stored({ connection, accountId }: CalendarServer, uid: string): Promise<JsonObject | undefined> {
   const actions = new CalendarActions(connection, accountId)
-  return (await storedCopies(actions, uid, 1, () => new Error('More than one') as never)).list[0]
+  return (await readStoredCopies(actions, uid, 1, () => new Error('More than one') as never)).list[0]
 }
 
 /** The days in March on which the calendar shows an entry. */
-async function daysOf({ connection, accountId }: Family, uid: string): Promise<string[]> {
+async function daysOf({ connection, accountId }: CalendarServer, uid: string): Promise<string[]> {
   const calendars = new CalendarsJmap(connection, accountId)
   const filter = { uid, after: '2031-03-01T00:00:00', before: '2031-04-01T00:00:00' }
   const { ids } = await calendars.call('CalendarEvent/query', { filter, expandRecurrences: true })
@@ -116,7 +116,7 @@ test('a changed date of a series that lists its dates comes once, however the fi
 })
 
 test('a changed day of an all-day series stays readable where the server keeps no such exceptions', async () => {
-  const [main] = both as [Family]
+  const [main] = both as [CalendarServer]
   const days = event('UID:days', 'SUMMARY:Fair', 'DTSTART;VALUE=DATE:20310303', 'RRULE:FREQ=DAILY;COUNT=3')
   const day = event('UID:days', 'SUMMARY:Opening', 'RECURRENCE-ID;VALUE=DATE:20310304', 'DTSTART;VALUE=DATE:20310304')
   const [action] = await imported(main, file(days, day))
@@ -135,7 +135,7 @@ test('a changed day of an all-day series stays readable where the server keeps n
 })
 
 test('an entry that another tab brings in at that moment is found by the next try', async () => {
-  const [main] = both as [Family]
+  const [main] = both as [CalendarServer]
   const [action] = await imported(main, file(event('UID:once', 'DTSTART:20310303T090000Z')))
   const { calendars } = main.mail.account(anna.login)
   const { content, ...place } = calendars.events.all().find((each) => each.content.uid === 'once')!

@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
-import { inThread, WorkEnded } from '../../lib/in-thread.ts'
+import { runInThread, ThreadError } from '../../lib/run-in-thread.ts'
 import { type CalendarFileFormat, calendarFile } from '../conversion/calendar-file.ts'
 
 const MODULE = new URL('../conversion/calendar-file.ts', import.meta.url)
@@ -19,9 +19,11 @@ export async function prepareCalendarFile(
     throw new Failure(429, 'CALENDAR_EXPORT_BUSY', 'Another calendar file is being prepared. Try again shortly.')
   converting = true
   try {
-    return await inThread<typeof calendarFile>(MODULE, 'calendarFile', [entries, format, title], { memory: MEMORY })
+    return await runInThread<typeof calendarFile>(MODULE, 'calendarFile', [entries, format, title], {
+      maxMemoryMb: MEMORY,
+    })
   } catch (error) {
-    if (!(error instanceof WorkEnded)) throw error
+    if (!(error instanceof ThreadError)) throw error
     const backup = 'Download a full JSON backup instead.'
     if (error.reason === 'error')
       throw new Failure(422, 'CALENDAR_EXPORT_FORMAT', `This calendar could not be converted. ${backup}`)

@@ -1,16 +1,15 @@
-import { type JsonObject, line, object } from '../../../shared/lib/json.ts'
+import { asObject, isNonEmptyLine, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { validAddress } from '../../../shared/mail/mail-address.ts'
 import { CALENDAR_PARSE, CALENDARS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { callMethod } from '../../jmap/method-call.ts'
 import { uploadBlob } from '../../jmap/upload-blob.ts'
-import { fillTemplate } from '../../jmap/url-template.ts'
-import { parseJson } from '../../lib/bounded-json.ts'
 import { Failure } from '../../lib/failure.ts'
-import { othersTurn } from '../../lib/others-turn.ts'
-import type { CalendarText } from '../conversion/calendar-text.ts'
+import { parseUntrustedJson } from '../../lib/untrusted-json.ts'
+import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { withFileTimes } from '../conversion/file-times.ts'
-import { isAboutKnown } from '../conversion/icalendar-text.ts'
+import { isAboutExisting } from '../conversion/icalendar-text.ts'
+import type { ParsedCalendarFile } from '../conversion/parse-calendar-file.ts'
 import { readCalendar } from '../conversion/read-calendar.ts'
 import type { CalendarsJmap } from '../reading/calendars.ts'
 import { invalidImport } from './import-entry.ts'
@@ -35,9 +34,9 @@ export async function jsonEntries(text: string, gone?: AbortSignal): Promise<Fil
   if (!found) throw invalidImport('The JSON file is invalid.')
   const file: FileEntries = { entries: [], skipped: 0, unreadable: [] }
   for (const entry of found) {
-    await othersTurn()
+    await yieldToEventLoop()
     try {
-      file.entries.push(parseJson(entry))
+      file.entries.push(parseUntrustedJson(entry))
     } catch {
       file.unreadable.push('')
     }
@@ -51,11 +50,11 @@ export async function icalendarEntries(
   text: string,
   gone?: AbortSignal,
 ): Promise<FileEntries> {
-  const { connection, isMainPeer } = calendars
+  const { connection, isStalwart } = calendars
   const { capabilities, accountCapabilities, uploadUrl, primaryCalendarAccountId } = connection.session
   // Some mail servers let nobody read what was uploaded into another's account.
   const accountId = primaryCalendarAccountId ?? calendars.accountId
-  const isParsed = capabilities.includes(CALENDAR_PARSE) && object(accountCapabilities[accountId]?.[CALENDAR_PARSE])
+  const isParsed = capabilities.includes(CALENDAR_PARSE) && isObject(accountCapabilities[accountId]?.[CALENDAR_PARSE])
   if (!isParsed || !uploadUrl)
     throw invalidImport(
       'This connection cannot preview this calendar file. Use a server with calendar parsing support.',
@@ -64,16 +63,15 @@ export async function icalendarEntries(
   const { skipped, unreadable } = file
   if (file.uids.length === 0 && unreadable.length > 0) return { entries: [], skipped, unreadable }
   const identities = identitiesOf(file)
-  const url = fillTemplate(uploadUrl, { accountId }, 'The upload endpoint is not supported.')
   const upload = { accountId, type: 'text/calendar;charset=utf-8', bytes: Buffer.from(file.completed ?? text) }
-  const blob = await uploadBlob(connection, url, upload)
+  const blob = await uploadBlob(connection, upload)
   if (!blob) throw invalidImport('The calendar upload could not be confirmed.')
   const entries = await parsed(connection, accountId, blob.blobId)
-  const found = new Set(entries.map((entry) => (object(entry) ? entry.uid : undefined)))
+  const found = new Set(entries.map((entry) => (isObject(entry) ? entry.uid : undefined)))
   if (found.symmetricDifference(identities).size > 0) throw incomplete()
-  if (!entries.every(object)) return { entries, skipped, unreadable }
+  if (!entries.every(isObject)) return { entries, skipped, unreadable }
   const timed = withFileTimes(entries.map(withMailAddresses), file.entries)
-  return { entries: isMainPeer ? timed.map(withFileDates) : timed, skipped, unreadable }
+  return { entries: isStalwart ? timed.map(withFileDates) : timed, skipped, unreadable }
 }
 
 /** Some programs leave out what makes the mail address of a guest or of the organizer an address. */
@@ -81,9 +79,9 @@ function withMailAddresses(entry: JsonObject): JsonObject {
   const whole = (address: unknown) =>
     validAddress(address) && !address.includes(':') ? `mailto:${address}` : (address as string)
   const { organizerCalendarAddress: organizer, participants } = entry
-  const guests = Object.entries(object(participants) ? participants : {}).map(([id, guest]) => [
+  const guests = Object.entries(asObject(participants)).map(([id, guest]) => [
     id,
-    object(guest) && guest.calendarAddress ? { ...guest, calendarAddress: whole(guest.calendarAddress) } : guest,
+    isObject(guest) && guest.calendarAddress ? { ...guest, calendarAddress: whole(guest.calendarAddress) } : guest,
   ])
   return {
     ...entry,
@@ -92,17 +90,17 @@ function withMailAddresses(entry: JsonObject): JsonObject {
   }
 }
 
-async function readable(text: string, gone?: AbortSignal): Promise<CalendarText> {
+async function readable(text: string, gone?: AbortSignal): Promise<ParsedCalendarFile> {
   const file = await readCalendar(text, gone)
   if (!file) throw invalidImport('The calendar file has invalid structure.')
-  if (isAboutKnown(file.method))
+  if (isAboutExisting(file.method))
     throw invalidImport('Replies and cancellations must be reviewed through their existing calendar entry.')
   return file
 }
 
-function identitiesOf({ uids }: CalendarText): Set<unknown> {
+function identitiesOf({ uids }: ParsedCalendarFile): Set<unknown> {
   if (uids.length === 0) throw invalidImport('This file holds no events or tasks.')
-  if (uids.length > MOST_ENTRIES || !uids.every((uid) => line(uid, LONGEST_UID)))
+  if (uids.length > MOST_ENTRIES || !uids.every((uid) => isNonEmptyLine(uid, LONGEST_UID)))
     throw invalidImport('Import supports up to 5,000 entries with stable identities.')
   return new Set(uids)
 }
@@ -119,7 +117,7 @@ async function parsed(connection: JmapConnection, accountId: string, blobId: str
     const isUnreadable = error instanceof Failure && error.code === 'INVALID_RESPONSE'
     throw isUnreadable ? invalidImport('The server returned an unreadable calendar preview.') : error
   })
-  const files = outcome.kind === 'answer' && object(outcome.args.parsed) ? outcome.args.parsed : {}
+  const files = outcome.kind === 'response' ? asObject(outcome.args.parsed) : {}
   const entries = Object.hasOwn(files, blobId) ? files[blobId] : undefined
   if (!Array.isArray(entries)) throw incomplete()
   return entries

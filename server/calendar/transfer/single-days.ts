@@ -1,21 +1,22 @@
-import { applyOverride, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
-import { hasTooMuchInDates } from '../conversion/calendar-tree.ts'
+import { applyOverride, isChangedDate, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { hasTooManyExceptions } from '../conversion/check-tree.ts'
 import { startingAt } from '../conversion/to-icalendar.ts'
+import { isProperty, keptProperties } from '../entries/file-form.ts'
 
 /**
- * For the main peer, which would show one changed day of a series in place of the whole series: each such day becomes an
+ * For Stalwart, which would show one changed day of a series in place of the whole series: each such day becomes an
  * entry of its own, under the same name each time, and the series leaves it out.
  */
 export function withSingleDays(entries: unknown[]): unknown[] {
-  const days = entries.filter(object).filter((entry) => unreadDay(entry) !== undefined)
-  const others = entries.filter((entry) => !object(entry) || unreadDay(entry) === undefined)
-  const series = new Set(others.filter(object).map(({ uid }) => uid))
+  const days = entries.filter(isObject).filter((entry) => unreadDay(entry) !== undefined)
+  const others = entries.filter((entry) => !isObject(entry) || unreadDay(entry) === undefined)
+  const series = new Set(others.filter(isObject).map(({ uid }) => uid))
   // Without its series a day is refused when it is checked, as any other date is.
   const lone = days.filter(({ uid }) => !series.has(uid)).map((day) => ({ ...day, recurrenceId: unreadDay(day) }))
   const read = others.flatMap((entry) => {
     try {
-      return !object(entry) || hasTooMuchInDates(entry) ? [entry] : withoutChangedDays(entry, days)
+      return !isObject(entry) || hasTooManyExceptions(entry) ? [entry] : withoutChangedDays(entry, days)
     } catch {
       // One that cannot be read keeps no other back: it is refused when it is checked.
       return [entry]
@@ -28,10 +29,7 @@ function withoutChangedDays(entry: JsonObject, days: JsonObject[]): JsonObject[]
   const { recurrenceRule: _, recurrenceRules: __, excludedRecurrenceRules: ___, ...rest } = entry
   const { recurrenceOverrides: ____, ...single } = rest
   const changed = Object.entries(overridesOf(entry)).filter(
-    ([, { excluded, ...patch }]) =>
-      excluded !== true &&
-      Object.keys(patch).length > 0 &&
-      (entry.showWithoutTime === true || patch.showWithoutTime === true),
+    ([, patch]) => isChangedDate(patch) && (entry.showWithoutTime === true || patch.showWithoutTime === true),
   )
   // The server's reading of a file gives a day that is named without a time as a second entry.
   const own = days.filter(({ uid }) => uid === entry.uid)
@@ -47,19 +45,14 @@ function withoutChangedDays(entry: JsonObject, days: JsonObject[]): JsonObject[]
 
 const alone = (day: JsonObject, date: string) => ({ ...day, uid: `${day.uid}-${date.slice(0, 10)}` })
 
-const rowsOf = ({ iCalendar }: JsonObject): unknown[] =>
-  object(iCalendar) && Array.isArray(iCalendar.properties) ? iCalendar.properties : []
-const isIdentity = (row: unknown): row is unknown[] =>
-  Array.isArray(row) && String(row[0]).toLowerCase() === 'recurrence-id'
-
 /** The day of its series that an entry stands for, "2031-03-03". */
 function unreadDay(entry: JsonObject): string | undefined {
-  const value = rowsOf(entry).find(isIdentity)?.[3]
+  const value = keptProperties(entry).find((row) => isProperty(row, 'recurrence-id'))?.[3]
   const [, year, month, day] = /^(\d{4})-?(\d\d)-?(\d\d)/.exec(String(value)) ?? []
   return year && `${year}-${month}-${day}`
 }
 
 function withoutDay(entry: JsonObject): JsonObject {
-  const properties = rowsOf(entry).filter((row) => !isIdentity(row))
+  const properties = keptProperties(entry).filter((row) => !isProperty(row, 'recurrence-id'))
   return { ...entry, iCalendar: { ...(entry.iCalendar as JsonObject), properties } }
 }

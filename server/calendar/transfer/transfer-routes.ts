@@ -1,6 +1,6 @@
 import { body, csrf, largeBody, longWork, noIdleLimit, originCheck } from '../../http/guards.ts'
-import { disconnectSignal } from '../../http/reply.ts'
-import { type Route, write } from '../../http/route.ts'
+import { disconnectSignal } from '../../http/response.ts'
+import { post, type Route } from '../../http/route.ts'
 import { CalendarExport } from './calendar-export.ts'
 import { CalendarImport } from './calendar-import.ts'
 
@@ -11,19 +11,19 @@ const importing = [originCheck, csrf('Reconnect before importing a calendar.'), 
 
 export const calendarTransferRoutes: Route[] = [
   // Thousands of entries take many calls in a row before the first byte of the reply.
-  write(
+  post(
     'api/calendar-export',
     [originCheck, csrf('Reconnect before downloading a calendar.'), body(EXPORT_LIMIT), noIdleLimit, longWork],
     ({ mailServer, body }) => new CalendarExport(mailServer, body.accountId).download(body.options),
   ),
   // A large file goes on to the mail server first, perhaps on a slow line.
-  write('api/calendar-import-file', [...importing, noIdleLimit], ({ mailServer, body, response }) =>
+  post('api/calendar-import-file', [...importing, noIdleLimit], ({ mailServer, body, response }) =>
     new CalendarImport(mailServer, body.accountId).prepare(body.format, body.text, disconnectSignal(response)),
   ),
-  write('api/calendar-import-preview', importing, ({ mailServer, body }) =>
+  post('api/calendar-import-preview', importing, ({ mailServer, body }) =>
     new CalendarImport(mailServer, body.accountId).preview(body.entries),
   ),
-  write('api/calendar-import', importing, ({ mailServer, body }) =>
+  post('api/calendar-import', importing, ({ mailServer, body }) =>
     new CalendarImport(mailServer, body.accountId).importEntry(body.action),
   ),
 ]

@@ -1,5 +1,5 @@
 import type { WeatherPlace, WeatherReport } from '../../../shared/calendar/weather.ts'
-import { type JsonObject, object, text } from '../../../shared/lib/json.ts'
+import { asObject, isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { type Fetcher, readBody } from '../../jmap/protocol.ts'
 import { Failure } from '../../lib/failure.ts'
 import { dailyForecast, weatherUnavailable } from './daily-forecast.ts'
@@ -7,41 +7,43 @@ import { dailyForecast, weatherUnavailable } from './daily-forecast.ts'
 /** The National Weather Service of the United States. */
 const SERVICE = 'https://api.weather.gov'
 const PATHS = [/^\/points\/-?[\d.]+,-?[\d.]+$/, /^\/gridpoints\/[A-Z]{3}\/\d+,\d+\/forecast$/]
-const LARGEST_ANSWER = 2_000_000
-const TIMEOUT = 10_000
+const MAX_RESPONSE_BYTES = 2_000_000
+const TIMEOUT_MS = 10_000
 
-const FRESH = 3 * 3_600_000
-const KEPT = 24 * 3_600_000
-const PAUSE = 10 * 60_000
-const MOST_DOWNLOADS = 4
-const MOST_PLACES = 256
+const REFRESH_INTERVAL_MS = 3 * 3_600_000
+const MAX_AGE_MS = 24 * 3_600_000
+const RETRY_DELAY_MS = 10 * 60_000
+const MAX_DOWNLOADS = 4
+const MAX_PLACES = 256
 
-interface Entry {
+interface CachedPlace {
   report?: Omit<WeatherReport, 'stale'>
   error?: Failure
-  /** No other download before. */
+  /** When to try again after a failure. */
   retryAt: number
   pending?: Promise<WeatherReport>
 }
 
-/** Rounded to about a kilometre: nobody else learns in which street somebody lives. */
-export function weatherPlace(value: unknown): WeatherPlace {
-  const { latitude, longitude } = object(value) ? value : {}
-  const isWithin = (degrees: unknown, most: number): degrees is number =>
-    typeof degrees === 'number' && Math.abs(degrees) <= most
+/** Rounds a location to about a kilometer, so that the weather service does not learn in which street someone lives. */
+export function roundedPlace(value: unknown): WeatherPlace {
+  const { latitude, longitude } = asObject(value)
+  const isWithin = (degrees: unknown, max: number): degrees is number =>
+    typeof degrees === 'number' && Math.abs(degrees) <= max
   if (!isWithin(latitude, 90) || !isWithin(longitude, 180))
     throw new Failure(400, 'WEATHER_LOCATION', 'Choose a valid weather location.')
   const rounded = (degrees: number) => Math.round(degrees * 100) / 100
   return { latitude: rounded(latitude), longitude: rounded(longitude) }
 }
 
-/** Forecasts by place. Many pages and people ask, the weather service is asked rarely. */
+/** Downloads forecasts, and caches them by location for all users. */
 export class CalendarWeather {
   readonly #fetcher: Fetcher
   readonly #now: () => number
-  /** The service asks who is calling, to complain before it shuts somebody out: whoever runs this installation. */
+  /**
+   * The service wants a contact for complaints before it blocks a client, so this has the address of the installation.
+   */
   readonly #userAgent: string
-  readonly #places = new Map<string, Entry>()
+  readonly #places = new Map<string, CachedPlace>()
 
   constructor({ fetcher, now, config }: { fetcher: Fetcher; now: () => number; config: { publicUrl: string } }) {
     this.#fetcher = fetcher
@@ -50,86 +52,86 @@ export class CalendarWeather {
   }
 
   async report(place: unknown): Promise<WeatherReport> {
-    const { latitude, longitude } = weatherPlace(place)
+    const { latitude, longitude } = roundedPlace(place)
     const key = `${latitude},${longitude}`
-    const known = this.#places.get(key)
-    if (known?.pending) return known.pending
+    const cached = this.#places.get(key)
+    if (cached?.pending) return cached.pending
     const now = this.#now()
-    if (known?.report && now - known.report.fetchedAt < FRESH) return { ...known.report, stale: false }
-    if (known && now < known.retryAt) return this.#fallback(known)
+    if (cached?.report && now - cached.report.fetchedAt < REFRESH_INTERVAL_MS) return { ...cached.report, stale: false }
+    if (cached && now < cached.retryAt) return this.#fallback(cached)
 
-    const running = [...this.#places.values()].filter(({ pending }) => pending).length
-    if (running >= MOST_DOWNLOADS) throw weatherUnavailable()
-    const entry = known ?? this.#newEntry(key)
+    const downloads = [...this.#places.values()].filter(({ pending }) => pending).length
+    if (downloads >= MAX_DOWNLOADS) throw weatherUnavailable()
+    const entry = cached ?? this.#newEntry(key)
     entry.pending = this.#refresh(key, entry)
     return entry.pending
   }
 
-  #newEntry(key: string): Entry {
-    if (this.#places.size >= MOST_PLACES) {
+  #newEntry(key: string): CachedPlace {
+    if (this.#places.size >= MAX_PLACES) {
       const [oldest] = [...this.#places].find(([, { pending }]) => !pending) ?? []
       if (oldest === undefined) throw weatherUnavailable()
       this.#places.delete(oldest)
     }
-    const entry: Entry = { retryAt: 0 }
+    const entry: CachedPlace = { retryAt: 0 }
     this.#places.set(key, entry)
     return entry
   }
 
-  async #refresh(key: string, entry: Entry): Promise<WeatherReport> {
+  async #refresh(key: string, entry: CachedPlace): Promise<WeatherReport> {
     try {
       entry.report = await this.#download(key)
       entry.retryAt = 0
       return { ...entry.report, stale: false }
     } catch (error) {
       entry.error = error instanceof Failure ? error : weatherUnavailable()
-      entry.retryAt = this.#now() + PAUSE
+      entry.retryAt = this.#now() + RETRY_DELAY_MS
       return this.#fallback(entry)
     } finally {
       entry.pending = undefined
     }
   }
 
-  /** What was known last, as long as it is of use. */
-  #fallback({ report, error }: Entry): WeatherReport {
-    if (report && this.#now() - report.fetchedAt < KEPT) return { ...report, stale: true }
+  /** Returns the last report, unless it is too old. */
+  #fallback({ report, error }: CachedPlace): WeatherReport {
+    if (report && this.#now() - report.fetchedAt < MAX_AGE_MS) return { ...report, stale: true }
     throw error ?? weatherUnavailable()
   }
 
   async #download(key: string): Promise<Omit<WeatherReport, 'stale'>> {
-    const { forecast, relativeLocation, timeZone } = await this.#ask(`${SERVICE}/points/${key}`)
-    if (!text(forecast)) throw weatherUnavailable()
-    const { periods } = await this.#ask(forecast)
-    const near = object(relativeLocation) && object(relativeLocation.properties) ? relativeLocation.properties : {}
-    const names = [near.city, near.state].filter((name) => text(name))
+    const { forecast, relativeLocation, timeZone } = await this.#fetchProperties(`${SERVICE}/points/${key}`)
+    if (!isNonEmptyString(forecast)) throw weatherUnavailable()
+    const { periods } = await this.#fetchProperties(forecast)
+    const nearestTown = asObject(asObject(relativeLocation).properties)
+    const names = [nearestTown.city, nearestTown.state].filter((name) => isNonEmptyString(name))
     return {
       days: dailyForecast(periods),
       place: names.join(', ').slice(0, 150) || 'Selected location',
-      timeZone: text(timeZone) ? timeZone.slice(0, 100) : '',
+      timeZone: isNonEmptyString(timeZone) ? timeZone.slice(0, 100) : '',
       fetchedAt: this.#now(),
     }
   }
 
-  /** Asks the weather service only, and for these two things only, whatever its answers point to. */
-  async #ask(address: string): Promise<JsonObject> {
+  /** Fetches only these two resources of the weather service, whatever URLs its responses contain. */
+  async #fetchProperties(address: string): Promise<JsonObject> {
     const url = URL.parse(address)
     if (url?.href !== `${SERVICE}${url?.pathname}` || !PATHS.some((path) => path.test(url.pathname)))
       throw weatherUnavailable()
     const response = await this.#fetcher(url.href, {
       headers: { 'user-agent': this.#userAgent, accept: 'application/geo+json, application/json' },
       redirect: 'manual',
-      signal: AbortSignal.timeout(TIMEOUT),
+      signal: AbortSignal.timeout(TIMEOUT_MS),
     })
     if (!response.ok) {
       response.body?.cancel().catch(() => {})
       throw response.status === 404 ? notCovered() : weatherUnavailable()
     }
-    const bytes = await readBody(response, LARGEST_ANSWER).catch(() => {
+    const bytes = await readBody(response, MAX_RESPONSE_BYTES).catch(() => {
       throw weatherUnavailable()
     })
-    const answer: unknown = JSON.parse(bytes.toString('utf8'))
-    if (!object(answer) || !object(answer.properties)) throw weatherUnavailable()
-    return answer.properties
+    const content: unknown = JSON.parse(bytes.toString('utf8'))
+    if (!isObject(content) || !isObject(content.properties)) throw weatherUnavailable()
+    return content.properties
   }
 }
 

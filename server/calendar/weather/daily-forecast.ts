@@ -1,11 +1,11 @@
 import type { WeatherDay } from '../../../shared/calendar/weather.ts'
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
 
-const MOST_PERIODS = 32
-const LONGEST_SKY = 250
-const COLDEST = -150
-const HOTTEST = 160
+const MAX_PERIODS = 32
+const MAX_SKY_LENGTH = 250
+const MIN_FAHRENHEIT = -150
+const MAX_FAHRENHEIT = 160
 
 export const weatherUnavailable = () =>
   new Failure(503, 'WEATHER_UNAVAILABLE', 'Weather is temporarily unavailable. Try again later.')
@@ -17,12 +17,12 @@ interface Period {
   sky: string
 }
 
-/** One entry for each day, as the place counts days: the day's forecast, with the lowest of its night. */
+/** Returns the forecast for each local date: that of the day, with the low of the night. */
 export function dailyForecast(periods: unknown): Record<string, WeatherDay> {
-  if (!Array.isArray(periods) || periods.length > MOST_PERIODS) throw weatherUnavailable()
+  if (!Array.isArray(periods) || periods.length > MAX_PERIODS) throw weatherUnavailable()
   const dates = Map.groupBy(periods.flatMap(readPeriod), ({ date }) => date)
   if (dates.size === 0) throw weatherUnavailable()
-  return Object.fromEntries(Array.from(dates, ([date, all]) => [date, dayOf(all)]))
+  return Object.fromEntries(Array.from(dates, ([date, periodsOfDay]) => [date, dayOf(periodsOfDay)]))
 }
 
 function dayOf(periods: Period[]): WeatherDay {
@@ -32,22 +32,22 @@ function dayOf(periods: Period[]): WeatherDay {
 }
 
 function readPeriod(period: unknown): Period[] {
-  if (!object(period)) return []
+  if (!isObject(period)) return []
   const { startTime, isDaytime: daytime, shortForecast } = period
   const isTime =
     typeof startTime === 'string' && /^\d{4}-\d\d-\d\dT/.test(startTime) && !Number.isNaN(Date.parse(startTime))
   const temperatureF = fahrenheit(period)
   if (!isTime || typeof daytime !== 'boolean' || temperatureF === undefined) return []
-  const sky = typeof shortForecast === 'string' ? shortForecast.slice(0, LONGEST_SKY) : ''
+  const sky = typeof shortForecast === 'string' ? shortForecast.slice(0, MAX_SKY_LENGTH) : ''
   return [{ date: startTime.slice(0, 10), daytime, temperatureF, sky }]
 }
 
-/** Written as a number with a unit beside it, or as both in one ("wmoUnit:degC"). */
+/** The service sends a number and a unit, or an object with both ("wmoUnit:degC"). */
 function fahrenheit({ temperature, temperatureUnit }: JsonObject): number | undefined {
-  const isPair = object(temperature)
-  const value = isPair ? temperature.value : temperature
-  const unit = isPair ? String(temperature.unitCode).split(':').at(-1)?.replace('deg', '') : temperatureUnit
+  const hasUnitCode = isObject(temperature)
+  const value = hasUnitCode ? temperature.value : temperature
+  const unit = hasUnitCode ? String(temperature.unitCode).split(':').at(-1)?.replace('deg', '') : temperatureUnit
   if (typeof value !== 'number' || (unit !== 'F' && unit !== 'C')) return undefined
   const degrees = unit === 'F' ? value : (value * 9) / 5 + 32
-  return degrees >= COLDEST && degrees <= HOTTEST ? degrees : undefined
+  return degrees >= MIN_FAHRENHEIT && degrees <= MAX_FAHRENHEIT ? degrees : undefined
 }

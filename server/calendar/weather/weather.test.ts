@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { CalendarWeather, weatherPlace } from './calendar-weather.ts'
+import { CalendarWeather, roundedPlace } from './calendar-weather.ts'
 import { dailyForecast } from './daily-forecast.ts'
 
 const FORECAST = 'https://api.weather.gov/gridpoints/OKX/33,35/forecast'
@@ -9,47 +9,47 @@ const period = (startTime: string, isDaytime: boolean, temperature: unknown, mor
 })
 const periods = [period('2031-03-03T06:00:00-05:00', true, 50), period('2031-03-03T18:00:00-05:00', false, 30)]
 
-/** The weather service with its answers by path, and what it was asked. */
+/** A fake weather service that records its requests. */
 function service(forecast = FORECAST) {
-  const asked: string[] = []
+  const requests: string[] = []
   const state = { now: 1_000_000, status: 200 }
-  const callers = new Set<string | null>()
+  const userAgents = new Set<string | null>()
   const fetcher = async (url: string, { headers }: RequestInit) => {
-    asked.push(url)
-    callers.add(new Headers(headers).get('user-agent'))
-    const near = { properties: { city: 'New York', state: 'NY' } }
-    const point = { forecast, relativeLocation: near, timeZone: 'America/New_York' }
+    requests.push(url)
+    userAgents.add(new Headers(headers).get('user-agent'))
+    const nearestTown = { properties: { city: 'New York', state: 'NY' } }
+    const point = { forecast, relativeLocation: nearestTown, timeZone: 'America/New_York' }
     const properties = url.includes('/points/') ? point : { periods }
     return state.status === 200 ? Response.json({ properties }) : new Response('', { status: state.status })
   }
   const config = { publicUrl: 'https://mail.example/tavro/' }
-  return { asked, callers, state, weather: new CalendarWeather({ fetcher, now: () => state.now, config }) }
+  return { requests, userAgents, state, weather: new CalendarWeather({ fetcher, now: () => state.now, config }) }
 }
 const place = { latitude: 40.71284, longitude: -74.00601 }
 
-test('a place is asked for once, roughly, and again after three hours', async () => {
-  const { asked, callers, state, weather } = service()
-  const [report, same] = await Promise.all([weather.report(place), weather.report(place)])
+test('downloads the forecast for a rounded location once, and again after three hours', async () => {
+  const { requests, userAgents, state, weather } = service()
+  const [report, second] = await Promise.all([weather.report(place), weather.report(place)])
   expect(report).toEqual({
     days: { '2031-03-03': { temperatureF: 50, lowF: 30, daytime: true, sky: 'Sunny' } },
     ...{ place: 'New York, NY', timeZone: 'America/New_York', fetchedAt: 1_000_000, stale: false },
   })
-  expect(same).toEqual(report)
+  expect(second).toEqual(report)
   await weather.report(place)
-  expect(asked).toEqual(['https://api.weather.gov/points/40.71,-74.01', FORECAST])
-  expect([...callers]).toEqual(['TavroMail/1.0 (https://mail.example/tavro/)'])
+  expect(requests).toEqual(['https://api.weather.gov/points/40.71,-74.01', FORECAST])
+  expect([...userAgents]).toEqual(['TavroMail/1.0 (https://mail.example/tavro/)'])
   state.now += 3 * 3_600_000
   expect(await weather.report(place)).toMatchObject({ fetchedAt: state.now })
 })
 
-test('after a failure the last report serves for a day, and the service is left alone for a while', async () => {
-  const { asked, state, weather } = service()
+test('returns the last report for a day if the service fails, and waits before it tries again', async () => {
+  const { requests, state, weather } = service()
   await weather.report(place)
   state.now += 3 * 3_600_000
   state.status = 500
   expect(await weather.report(place)).toMatchObject({ stale: true })
   expect(await weather.report(place)).toMatchObject({ stale: true })
-  expect(asked).toHaveLength(3)
+  expect(requests).toHaveLength(3)
   state.now += 21 * 3_600_000
   await expect(weather.report(place)).rejects.toMatchObject({ code: 'WEATHER_UNAVAILABLE' })
   state.status = 404
@@ -61,13 +61,13 @@ test.each([
   `${FORECAST}?a=b`,
   'https://a@api.weather.gov/gridpoints/OKX/33,35/forecast',
   'https://api.weather.gov/alerts',
-])('the forecast is never fetched from %s', async (forecast) => {
-  const { asked, weather } = service(forecast)
+])('does not fetch a forecast from %s', async (forecast) => {
+  const { requests, weather } = service(forecast)
   await expect(weather.report(place)).rejects.toMatchObject({ code: 'WEATHER_UNAVAILABLE' })
-  expect(asked).toHaveLength(1)
+  expect(requests).toHaveLength(1)
 })
 
-test('days are those of the place, in Fahrenheit; what makes no sense is left out', () => {
+test('groups periods by local date, converts to Fahrenheit, and skips invalid ones', () => {
   const celsius = { value: 25, unitCode: 'wmoUnit:degC' }
   const days = dailyForecast([
     period('2031-03-03T23:30:00-05:00', false, celsius),
@@ -76,6 +76,6 @@ test('days are those of the place, in Fahrenheit; what makes no sense is left ou
   ])
   expect(days).toEqual({ '2031-03-03': { temperatureF: 77, lowF: null, daytime: false, sky: 'Sunny' } })
   expect(() => dailyForecast([])).toThrow('unavailable')
-  expect(() => weatherPlace({ latitude: 90.5, longitude: 0 })).toThrow('location')
-  expect(() => weatherPlace({ latitude: '40', longitude: 0 })).toThrow('location')
+  expect(() => roundedPlace({ latitude: 90.5, longitude: 0 })).toThrow('location')
+  expect(() => roundedPlace({ latitude: '40', longitude: 0 })).toThrow('location')
 })

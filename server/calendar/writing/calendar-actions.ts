@@ -1,44 +1,62 @@
-import { applyOverride, mergeOverride, overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import {
+  applyOverride,
+  isChangedDate,
+  mergeOverride,
+  overrideAt,
+  overridesOf,
+} from '../../../shared/calendar/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { object, text, trueKeys, whole } from '../../../shared/lib/json.ts'
-import { foundObject } from '../../jmap/answers.ts'
+import { isNonEmptyString, isObject, isWholeNumber, trueKeys } from '../../../shared/lib/json.ts'
+import { awaitLater, resultReference } from '../../jmap/batched-reads.ts'
 import { CALENDARS, MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { fromAnswer, underWay } from '../../jmap/joint-reads.ts'
-import { type Confirmed, createObject, updateObject, type WriteWords, type Written } from '../../jmap/object-write.ts'
-import { type ReadArea, readCall } from '../../jmap/read-call.ts'
+import {
+  createObject,
+  updateObject,
+  type WriteFailures,
+  type WriteResult,
+  type WriteTarget,
+} from '../../jmap/object-write.ts'
+import { type ReadRules, readCall } from '../../jmap/read-call.ts'
+import { objectIn } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
-import { same } from '../../lib/revision.ts'
-import { chosenAlerts, noReminders } from '../entries/calendar-alerts.ts'
+import { isSameJson } from '../../lib/revision.ts'
+import { chosenAlerts, remindersForbidden } from '../entries/calendar-alerts.ts'
 import { participantsOf } from '../entries/calendar-records.ts'
-import { address, participantAddress } from '../entries/guest-address.ts'
-import { hasGuests, withoutAnswers } from '../entries/series-guests.ts'
-import { CalendarsJmap, type Listed } from '../reading/calendars.ts'
-import { calendarContentFingerprint } from '../reading/event-changes.ts'
-import { keptForFollowing } from '../recurrence/following-dates.ts'
-import { movedExceptions } from '../recurrence/moved-exceptions.ts'
-import { exceptionsAfter, onClockOf } from '../recurrence/series-exceptions.ts'
-import { FILE_FORMS, withDayForms, withFileForms, withoutReminderUids, withPlainNotes } from './file-forms.ts'
+import { normalizeAddress, participantAddress } from '../entries/guest-address.ts'
+import { hasGuests, withoutReplies } from '../entries/series-guests.ts'
+import { CalendarsJmap, type ExpectedEvent } from '../reading/calendars.ts'
+import { calendarContentFingerprint, differences } from '../reading/event-changes.ts'
+import { moveExceptions } from '../recurrence/move-exceptions.ts'
+import { exceptionsAfterChange, inZoneOf } from '../recurrence/series-exceptions.ts'
+import { withKeptRanges } from '../recurrence/this-and-future.ts'
+import {
+  FILE_FORM_PROPERTIES,
+  withAllDayForm,
+  withFileForms,
+  withoutPlainTextType,
+  withoutReminderUids,
+} from './with-file-forms.ts'
 
-/** Of readings that meet somebody else's change of the very same. */
-const MOST_TRIES = 5
-const MOST_PAGES = 20
-const PAGE = 200
-/** In days; some servers list no more than a year. */
-const LONGEST_SPAN = 350
+/** For reads during which others change the same event. */
+const MAX_ATTEMPTS = 5
+const MAX_PAGES = 20
+const PAGE_SIZE = 200
+/** Some servers list no more than a year at once. */
+const MAX_SPAN_DAYS = 350
 
-/** The whole events as the mail server shows them, with the state in which they were read. */
+/** Complete events as the mail server returns them, and the state in which they were read. */
 export interface Snapshot {
   state: string
   list: JsonObject[]
 }
 
-interface WrittenEntry extends Written {
-  /** As they were read before. */
+interface WrittenEntry extends WriteTarget {
+  /** The entries as they were before the change. */
   entries: JsonObject[]
 }
 
-/** What the calendar lists under an id, and the event or series behind it. */
+/** The event or occurrence that is listed with an id, and the event or series that it belongs to. */
 export interface Selected {
   row?: JsonObject
   base?: JsonObject
@@ -55,13 +73,13 @@ export const eventUncertain = () =>
     'The change could not be verified. Reload the event to check its status before changing it again.',
   )
 
-const UNCERTAIN: ReadArea['failed'] = [409, 'EVENT_UNCERTAIN', eventUncertain().message]
-const OF_OWNER = 'IDENTITIES_OF_OWNER'
-/** Under which addresses the user takes part in events. */
-const IDENTITIES: ReadArea = {
+const UNCERTAIN: ReadRules['failed'] = [409, 'EVENT_UNCERTAIN', eventUncertain().message]
+const OWNER_ONLY = 'IDENTITIES_OF_OWNER'
+/** For reading the addresses with which the user takes part in events. */
+const IDENTITIES: ReadRules = {
   methods: { 'ParticipantIdentity/get': [CALENDARS], 'Identity/get': [MAIL, SUBMISSION] },
   readOnly: [405, 'INVALID_METHOD', 'Unsupported calendar operation.'],
-  errors: { forbidden: [403, OF_OWNER, 'Only its owner takes part in events with this account.'] },
+  errors: { forbidden: [403, OWNER_ONLY, 'Only the owner of this account takes part in events.'] },
   failed: UNCERTAIN,
 }
 
@@ -69,14 +87,14 @@ export function memberIds(event: JsonObject | undefined): string[] {
   return trueKeys(event?.calendarIds).sort()
 }
 
-/** What all services share that change the events, tasks and calendars of an account. */
+/** Changes the events and tasks of an account. All services for calendars use it. */
 export class CalendarActions {
   readonly calendars: CalendarsJmap
-  /** Entries with their file forms, which were read along with something else. */
-  readonly #forms = new Map<string, Promise<JsonObject>>()
-  #listed: ReturnType<CalendarsJmap['calendars']> | undefined
+  /** File forms that were requested together with something else, by entry. */
+  readonly #prefetchedForms = new Map<string, Promise<JsonObject>>()
+  #calendarList: ReturnType<CalendarsJmap['calendars']> | undefined
 
-  /** Refuses an account whose calendars may not be changed, unless it is (at first) only looked at. */
+  /** Throws if the calendars of the account are read-only, unless `looking` says that nothing is changed yet. */
   constructor(connection: JmapConnection, accountId: unknown, { looking = false } = {}) {
     this.calendars = new CalendarsJmap(connection, accountId)
     if (!looking) this.permitWriting()
@@ -93,15 +111,15 @@ export class CalendarActions {
       throw new Failure(403, 'CALENDAR_READ_ONLY', 'Calendar changes are not enabled for this connection.')
   }
 
-  /** Whether the user's reminders are the user's own: the main peer has one set for all who see an event. */
+  /** Whether users have their own reminders. Stalwart has one set for everyone who sees an event. */
   get ownReminders(): boolean {
-    const { isMainPeer, accountId, connection } = this.calendars
-    return !isMainPeer || accountId === connection.session.primaryCalendarAccountId
+    const { isStalwart, accountId, connection } = this.calendars
+    return !isStalwart || accountId === connection.session.primaryCalendarAccountId
   }
 
-  /** What is listed under an id, with the whole event or series behind it, both as they were at one moment. */
-  async selected(id: string, expected: Listed, timeZone?: string): Promise<Selected> {
-    for (let tries = 0; tries < MOST_TRIES; tries++) {
+  /** Reads what is listed with an id and the event or series that it belongs to, both in the same state. */
+  async selected(id: string, expected: ExpectedEvent, timeZone?: string): Promise<Selected> {
+    for (let tries = 0; tries < MAX_ATTEMPTS; tries++) {
       const { state, row } = await this.calendars.readListed(id, expected, timeZone)
       if (!row) return { snapshot: { state, list: [] } }
       const baseId = String(row.baseEventId ?? row.id)
@@ -112,97 +130,114 @@ export class CalendarActions {
     throw eventChanged()
   }
 
-  /** Reads events with all that the server shows of them, which is what a revision covers. */
+  /** Reads events with all their members, on which revisions depend. */
   async snapshot(...ids: string[]): Promise<Snapshot> {
-    const { call, isMainPeer } = this.calendars
+    const { call, isStalwart } = this.calendars
     const events = call('CalendarEvent/get', { ids, timeZone: 'UTC' })
-    // Some versions tell the reminders whole only when they are named.
+    // Some servers return complete reminders only if they are requested by name.
     const properties = ['id', 'uid', 'alerts', 'useDefaultAlerts']
     const reminders =
-      isMainPeer || ids.length === 0 ? events : call('CalendarEvent/get', { ids, properties, timeZone: 'UTC' })
-    const [{ state, list }, named] = await Promise.all([events, reminders])
-    if (!text(state) || !Array.isArray(list)) throw eventUncertain()
-    if (!(await this.calendars.areSame(ids, state, named.state))) throw eventChanged()
-    const snapshot = list.filter(object).map((event) => {
-      const entry = foundObject(named, String(event.id))
+      isStalwart || ids.length === 0 ? events : call('CalendarEvent/get', { ids, properties, timeZone: 'UTC' })
+    const [{ state, list }, remindersRead] = await Promise.all([events, reminders])
+    if (!isNonEmptyString(state) || !Array.isArray(list)) throw eventUncertain()
+    if (!(await this.calendars.areSame(ids, state, remindersRead.state))) throw eventChanged()
+    const snapshot = list.filter(isObject).map((event) => {
+      const entry = objectIn(remindersRead, String(event.id))
       if (entry?.uid !== event.uid) throw eventChanged()
       return { ...event, ...entry }
     })
     return this.calendars.restoreEntries({ state, list: snapshot })
   }
 
-  /** What a write of events is about; `options` are further arguments of the call. */
+  /**
+   * Reads an entry again after a write, to check what the server has saved. `saved` is undefined if there is no such entry.
+   * If reading fails, nobody knows what became of the write: then this throws `unverified`, where given.
+   */
+  async readBack(id: string, unverified?: () => Failure): Promise<{ saved: JsonObject | undefined; state: string }> {
+    const { list, state } = await this.snapshot(id).catch((error) => {
+      throw unverified?.() ?? error
+    })
+    return { saved: list.find((entry) => entry.id === id), state }
+  }
+
+  /** Whether a saved entry has all expected members, even if the server writes their values in another way. */
+  holds(saved: JsonObject, expected: JsonObject): boolean {
+    return Object.keys(differences(saved, expected, this.calendars.isStalwart)).length === 0
+  }
+
+  /** Returns the target of a write. `options` are additional arguments of the call. */
   written({ state, list }: Snapshot, options: JsonObject = {}): WrittenEntry {
     return { ...this.#about(options), state, entries: list }
   }
 
-  #about(options: JsonObject): Written {
+  #about(options: JsonObject): WriteTarget {
     return { type: 'CalendarEvent', using: [CALENDARS], accountId: this.calendars.accountId, options }
   }
 
-  /** Stores a new event or task. The mail server itself refuses a second one with its uid. */
-  create(entry: JsonObject, options: JsonObject, words: WriteWords): Promise<Confirmed> {
-    const { connection, isMainPeer } = this.calendars
-    const kept = withPlainNotes(isMainPeer ? withDayForms(entry) : entry)
-    return createObject(connection, this.#about(options), kept, words)
+  /** Stores a new event or task. The mail server itself rejects a second one with the same uid. */
+  create(entry: JsonObject, options: JsonObject, failures: WriteFailures): Promise<WriteResult> {
+    const { connection, isStalwart } = this.calendars
+    const kept = withoutPlainTextType(isStalwart ? withAllDayForm(entry) : entry)
+    return createObject(connection, this.#about(options), kept, failures)
   }
 
   /**
-   * Changes an event or a task, and along with that, on the main peer, what it would lose or has misunderstood, such as where
-   * a series ends. It also takes the uid that a phone gave to a reminder for that of the entry, and refuses whatever is to
-   * be changed there: then the reminders lose theirs, which nobody sees.
+   * Changes an event or a task. On Stalwart, the change also includes what keeps the entry's file correct (`withFileForms`).
+   * Stalwart confuses the uid that a phone gave to a reminder with that of the entry, and rejects any change. Then these
+   * uids are removed, which nobody notices.
    */
-  async update(written: WrittenEntry, id: string, change: JsonObject, words: WriteWords): Promise<Confirmed> {
-    const { connection, isMainPeer } = this.calendars
-    const told = this.#forms.get(id)
-    this.#forms.delete(id)
-    const read = () => told ?? this.#readForms(id)
+  async update(written: WrittenEntry, id: string, change: JsonObject, failures: WriteFailures): Promise<WriteResult> {
+    const { connection, isStalwart } = this.calendars
+    const prefetched = this.#prefetchedForms.get(id)
+    this.#prefetchedForms.delete(id)
+    const readForms = () => prefetched ?? this.#readFileForm(id)
     const entry = written.entries.find((each) => each.id === id)
-    const isTelling = written.options?.sendSchedulingMessages === true
-    const patch = isMainPeer ? await withFileForms(entry, change, isTelling, read) : change
-    let isMistaken = false
+    const notifiesGuests = written.options?.sendSchedulingMessages === true
+    const patch = isStalwart ? await withFileForms(entry, change, notifiesGuests, readForms) : change
+    let hasUidError = false
     const rejected = (error: JsonObject) => {
-      isMistaken = namesUid(error)
-      return words.rejected(error)
+      hasUidError = isUidRejected(error)
+      return failures.rejected(error)
     }
     try {
-      return await updateObject(connection, written, id, patch, { ...words, rejected })
+      return await updateObject(connection, written, id, patch, { ...failures, rejected })
     } catch (error) {
-      const uids = isMistaken ? withoutReminderUids(await read()) : {}
-      if (Object.keys(uids).length === 0) throw error
+      const uidPatch = hasUidError ? withoutReminderUids(await readForms()) : {}
+      if (Object.keys(uidPatch).length === 0) throw error
       const change = applyOverride(patch, withoutReminderUids(patch))
-      return updateObject(connection, written, id, mergeOverride(uids, change), words)
+      return updateObject(connection, written, id, mergeOverride(uidPatch, change), failures)
     }
   }
 
-  async #readForms(id: string): Promise<JsonObject> {
-    const read = await this.calendars.call('CalendarEvent/get', { ids: [id], properties: FILE_FORMS })
-    return foundObject(read, id) ?? {}
+  async #readFileForm(id: string): Promise<JsonObject> {
+    const read = await this.calendars.call('CalendarEvent/get', { ids: [id], properties: FILE_FORM_PROPERTIES })
+    return objectIn(read, id) ?? {}
   }
 
   /**
-   * None in an account that somebody else shares. The main peer leaves out each address that the user has got since the
-   * first look at a calendar, though it takes part under those as well.
+   * Returns the addresses with which the user takes part in events. A shared account has none. Stalwart doesn't return those
+   * that were added after the first use of the calendar, though they work, too.
    */
   async identities(): Promise<JsonObject[]> {
-    const { connection, accountId, isMainPeer } = this.calendars
+    const { connection, accountId, isStalwart } = this.calendars
     const call = readCall(connection, accountId, IDENTITIES)
     const read = call('ParticipantIdentity/get', { ids: null })
-    const senders = isMainPeer ? call('Identity/get', { ids: null, properties: ['name', 'email'] }) : undefined
-    const later = senders?.then(({ list }) => (Array.isArray(list) ? list.filter(object) : [])).catch(() => [])
+    const senders = isStalwart ? call('Identity/get', { ids: null, properties: ['name', 'email'] }) : undefined
+    const addedLater = senders?.then(({ list }) => (Array.isArray(list) ? list.filter(isObject) : [])).catch(() => [])
     const { list } = await read.catch((error) => {
-      if (error instanceof Failure && error.code === OF_OWNER) return { list: [] }
+      if (error instanceof Failure && error.code === OWNER_ONLY) return { list: [] }
       throw error
     })
     if (!Array.isArray(list)) throw eventUncertain()
-    const known = list.filter(object)
-    if (known.length === 0 || !later) return known
-    const isNew = ({ email }: JsonObject) => known.every((one) => address(one.calendarAddress) !== address(email))
-    const added = (await later).filter(isNew)
-    return [...known, ...added.map(({ name, email }) => ({ name, calendarAddress: `mailto:${email}` }))]
+    const listed = list.filter(isObject)
+    if (listed.length === 0 || !addedLater) return listed
+    const isMissing = ({ email }: JsonObject) =>
+      listed.every((identity) => normalizeAddress(identity.calendarAddress) !== normalizeAddress(email))
+    const added = (await addedLater).filter(isMissing)
+    return [...listed, ...added.map(({ name, email }) => ({ name, calendarAddress: `mailto:${email}` }))]
   }
 
-  /** Who invites to what is planned here: the user, or whoever shares the account, since the answers come there. */
+  /** Returns who organizes new events: the user, or the owner of a shared account, since that one receives the replies. */
   async organizers(): Promise<JsonObject[]> {
     const { accountId, connection } = this.calendars
     const { calendarAccounts, primaryCalendarAccountId } = connection.session
@@ -211,35 +246,38 @@ export class CalendarActions {
     return shared && identities.length === 0 ? [{ calendarAddress: `mailto:${shared.name}` }] : identities
   }
 
-  /** Reads what the next question for `rights` needs to know, in one request with what is read next. */
+  /** Requests what `rights` needs in the same batch as the next reads. */
   expectRights(): void {
-    this.#listed = underWay(this.calendars.calendars())
+    this.#calendarList = awaitLater(this.calendars.calendars())
   }
 
   /**
-   * Refuses a change of an event that somebody else organizes, or in a calendar that does not allow it. Some changes are
-   * the user's own affair, whoever organizes it (`isOwnAffair`): to remove an event, or to be done with a task.
+   * Throws if the user must not change an event, because somebody else organizes it or its calendar doesn't allow it.
+   * `isOwnAffair` is for changes that don't concern the organizer, such as deleting an event or completing a task.
    */
   async rights(event: JsonObject | undefined, desiredIds = memberIds(event), isOwnAffair = false): Promise<void> {
-    if (event && !isOwnAffair && isElsewhere(event))
+    if (event && !isOwnAffair && isOrganizedElsewhere(event))
       throw new Failure(
         403,
         'EVENT_ORIGIN',
         'This event is organized elsewhere or its origin could not be verified. Its shared details cannot be edited here.',
       )
-    const listed = this.#listed ?? this.calendars.calendars()
-    this.#listed = undefined
+    const listed = this.#calendarList ?? this.calendars.calendars()
+    this.#calendarList = undefined
     const { items } = await listed
     const memberships = new Set([...memberIds(event), ...desiredIds])
     const calendars = [...memberships].map((id) => items.find((calendar) => calendar.id === id)?.myRights)
     const owners = participantsOf(event ?? {}).filter(({ roles }) => trueKeys(roles).includes('owner'))
-    const isOwn = owners.length === 0 || calendars.every((may) => may?.mayWriteAll) || (await this.#isAmong(owners))
-    const allowed = calendars.every((may) => may?.mayReadItems && (may.mayWriteAll || (may.mayWriteOwn && isOwn)))
+    const isOwn =
+      owners.length === 0 || calendars.every((rights) => rights?.mayWriteAll) || (await this.#isAmong(owners))
+    const allowed = calendars.every(
+      (rights) => rights?.mayReadItems && (rights.mayWriteAll || (rights.mayWriteOwn && isOwn)),
+    )
     if (calendars.length === 0 || !allowed)
       throw new Failure(403, 'EVENT_PERMISSION', 'A calendar does not allow this event change.')
   }
 
-  /** Whether the user could change an event, to tell before anything is tried. */
+  /** Whether the user is allowed to change an event. */
   async mayChange(event: JsonObject, isOwnAffair = false): Promise<boolean> {
     try {
       this.permitWriting()
@@ -252,156 +290,159 @@ export class CalendarActions {
   }
 
   /**
-   * The revision of what somebody is shown who edits an event. Guests answer and reminders are seen meanwhile, and saving
-   * leaves all that as it is.
+   * Returns the revision of what the user sees while editing an event. It doesn't depend on replies of guests and dismissed
+   * reminders: they may change meanwhile, and saving keeps them.
    */
   revisionOf(event: JsonObject): string {
     const { alerts } = event
-    const lasting = { ...withoutAnswers(event), ...(object(alerts) && { alerts: chosenAlerts(alerts) }) }
-    return calendarContentFingerprint(lasting, this.calendars.isMainPeer)
+    const lasting = { ...withoutReplies(event), ...(isObject(alerts) && { alerts: chosenAlerts(alerts) }) }
+    return calendarContentFingerprint(lasting, this.calendars.isStalwart)
   }
 
   permitReminders(patch: JsonObject, stored: JsonObject): void {
-    if (!this.ownReminders && 'alerts' in patch && !same(patch.alerts, stored.alerts)) throw noReminders()
+    if (!this.ownReminders && 'alerts' in patch && !isSameJson(patch.alerts, stored.alerts)) throw remindersForbidden()
   }
 
   async #isAmong(owners: JsonObject[]): Promise<boolean> {
-    const own = (await this.identities()).map(({ calendarAddress }) => address(calendarAddress))
+    const own = (await this.identities()).map(({ calendarAddress }) => normalizeAddress(calendarAddress))
     return owners.map(participantAddress).some((owner) => owner !== '' && own.includes(owner))
   }
 
   /**
-   * A change of a series, with what it means for its exceptions: they go along with their dates, the guests are the same
-   * on every date, and where exceptions stand alone, what they have in common with the series stays in common.
+   * Adds the necessary changes of the exceptions to a change of a series. They move with their occurrences, and changes that
+   * they inherit are made there, too.
    */
   async withExceptions(series: JsonObject, patch: JsonObject, { state }: Snapshot): Promise<JsonObject> {
-    const { isMainPeer } = this.calendars
+    const { isStalwart } = this.calendars
     if (!series.recurrenceOverrides || 'recurrenceOverrides' in patch) return patch
-    const kept = exceptionsAfter(await this.onOneClock(series, state), patch, isMainPeer)
-    const recurrenceOverrides = movedExceptions(series, { ...series, ...patch }, kept)
-    return same(recurrenceOverrides, series.recurrenceOverrides) ? patch : { ...patch, recurrenceOverrides }
+    const kept = exceptionsAfterChange(await this.inSingleZone(series, state), patch, isStalwart)
+    const recurrenceOverrides = moveExceptions(series, { ...series, ...patch }, kept)
+    return isSameJson(recurrenceOverrides, series.recurrenceOverrides) ? patch : { ...patch, recurrenceOverrides }
   }
 
   /**
-   * A series whose exceptions all have their start on its own clock. The main peer shows the zone of an exception only
-   * in its list of dates, and forgets it with the next write, whatever that changes. They also tell whether they are for all
-   * dates that follow, as does their file alone.
+   * Returns a series with the starts of all exceptions in its own zone. Stalwart returns the zone of an exception only for
+   * the listed occurrence, and loses it with the next change of the series. The exceptions also get their ranges, which
+   * only the file form has.
    */
-  async onOneClock(series: JsonObject, state: string, changed = eventChanged): Promise<JsonObject> {
-    if (!this.calendars.isMainPeer || !series.timeZone) return series
+  async inSingleZone(series: JsonObject, state: string, changedError = eventChanged): Promise<JsonObject> {
+    if (!this.calendars.isStalwart || !series.timeZone) return series
     const zone = String(series.timeZone)
     const overrides = overridesOf(series)
-    const days = Object.entries(overrides)
-      .filter(([, patch]) => !patch.excluded && Object.keys(patch).length > 0)
-      .map(([date, { start }]) => String(start ?? date).slice(0, 10))
-    if (days.length === 0) return series
+    const changedDays = Object.entries(overrides)
+      .filter(([, patch]) => isChangedDate(patch))
+      .map(([recurrenceId, { start }]) => String(start ?? recurrenceId).slice(0, 10))
+    if (changedDays.length === 0) return series
     const id = String(series.id)
-    const forms = underWay(this.#readForms(id))
-    this.#forms.set(id, forms)
-    const placed = { ...overrides }
-    for (const span of yearsOf(days)) {
-      for await (const date of this.dates(series, span, zone, state, changed)) {
-        const patch = overrideAt(series, date.recurrenceId)
-        if (!patch || !hasOwnClock(date, patch, zone)) continue
-        const { start, due } = onClockOf(series, date)
-        placed[String(date.recurrenceId)] = { ...patch, start, ...(patch.due !== undefined && { due }) }
+    const forms = awaitLater(this.#readFileForm(id))
+    this.#prefetchedForms.set(id, forms)
+    const converted = { ...overrides }
+    for (const span of spansOf(changedDays)) {
+      for await (const occurrence of this.occurrencesBetween(series, span, zone, state, changedError)) {
+        const patch = overrideAt(series, occurrence.recurrenceId)
+        if (!patch || !hasOwnZone(occurrence, patch, zone)) continue
+        const { start, due } = inZoneOf(series, occurrence)
+        converted[String(occurrence.recurrenceId)] = { ...patch, start, ...(patch.due !== undefined && { due }) }
       }
     }
-    return { ...series, recurrenceOverrides: keptForFollowing(placed, await forms) }
+    return { ...series, recurrenceOverrides: withKeptRanges(converted, await forms) }
   }
 
-  /** Finds one date of a series as the server lists it after a write. */
+  /** Returns an occurrence as the server lists it after a write, or throws if it doesn't. */
   async verifyOccurrence(series: JsonObject, expected: JsonObject, state: string): Promise<JsonObject> {
     const { start, timeZone, recurrenceId } = expected
     const day = String(start).slice(0, 10)
     const zone = timeZone ? String(timeZone) : 'UTC'
-    const dates = this.dates(series, [day, day], zone, state, eventUncertain)
-    for await (const date of dates) if (date.recurrenceId === recurrenceId) return date
+    const occurrences = this.occurrencesBetween(series, [day, day], zone, state, eventUncertain)
+    for await (const occurrence of occurrences) if (occurrence.recurrenceId === recurrenceId) return occurrence
     throw eventUncertain()
   }
 
   /**
-   * The dates of a series from one day to another, and around them, as long as it stays as it was in a state. There may be
-   * so many that the last are not looked at, unless `endless` refuses that.
+   * Yields the occurrences of a series between two days and shortly before and after. Throws `changedError` if the series
+   * isn't the same as in `state`. If there are too many, the last ones are missing, or `tooManyError` is thrown if given.
    */
-  async *dates(
+  async *occurrencesBetween(
     series: JsonObject,
     [first, last]: [string, string],
-    zone: string,
+    timeZone: string,
     state: string,
-    changed: () => Failure,
-    endless?: () => Failure,
+    changedError: () => Failure,
+    tooManyError?: () => Failure,
   ) {
     const filter = {
       uid: series.uid,
       after: `${Temporal.PlainDate.from(first).subtract({ days: 2 })}T00:00:00`,
       before: `${Temporal.PlainDate.from(last).add({ days: 3 })}T00:00:00`,
     }
-    for (let page = 0, position = 0; page < MOST_PAGES; page++) {
-      const args = { filter, timeZone: zone, expandRecurrences: true, position, limit: PAGE, calculateTotal: true }
+    for (let pageCount = 0, position = 0; pageCount < MAX_PAGES; pageCount++) {
+      const args = { filter, timeZone, expandRecurrences: true, position, limit: PAGE_SIZE, calculateTotal: true }
       const query = this.calendars.call('CalendarEvent/query', args)
-      const [found, read] = await Promise.all([query, this.calendars.readEvents(fromAnswer(query, '/ids'), zone)])
-      if (!Array.isArray(found.ids)) throw changed()
-      if (found.ids.length === 0) return
-      if (!(await this.calendars.areSame([String(series.id)], state, read.state))) throw changed()
+      const [page, read] = await Promise.all([
+        query,
+        this.calendars.readEvents(resultReference(query, '/ids'), timeZone),
+      ])
+      if (!Array.isArray(page.ids)) throw changedError()
+      if (page.ids.length === 0) return
+      if (!(await this.calendars.areSame([String(series.id)], state, read.state))) throw changedError()
       yield* read.list.filter((row) => row.uid === series.uid && (row.baseEventId ?? row.id) === series.id)
-      position += found.ids.length
-      if (whole(found.total) && position >= found.total) return
+      position += page.ids.length
+      if (isWholeNumber(page.total) && position >= page.total) return
     }
-    if (endless) throw endless()
+    if (tooManyError) throw tooManyError()
   }
 }
 
-/** Whether a date lies in a zone that its exception does not tell. Dates of tasks are listed in the zone asked for. */
-function hasOwnClock(date: JsonObject, { start }: JsonObject, zone: string): boolean {
-  const isElsewhere = date.timeZone !== zone || (start !== undefined && start !== date.start)
-  if (date['@type'] !== 'Task') return Boolean(date.timeZone) && isElsewhere
-  return date.taskRecurrenceUnverified === false && Boolean(start) && start !== date.start
+/** Whether an occurrence has a zone that its exception lacks. Occurrences of tasks are listed in the requested zone. */
+function hasOwnZone(occurrence: JsonObject, { start }: JsonObject, zone: string): boolean {
+  const isElsewhere = occurrence.timeZone !== zone || (start !== undefined && start !== occurrence.start)
+  if (occurrence['@type'] !== 'Task') return Boolean(occurrence.timeZone) && isElsewhere
+  return occurrence.taskRecurrenceUnverified === false && Boolean(start) && start !== occurrence.start
 }
 
-/** The spans in which days lie, each within what a mail server lists at once. */
-function yearsOf(days: string[]): [first: string, last: string][] {
+/** Groups days into spans, each short enough for a mail server to list at once. */
+function spansOf(days: string[]): [first: string, last: string][] {
   const spans: [string, string][] = []
   for (const day of days.sort()) {
     const span = spans.at(-1)
-    if (span && day <= Temporal.PlainDate.from(span[0]).add({ days: LONGEST_SPAN }).toString()) span[1] = day
+    if (span && day <= Temporal.PlainDate.from(span[0]).add({ days: MAX_SPAN_DAYS }).toString()) span[1] = day
     else spans.push([day, day])
   }
   return spans
 }
 
-/** Whether somebody else may be the one who decides on an event. A task without guests concerns nobody else. */
-function isElsewhere(event: JsonObject): boolean {
+/** Whether somebody else may organize an event. A task without guests only concerns the user. */
+function isOrganizedElsewhere(event: JsonObject): boolean {
   const { isOrigin, replyTo, organizerCalendarAddress } = event
   if (event['@type'] === 'Task' && organizerCalendarAddress && !hasGuests(event)) return false
-  const hasReplyTo = object(replyTo) ? Object.keys(replyTo).length > 0 : Boolean(replyTo)
+  const hasReplyTo = isObject(replyTo) ? Object.keys(replyTo).length > 0 : Boolean(replyTo)
   const isShared = event['@type'] === 'Task' || participantsOf(event).length > 0 || hasReplyTo
   return isOrigin !== true && (isShared || Boolean(organizerCalendarAddress))
 }
 
 /**
- * Whether a write was refused for its uid. A new event is there then: a first request for it has come in meanwhile, or the
- * mail server does not find it yet.
+ * Whether a write was rejected because of its uid. Then the new event already exists: an earlier request has created it,
+ * but its response got lost or the mail server doesn't find the event yet.
  */
-export function namesUid({ properties }: JsonObject): boolean {
+export function isUidRejected({ properties }: JsonObject): boolean {
   return Array.isArray(properties) && properties.includes('uid')
 }
 
 /**
- * Whether the mail server does not pass on what a guest does. Once another guest has answered for one date on a phone, and
- * the organizer has changed the series on another, that date has no place for anybody else: then the main peer refuses
- * whatever would have to be told of any date.
+ * Whether a write was rejected because the mail server can't send the reply of a guest. That happens after another guest
+ * has replied to a single occurrence on a phone and the organizer has changed the series on another. The occurrence then
+ * lacks all other guests, and Stalwart rejects their replies to any occurrence.
  */
-export function isUnpassable({ properties }: JsonObject): boolean {
+export function isReplyRejected({ properties }: JsonObject): boolean {
   return Array.isArray(properties) && properties.includes('participants')
 }
 
-/** What is said when a write of events does not go as asked. */
-export const EVENT_WORDS: WriteWords = {
+/** The errors for failed writes of events. */
+export const EVENT_WRITE_FAILURES: WriteFailures = {
   changed: eventChanged,
-  lost: eventUncertain,
+  noResponse: eventUncertain,
   rejected(error) {
-    if (namesUid(error)) return eventUncertain()
+    if (isUidRejected(error)) return eventUncertain()
     return new Failure(
       error.type === 'forbidden' ? 403 : 400,
       'EVENT_REJECTED',

@@ -1,50 +1,47 @@
-import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
-import { pointer } from '../../../shared/lib/json-pointer.ts'
-import { isHost } from '../entries/series-guests.ts'
+import { overridesOf, withOverrides } from '../../../shared/calendar/calendar-overrides.ts'
+import { asObject, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { escapePointer } from '../../../shared/lib/json-pointer.ts'
+import { convertedPath, convertedProperties, fileFormOf, parametersOf } from '../entries/file-form.ts'
+import { isOrganizer } from '../entries/series-guests.ts'
 
 /**
- * Whether the main peer would pass over somebody who is to hear of a change: once guests have declined, their calendars keep
- * what was before, also when they come after all.
+ * Whether guests have declined an event or one of its occurrences. Stalwart doesn't notify them of changes: their calendars
+ * would keep the old version, even if they come after all.
  */
-export function hasDeclined(event: JsonObject): boolean {
+export function hasDeclinedGuests(event: JsonObject): boolean {
   return declinedIds(event).length > 0 || Object.values(overridesOf(event)).some((date) => declinedIds(date).length > 0)
 }
 
-/** A change of an event that also tells those who have declined. `stored` holds the event's form as a file. */
-export function tellingDeclined(event: JsonObject, change: JsonObject, stored: JsonObject): JsonObject {
-  const dates = Object.entries(overridesOf(change)).map(([date, exception]) => [
-    date,
-    { ...exception, ...forcedMail(exception, {}) },
-  ])
+/** Returns a change of which guests who have declined are notified, too. `stored` is the event with its file form. */
+export function notifyingDeclined(event: JsonObject, change: JsonObject, stored: JsonObject): JsonObject {
   return {
-    ...change,
-    ...forcedMail({ ...event, ...change }, stored),
-    ...(dates.length > 0 && { recurrenceOverrides: Object.fromEntries(dates) }),
+    ...withOverrides(change, (exception) => ({ ...exception, ...forceMail(exception, {}) })),
+    ...forceMail({ ...event, ...change }, stored),
   }
 }
 
 function declinedIds({ participants }: JsonObject): string[] {
-  const places = Object.entries(object(participants) ? participants : {})
-  const isDeclined = (guest: unknown) => object(guest) && guest.participationStatus === 'declined' && !isHost(guest)
-  return places.flatMap(([id, guest]) => (isDeclined(guest) ? [id] : []))
+  const isDeclined = (guest: unknown) =>
+    isObject(guest) && guest.participationStatus === 'declined' && !isOrganizer(guest)
+  return Object.entries(asObject(participants)).flatMap(([id, guest]) => (isDeclined(guest) ? [id] : []))
 }
 
-/** The mark by which a file asks for that. It stands only in the form as a file, and is gone once everybody was told. */
-function forcedMail(event: JsonObject, { iCalendar }: JsonObject): JsonObject {
-  const known = object(iCalendar) && object(iCalendar.convertedProperties) ? iCalendar.convertedProperties : undefined
-  const marks = declinedIds(event).map((id) => {
-    const name = `participants/${pointer(id)}/calendarAddress`
-    const { parameters, ...form } = object(known?.[name]) ? known[name] : {}
-    return [name, { ...form, parameters: { ...(object(parameters) && parameters), 'schedule-force-send': 'REQUEST' } }]
+/**
+ * Returns a patch by which Stalwart sends mail to the guests who have declined (RFC 6638, section 7.2). It can only be set
+ * in the file form, and is gone once the mail has been sent.
+ */
+function forceMail(event: JsonObject, stored: JsonObject): JsonObject {
+  const addresses = declinedIds(event).map((id) => {
+    const member = `participants/${escapePointer(id)}/calendarAddress`
+    const parameters = { ...parametersOf(stored, member), 'schedule-force-send': 'REQUEST' }
+    return [member, { ...asObject(convertedProperties(stored)[member]), parameters }] as const
   })
-  if (marks.length === 0) return {}
-  if (known)
-    return Object.fromEntries(
-      marks.map(([name, mark]) => [`iCalendar/convertedProperties/${pointer(String(name))}`, mark]),
-    )
-  const convertedProperties = Object.fromEntries(marks)
-  return object(iCalendar)
-    ? { 'iCalendar/convertedProperties': convertedProperties }
-    : { iCalendar: { name: 'vevent', convertedProperties } }
+  if (addresses.length === 0) return {}
+  const { iCalendar } = stored
+  if (isObject(fileFormOf(stored).convertedProperties))
+    return Object.fromEntries(addresses.map(([member, property]) => [convertedPath(member), property]))
+  const added = Object.fromEntries(addresses)
+  return isObject(iCalendar)
+    ? { 'iCalendar/convertedProperties': added }
+    : { iCalendar: { name: 'vevent', convertedProperties: added } }
 }

@@ -3,14 +3,14 @@ import type {
   AddressBookManagerView,
   ContactActionResult,
 } from '../../../shared/contacts/contacts.ts'
-import { type JsonObject, object, text } from '../../../shared/lib/json.ts'
+import { type JsonObject, asObject, isNonEmptyString } from '../../../shared/lib/json.ts'
 import { variants } from '../../../shared/lib/record.ts'
-import { foundObjects, invalidAnswer, isIdList } from '../../jmap/answers.ts'
+import { objectsIn, invalidResponse, isIdList } from '../../jmap/responses.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { destroyEmptied } from '../../jmap/destroy-emptied.ts'
+import { destroyContainer } from '../../jmap/destroy-container.ts'
 import { isId } from '../../jmap/ids.ts'
-import { createObject, destroyObject, updateObject, type WriteWords, writeOptions } from '../../jmap/object-write.ts'
+import { createObject, destroyObject, updateObject, type WriteFailures, writeOptions } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { cardPatch } from '../cards/card-patch.ts'
 import { singleLine } from '../cards/card-rows.ts'
@@ -42,8 +42,8 @@ export class AddressBookActions {
     const { connection, accountId } = this.#contacts
     const properties = ['id', 'name', 'isDefault', 'myRights']
     const answer = await this.#contacts.call('AddressBook/get', { properties })
-    const items = foundObjects(answer, 'Address books could not load.').map(managedBook)
-    if (typeof answer.state !== 'string') throw invalidAnswer('Address books could not load.')
+    const items = objectsIn(answer, 'Address books could not load.').map(managedBook)
+    if (typeof answer.state !== 'string') throw invalidResponse('Address books could not load.')
     const account = connection.session.contactAccounts.find(({ id }) => id === accountId)
     return { state: answer.state, mayCreate: account?.mayCreateAddressBook === true, items }
   }
@@ -75,13 +75,13 @@ export class AddressBookActions {
     if (!view.mayCreate) throw denied('This account does not allow creating address books.')
     checkName(name.trim(), view)
     const book = { name: name.trim(), isSubscribed: true }
-    const { id } = await createObject(this.#contacts.connection, this.#at(view), book, words)
+    const { id } = await createObject(this.#contacts.connection, this.#at(view), book, failures)
     return { id }
   }
 
   async #rename({ id }: Book, name: string, view: AddressBookManagerView) {
     checkName(name, view)
-    await updateObject(this.#contacts.connection, this.#at(view), id, { name }, words)
+    await updateObject(this.#contacts.connection, this.#at(view), id, { name }, failures)
     return { id }
   }
 
@@ -95,26 +95,26 @@ export class AddressBookActions {
     if (ids.length > 0)
       throw notEmpty('This address book contains contacts. Move them to another book before deleting it.')
     const written = { ...this.#at(view), options: { onDestroyRemoveContents: false } }
-    await destroyEmptied(
+    await destroyContainer(
       id,
-      { call: this.#contacts.call, type: 'ContactCard', member: 'addressBookIds', home: homeOf(view, id) },
-      () => destroyObject(this.#contacts.connection, written, id, words),
+      { call: this.#contacts.call, type: 'ContactCard', idsProperty: 'addressBookIds', defaultId: homeOf(view, id) },
+      () => destroyObject(this.#contacts.connection, written, id, failures),
       (card, places) => this.#move(card, places),
     )
     return { id }
   }
 
   async #move(id: string, places: JsonObject): Promise<void> {
-    const { connection, accountId, isMainPeer } = this.#contacts
+    const { connection, accountId, isStalwart } = this.#contacts
     const { state, list } = await contactSnapshot(this.#contacts, [id])
     const cards = { type: 'ContactCard', using: [CONTACTS], accountId, state }
-    for (const card of list) await updateObject(connection, cards, id, cardPatch(card, places, isMainPeer), words)
+    for (const card of list) await updateObject(connection, cards, id, cardPatch(card, places, isStalwart), failures)
   }
 
   async #makeDefault({ id, myRights }: Book, view: AddressBookManagerView) {
     if (!myRights.mayWrite) throw denied('Choose a writable address book for new contacts.')
     const options = { onSuccessSetIsDefault: id }
-    await writeOptions(this.#contacts.connection, { ...this.#at(view), options }, words)
+    await writeOptions(this.#contacts.connection, { ...this.#at(view), options }, failures)
     // The answer does not tell whether it was done.
     const { items } = await this.manager()
     if (!items.some((book) => book.id === id && book.isDefault))
@@ -127,9 +127,9 @@ export class AddressBookActions {
   }
 }
 
-const words: WriteWords = {
+const failures: WriteFailures = {
   changed,
-  lost: uncertain,
+  noResponse: uncertain,
   rejected: ({ type }) =>
     type === 'addressBookHasContents'
       ? notEmpty('This address book now contains contacts. Reload before continuing.')
@@ -137,7 +137,7 @@ const words: WriteWords = {
 }
 
 function managedBook({ id, name, isDefault, myRights }: JsonObject): Book {
-  const { mayShare, mayRead, mayWrite, mayDelete } = object(myRights) ? myRights : {}
+  const { mayShare, mayRead, mayWrite, mayDelete } = asObject(myRights)
   return {
     id: String(id),
     name: typeof name === 'string' ? name : '',
@@ -163,7 +163,7 @@ function checkName(name: string, { items }: AddressBookManagerView): void {
 }
 
 function isBookName(value: unknown): value is string {
-  if (!text(value)) return false
+  if (!isNonEmptyString(value)) return false
   const name = value.trim()
   return name !== '' && singleLine(name, LONGEST_NAME) && singleLine(value, Number.POSITIVE_INFINITY)
 }

@@ -1,9 +1,9 @@
-import { AccessLists, type SharedKind } from '../../jmap/access-lists.ts'
+import { AccessLists, type Shareable } from '../../jmap/access-lists.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { ContactsJmap } from '../cards/contacts-jmap.ts'
 
-const addressBook: SharedKind = {
+const addressBook: Shareable = {
   type: 'AddressBook',
   using: [CONTACTS],
   properties: [],

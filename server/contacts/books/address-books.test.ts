@@ -2,7 +2,7 @@ import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { startMailServer } from '../../../mailserver/server.ts'
 import type { ContactCard } from '../../../mailserver/store/contacts.ts'
 import type { ShareDetail } from '../../../shared/accounts/sharing.ts'
-import { serviceFor } from '../../jmap/testing.ts'
+import { connectionFor } from '../../jmap/testing.ts'
 import { person } from '../testing.ts'
 import { AddressBookActions } from './address-book-actions.ts'
 import { addressBookSharing } from './address-book-sharing.ts'
@@ -16,7 +16,7 @@ type Login = Record<'login' | 'password' | 'displayName', string>
 
 const mail = await startMailServer({ accounts: [anna, ben, cleo], rateLimits: false })
 const { contacts, id: accountId } = mail.account(anna.login)
-const connectionOf = async (user: Login) => await serviceFor(mail, user)
+const connectionOf = async (user: Login) => await connectionFor(mail, user)
 const own = await connectionOf(anna)
 const books = new AddressBookActions(own, accountId)
 beforeEach(() => mail.faults.clear())

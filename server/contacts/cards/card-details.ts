@@ -1,7 +1,7 @@
 import { anniversaryInput } from '../../../shared/contacts/contact-dates.ts'
 import type { ContactPostalAddress, ContactStructure } from '../../../shared/contacts/contact-structures.ts'
 import type { ContactDetails } from '../../../shared/contacts/contacts.ts'
-import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
+import { type JsonObject, isObject, asObject, trueKeys } from '../../../shared/lib/json.ts'
 import { categoriesOf, entriesOf, textOf } from './card-rows.ts'
 
 /** What the details and the editor show of a card. */
@@ -23,9 +23,9 @@ export function contactDetails(card: JsonObject): ContactDetails {
 
 /** A stored name or address in its parts, each of which remembers where it stood. */
 export function contactStructure(stored: unknown): ContactStructure {
-  const { components, isOrdered, defaultSeparator } = object(stored) ? stored : {}
+  const { components, isOrdered, defaultSeparator } = asObject(stored)
   const parts = (Array.isArray(components) ? components : []).flatMap((component, index) =>
-    object(component)
+    isObject(component)
       ? { key: String(index), sourceIndex: index, kind: textOf(component.kind), value: textOf(component.value) }
       : [],
   )
@@ -36,7 +36,7 @@ export function contactStructure(stored: unknown): ContactStructure {
   }
 }
 
-/** So other programs write the ends of lines and quotation marks, which the main peer keeps as they came. */
+/** So other programs write the ends of lines and quotation marks, which Stalwart keeps as they came. */
 export function addressText(full: string): string {
   return full.replaceAll('^n', '\n').replaceAll("^'", '"')
 }

@@ -1,5 +1,5 @@
-import { type JsonObject, object, objectOf } from '../../../shared/lib/json.ts'
-import { pointer, unescapePointer } from '../../../shared/lib/json-pointer.ts'
+import { type JsonObject, isObject, asObject } from '../../../shared/lib/json.ts'
+import { escapePointer, unescapePointer } from '../../../shared/lib/json-pointer.ts'
 import { memberPatch } from '../../jmap/patches.ts'
 import { ALL_COLLECTIONS } from './card-members.ts'
 import { entriesOf, textOf } from './card-rows.ts'
@@ -22,15 +22,15 @@ const LABELLED = { phones: 'number', emails: 'address', links: 'uri', addresses:
  * whole, with the labels as lines. Nothing goes by itself either: an entry that is taken out singly leaves an empty one
  * behind.
  */
-export function cardPatch(card: JsonObject, { vCard: given, ...wanted }: JsonObject, isMainPeer: boolean): JsonObject {
+export function cardPatch(card: JsonObject, { vCard: given, ...wanted }: JsonObject, isStalwart: boolean): JsonObject {
   const next = { ...card, ...wanted }
-  const after = forOtherPrograms({ ...next, vCard: extrasAfter(card, next, given) }, isMainPeer)
+  const after = forOtherPrograms({ ...next, vCard: extrasAfter(card, next, given) }, isStalwart)
   const changed = [...Object.keys(wanted), 'phones', 'emails', 'addresses'].filter(
     (name) => !isSame(card[name], after[name]),
   )
-  const extras = objectOf(after.vCard)
-  if (changed.length === 0 && isSame(objectOf(card.vCard), extras)) return {}
-  const paths = Object.keys(objectOf(extras.convertedProperties))
+  const extras = asObject(after.vCard)
+  if (changed.length === 0 && isSame(asObject(card.vCard), extras)) return {}
+  const paths = Object.keys(asObject(extras.convertedProperties))
   const told = ALL_COLLECTIONS.filter((name) => paths.some((path) => path.startsWith(`${name}/`)))
   const members = [...new Set([...changed, ...told])].map((name) => [name, after[name] ?? null])
   const { vCard, ...written } = asPhoneGroup(withLabelLines({ ...Object.fromEntries(members), vCard: extras }))
@@ -39,17 +39,17 @@ export function cardPatch(card: JsonObject, { vCard: given, ...wanted }: JsonObj
 
 /** What the vCard of a card holds beside JSContact after a change, with what the change itself brings along. */
 function extrasAfter(card: JsonObject, after: JsonObject, given: unknown): JsonObject {
-  const { convertedProperties, properties: _, ...others } = objectOf(card.vCard)
+  const { convertedProperties, properties: _, ...others } = asObject(card.vCard)
   const lines = linesAfter(card, after)
   const kept: JsonObject = lines.length > 0 ? { ...others, properties: lines } : others
-  const { convertedProperties: added, ...rest } = given === undefined ? kept : objectOf(given)
-  const origins = { ...objectOf(convertedProperties) }
+  const { convertedProperties: added, ...rest } = given === undefined ? kept : asObject(given)
+  const origins = { ...asObject(convertedProperties) }
   // A name that was made of its parts is not any more.
-  if (!isSame(objectOf(card.name).full, objectOf(after.name).full)) delete origins['name/full']
+  if (!isSame(asObject(card.name).full, asObject(after.name).full)) delete origins['name/full']
   // Nor is another picture of the same kind.
   for (const [id, { uri }] of entriesOf(card.media))
-    if (uri !== objectOf(objectOf(after.media)[id]).uri) delete origins[`media/${pointer(id)}/uri`]
-  return { ...rest, convertedProperties: { ...origins, ...objectOf(added) } }
+    if (uri !== asObject(asObject(after.media)[id]).uri) delete origins[`media/${escapePointer(id)}/uri`]
+  return { ...rest, convertedProperties: { ...origins, ...asObject(added) } }
 }
 
 /** A card whose numbers and addresses are called and marked so that no program loses them or their use. */
@@ -58,11 +58,11 @@ export function withPlainEntries<Card extends JsonObject>(card: Card): Card {
 }
 
 /**
- * The main peer writes the text of an address in quotation marks, and others take one within it for its end, and the rest for
+ * Stalwart writes the text of an address in quotation marks, and others take one within it for its end, and the rest for
  * parts of the address. They write "^'" for it.
  */
 function withWrittenQuotes<Card extends JsonObject>(card: Card): Card {
-  if (!object(card.addresses)) return card
+  if (!isObject(card.addresses)) return card
   const addresses = entriesOf(card.addresses).map(([id, { full, ...address }]) => [
     id,
     full === undefined ? address : { ...address, full: textOf(full).replaceAll('"', "^'") },
@@ -71,12 +71,12 @@ function withWrittenQuotes<Card extends JsonObject>(card: Card): Card {
 }
 
 /** A card as it has to be written so that phones and other programs read it. */
-export function forOtherPrograms(given: JsonObject, isMainPeer: boolean): JsonObject {
-  const card = isMainPeer ? inReadableVersion(withPlainEntries(given)) : given
-  const { convertedProperties, ...vCard } = objectOf(card.vCard)
+export function forOtherPrograms(given: JsonObject, isStalwart: boolean): JsonObject {
+  const card = isStalwart ? inReadableVersion(withPlainEntries(given)) : given
+  const { convertedProperties, ...vCard } = asObject(card.vCard)
   const origins = originsIn(card, convertedProperties)
   // Where a phone has labelled anything, all labels are written as phones read them.
-  const isLabelled = isMainPeer || Object.keys(origins).some((path) => path.endsWith('/label'))
+  const isLabelled = isStalwart || Object.keys(origins).some((path) => path.endsWith('/label'))
   const told = isLabelled ? withNewLabels(card, origins) : origins
   return { ...card, vCard: { ...vCard, ...(Object.keys(told).length > 0 && { convertedProperties: told }) } }
 }
@@ -89,9 +89,9 @@ function withNewLabels(card: JsonObject, origins: JsonObject): JsonObject {
   const after = { ...origins }
   let number = 0
   for (const [map, member] of Object.entries(LABELLED))
-    for (const [id, entry] of Object.entries(objectOf(card[map]))) {
-      const path = `${map}/${pointer(id)}`
-      const { label, [member]: value } = objectOf(entry)
+    for (const [id, entry] of Object.entries(asObject(card[map]))) {
+      const path = `${map}/${escapePointer(id)}`
+      const { label, [member]: value } = asObject(entry)
       // KDE shows nothing that has a label of this kind, and would miss a number for a word that says nothing.
       if (label === undefined || value === undefined || isOther(label) || Object.hasOwn(after, `${path}/label`))
         continue
@@ -108,22 +108,22 @@ function withNewLabels(card: JsonObject, origins: JsonObject): JsonObject {
 
 /** Members of a card with the labels of phones as the lines that they were. */
 export function withLabelLines({ vCard, ...members }: JsonObject): JsonObject {
-  const { convertedProperties, properties, ...others } = objectOf(vCard)
-  const origins = { ...objectOf(convertedProperties) }
+  const { convertedProperties, properties, ...others } = asObject(vCard)
+  const origins = { ...asObject(convertedProperties) }
   const lines: unknown[] = []
   const withoutLabel = (path: string, entry: unknown) => {
-    const { group } = objectOf(objectOf(origins[path]).parameters)
-    const { label, ...rest } = objectOf(entry)
+    const { group } = asObject(asObject(origins[path]).parameters)
+    const { label, ...rest } = asObject(entry)
     if (group === undefined || label === undefined) return entry
     lines.push(['x-ablabel', { group }, 'text', label])
     delete origins[path]
     return rest
   }
-  const maps = ALL_COLLECTIONS.filter((map) => object(members[map])).map((map) => {
-    const entries = Object.entries(objectOf(members[map]))
+  const maps = ALL_COLLECTIONS.filter((map) => isObject(members[map])).map((map) => {
+    const entries = Object.entries(asObject(members[map]))
     return [
       map,
-      Object.fromEntries(entries.map(([id, entry]) => [id, withoutLabel(`${map}/${pointer(id)}/label`, entry)])),
+      Object.fromEntries(entries.map(([id, entry]) => [id, withoutLabel(`${map}/${escapePointer(id)}/label`, entry)])),
     ]
   })
   if (lines.length === 0) return { ...members, vCard }
@@ -137,9 +137,9 @@ export function withLabelLines({ vCard, ...members }: JsonObject): JsonObject {
 
 /** How a vCard wrote the entries that a card has, without what would spoil it. */
 export function originsIn(card: JsonObject, converted: unknown): JsonObject {
-  const kept = Object.entries(objectOf(converted)).filter(([path]) => {
+  const kept = Object.entries(asObject(converted)).filter(([path]) => {
     const steps = path.split('/').map(unescapePointer)
-    const valueAt = (to: string[]) => to.reduce<unknown>((whole, step) => objectOf(whole)[step], card)
+    const valueAt = (to: string[]) => to.reduce<unknown>((whole, step) => asObject(whole)[step], card)
     const [map, id = '', member = ''] = steps
     // A place or a time zone that stood beside an address would leave it, and become an address of its own.
     const isBeside = map === 'addresses' && ['coordinates', 'timeZone'].includes(member)

@@ -1,5 +1,5 @@
-import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
-import { plainLine } from '../../../shared/lib/plain-text.ts'
+import { type JsonObject, isObject, asObject, trueKeys } from '../../../shared/lib/json.ts'
+import { isPlainTextLine } from '../../../shared/lib/plain-text.ts'
 import { Failure } from '../../lib/failure.ts'
 
 const MOST_ROWS = 50
@@ -10,27 +10,25 @@ export type CardRow = JsonObject & { id: string }
 
 /** Text of one line and at most so many bytes; it may be empty. */
 export function singleLine(value: unknown, bytes: number): value is string {
-  return plainLine(value, bytes) && !value.includes('\t')
+  return isPlainTextLine(value, bytes) && !value.includes('\t')
 }
 
 /** The rows of a map, each under a key of its own. */
 export function isRowList(value: unknown): value is CardRow[] {
   if (!Array.isArray(value) || value.length > MOST_ROWS) return false
-  const keys = value.map((row) => (object(row) ? row.id : undefined))
+  const keys = value.map((row) => (isObject(row) ? row.id : undefined))
   return keys.every((key) => key !== '' && singleLine(key, LONGEST_KEY)) && new Set(keys).size === keys.length
 }
 
 /** The object under a key of a stored map, or an empty one. */
 export function entryOf(map: unknown, key: string): JsonObject {
-  const entry = object(map) && Object.hasOwn(map, key) ? map[key] : undefined
-  return object(entry) ? entry : {}
+  const entry = isObject(map) && Object.hasOwn(map, key) ? map[key] : undefined
+  return asObject(entry)
 }
 
 /** The objects of a stored map by their keys, which mail servers tell in another order each time. */
 export function entriesOf(map: unknown): [string, JsonObject][] {
-  const entries = Object.entries(object(map) ? map : {}).filter((entry): entry is [string, JsonObject] =>
-    object(entry[1]),
-  )
+  const entries = Object.entries(asObject(map)).filter((entry): entry is [string, JsonObject] => isObject(entry[1]))
   return entries.sort(([a], [b]) => (a < b ? -1 : 1))
 }
 

@@ -1,6 +1,6 @@
 import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
-import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
-import { shortText } from '../../jmap/answers.ts'
+import { type JsonObject, isObject, asObject, trueKeys } from '../../../shared/lib/json.ts'
+import { shortText } from '../../jmap/responses.ts'
 import { categoriesOf, entriesOf } from './card-rows.ts'
 import { entryLabel } from './entry-label.ts'
 
@@ -54,7 +54,7 @@ export function contactSummary(card: JsonObject): ContactSummary {
 }
 
 export function displayName(name: unknown): string {
-  const { full } = object(name) ? name : {}
+  const { full } = asObject(name)
   const parts = componentsOf(name).map(({ value }) => shortText(value))
   return shortText(full) || parts.join(' ')
 }
@@ -64,5 +64,5 @@ function componentOf(name: unknown, kind: string): string {
 }
 
 function componentsOf(name: unknown): JsonObject[] {
-  return object(name) && Array.isArray(name.components) ? name.components.filter(object) : []
+  return isObject(name) && Array.isArray(name.components) ? name.components.filter(isObject) : []
 }

@@ -1,13 +1,13 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { AddressBookItem } from '../../../shared/contacts/contacts.ts'
-import { type JsonObject, object, text, whole } from '../../../shared/lib/json.ts'
-import { foundObjects, inOrder, invalidAnswer } from '../../jmap/answers.ts'
+import { type JsonObject, asObject, isNonEmptyString, isWholeNumber } from '../../../shared/lib/json.ts'
+import { objectsIn, orderByIds, invalidResponse } from '../../jmap/responses.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { fromAnswer } from '../../jmap/joint-reads.ts'
-import { tellingOwnSubscriptions } from '../../jmap/own-subscriptions.ts'
-import { type Place, refreshRequired } from '../../jmap/paged-read.ts'
-import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
+import { resultReference } from '../../jmap/batched-reads.ts'
+import { withImpliedSubscriptions } from '../../jmap/implied-subscriptions.ts'
+import { type PageStart, refreshRequired } from '../../jmap/paged-read.ts'
+import { type ReadRules, type ReadCall, readCall } from '../../jmap/read-call.ts'
 import { Failure } from '../../lib/failure.ts'
 import { NOT_UNDERSTOOD, withOptionalVcard } from './optional-vcard.ts'
 import { tellingPhoneGroups } from './phone-groups.ts'
@@ -16,7 +16,7 @@ const NOT_LOADED = 'The server could not load contacts.'
 const LIST_CHANGED = 'Contacts changed. Refresh this list before continuing.'
 
 const PERMISSION = [403, 'PERMISSION_DENIED', 'This account does not permit reading these contacts.'] as const
-const AREA: ReadArea = {
+const READ_RULES: ReadRules = {
   methods: {
     'AddressBook/get': [CONTACTS],
     'ContactCard/query': [CONTACTS],
@@ -50,7 +50,7 @@ export const DELETION_FORBIDDEN =
 interface CardQuery {
   filter: JsonObject
   sort?: JsonObject[]
-  place: Place
+  place: PageStart
   limit: number
   properties: string[]
 }
@@ -74,19 +74,19 @@ export class ContactsJmap {
   readonly connection: JmapConnection
   readonly accountId: string
   /** It keeps cards as vCards, which phones and other programs read. */
-  readonly isMainPeer: boolean
+  readonly isStalwart: boolean
   /** One call that changes nothing. */
   readonly call: ReadCall
 
   constructor(connection: JmapConnection, accountId: unknown) {
-    const { capabilities, contactAccounts, legacyCalendarAlerts } = connection.session
+    const { capabilities, contactAccounts } = connection.session
     const account = contactAccounts.find(({ id }) => id === accountId)
     if (!account || !capabilities.includes(CONTACTS))
       throw new Failure(403, 'CONTACTS_UNAVAILABLE', 'Contacts are unavailable for this account.')
     this.connection = connection
     this.accountId = account.id
-    this.isMainPeer = legacyCalendarAlerts
-    const call = tellingOwnSubscriptions(connection, account.id, readCall(connection, account.id, AREA))
+    this.isStalwart = connection.isStalwart
+    const call = withImpliedSubscriptions(connection, account.id, readCall(connection, account.id, READ_RULES))
     this.call = tellingPhoneGroups(withOptionalVcard(connection, call))
   }
 
@@ -101,7 +101,7 @@ export class ContactsJmap {
   async books(): Promise<AddressBookItem[]> {
     const properties = ['id', 'name', 'isDefault', 'isSubscribed', 'myRights']
     const answer = await this.call('AddressBook/get', { properties })
-    return foundObjects(answer, 'Invalid address books.').map(addressBookItem)
+    return objectsIn(answer, 'Invalid address books.').map(addressBookItem)
   }
 
   /** The state that all contacts of the account share. */
@@ -122,19 +122,19 @@ export class ContactsJmap {
     const { filter, sort, limit } = query
     const probe = this.call('ContactCard/get', { ids: [], properties: ['id'] })
     const search = this.call('ContactCard/query', { ...query, ...place, calculateTotal: true })
-    const reading = this.call('ContactCard/get', { ids: fromAnswer(search, '/ids'), properties })
+    const reading = this.call('ContactCard/get', { ids: resultReference(search, '/ids'), properties })
     const counting = sort && this.call('ContactCard/query', { filter, limit: 1, calculateTotal: true })
     const [before, { ids, position, total }, read, counted] = await Promise.all([probe, search, reading, counting])
-    if (!isDistinctList(ids) || ids.length > limit) throw invalidAnswer('Invalid contacts list.')
-    const start = whole(position) ? position : 'position' in place ? place.position : 0
+    if (!isDistinctList(ids) || ids.length > limit) throw invalidResponse('Invalid contacts list.')
+    const start = isWholeNumber(position) ? position : 'position' in place ? place.position : 0
     return {
       ids,
-      cards: inOrder(ids, foundObjects<StoredCard>(read, 'Invalid contact details.')),
+      cards: orderByIds(ids, objectsIn<StoredCard>(read, 'Invalid contact details.')),
       // Without a total only a page that is not full is the last one.
-      isLast: ids.length === 0 || (whole(total) ? start + ids.length >= total : ids.length < limit),
+      isLast: ids.length === 0 || (isWholeNumber(total) ? start + ids.length >= total : ids.length < limit),
       state: stateOf(before),
-      total: whole(total) ? total : null,
-      isLate: whole(total) && whole(counted?.total) && counted.total > total,
+      total: isWholeNumber(total) ? total : null,
+      isLate: isWholeNumber(total) && isWholeNumber(counted?.total) && counted.total > total,
     }
   }
 
@@ -142,7 +142,7 @@ export class ContactsJmap {
   async cards(ids: string[], properties: string[]): Promise<StoredCard[]> {
     if (ids.length === 0) return []
     const answer = await this.call('ContactCard/get', { ids, properties })
-    return inOrder(ids, foundObjects<StoredCard>(answer, 'Invalid contact details.'))
+    return orderByIds(ids, objectsIn<StoredCard>(answer, 'Invalid contact details.'))
   }
 }
 
@@ -151,16 +151,16 @@ export function listChanged(): Failure {
 }
 
 function stateOf({ state }: JsonObject): string {
-  if (!text(state)) throw invalidAnswer('Contact state could not load.')
+  if (!isNonEmptyString(state)) throw invalidResponse('Contact state could not load.')
   return state
 }
 
 function isDistinctList(ids: unknown): ids is string[] {
-  return Array.isArray(ids) && ids.every((id) => text(id)) && new Set(ids).size === ids.length
+  return Array.isArray(ids) && ids.every((id) => isNonEmptyString(id)) && new Set(ids).size === ids.length
 }
 
 function addressBookItem({ id, name, isDefault, isSubscribed, myRights }: JsonObject): AddressBookItem {
-  const { mayRead, mayWrite, mayDelete } = object(myRights) ? myRights : {}
+  const { mayRead, mayWrite, mayDelete } = asObject(myRights)
   return {
     id: String(id),
     name: typeof name === 'string' ? name : '',

@@ -1,17 +1,17 @@
-import { type JsonObject, object, objectOf } from '../../../shared/lib/json.ts'
-import { pointer, unescapePointer } from '../../../shared/lib/json-pointer.ts'
+import { type JsonObject, isObject, asObject } from '../../../shared/lib/json.ts'
+import { escapePointer, unescapePointer } from '../../../shared/lib/json-pointer.ts'
 import { ALL_COLLECTIONS } from './card-members.ts'
 
 /** The group in which the vCard of a card wrote a member of an entry, beside its label for example. */
 export function originGroup(origin: unknown): string {
-  const { group } = objectOf(objectOf(origin).parameters)
+  const { group } = asObject(asObject(origin).parameters)
   return typeof group === 'string' ? group : ''
 }
 
 export function withOriginGroup(origin: unknown, group: string | undefined): unknown {
   if (group === undefined) return origin
-  const { parameters, ...rest } = objectOf(origin)
-  return { ...rest, parameters: { ...objectOf(parameters), group } }
+  const { parameters, ...rest } = asObject(origin)
+  return { ...rest, parameters: { ...asObject(parameters), group } }
 }
 
 /** The entries that stand in each group, as the paths of their origins begin. */
@@ -32,8 +32,8 @@ const entryOf = (path: string) => path.split('/', 2).join('/')
  * to another one after the next write: here each has it, in a group of its own.
  */
 export function withSharedLabels<Card extends JsonObject>(card: Card): Card {
-  const { convertedProperties, ...others } = objectOf(card.vCard)
-  const origins = objectOf(convertedProperties)
+  const { convertedProperties, ...others } = asObject(card.vCard)
+  const origins = asObject(convertedProperties)
   const labelled = new Map<string, { label: unknown; group: string }>()
   for (const [group, entries] of entriesByGroup(origins)) {
     const isShared = entries.size > 1 && [...entries].some((entry) => Object.hasOwn(origins, `${entry}/label`))
@@ -45,10 +45,10 @@ export function withSharedLabels<Card extends JsonObject>(card: Card): Card {
   }
   if (labelled.size === 0) return card
 
-  const maps = ALL_COLLECTIONS.filter((map) => object(card[map])).map((map) => {
-    const entries = Object.entries(objectOf(card[map])).map(([id, entry]) => {
-      const { label } = labelled.get(`${map}/${pointer(id)}`) ?? {}
-      return [id, label ? { label, ...objectOf(entry) } : entry]
+  const maps = ALL_COLLECTIONS.filter((map) => isObject(card[map])).map((map) => {
+    const entries = Object.entries(asObject(card[map])).map(([id, entry]) => {
+      const { label } = labelled.get(`${map}/${escapePointer(id)}`) ?? {}
+      return [id, label ? { label, ...asObject(entry) } : entry]
     })
     return [map, Object.fromEntries(entries)]
   })
@@ -66,5 +66,5 @@ export function withSharedLabels<Card extends JsonObject>(card: Card): Card {
 
 function labelAt(card: JsonObject, entry: string): unknown {
   const [map = '', id = ''] = entry.split('/').map(unescapePointer)
-  return objectOf(objectOf(card[map])[id]).label
+  return asObject(asObject(card[map])[id]).label
 }

@@ -1,16 +1,16 @@
 import { hash } from 'node:crypto'
-import { type JsonObject, object, objectOf, trueKeys } from '../../../shared/lib/json.ts'
-import { pointer } from '../../../shared/lib/json-pointer.ts'
+import { type JsonObject, isObject, asObject, trueKeys } from '../../../shared/lib/json.ts'
+import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 import { byteLength } from '../../../shared/lib/plain-text.ts'
 
 /**
- * The main peer calls an entry without an id "k3", or "k3-3" where that is taken, but never looks whether "k3-3" is, too.
+ * Stalwart calls an entry without an id "k3", or "k3-3" where that is taken, but never looks whether "k3-3" is, too.
  * Then nobody sees the first of the two any more, and the next change loses it. So no entry keeps such an id.
  */
 const withoutHyphen = (id: string) => (/^k\d+-\d+$/.test(id) ? id.replace('-', '_') : id)
 
 /**
- * Behind the text and the id of an address the main peer writes the places of its parts. Other programs break that line,
+ * Behind the text and the id of an address Stalwart writes the places of its parts. Other programs break that line,
  * Thunderbird after 75 bytes and GNOME after as many signs, and the part whose place stands at the break is lost. So ids are
  * short, and just so much longer that no break comes there.
  */
@@ -19,7 +19,7 @@ function unbroken(id: string, address: JsonObject): string {
   const own = id.replace(/(?<=[^_])_+$/, '')
   // Addresses are shown in the order of their ids, which stays.
   const short = own.length > 12 ? `a${own.slice(0, 3)}${hash('sha256', own).slice(0, 4)}` : own
-  const parts = Array.isArray(components) ? components.map(objectOf) : []
+  const parts = Array.isArray(components) ? components.map(asObject) : []
   const places = parts.map(({ kind, value }) => (kind === 'separator' ? `;s,${value}` : ';00')).join('')
   const uses = trueKeys(contexts).join().replace('private', 'home')
   const members = { LABEL: full, CC: countryCode, TZ: timeZone, GEO: coordinates, TYPE: uses, 'PROP-ID': short }
@@ -41,23 +41,23 @@ export function withLastingIds<Card extends JsonObject>(card: Card): Card {
   const addresses = card.localizations ? {} : { addresses: unbroken }
   const rules = Object.entries({ phones: withoutHyphen, emails: withoutHyphen, ...addresses })
   const maps = rules
-    .filter(([map]) => object(card[map]))
+    .filter(([map]) => isObject(card[map]))
     .map(([map, lastingId]) => {
-      const entries = Object.entries(objectOf(card[map]))
+      const entries = Object.entries(asObject(card[map]))
       const taken = new Set(entries.map(([id]) => id))
       const renamed = entries.map(([id, entry]) => {
-        let name = lastingId(id, objectOf(entry))
+        let name = lastingId(id, asObject(entry))
         while (name !== id && taken.has(name)) name += '_'
         if (name === id) return [id, entry]
         taken.add(name)
-        lasting.set(`${map}/${pointer(id)}`, `${map}/${name}`)
+        lasting.set(`${map}/${escapePointer(id)}`, `${map}/${name}`)
         return [name, entry]
       })
       return [map, Object.fromEntries(renamed)]
     })
   if (lasting.size === 0) return card
-  const { convertedProperties, ...others } = objectOf(card.vCard)
-  const origins = Object.entries(objectOf(convertedProperties)).map(([path, origin]) => {
+  const { convertedProperties, ...others } = asObject(card.vCard)
+  const origins = Object.entries(asObject(convertedProperties)).map(([path, origin]) => {
     const [map, id, ...deeper] = path.split('/')
     return [[lasting.get(`${map}/${id}`) ?? `${map}/${id}`, ...deeper].join('/'), origin]
   })

@@ -1,5 +1,5 @@
-import { type JsonObject, object, objectOf, trueKeys } from '../../../shared/lib/json.ts'
-import { shortText } from '../../jmap/answers.ts'
+import { type JsonObject, isObject, asObject, trueKeys } from '../../../shared/lib/json.ts'
+import { shortText } from '../../jmap/responses.ts'
 
 const CONTEXTS = new Map([
   ['private', 'Home'],
@@ -71,10 +71,10 @@ export function markedEntry(entry: JsonObject, isPhone: boolean): JsonObject {
 /** A card in which all of them are. */
 export function withMarkedUses<Card extends JsonObject>(card: Card): Card {
   const marked = (member: 'phones' | 'emails') => {
-    if (!object(card[member])) return {}
+    if (!isObject(card[member])) return {}
     const entries = Object.entries(card[member]).map(([id, entry]) => [
       id,
-      object(entry) ? markedEntry(entry, member === 'phones') : entry,
+      isObject(entry) ? markedEntry(entry, member === 'phones') : entry,
     ])
     return { [member]: Object.fromEntries(entries) }
   }
@@ -87,7 +87,7 @@ function markedAs(
   known: ReadonlyMap<string, string>,
   mark: string | undefined,
 ): JsonObject {
-  const kept = Object.entries(objectOf(given)).filter(([name]) => !known.has(name))
+  const kept = Object.entries(asObject(given)).filter(([name]) => !known.has(name))
   const marks = Object.fromEntries(mark ? [...kept, [mark, true]] : kept)
   return Object.keys(marks).length > 0 ? { [member]: marks } : {}
 }

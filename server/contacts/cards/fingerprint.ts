@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import { object } from '../../../shared/lib/json.ts'
+import { isObject } from '../../../shared/lib/json.ts'
 
 /**
  * Names a card, or a part of one, by all that is in it, in whatever order its members come.
@@ -12,7 +12,7 @@ export function contactFingerprint(value: unknown): string {
 /** JSON without white space and with the members of every object in the order of their UTF-16 units. */
 export function canonicalJson(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map((item) => canonicalJson(item ?? null)).join()}]`
-  if (!object(value)) return JSON.stringify(value)
+  if (!isObject(value)) return JSON.stringify(value)
   const members = Object.keys(value)
     .filter((name) => value[name] !== undefined)
     .sort()

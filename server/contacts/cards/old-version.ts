@@ -1,11 +1,11 @@
 import { NO_YEAR } from '../../../shared/contacts/contact-dates.ts'
-import { type JsonObject, objectOf } from '../../../shared/lib/json.ts'
-import { pointer } from '../../../shared/lib/json-pointer.ts'
+import { type JsonObject, asObject } from '../../../shared/lib/json.ts'
+import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 import { entriesOf } from './card-rows.ts'
 import { isVersion, vcardRows } from './vcard-rows.ts'
 
 /**
- * A card as the main peer can tell it to other programs. It writes the pictures of the newest vCards so that nobody can
+ * A card as Stalwart can tell it to other programs. It writes the pictures of the newest vCards so that nobody can
  * read them, so a card with one becomes an older vCard. Of those it forgets the day of a date without a year as soon as
  * another program sends it back: there it is written as phones do it.
  */
@@ -17,22 +17,22 @@ export function inReadableVersion(card: JsonObject): JsonObject {
   // KDE knows no groups in older vCards, and would leave out their members.
   if (!hasPicture || card.kind === 'group') return card
   const properties = [...lines.filter((row) => !isVersion(row)), ['version', {}, 'text', '3.0']]
-  return withPhoneYears({ ...card, vCard: { ...objectOf(card.vCard), properties } })
+  return withPhoneYears({ ...card, vCard: { ...asObject(card.vCard), properties } })
 }
 
 function withPhoneYears(card: JsonObject): JsonObject {
-  const { convertedProperties, ...others } = objectOf(card.vCard)
+  const { convertedProperties, ...others } = asObject(card.vCard)
   const yearless = entriesOf(card.anniversaries).filter(([, { date }]) => {
-    const { year, month, day } = objectOf(date)
+    const { year, month, day } = asObject(date)
     return year === undefined && month !== undefined && day !== undefined
   })
   if (yearless.length === 0) return card
-  const dates = yearless.map(([id, entry]) => [id, { ...entry, date: { ...objectOf(entry.date), year: NO_YEAR } }])
+  const dates = yearless.map(([id, entry]) => [id, { ...entry, date: { ...asObject(entry.date), year: NO_YEAR } }])
   const parameters = { 'x-apple-omit-year': String(NO_YEAR) }
-  const origins = yearless.map(([id]) => [`anniversaries/${pointer(id)}/date`, { parameters }])
+  const origins = yearless.map(([id]) => [`anniversaries/${escapePointer(id)}/date`, { parameters }])
   return {
     ...card,
-    anniversaries: { ...objectOf(card.anniversaries), ...Object.fromEntries(dates) },
-    vCard: { ...others, convertedProperties: { ...objectOf(convertedProperties), ...Object.fromEntries(origins) } },
+    anniversaries: { ...asObject(card.anniversaries), ...Object.fromEntries(dates) },
+    vCard: { ...others, convertedProperties: { ...asObject(convertedProperties), ...Object.fromEntries(origins) } },
   }
 }

@@ -1,4 +1,4 @@
-import { type JsonObject, objectOf } from '../../../shared/lib/json.ts'
+import { type JsonObject, asObject } from '../../../shared/lib/json.ts'
 
 const NAMES = ['fn', 'n']
 const isName = (row: unknown): row is unknown[] => Array.isArray(row) && NAMES.includes(String(row[0]).toLowerCase())
@@ -8,7 +8,7 @@ const isName = (row: unknown): row is unknown[] => Array.isArray(row) && NAMES.i
  * with the next write: here it stays what it is.
  */
 export function withOneName<Card extends JsonObject>(card: Card): Card {
-  const vCard = objectOf(card.vCard)
+  const vCard = asObject(card.vCard)
   const { properties } = vCard
   if (!Array.isArray(properties) || !properties.some(isName)) return card
   const rows = properties.map((row) => (isName(row) ? [`x-${row[0]}`, ...row.slice(1)] : row))

@@ -1,7 +1,7 @@
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { underWay } from '../../jmap/joint-reads.ts'
+import { awaitLater } from '../../jmap/batched-reads.ts'
 import type { ReadCall } from '../../jmap/read-call.ts'
-import { perSignIn } from '../../jmap/sign-in-memory.ts'
+import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { Failure } from '../../lib/failure.ts'
 
 /** The code of a call that the mail server does not understand. */
@@ -23,6 +23,6 @@ export function withOptionalVcard({ session }: JmapConnection, call: ReadCall): 
       vCard.isMissing = true
       return answer
     }
-    return underWay(call(method, args).catch(withoutIt))
+    return awaitLater(call(method, args).catch(withoutIt))
   }
 }

@@ -1,6 +1,6 @@
 import { longUid } from '../../../shared/contacts/uid-forms.ts'
-import { type JsonObject, object, objectOf, trueKeys } from '../../../shared/lib/json.ts'
-import { underWay } from '../../jmap/joint-reads.ts'
+import { type JsonObject, isObject, asObject, trueKeys } from '../../../shared/lib/json.ts'
+import { awaitLater } from '../../jmap/batched-reads.ts'
 import type { ReadCall } from '../../jmap/read-call.ts'
 import { isNamed, vcardRows } from './vcard-rows.ts'
 
@@ -28,7 +28,7 @@ export function asPhoneGroup(card: JsonObject): JsonObject {
   const uids = new Set(trueKeys(members).map(longUid))
   const lines = Array.from(uids, (uid) => [MEMBER, {}, 'unknown', uid])
   const properties = [...rows.filter((row) => !isNamed(MEMBER)(row)), ...lines]
-  return { ...others, vCard: { ...objectOf(vCard), properties } }
+  return { ...others, vCard: { ...asObject(vCard), properties } }
 }
 
 /** Asks for these lines too wherever somebody wants to know what kind a card is of. */
@@ -37,14 +37,14 @@ export function tellingPhoneGroups(call: ReadCall): ReadCall {
     const { properties } = args
     const isAsked = method === 'ContactCard/get' && Array.isArray(properties) && properties.includes('kind')
     if (!isAsked) return call(method, args)
-    return underWay(call(method, { ...args, properties: [...properties, 'vCard'] }).then(told))
+    return awaitLater(call(method, { ...args, properties: [...properties, 'vCard'] }).then(told))
   }
 }
 
 function told(answer: JsonObject): JsonObject {
   if (!Array.isArray(answer.list)) return answer
   const list = answer.list.map((card: unknown) => {
-    if (!object(card)) return card
+    if (!isObject(card)) return card
     const { vCard: _, ...rest } = withPhoneGroup(card)
     return rest
   })

@@ -1,4 +1,4 @@
-import { type JsonObject, object, objectOf, trueKeys } from '../../../shared/lib/json.ts'
+import { type JsonObject, asObject, trueKeys } from '../../../shared/lib/json.ts'
 import { contactStructure } from './card-details.ts'
 import { entriesOf } from './card-rows.ts'
 import { displayName } from './contact-summary.ts'
@@ -14,7 +14,7 @@ const isAddressText = isNamed('label')
  */
 export function linesAfter(before: JsonObject, after: JsonObject): unknown[][] {
   const isRenamed = !isSame(shownName(before), shownName(after))
-  const changed = entriesOf(before.addresses).filter(([id, address]) => !isSame(address, objectOf(after.addresses)[id]))
+  const changed = entriesOf(before.addresses).filter(([id, address]) => !isSame(address, asObject(after.addresses)[id]))
   const places = new Set(changed.map(([, { contexts }]) => placeOf(trueKeys(contexts))))
   const isOutdated = (row: unknown[]) =>
     (isRenamed && isSortName(row)) || (isAddressText(row) && places.has(placeOf(typesOf(row))))
@@ -32,6 +32,6 @@ function placeOf(types: string[]): string {
 }
 
 function typesOf([, parameters]: unknown[]): string[] {
-  const { type } = object(parameters) ? parameters : {}
+  const { type } = asObject(parameters)
   return [type ?? []].flat().map(String)
 }

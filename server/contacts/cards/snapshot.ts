@@ -1,5 +1,5 @@
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
-import { foundObjects, invalidAnswer } from '../../jmap/answers.ts'
+import { type JsonObject, isObject } from '../../../shared/lib/json.ts'
+import { objectsIn, invalidResponse } from '../../jmap/responses.ts'
 import type { ContactsJmap, StoredCard } from './contacts-jmap.ts'
 import { withSharedLabels } from './entry-groups.ts'
 import { withOneName } from './one-name.ts'
@@ -24,10 +24,10 @@ export async function contactSnapshot(contacts: ContactsJmap, ids: string[]): Pr
     contacts.call('ContactCard/get', { ids }),
     contacts.call('ContactCard/get', { ids, properties: ['id', 'vCard'] }),
   ])
-  const list = foundObjects<StoredCard>(answer, UNREADABLE)
+  const list = objectsIn<StoredCard>(answer, UNREADABLE)
   const { state } = answer
-  if (typeof state !== 'string') throw invalidAnswer(UNREADABLE)
-  const extras = new Map(foundObjects<JsonObject>(preserved, UNREADABLE).map(({ id, vCard }) => [id, vCard]))
+  if (typeof state !== 'string') throw invalidResponse(UNREADABLE)
+  const extras = new Map(objectsIn<JsonObject>(preserved, UNREADABLE).map(({ id, vCard }) => [id, vCard]))
   // What left between the two has left.
   const [found, gone] = [list.filter(({ id }) => extras.has(id)), list.filter(({ id }) => !extras.has(id))]
   return {
@@ -35,7 +35,7 @@ export async function contactSnapshot(contacts: ContactsJmap, ids: string[]): Pr
     notFound: [...(Array.isArray(answer.notFound) ? answer.notFound : []), ...gone.map(({ id }) => id)],
     list: found.map(({ vCard: _, ...card }) => {
       const vCard = extras.get(card.id)
-      return object(vCard) ? withSharedLabels(withPhoneGroup(withOneName({ ...card, vCard }))) : card
+      return isObject(vCard) ? withSharedLabels(withPhoneGroup(withOneName({ ...card, vCard }))) : card
     }),
   }
 }

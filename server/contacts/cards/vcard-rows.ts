@@ -1,8 +1,8 @@
-import { type JsonObject, objectOf } from '../../../shared/lib/json.ts'
+import { type JsonObject, asObject } from '../../../shared/lib/json.ts'
 
 /** The lines of a card's vCard for which JSContact has no place. */
 export function vcardRows({ vCard }: JsonObject): unknown[][] {
-  const { properties } = objectOf(vCard)
+  const { properties } = asObject(vCard)
   return Array.isArray(properties) ? properties.filter(Array.isArray) : []
 }
 

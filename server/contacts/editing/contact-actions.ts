@@ -1,11 +1,11 @@
 import type { AddressBookItem, ContactActionResult, ContactEditorView } from '../../../shared/contacts/contacts.ts'
-import { type JsonObject, object, text } from '../../../shared/lib/json.ts'
-import { foundIds } from '../../jmap/answers.ts'
+import { type JsonObject, isObject, asObject, isNonEmptyString } from '../../../shared/lib/json.ts'
+import { idsIn } from '../../jmap/responses.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { isId } from '../../jmap/ids.ts'
-import { underWay } from '../../jmap/joint-reads.ts'
-import { createObject, destroyObject, updateObject, type WriteWords } from '../../jmap/object-write.ts'
+import { awaitLater } from '../../jmap/batched-reads.ts'
+import { createObject, destroyObject, updateObject, type WriteFailures } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
 import { contactStructure } from '../cards/card-details.ts'
@@ -44,7 +44,7 @@ export class ContactActions {
     const card = list.find((each) => each.id === id)
     if (!card) throw contactGone()
     checkKind(card)
-    const uid = text(card.uid) ? { uid: card.uid } : {}
+    const uid = isNonEmptyString(card.uid) ? { uid: card.uid } : {}
     return { id, ...uid, revision: contactFingerprint(card), ...editable(card), uses: usesOf(card) }
   }
 
@@ -55,7 +55,7 @@ export class ContactActions {
     if (action.id === undefined) desiredFields(action, undefined)
     const id = action.id ?? (await this.#createdEarlier(action.uid))
     // Both travel in one request.
-    const books = underWay(this.#contacts.books())
+    const books = awaitLater(this.#contacts.books())
     const { state, list } = await contactSnapshot(this.#contacts, id === undefined ? [] : [id])
     const card = list.find((each) => each.id === id)
     if (!card) {
@@ -69,7 +69,7 @@ export class ContactActions {
     if (action.kind === 'delete') {
       if (!isCurrent) throw changed()
       checkBooks(await books, card, {})
-      return this.#written(destroyObject(this.#contacts.connection, this.#at(state), card.id, deletionWords))
+      return this.#written(destroyObject(this.#contacts.connection, this.#at(state), card.id, deletionFailures))
     }
     const wanted = isCurrent ? desiredPatch(action, card) : repeatedPatch(action, card)
     const patch = await this.#withStoredPhoto(action, card, wanted, isCurrent)
@@ -78,8 +78,8 @@ export class ContactActions {
     if (isThere(card, { ...card, ...patch })) return { id: card.id, unchanged: true }
     if (!isCurrent) throw changed()
     checkBooks(await books, card, patch)
-    const change = { ...cardPatch(card, patch, this.#contacts.isMainPeer), updated: timeNow() }
-    return this.#written(updateObject(this.#contacts.connection, this.#at(state), card.id, change, updateWords))
+    const change = { ...cardPatch(card, patch, this.#contacts.isStalwart), updated: timeNow() }
+    return this.#written(updateObject(this.#contacts.connection, this.#at(state), card.id, change, updateFailures))
   }
 
   async #create(action: CheckedAction & { uid?: unknown }, books: AddressBookItem[]) {
@@ -87,15 +87,15 @@ export class ContactActions {
     const now = timeNow()
     const times = { created: now, updated: now }
     const fixed = { '@type': 'Card', version: '1.0', uid: action.uid, ...times }
-    const card = cardPatch({}, { ...fixed, ...Object.fromEntries(fields) }, this.#contacts.isMainPeer)
+    const card = cardPatch({}, { ...fixed, ...Object.fromEntries(fields) }, this.#contacts.isStalwart)
     checkBooks(books, {}, card)
-    return this.#written(createObject(this.#contacts.connection, this.#at(), card, creationWords))
+    return this.#written(createObject(this.#contacts.connection, this.#at(), card, creationFailures))
   }
 
   /** The card that an earlier attempt at the same new contact has made. */
   async #createdEarlier(uid: string): Promise<string | undefined> {
     const answer = await this.#contacts.call('ContactCard/query', { filter: { uid }, limit: 2 })
-    const ids = foundIds(answer, 'Contact details could not load.')
+    const ids = idsIn(answer, 'Contact details could not load.')
     if (ids.length > 1) throw changed()
     return ids[0]
   }
@@ -103,9 +103,9 @@ export class ContactActions {
   /** A picture that landed already counts as the one that was sent, in whatever form the mail server keeps it. */
   async #withStoredPhoto(action: JsonObject, card: StoredCard, patch: JsonObject, isCurrent: boolean) {
     const { photoChange } = action
-    if (isCurrent || !object(patch.media) || !object(photoChange)) return patch
+    if (isCurrent || !isObject(patch.media) || !isObject(photoChange)) return patch
     const { id, uri } = photoChange
-    const stored = object(card.media) ? card.media[String(id)] : undefined
+    const stored = isObject(card.media) ? card.media[String(id)] : undefined
     if (typeof uri !== 'string' || !(await photoMatches(this.#contacts, stored, uri))) return patch
     return { ...patch, media: { ...patch.media, [String(id)]: stored } }
   }
@@ -127,7 +127,7 @@ function timeNow(): string {
 
 /** Every address book that holds the card, before or after, has to allow a change. */
 function checkBooks(books: AddressBookItem[], card: JsonObject, patch: JsonObject): void {
-  const held = [card.addressBookIds, patch.addressBookIds].flatMap((ids) => Object.keys(object(ids) ? ids : {}))
+  const held = [card.addressBookIds, patch.addressBookIds].flatMap((ids) => Object.keys(asObject(ids)))
   if (!held.every((id) => books.some((book) => book.id === id && book.myRights.mayWrite)))
     throw new Failure(403, 'CONTACT_PERMISSION', 'An address book does not allow this contact change.')
 }
@@ -144,9 +144,9 @@ function desiredPatch(action: CheckedAction, card: StoredCard): JsonObject {
 function repeatedPatch(action: CheckedAction, card: StoredCard): JsonObject {
   const { structuredName, addresses } = action
   const found = (address: unknown) =>
-    object(address) ? foundAgain(address, entryOf(card.addresses, String(address.id))) : address
+    isObject(address) ? foundAgain(address, entryOf(card.addresses, String(address.id))) : address
   const parts = {
-    ...(object(structuredName) ? { structuredName: foundAgain(structuredName, card.name) } : {}),
+    ...(isObject(structuredName) ? { structuredName: foundAgain(structuredName, card.name) } : {}),
     ...(Array.isArray(addresses) ? { addresses: addresses.map(found) } : {}),
   }
   try {
@@ -160,7 +160,7 @@ function repeatedPatch(action: CheckedAction, card: StoredCard): JsonObject {
 function foundAgain(edited: JsonObject, stored: unknown): JsonObject {
   if (!Array.isArray(edited.components)) return edited
   const left = contactStructure(stored).components
-  const components = edited.components.filter(object).map((part) => {
+  const components = edited.components.filter(isObject).map((part) => {
     const place = left.findIndex(({ kind, value }) => kind === part.kind && value === part.value)
     const [source] = place < 0 ? [] : left.splice(place, 1)
     return { ...part, sourceIndex: source?.sourceIndex ?? null }
@@ -169,7 +169,7 @@ function foundAgain(edited: JsonObject, stored: unknown): JsonObject {
 }
 
 function checkedAction(input: unknown): CheckedAction {
-  const action = object(input) ? input : {}
+  const action = asObject(input)
   const isKnown = KINDS.some((kind) => kind === action.kind)
   const isOnCard = isId(action.id) && isRevision(action.revision)
   const isNew = action.id === undefined && action.kind === 'save' && UID.test(String(action.uid))
@@ -182,27 +182,27 @@ function checkKind(card: JsonObject): void {
   if (!editableKind(card)) throw new Failure(403, 'CONTACT_KIND', 'This contact type is not supported by this editor.')
 }
 
-const words: WriteWords = {
+const failures: WriteFailures = {
   changed,
-  lost: uncertain,
+  noResponse: uncertain,
   rejected: () => rejected('The server rejected this contact change. Your edits are kept here.'),
 }
-const creationWords: WriteWords = {
-  ...words,
+const creationFailures: WriteFailures = {
+  ...failures,
   // The mail server's index learns of a new card a little late: the uid is taken by an earlier attempt.
-  rejected: (error) => (namesUid(error) ? uncertain() : words.rejected(error)),
+  rejected: (error) => (namesUid(error) ? uncertain() : failures.rejected(error)),
 }
-const updateWords: WriteWords = {
-  ...words,
+const updateFailures: WriteFailures = {
+  ...failures,
   // Other programs copy a card with its uid into another address book, and none takes a uid twice.
   rejected: (error) =>
     namesUid(error)
       ? rejected('A chosen address book already has a copy of this contact. Merge the two contacts instead.')
-      : words.rejected(error),
+      : failures.rejected(error),
 }
-const deletionWords: WriteWords = {
-  ...words,
-  rejected: (error) => (error.type === 'forbidden' ? rejected(DELETION_FORBIDDEN) : words.rejected(error)),
+const deletionFailures: WriteFailures = {
+  ...failures,
+  rejected: (error) => (error.type === 'forbidden' ? rejected(DELETION_FORBIDDEN) : failures.rejected(error)),
 }
 
 function namesUid({ properties }: JsonObject): boolean {

@@ -1,5 +1,5 @@
 import { type ContactKind, contactKinds } from '../../../shared/contacts/contacts.ts'
-import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
+import { type JsonObject, isObject, asObject, trueKeys } from '../../../shared/lib/json.ts'
 import { usableAddress } from '../../../shared/mail/mail-address.ts'
 import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -30,7 +30,7 @@ export function desiredFields(action: JsonObject, stored: JsonObject | undefined
   const patch: JsonObject = {
     ...(stored ? {} : { kind }),
     ...(kind === 'group' ? { members: savedMembers(action, card) } : {}),
-    name: { ...(object(card.name) ? card.name : {}), full: name.trim() },
+    name: { ...asObject(card.name), full: name.trim() },
     addressBookIds: mapOf(books.map((id) => [id, true])),
     ...desiredContactDetails(action, card),
     ...desiredContactStructures({ name, structuredName, addresses }, card),
@@ -67,7 +67,7 @@ function desiredKind({ contactKind }: JsonObject, stored: JsonObject | undefined
 
 function desiredEntries(rows: unknown, stored: unknown, { value: key, longest, hasLabel }: (typeof ROWS)[number]) {
   const isStored = ({ id, [key]: value }: CardRow) =>
-    object(stored) && Object.hasOwn(stored, id) && value === textOf(entryOf(stored, id)[key])
+    isObject(stored) && Object.hasOwn(stored, id) && value === textOf(entryOf(stored, id)[key])
   const isTyped = ({ [key]: value }: CardRow) => singleLine(value, longest) && value.trim() !== ''
   const isLabelled = ({ id, label }: CardRow) =>
     singleLine(label, 100) || (label !== '' && label === plainLabel(textOf(entryOf(stored, id).label)))

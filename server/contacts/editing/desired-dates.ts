@@ -4,7 +4,7 @@ import {
   anniversaryKinds,
   type ContactAnniversary,
 } from '../../../shared/contacts/contact-dates.ts'
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import { type JsonObject, isObject, asObject } from '../../../shared/lib/json.ts'
 import { isString, record } from '../../../shared/lib/record.ts'
 import { type CardRow, entryOf, invalidDetails, isRowList, mapOf } from '../cards/card-rows.ts'
 
@@ -31,8 +31,8 @@ function desiredAnniversary(row: CardRow, base: JsonObject): JsonObject {
   const isKnown = kind === base.kind || anniversaryKinds.some((known) => known.kind === kind)
   if (typeof kind !== 'string' || !isKnown) throw invalidDetails('Choose a kind for this date.')
   const before = anniversaryInput(row.id, base)
-  if (object(base.date) && SHOWN.every((field) => row[field] === before[field])) return { ...base, kind }
-  return { ...base, kind, date: desiredDate(row, object(base.date) ? base.date : {}) }
+  if (isObject(base.date) && SHOWN.every((field) => row[field] === before[field])) return { ...base, kind }
+  return { ...base, kind, date: desiredDate(row, asObject(base.date)) }
 }
 
 function desiredDate(date: CardRow, stored: JsonObject): JsonObject {

@@ -1,5 +1,5 @@
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
-import { plainText } from '../../../shared/lib/plain-text.ts'
+import { type JsonObject, isObject } from '../../../shared/lib/json.ts'
+import { isPlainText } from '../../../shared/lib/plain-text.ts'
 import { type CardRow, entryOf, invalidDetails, isRowList, mapOf, singleLine, textOf } from '../cards/card-rows.ts'
 import { desiredAnniversaries } from './desired-dates.ts'
 
@@ -45,7 +45,7 @@ function detailRows(rows: unknown): CardRow[] {
 }
 
 function desiredNote({ note }: CardRow, stored: JsonObject): JsonObject {
-  const isFilled = plainText(note, LONGEST_NOTE) && note.trim() !== ''
+  const isFilled = isPlainText(note, LONGEST_NOTE) && note.trim() !== ''
   if (typeof note !== 'string' || (note !== stored.note && !isFilled))
     throw invalidDetails('Enter a note of up to 64 KB, or remove the empty note.')
   return { ...stored, note }
@@ -61,10 +61,10 @@ function desiredTitle({ id, name, kind, organizationId }: CardRow, action: Detai
   if (!isSameKind && kind !== 'title' && kind !== 'role') throw invalidDetails('Choose job title or role.')
   if (typeof organizationId !== 'string') throw invalidDetails('Choose an organization for this title.')
 
-  const organizations = Array.isArray(action.organizations) ? action.organizations.filter(object) : []
+  const organizations = Array.isArray(action.organizations) ? action.organizations.filter(isObject) : []
   const isOffered = organizations.some((organization) => organization.id === organizationId)
   const isDangling =
-    organizationId === link && !(object(card.organizations) && Object.hasOwn(card.organizations, organizationId))
+    organizationId === link && !(isObject(card.organizations) && Object.hasOwn(card.organizations, organizationId))
   if (organizationId !== '' && !isOffered && !isDangling)
     throw invalidDetails('Choose an existing organization for each job title, or leave it unassigned.')
   return {

@@ -1,6 +1,6 @@
 import { addressContexts, addressKinds, nameKinds } from '../../../shared/contacts/contact-structures.ts'
-import { type JsonObject, object, trueKeys, whole } from '../../../shared/lib/json.ts'
-import { plainText } from '../../../shared/lib/plain-text.ts'
+import { type JsonObject, isObject, asObject, trueKeys, isWholeNumber } from '../../../shared/lib/json.ts'
+import { isPlainText } from '../../../shared/lib/plain-text.ts'
 import { contactStructure } from '../cards/card-details.ts'
 import { type CardRow, entryOf, invalidDetails, isRowList, mapOf, textOf } from '../cards/card-rows.ts'
 
@@ -19,7 +19,7 @@ export function desiredContactStructures(action: StructuredFields, card: JsonObj
   const { structuredName, addresses: rows } = action
   const patch: JsonObject = {}
   if (structuredName !== undefined) {
-    const stored = object(card.name) ? card.name : {}
+    const stored = asObject(card.name)
     patch.name = { ...mergedStructure(structuredName, stored, nameKinds), full: action.name.trim() }
   }
   if (rows !== undefined) {
@@ -31,7 +31,7 @@ export function desiredContactStructures(action: StructuredFields, card: JsonObj
 
 function desiredAddress(row: CardRow, stored: JsonObject): JsonObject {
   const { full, countryCode, contexts } = row
-  if (typeof full !== 'string' || (full !== textOf(stored.full) && !plainText(full, 10_000)))
+  if (typeof full !== 'string' || (full !== textOf(stored.full) && !isPlainText(full, 10_000)))
     throw invalidDetails('Keep each formatted address under 10 KB.')
   const isCountry =
     countryCode === textOf(stored.countryCode) || countryCode === '' || /^[A-Z]{2}$/.test(String(countryCode))
@@ -74,16 +74,14 @@ function mergedStructure(edited: unknown, stored: JsonObject, kinds: readonly { 
     components.length === before.components.length &&
     components.every(isSame)
   if (isUntouched) return stored
-  if (components.length > MOST_COMPONENTS || !plainText(separator, 100)) throw invalidStructure()
+  if (components.length > MOST_COMPONENTS || !isPlainText(separator, 100)) throw invalidStructure()
 
   const parts = desiredParts(components, Array.isArray(stored.components) ? stored.components : [], kinds)
   checkSeparators(parts, ordered)
   const { components: _, isOrdered, defaultSeparator, sortAs, ...others } = stored
   if (parts.length === 0) return others
   const keepsSeparator = ordered && (defaultSeparator !== undefined || separator !== ' ')
-  const sorted = Object.entries(object(sortAs) ? sortAs : {}).filter(([kind]) =>
-    parts.some((part) => part.kind === kind),
-  )
+  const sorted = Object.entries(asObject(sortAs)).filter(([kind]) => parts.some((part) => part.kind === kind))
   return {
     ...others,
     components: parts,
@@ -94,10 +92,10 @@ function mergedStructure(edited: unknown, stored: JsonObject, kinds: readonly { 
 }
 
 function checkedStructure(edited: unknown) {
-  const { components, ordered, separator } = object(edited) ? edited : {}
+  const { components, ordered, separator } = asObject(edited)
   if (!Array.isArray(components) || typeof ordered !== 'boolean' || typeof separator !== 'string')
     throw invalidStructure()
-  if (!components.every(object)) throw invalidDetails('Reload this contact before editing its fields.')
+  if (!components.every(isObject)) throw invalidDetails('Reload this contact before editing its fields.')
   return { components: components as JsonObject[], ordered, separator }
 }
 
@@ -108,14 +106,14 @@ function invalidStructure() {
 function desiredParts(components: JsonObject[], stored: unknown[], kinds: readonly { kind: string }[]): JsonObject[] {
   const used = new Set<unknown>()
   return components.map(({ sourceIndex, kind, value }) => {
-    const isKnown = sourceIndex === null || (whole(sourceIndex, 0, stored.length - 1) && !used.has(sourceIndex))
+    const isKnown = sourceIndex === null || (isWholeNumber(sourceIndex, 0, stored.length - 1) && !used.has(sourceIndex))
     if (!isKnown) throw invalidDetails('Reload this contact before editing its fields.')
     const source = sourceIndex === null ? undefined : stored[sourceIndex as number]
     if (sourceIndex !== null) used.add(sourceIndex)
-    const base = object(source) ? source : {}
+    const base = asObject(source)
     if (kind !== textOf(base.kind) && !kinds.some((known) => known.kind === kind))
       throw invalidDetails('Choose a kind for each contact field.')
-    const isFilled = plainText(value, 2000) && (kind === 'separator' || value.trim() !== '')
+    const isFilled = isPlainText(value, 2000) && (kind === 'separator' || value.trim() !== '')
     if (value !== base.value && !isFilled) throw invalidDetails('Fill each contact field, or remove the empty field.')
     return { ...base, kind, value }
   })

@@ -1,6 +1,6 @@
 import type { ContactStructure } from '../../../shared/contacts/contact-structures.ts'
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
-import { pointer } from '../../../shared/lib/json-pointer.ts'
+import { type JsonObject, isObject, asObject } from '../../../shared/lib/json.ts'
+import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 import type { CardRow } from '../cards/card-rows.ts'
 import type { StructuredFields } from './desired-structures.ts'
 
@@ -9,13 +9,13 @@ import type { StructuredFields } from './desired-structures.ts'
  * parts that moved take theirs along, and those of removed entries go.
  */
 export function desiredTranslations(action: StructuredFields, card: JsonObject, patch: JsonObject): JsonObject {
-  if (!object(card.localizations)) return {}
+  if (!isObject(card.localizations)) return {}
   const moved = movedParts(action)
   const removed = removedEntries(card, patch)
   const translated = (translation: JsonObject) =>
     Object.fromEntries(Object.entries(translation).flatMap((entry) => followed(entry, moved, removed)))
   const localizations = Object.fromEntries(
-    Object.entries(card.localizations).map(([locale, value]) => [locale, object(value) ? translated(value) : value]),
+    Object.entries(card.localizations).map(([locale, value]) => [locale, isObject(value) ? translated(value) : value]),
   )
   return JSON.stringify(localizations) === JSON.stringify(card.localizations) ? {} : { localizations }
 }
@@ -31,7 +31,7 @@ function movedParts({ structuredName, addresses }: StructuredFields): MovedParts
   const rows = (addresses ?? []) as CardRow[]
   return [
     ...(structuredName === undefined ? [] : [{ path: 'name/components', from: from(structuredName) }]),
-    ...rows.map((row) => ({ path: `addresses/${pointer(row.id)}/components`, from: from(row) })),
+    ...rows.map((row) => ({ path: `addresses/${escapePointer(row.id)}/components`, from: from(row) })),
   ]
 }
 
@@ -39,17 +39,17 @@ function movedParts({ structuredName, addresses }: StructuredFields): MovedParts
 function removedEntries(card: JsonObject, patch: JsonObject): Set<string> {
   const paths = Object.entries(patch).flatMap(([member, after]) => {
     const before = member === 'name' ? undefined : card[member]
-    const kept = object(after) ? after : {}
-    const gone = Object.keys(object(before) ? before : {}).filter((key) => !Object.hasOwn(kept, key))
-    return gone.map((key) => `${member}/${pointer(key)}`)
+    const kept = asObject(after)
+    const gone = Object.keys(asObject(before)).filter((key) => !Object.hasOwn(kept, key))
+    return gone.map((key) => `${member}/${escapePointer(key)}`)
   })
   return new Set(paths)
 }
 
 function followed([path, value]: [string, unknown], moved: MovedParts[], removed: Set<string>): [string, unknown][] {
   const [member = '', key] = path.split('/')
-  if (key === undefined && object(value)) {
-    const kept = Object.entries(value).filter(([id]) => !removed.has(`${member}/${pointer(id)}`))
+  if (key === undefined && isObject(value)) {
+    const kept = Object.entries(value).filter(([id]) => !removed.has(`${member}/${escapePointer(id)}`))
     return [[path, Object.fromEntries(kept)]]
   }
   if (removed.has(`${member}/${key}`)) return []

@@ -6,7 +6,7 @@ import {
   contactKinds,
 } from '../../../shared/contacts/contacts.ts'
 import { longUid } from '../../../shared/contacts/uid-forms.ts'
-import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
+import { type JsonObject, isObject, asObject, trueKeys } from '../../../shared/lib/json.ts'
 import { contactDetails } from '../cards/card-details.ts'
 import { entriesOf, textOf } from '../cards/card-rows.ts'
 import { withLastingIds } from '../cards/entry-ids.ts'
@@ -84,7 +84,7 @@ function partsOf({ components }: ContactStructure) {
 }
 
 function nameOf(name: unknown): string {
-  const { full, components } = object(name) ? name : {}
-  const parts = Array.isArray(components) ? components.filter(object) : []
+  const { full, components } = asObject(name)
+  const parts = Array.isArray(components) ? components.filter(isObject) : []
   return textOf(full) || parts.map(({ value }) => textOf(value)).join(' ')
 }

@@ -4,12 +4,12 @@ import { anna } from '../../../mailserver/test-people.ts'
 import { parseVcard } from '../../../mailserver/vcard/parse.ts'
 import type { ContactEditorView } from '../../../shared/contacts/contacts.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { changedConnection, serviceFor } from '../../jmap/testing.ts'
+import { withChanges, connectionFor } from '../../jmap/testing.ts'
 import { emails, group, person } from '../testing.ts'
 import { ContactActions } from './contact-actions.ts'
 
 const mail = await startMailServer({ accounts: [anna, { ...anna, login: 'ben@tavro.test' }], rateLimits: false })
-const service = await serviceFor(mail, anna)
+const service = await connectionFor(mail, anna)
 const { contacts, id: accountId } = mail.account(anna.login)
 const actions = new ContactActions(service, accountId)
 beforeEach(() => {
@@ -187,7 +187,7 @@ describe('an edit', () => {
     expect(await save(view, change)).toMatchObject({ unchanged: true })
   })
 
-  test('writes words of its own as phones label a number, and a picture so that the main peer keeps it readable', async () => {
+  test('writes words of its own as phones label a number, and a picture so that Stalwart keeps it readable', async () => {
     const phones = [{ id: 'p', number: '1', label: 'Boat' }]
     const [wedding] = newContact().anniversaries
     const birthday = { ...wedding!, id: 'b', kind: 'birth', dateType: 'partial', month: '4', day: '1', utc: '' }
@@ -482,7 +482,7 @@ describe('an edit', () => {
     const { id: benId } = mail.account('ben@tavro.test')
     club.shareWith.set(benId, { mayRead: true, mayWrite: true, mayDelete: false, mayShare: false })
     const shared = contacts.addCard([club.id], person('Ida'))
-    const ben = new ContactActions(await serviceFor(mail, { ...anna, login: 'ben@tavro.test' }), accountId)
+    const ben = new ContactActions(await connectionFor(mail, { ...anna, login: 'ben@tavro.test' }), accountId)
     const { revision } = await ben.editor(shared.id)
     const refusal = { code: 'CONTACT_REJECTED', message: expect.stringContaining('Ask its owner for the right') }
     await expect(ben.save({ kind: 'delete', id: shared.id, revision })).rejects.toMatchObject(refusal)
@@ -490,7 +490,7 @@ describe('an edit', () => {
 
   test('is refused for what it has no fields for, and where changes are off', async () => {
     await expect(opened({ uid: 'l', kind: 'location' })).rejects.toMatchObject({ code: 'CONTACT_KIND' })
-    const off = changedConnection(service, { settings: { mailActions: false } })
+    const off = withChanges(service, { settings: { mailActions: false } })
     expect(() => new ContactActions(off, accountId)).toThrow(expect.objectContaining({ code: 'CONTACTS_READ_ONLY' }))
   })
 })

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { ofOnePerson } from '../../jmap/sign-in-memory.ts'
+import { linkSignIns } from '../../jmap/per-sign-in.ts'
 import type { ContactsJmap } from '../cards/contacts-jmap.ts'
 import { addView, directoryOf } from './contact-directories.ts'
 
@@ -10,7 +10,7 @@ test('whoever reads large address books with many sign-ins leaves room for other
     return () => addView(directory, 'by name')
   }
   const [first, second, third] = [{}, {}, {}]
-  ofOnePerson([first!, second!, third!])
+  linkSignIns([first!, second!, third!])
   expect(read(first!)).not.toThrow()
   expect(read(second!)).not.toThrow()
   expect(read(third!)).toThrow('Other contact lists are still loading.')

@@ -1,12 +1,12 @@
 import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { foundObjects, invalidAnswer } from '../../jmap/answers.ts'
+import { objectsIn, invalidResponse } from '../../jmap/responses.ts'
 import { changesSince } from '../../jmap/changes.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
 import { batches } from '../../jmap/ids.ts'
-import { mostObjects } from '../../jmap/limits.ts'
-import { endOfPage, type Place, readOnFrom } from '../../jmap/paged-read.ts'
-import { personOf } from '../../jmap/sign-in-memory.ts'
+import { maxObjectsPerCall } from '../../jmap/limits.ts'
+import { pageCursor, type PageStart, readFromCursor } from '../../jmap/paged-read.ts'
+import { userOf } from '../../jmap/per-sign-in.ts'
 import { Failure } from '../../lib/failure.ts'
 import { contactSummary, SUMMARY_PROPERTIES } from '../cards/contact-summary.ts'
 import { type ContactsJmap, listChanged, type StoredCard } from '../cards/contacts-jmap.ts'
@@ -130,11 +130,11 @@ export async function catchUp(directory: ContactDirectory, contacts: ContactsJma
 }
 
 async function readChanges(directory: ContactDirectory, contacts: ContactsJmap, filter: JsonObject): Promise<void> {
-  const invalid = () => invalidAnswer('Contact changes could not load.')
-  const most = mostObjects(contacts.connection)
+  const invalid = () => invalidResponse('Contact changes could not load.')
+  const most = maxObjectsPerCall(contacts.connection)
   for (let read = 0; ; read += most) {
     const since = directory.state ?? ''
-    const changes = read < MOST_CHANGES && (await changesSince(contacts.call, 'ContactCard', { since, most }, invalid))
+    const changes = read < MOST_CHANGES && (await changesSince(contacts.call, 'ContactCard', { since, max: most }, invalid))
     if (!changes) {
       beginAnew(directory)
       return
@@ -144,7 +144,7 @@ async function readChanges(directory: ContactDirectory, contacts: ContactsJmap, 
     const answers = await Promise.all(
       batches(touched, most).map((ids) => contacts.call('ContactCard/get', { ids, properties: PROPERTIES })),
     )
-    const cards = answers.flatMap((answer) => foundObjects<StoredCard>(answer, 'Invalid contact details.'))
+    const cards = answers.flatMap((answer) => objectsIn<StoredCard>(answer, 'Invalid contact details.'))
     const gone = new Set([...touched, ...destroyed])
     const items = [
       ...cards.map(knownContact).filter(({ summary }) => isInBooks(summary, filter)),
@@ -186,11 +186,11 @@ export function forgetDirectory(directory: ContactDirectory): void {
 }
 
 async function readPages(directory: ContactDirectory, contacts: ContactsJmap, filter: JsonObject): Promise<void> {
-  const limit = mostObjects(contacts.connection)
-  const read = (place: Place) => contacts.page({ filter, place, limit, properties: PROPERTIES })
+  const limit = maxObjectsPerCall(contacts.connection)
+  const read = (place: PageStart) => contacts.page({ filter, place, limit, properties: PROPERTIES })
   for (let pages = 0; pages < PAGES_AT_ONCE && !directory.ready; pages++) {
     const { scanned: position, end } = directory
-    const page = await (position === 0 ? read({ position }) : readOnFrom(position, end, read, listChanged)).catch(
+    const page = await (position === 0 ? read({ position }) : readFromCursor(position, end, read, listChanged)).catch(
       unlessChanged,
     )
     if (!page) {
@@ -199,7 +199,7 @@ async function readPages(directory: ContactDirectory, contacts: ContactsJmap, fi
     }
     const items = page.cards.map(knownContact)
     directory.state ??= page.state
-    directory.end = endOfPage(page.ids, position)
+    directory.end = pageCursor(page.ids, position)
     directory.total = page.total
     directory.scanned += page.ids.length
     directory.bytes += bytesOf(items)
@@ -231,8 +231,8 @@ function makeRoom(needed: ContactDirectory, newView?: ContactView): void {
   // Those of one sign-in: others have lists of their own, however many people there are.
   const own = () => [...directories].filter(({ owner }) => owner === needed.owner)
   const views = () => own().flatMap((directory) => [...directory.views.values()])
-  const person = personOf(needed.owner)
-  const ofPerson = () => [...directories].filter(({ owner }) => personOf(owner) === person)
+  const person = userOf(needed.owner)
+  const ofPerson = () => [...directories].filter(({ owner }) => userOf(owner) === person)
   while (views().length > MOST_VIEWS) {
     const view = oldest(views().filter((each) => each !== newView && !each.busy))
     if (!view) throw busy()

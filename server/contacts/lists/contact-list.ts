@@ -1,10 +1,10 @@
 import { hash } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 import type { ContactCategoryPage, ContactPage } from '../../../shared/contacts/contacts.ts'
-import { type JsonObject, trueKeys, whole } from '../../../shared/lib/json.ts'
-import { underWay } from '../../jmap/joint-reads.ts'
-import { endOfPage, type Place, readOnFrom } from '../../jmap/paged-read.ts'
-import { perSignIn } from '../../jmap/sign-in-memory.ts'
+import { type JsonObject, trueKeys, isWholeNumber } from '../../../shared/lib/json.ts'
+import { awaitLater } from '../../jmap/batched-reads.ts'
+import { pageCursor, type PageStart, readFromCursor } from '../../jmap/paged-read.ts'
+import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { Failure } from '../../lib/failure.ts'
 import { contactSummary, SUMMARY_PROPERTIES } from '../cards/contact-summary.ts'
 import { type ContactsJmap, listChanged, type StoredCard } from '../cards/contacts-jmap.ts'
@@ -65,7 +65,7 @@ export async function newestCards(
   const read = (filter: JsonObject) => cardPage(contacts, place, { filter, sort, limit, properties })
   const reading = listFilter(contacts, bookId, subscribedOnly)
   // In the same request as the address books, which tell whether it is the right one.
-  const early = before && underWay(read(before))
+  const early = before && awaitLater(read(before))
   const filter = await reading
   if (!filter) return emptyPage(contacts, place)
   seen.set(list, filter)
@@ -103,7 +103,7 @@ export async function categoryPage(
   const isKnown = position === 0 || (queryState !== undefined && state !== undefined)
   if (
     bookId.length > 1024 ||
-    !whole(position, 0, MOST_FOR_CATEGORIES) ||
+    !isWholeNumber(position, 0, MOST_FOR_CATEGORIES) ||
     !isGivenState(queryState) ||
     !isGivenState(state) ||
     !isKnown
@@ -136,16 +136,16 @@ async function cardPage(
   listed: Listed,
 ): Promise<CardListPage> {
   const source = hash('sha256', JSON.stringify(listed.filter))
-  const read = (place: Place) => contacts.page({ ...listed, place })
+  const read = (place: PageStart) => contacts.page({ ...listed, place })
   if (position > 0 && !queryState.startsWith(source)) throw listChanged()
   const end = queryState.slice(source.length + 1)
-  const page = await (position === 0 ? read({ position }) : readOnFrom(position, end, read, listChanged))
+  const page = await (position === 0 ? read({ position }) : readFromCursor(position, end, read, listChanged))
   const { ids, cards, isLast, state, total } = page
   return {
     cards,
     state,
     total,
-    queryState: `${source} ${endOfPage(ids, position)}`,
+    queryState: `${source} ${pageCursor(ids, position)}`,
     nextPosition: isLast ? null : position + ids.length,
   }
 }

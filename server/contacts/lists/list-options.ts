@@ -1,5 +1,5 @@
 import { type ContactOrder, type ContactSummary, contactSorts } from '../../../shared/contacts/contacts.ts'
-import { line, text, whole } from '../../../shared/lib/json.ts'
+import { isNonEmptyLine, isNonEmptyString, isWholeNumber } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
 
 const LONGEST_LIST = 10_000_000
@@ -45,9 +45,9 @@ export function checkedSort(options: ContactListOptions): ContactOrder {
   const isSound =
     ['', 'group'].includes(kind) &&
     (category === '' || (isCategory(category) && !uncategorized)) &&
-    (query === '' || line(query, 500)) &&
+    (query === '' || isNonEmptyLine(query, 500)) &&
     bookId.length <= 1024 &&
-    whole(position, 0, LONGEST_LIST) &&
+    isWholeNumber(position, 0, LONGEST_LIST) &&
     isGivenState(state)
   if (!sort || !isSound) throw invalidQuery('Invalid contacts search.')
   if (viewId !== undefined && !/^[0-9a-f-]{36}$/.test(viewId)) throw invalidQuery('Invalid contact list.')
@@ -68,12 +68,12 @@ export function isListed(
 
 /** Whether a text can name a category in lists and searches. */
 export function isCategory(value: unknown): value is string {
-  return line(value) && Buffer.byteLength(value) <= LONGEST_CATEGORY
+  return isNonEmptyLine(value) && Buffer.byteLength(value) <= LONGEST_CATEGORY
 }
 
 /** Whether a value can be a state as an earlier page has told it; the first page has none. */
 export function isGivenState(value: string | undefined): boolean {
-  return value === undefined || text(value, LONGEST_STATE)
+  return value === undefined || isNonEmptyString(value, LONGEST_STATE)
 }
 
 export function invalidQuery(message: string): Failure {

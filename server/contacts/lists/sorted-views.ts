@@ -2,8 +2,8 @@ import { setImmediate } from 'node:timers/promises'
 import { contactSearch } from '../../../shared/contacts/contact-search.ts'
 import type { ContactOrder, ContactPage, ContactSummary } from '../../../shared/contacts/contacts.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { foundObjects } from '../../jmap/answers.ts'
-import { underWay } from '../../jmap/joint-reads.ts'
+import { objectsIn } from '../../jmap/responses.ts'
+import { awaitLater } from '../../jmap/batched-reads.ts'
 import { Failure } from '../../lib/failure.ts'
 import { contactSummary, SUMMARY_PROPERTIES } from '../cards/contact-summary.ts'
 import { type ContactsJmap, listChanged } from '../cards/contacts-jmap.ts'
@@ -72,7 +72,7 @@ async function readOrFind(directory: ContactDirectory, contacts: ContactsJmap, o
   if (viewId !== undefined || query.trim() === '') return void (await readOn(directory, contacts, filter))
   const found = foundByMailServer(contacts, options)
   // In a request of its own, as one that reads many cards is answered late.
-  const reading = underWay(setImmediate().then(() => readOn(directory, contacts, filter)))
+  const reading = awaitLater(setImmediate().then(() => readOn(directory, contacts, filter)))
   const whenRead = reading.then(() => (directory.ready ? undefined : found))
   const whenFound = found.then((page) => page ?? reading.then(() => undefined))
   return Promise.race([whenRead, whenFound])
@@ -118,7 +118,7 @@ async function shownPage(
       continue
     }
     view.items = items
-    const visible = new Set(foundObjects(answer, 'Invalid contact details.').map(({ id }) => id))
+    const visible = new Set(objectsIn(answer, 'Invalid contact details.').map(({ id }) => id))
     if (isCurrent && visible.size < page.length) forgetDirectory(directory)
     const next = position + PAGE
     return {

@@ -7,11 +7,11 @@ import type {
   RemovalCheck,
   RemovalReview,
 } from '../../../shared/contacts/contact-merges.ts'
-import { type JsonObject, object, objectOf, text } from '../../../shared/lib/json.ts'
-import { outcomeOf } from '../../jmap/answers.ts'
+import { type JsonObject, isObject, asObject, isNonEmptyString } from '../../../shared/lib/json.ts'
+import { outcomeOf } from '../../jmap/responses.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { type GuardWords, guardedWrite } from '../../jmap/guarded-write.ts'
+import { type GuardFailures, guardedWrite } from '../../jmap/guarded-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import { cardPatch } from '../cards/card-patch.ts'
@@ -47,10 +47,10 @@ const REJECTED = 'The server rejected this step.'
 const PHOTOS_TOO_LARGE =
   'The photos of these contacts are too large together for one contact. Remove one of them, then merge the contacts again.'
 const refused = (type: string) => new Failure(409, type, REJECTED)
-const REFUSED: GuardWords = {
+const REFUSED: GuardFailures = {
   changed: () => refused('stateMismatch'),
-  lost: () => new Failure(502, 'MERGE_UNCONFIRMED', 'This step is not confirmed.'),
-  refused,
+  noResponse: () => new Failure(502, 'MERGE_UNCONFIRMED', 'This step is not confirmed.'),
+  methodError: refused,
 }
 const BACKUP_NAME = 'Tavro-contact-merge-originals.json'
 const UNNAMED = 'Unnamed contact'
@@ -86,8 +86,8 @@ export class ContactMerges {
       referenceCount: input.references.length,
       references: input.references.map(({ id, name, kind }) => ({
         id,
-        name: object(name) && text(name.full) ? name.full : UNNAMED,
-        kind: text(kind) ? kind : 'individual',
+        name: isObject(name) && isNonEmptyString(name.full) ? name.full : UNNAMED,
+        kind: isNonEmptyString(kind) ? kind : 'individual',
       })),
     }
   }
@@ -251,7 +251,7 @@ export class ContactMerges {
     const card = await portableCard(this.#contacts, cards.find(({ id }) => id === step.id)!)
     const change =
       step.kind === 'update'
-        ? { update: { [step.id]: cardPatch(card, step.patch, this.#contacts.isMainPeer) } }
+        ? { update: { [step.id]: cardPatch(card, step.patch, this.#contacts.isStalwart) } }
         : { destroy: [step.id] }
     const args = { ifInState: state, ...change }
     const call = { method: 'ContactCard/set', accountId, args, using: [CONTACTS], callId: 'contact-merge' }
@@ -264,7 +264,7 @@ export class ContactMerges {
     try {
       const answer = await guardedWrite(connection, call, REFUSED, { ids: 'all', reread })
       const refusal = outcomeOf(answer, step.kind === 'update' ? 'notUpdated' : 'notDestroyed', step.id)?.value
-      return object(refusal) ? { ...refusal, type: String(refusal.type) } : undefined
+      return isObject(refusal) ? { ...refusal, type: String(refusal.type) } : undefined
     } catch (error) {
       return error instanceof Failure ? { type: error.code } : undefined
     }
@@ -293,7 +293,7 @@ function reasonOf(step: MergeStep, { type, properties }: Refusal): string {
   if (step.kind === 'destroy') return type === 'forbidden' ? DELETION_FORBIDDEN : REJECTED
   // Of a card that is too large some mail servers only say that something is wrong with it.
   const isTooLarge = type === 'tooLarge' || (type === 'invalidProperties' && properties === undefined)
-  return isTooLarge && Object.keys(objectOf(step.patch.media)).length > 1 ? PHOTOS_TOO_LARGE : REJECTED
+  return isTooLarge && Object.keys(asObject(step.patch.media)).length > 1 ? PHOTOS_TOO_LARGE : REJECTED
 }
 
 function isSelection(ids: unknown): ids is string[] {

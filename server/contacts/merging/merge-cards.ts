@@ -1,8 +1,8 @@
-import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
+import { type JsonObject, isObject, asObject, trueKeys } from '../../../shared/lib/json.ts'
 import { changesSince } from '../../jmap/changes.ts'
 import { batches } from '../../jmap/ids.ts'
-import { mostObjects } from '../../jmap/limits.ts'
-import { endOfPage, type Place, readOnFrom } from '../../jmap/paged-read.ts'
+import { maxObjectsPerCall } from '../../jmap/limits.ts'
+import { pageCursor, type PageStart, readFromCursor } from '../../jmap/paged-read.ts'
 import { Failure } from '../../lib/failure.ts'
 import { COLLECTIONS, LINKS, SETS } from '../cards/card-members.ts'
 import { withPlainEntries } from '../cards/card-patch.ts'
@@ -53,10 +53,10 @@ export async function referringCards(
 ): Promise<Card[]> {
   if (uids.size === 0) return []
   const found = new Set<string>()
-  const limit = mostObjects(contacts.connection)
-  const read = (place: Place) => contacts.page({ filter: {}, place, limit, properties: LINK_PROPERTIES })
+  const limit = maxObjectsPerCall(contacts.connection)
+  const read = (place: PageStart) => contacts.page({ filter: {}, place, limit, properties: LINK_PROPERTIES })
   for (let [position, end] = [0, '']; ; ) {
-    const page = await (position === 0 ? read({ position }) : readOnFrom(position, end, read, mergeChanged))
+    const page = await (position === 0 ? read({ position }) : readFromCursor(position, end, read, mergeChanged))
     if ((page.total ?? position) > MOST_CONTACTS)
       throw new Failure(
         413,
@@ -67,7 +67,7 @@ export async function referringCards(
     if (found.size > MOST_REFERENCES)
       throw new Failure(413, 'MERGE_REFERENCE_LIMIT', 'Too many related contacts or groups need updates for one merge.')
     if (page.isLast) break
-    end = endOfPage(page.ids, position)
+    end = pageCursor(page.ids, position)
     position += page.ids.length
   }
   const { cards, notFound } = await mergeCards(contacts, [...found])
@@ -83,8 +83,8 @@ export async function stateWithoutReferences(
   contacts: ContactsJmap,
   { since, ids, uids }: { since: string; ids: string[]; uids: ReadonlySet<string> },
 ): Promise<string | undefined> {
-  const most = mostObjects(contacts.connection)
-  const changes = await changesSince(contacts.call, 'ContactCard', { since, most }, mergeChanged)
+  const most = maxObjectsPerCall(contacts.connection)
+  const changes = await changesSince(contacts.call, 'ContactCard', { since, max: most }, mergeChanged)
   if (!changes || changes.hasMoreChanges) return undefined
   const { created, updated, destroyed, newState } = changes
   if ([...created, ...updated, ...destroyed].some((id) => ids.includes(id))) return undefined
@@ -93,7 +93,7 @@ export async function stateWithoutReferences(
 }
 
 function pointsAt(card: JsonObject, uids: ReadonlySet<string>): boolean {
-  return LINKS.some((name) => object(card[name]) && Object.keys(card[name]).some((uid) => uids.has(uid)))
+  return LINKS.some((name) => isObject(card[name]) && Object.keys(card[name]).some((uid) => uids.has(uid)))
 }
 
 /** Refuses cards in an address book that may not be written, and those that leave one from which none may be deleted. */
@@ -130,8 +130,7 @@ export async function hasBecome(contacts: ContactsJmap, card: Card | undefined, 
   // Translations, which a merge may leave as they were, decide on the ids of addresses.
   return Object.entries(withPlainEntries({ localizations: card.localizations, ...patch })).every(([name, sent]) => {
     const held = now[name]
-    if (MAPS.has(name) && object(sent) && Object.keys(sent).length !== Object.keys(object(held) ? held : {}).length)
-      return false
+    if (MAPS.has(name) && isObject(sent) && Object.keys(sent).length !== Object.keys(asObject(held)).length) return false
     return name === 'vCard' ? holdsVcard(held, sent) : holds(held, sent)
   })
 }
@@ -148,8 +147,8 @@ function holds(held: unknown, sent: unknown): boolean {
   if (sent === null || sent === undefined) return held === null || held === undefined
   if (Array.isArray(sent))
     return Array.isArray(held) && held.length === sent.length && sent.every((item, index) => holds(held[index], item))
-  if (!object(sent)) return held === sent
-  return object(held) && Object.entries(sent).every(([name, value]) => holds(held[name], value))
+  if (!isObject(sent)) return held === sent
+  return isObject(held) && Object.entries(sent).every(([name, value]) => holds(held[name], value))
 }
 
 export function mergeChanged(): Failure {

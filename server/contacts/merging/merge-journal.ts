@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import type { MergePhase, RemovalCheck } from '../../../shared/contacts/contact-merges.ts'
-import { object, whole } from '../../../shared/lib/json.ts'
+import { isObject, isWholeNumber } from '../../../shared/lib/json.ts'
 import { isUuid } from '../../../shared/lib/uuid.ts'
-import { ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
 import { type Scope, ScopeFiles } from '../../vault/scope-files.ts'
@@ -71,16 +71,16 @@ export class MergeJournal {
   /** Plans that were found to follow from their input: planning all of them anew at each read takes long. */
   readonly #proven = new Set<string>()
   /** What was read last: a long history takes all people's time whenever it is read anew. */
-  readonly #read = new ShortMemory<MergeItem[]>({ lifetime: 60_000, most: MOST_READ })
+  readonly #read = new ExpiringCache<MergeItem[]>({ lifetimeMs: 60_000, maxSize: MOST_READ })
 
   constructor(directory: string, key: Buffer, now: () => number) {
     this.#now = now
     this.#files = new ScopeFiles(directory, key, {
       label: 'contact-merges-v1',
-      largestText: LARGEST_TEXT,
-      largestFile: LARGEST_TEXT + SEAL,
-      accept: (content) => (this.#isDocument(content) ? content : undefined),
-      badScope: invalidRecovery,
+      maxTextBytes: LARGEST_TEXT,
+      maxFileBytes: LARGEST_TEXT + SEAL,
+      parse: (content) => (this.#isDocument(content) ? content : undefined),
+      invalidScope: invalidRecovery,
       unreadable: () =>
         new Failure(
           503,
@@ -140,7 +140,7 @@ export class MergeJournal {
 
   /** Notes that a step is about to be sent; `send` is false when it was noted before, and may have been. */
   begin(scope: Scope, id: string, revision: string, index: number, state: string): { item: MergeItem; send: boolean } {
-    if (!whole(index) || !isTextId(state)) throw invalidRecovery()
+    if (!isWholeNumber(index) || !isTextId(state)) throw invalidRecovery()
     const now = this.get(scope, id)
     if (now.pending?.index === index && now.pending.state === state) return { item: now, send: false }
     const item = this.#change(scope, id, revision, (item) => {
@@ -241,14 +241,14 @@ export class MergeJournal {
   }
 
   #isDocument(content: unknown): content is Document {
-    if (!object(content) || content.version !== 1 || !Array.isArray(content.items)) return false
+    if (!isObject(content) || content.version !== 1 || !Array.isArray(content.items)) return false
     const { items } = content
-    const distinct = new Set(items.map((item) => object(item) && item.id)).size === items.length
+    const distinct = new Set(items.map((item) => isObject(item) && item.id)).size === items.length
     return items.length <= MOST_ITEMS && distinct && items.every((item) => this.#isItem(item))
   }
 
   #isItem(value: unknown): value is MergeItem {
-    if (!object(value)) return false
+    if (!isObject(value)) return false
     const item = value as Partial<MergeItem>
     return (
       isUuid(item.id) &&
@@ -256,7 +256,7 @@ export class MergeJournal {
       PHASES.includes(item.phase as MergePhase) &&
       Number.isSafeInteger(item.createdAt) &&
       Number.isSafeInteger(item.updatedAt) &&
-      object(item.plan) &&
+      isObject(item.plan) &&
       this.#follows(item as MergeItem) &&
       isConsistent(item as MergeItem)
     )
@@ -295,7 +295,7 @@ function isConsistent(item: MergeItem): boolean {
   const next = nextStep(item)
   const done = next < 0 ? results : results.slice(0, next)
   const isPrefix = results.slice(done.length).every((result) => result === null)
-  const areResults = done.every((each) => object(each) && isRevision(each.observedFingerprint) && isTextId(each.state))
+  const areResults = done.every((each) => isObject(each) && isRevision(each.observedFingerprint) && isTextId(each.state))
   if (!isPrefix || !areResults) return false
   const kind = plan.steps[next]?.kind
   if ((phase === 'pending') !== (pending !== null)) return false

@@ -1,7 +1,7 @@
 import { NO_YEAR } from '../../../shared/contacts/contact-dates.ts'
 import type { MergeChoices, MergeConflict } from '../../../shared/contacts/contact-merges.ts'
-import { type JsonObject, object, objectOf, text, trueKeys } from '../../../shared/lib/json.ts'
-import { pointer, unescapePointer } from '../../../shared/lib/json-pointer.ts'
+import { type JsonObject, isObject, asObject, isNonEmptyString, trueKeys } from '../../../shared/lib/json.ts'
+import { escapePointer, unescapePointer } from '../../../shared/lib/json-pointer.ts'
 import { byteLength } from '../../../shared/lib/plain-text.ts'
 import { Failure } from '../../lib/failure.ts'
 import { ALL_COLLECTIONS, COLLECTIONS, SETS } from '../cards/card-members.ts'
@@ -55,9 +55,9 @@ function checkedInput(input: unknown, keeperId: unknown, choices: unknown): { ca
     input.length >= 2 &&
     input.length <= MOST_CARDS &&
     // Other programs copy a card with its uid into another address book.
-    input.every((card) => object(card) && text(card.id) && text(card.uid)) &&
+    input.every((card) => isObject(card) && isNonEmptyString(card.id) && isNonEmptyString(card.uid)) &&
     new Set(input.map(({ id }) => id)).size === input.length
-  if (!isCards || !object(choices))
+  if (!isCards || !isObject(choices))
     throw invalidMerge('Choose between 2 and 10 distinct contacts with unique identities.')
   if (byteLength(jsonOf(input)) > LARGEST_INPUT) throw mergeTooLarge()
   const cards = structuredClone(input) as Card[]
@@ -140,12 +140,12 @@ class Merge {
     for (const [index, card] of this.#cards.entries()) {
       const renames: Record<string, string> = {}
       const entries = card[name] ?? {}
-      if (!object(entries)) throw invalidMerge(`The ${name} field is not a contact collection.`)
+      if (!isObject(entries)) throw invalidMerge(`The ${name} field is not a contact collection.`)
       // The mail server gives the entries in another order each time.
       for (const id of Object.keys(entries).sort()) {
         if (entries[id] === null) continue
-        if (!object(entries[id])) throw invalidMerge(`An entry in ${name} is not supported by the merge planner.`)
-        const entry = objectOf(this.#relinked(entries[id], index))
+        if (!isObject(entries[id])) throw invalidMerge(`An entry in ${name} is not supported by the merge planner.`)
+        const entry = asObject(this.#relinked(entries[id], index))
         const fingerprint = contactFingerprint(this.#rules > 5 ? meaningOf(name, entry) : entry)
         let taken = known.get(fingerprint)
         if (taken === undefined) {
@@ -164,7 +164,7 @@ class Merge {
   /** A copy in which references to organizations of the card name them as in the combined card. */
   #relinked(value: unknown, index: number): unknown {
     if (Array.isArray(value)) return value.map((item) => this.#relinked(item, index))
-    if (!object(value)) return value
+    if (!isObject(value)) return value
     const organizations = this.#renames[index]!.organizations ?? {}
     return Object.fromEntries(
       Object.entries(value).map(([name, member]) => {
@@ -177,26 +177,26 @@ class Merge {
   /** Sets the name and gives its translations: a name never comes with those of another. */
   #name(desired: JsonObject): JsonObject {
     const all = this.#cards
-      .filter(({ name }) => object(name))
-      .map((card) => ({ card, value: { name: objectOf(card.name), translations: nameTranslations(card) } }))
+      .filter(({ name }) => isObject(name))
+      .map((card) => ({ card, value: { name: asObject(card.name), translations: nameTranslations(card) } }))
     const named = this.#rules > 1 ? withoutLesserNames(all) : all
     const [first] = named
     if (!first) return {}
     if (new Set(named.map(({ value }) => contactFingerprint(value.name))).size === 1) {
       desired.name = first.value.name
       const given = named.map(({ card, value }) => ({ card, value: value.translations }))
-      return objectOf(this.#merged(['name', 'translations'], given))
+      return asObject(this.#merged(['name', 'translations'], given))
     }
-    const { name, translations } = objectOf(this.#chosen(['name'], named, NAME_LABEL))
+    const { name, translations } = asObject(this.#chosen(['name'], named, NAME_LABEL))
     desired.name = name
-    return objectOf(translations)
+    return asObject(translations)
   }
 
   /** The translations of all but the name, pointing at the entries of the combined card. */
   #translations(card: Card, index: number): JsonObject {
     const languages: JsonObject = {}
-    for (const [language, patch] of Object.entries(objectOf(card.localizations))) {
-      if (!object(patch)) throw invalidMerge('A contact translation is invalid.')
+    for (const [language, patch] of Object.entries(asObject(card.localizations))) {
+      if (!isObject(patch)) throw invalidMerge('A contact translation is invalid.')
       const paths = Object.entries(patch)
         .filter(([path]) => !isNamePath(path))
         .map(([path, value]) => [this.#renamedPath(path, index), this.#relinked(value, index)])
@@ -209,21 +209,21 @@ class Merge {
     const [name = '', id, ...rest] = path.split('/')
     const renames = this.#renames[index]![unescapePointer(name)]
     if (id === undefined || !renames || !Object.hasOwn(renames, unescapePointer(id))) return path
-    return [name, pointer(renames[unescapePointer(id)]!), ...rest].join('/')
+    return [name, escapePointer(renames[unescapePointer(id)]!), ...rest].join('/')
   }
 
   #localizations(given: Offer[], names: JsonObject): JsonObject {
-    const localizations = objectOf(this.#merged(['localizations'], given))
+    const localizations = asObject(this.#merged(['localizations'], given))
     for (const [language, patch] of Object.entries(names))
-      localizations[language] = { ...objectOf(localizations[language]), ...objectOf(patch) }
+      localizations[language] = { ...asObject(localizations[language]), ...asObject(patch) }
     return localizations
   }
 
   /** All that the vCards hold, each thing once: nobody could choose between them. */
   #joinedVcard(): JsonObject {
     const vCards = this.#cards.map((card, index) => {
-      const { properties, convertedProperties } = objectOf(withoutImportMarker(card).vCard)
-      const origins = Object.entries(objectOf(convertedProperties))
+      const { properties, convertedProperties } = asObject(withoutImportMarker(card).vCard)
+      const origins = Object.entries(asObject(convertedProperties))
         .filter(
           ([path]) =>
             ALL_COLLECTIONS.includes(path.split('/')[0]!) || (this.#rules > 4 && path.startsWith('relatedTo/')),
@@ -241,11 +241,11 @@ class Merge {
 
   /** All rows of the vCards, each once, by the second rules. */
   #vCard(): JsonObject {
-    const offers = this.#offers('vCard').map(({ card, value }) => ({ card, value: objectOf(value) }))
+    const offers = this.#offers('vCard').map(({ card, value }) => ({ card, value: asObject(value) }))
     const rows = offers.flatMap(({ value: { properties } }) => (Array.isArray(properties) ? properties : []))
     const distinct = new Map(rows.map((row) => [contactFingerprint(Array.isArray(row) ? rowContent(row) : row), row]))
     const others = offers.map(({ card, value: { properties: _, ...value } }) => ({ card, value }))
-    const merged = objectOf(this.#merged(['vCard'], others))
+    const merged = asObject(this.#merged(['vCard'], others))
     return distinct.size > 0 ? { ...merged, properties: [...distinct.values()] } : merged
   }
 
@@ -262,7 +262,7 @@ class Merge {
    * on others. Only a birthday without a year keeps it, or phones show the year 1604.
    */
   #ownVcard(vCard: unknown, index: number): unknown {
-    if (!object(vCard) || !object(vCard.convertedProperties)) return vCard
+    if (!isObject(vCard) || !isObject(vCard.convertedProperties)) return vCard
     const { convertedProperties, ...others } = vCard
     const kept = Object.entries(convertedProperties)
       .filter(([path]) => path.startsWith('anniversaries/'))
@@ -274,13 +274,13 @@ class Merge {
   #merged(path: string[], given: Offer[]): unknown {
     const present = given.filter(({ value }) => value !== undefined && value !== null)
     if (present.length === 0) return null
-    if (!present.every(({ value }) => object(value))) return this.#chosen(path, present)
-    const names = new Set(present.flatMap(({ value }) => Object.keys(objectOf(value))))
+    if (!present.every(({ value }) => isObject(value))) return this.#chosen(path, present)
+    const names = new Set(present.flatMap(({ value }) => Object.keys(asObject(value))))
     return Object.fromEntries(
       [...names].map((name) => {
         const members = present
-          .filter(({ value }) => Object.hasOwn(objectOf(value), name))
-          .map(({ card, value }) => ({ card, value: objectOf(value)[name] }))
+          .filter(({ value }) => Object.hasOwn(asObject(value), name))
+          .map(({ card, value }) => ({ card, value: asObject(value)[name] }))
         return [name, this.#merged([...path, name], members)]
       }),
     )
@@ -289,7 +289,7 @@ class Merge {
   #chosen(path: string[], given: Offer[], label = path.join(' / ')): unknown {
     const [first] = given
     if (new Set(given.map(({ value }) => contactFingerprint(value))).size === 1) return structuredClone(first!.value)
-    const key = path.map(pointer).join('/')
+    const key = path.map(escapePointer).join('/')
     const selected = Object.hasOwn(this.#choices, key) ? this.#choices[key] : undefined
     const choice = given.find(({ card }) => card.id === selected)
     if (selected !== undefined && !choice)
@@ -306,7 +306,7 @@ class Merge {
 /** An entry as it is compared with others: the same number or day is written in one way or another. */
 function meaningOf(collection: string, entry: JsonObject): JsonObject {
   if (collection === 'phones' || collection === 'emails') return markedEntry(entry, collection === 'phones')
-  const { year, ...day } = objectOf(entry.date)
+  const { year, ...day } = asObject(entry.date)
   return collection === 'anniversaries' && year === NO_YEAR ? { ...entry, date: day } : entry
 }
 
@@ -318,7 +318,7 @@ interface NameOffer {
 /** Without names that are empty, or read the same as another and say less of it. */
 function withoutLesserNames(named: NameOffer[]): NameOffer[] {
   const partsOf = ({ components }: JsonObject) =>
-    (Array.isArray(components) ? components.filter(object) : []).map(({ kind, value }) => [kind, value])
+    (Array.isArray(components) ? components.filter(isObject) : []).map(({ kind, value }) => [kind, value])
   const isEmpty = ({ name }: NameOffer['value']) => !name.full && partsOf(name).length === 0
   const isLess = ({ value: a }: NameOffer, { value: b }: NameOffer) => {
     const [less, more] = [partsOf(a.name), partsOf(b.name)]
@@ -337,8 +337,8 @@ function withoutLesserNames(named: NameOffer[]): NameOffer[] {
 }
 
 function nameTranslations({ localizations }: Card): JsonObject {
-  const languages = Object.entries(objectOf(localizations)).map(([language, patch]) => {
-    return [language, Object.fromEntries(Object.entries(objectOf(patch)).filter(([path]) => isNamePath(path)))]
+  const languages = Object.entries(asObject(localizations)).map(([language, patch]) => {
+    return [language, Object.fromEntries(Object.entries(asObject(patch)).filter(([path]) => isNamePath(path)))]
   })
   return Object.fromEntries(languages.filter(([, patch]) => Object.keys(patch as JsonObject).length > 0))
 }

@@ -1,5 +1,5 @@
-import { body, csrf, heldDownloadGate, longWork, noIdleLimit, originCheck, vault } from '../../http/guards.ts'
-import { type Route, read, type SignedInExchange, write } from '../../http/route.ts'
+import { body, csrf, bufferedDownloadGate, longWork, noIdleLimit, originCheck, vault } from '../../http/guards.ts'
+import { type Route, get, type SignedInExchange, post } from '../../http/route.ts'
 import { ContactMerges } from './contact-merges.ts'
 import type { MergeJournal } from './merge-journal.ts'
 
@@ -10,7 +10,7 @@ const merging = [
   vault('MERGE_UNAVAILABLE', 'Merging requires persistent recovery storage on this Tavro installation.'),
   body(MERGE_LIMIT),
   // It reads whole address books, with their pictures.
-  heldDownloadGate('FILE_TRANSFER_BUSY'),
+  bufferedDownloadGate('FILE_TRANSFER_BUSY'),
   noIdleLimit,
   longWork,
 ]
@@ -21,35 +21,35 @@ export function mergeRoutes(journal: MergeJournal | undefined): Route[] {
   const merges = ({ mailServer }: Pick<SignedInExchange, 'mailServer'>, accountId: unknown) =>
     new ContactMerges(mailServer, accountId, journal!)
   return [
-    write('api/contact-merge-review', merging, (exchange) =>
+    post('api/contact-merge-review', merging, (exchange) =>
       merges(exchange, exchange.body.accountId).review(exchange.body),
     ),
-    write('api/contact-merge-prepare', merging, (exchange) =>
+    post('api/contact-merge-prepare', merging, (exchange) =>
       merges(exchange, exchange.body.accountId).prepare(exchange.body, exchange.body.reviewHash),
     ),
-    write('api/contact-merge-step', merging, (exchange) =>
+    post('api/contact-merge-step', merging, (exchange) =>
       merges(exchange, exchange.body.accountId).step(exchange.body.id, exchange.body.revision),
     ),
-    write('api/contact-merge-check', merging, (exchange) =>
+    post('api/contact-merge-check', merging, (exchange) =>
       merges(exchange, exchange.body.accountId).resolve(exchange.body.id),
     ),
-    write('api/contact-merge-removal-review', merging, (exchange) =>
+    post('api/contact-merge-removal-review', merging, (exchange) =>
       merges(exchange, exchange.body.accountId).removalReview(exchange.body.id),
     ),
-    write('api/contact-merge-removal-approve', merging, (exchange) => {
+    post('api/contact-merge-removal-approve', merging, (exchange) => {
       const { accountId, id, revision, reviewHash } = exchange.body
       return merges(exchange, accountId).approveRemoval(id, revision, reviewHash)
     }),
-    write('api/contact-merge-abandon', merging, (exchange) =>
+    post('api/contact-merge-abandon', merging, (exchange) =>
       merges(exchange, exchange.body.accountId).abandon(exchange.body.id, exchange.body.revision),
     ),
-    write('api/contact-merge-forget', merging, (exchange) =>
+    post('api/contact-merge-forget', merging, (exchange) =>
       merges(exchange, exchange.body.accountId).forget(exchange.body.id, exchange.body.revision),
     ),
-    read('api/contact-merge-history', stored, (exchange) => ({
+    get('api/contact-merge-history', stored, (exchange) => ({
       items: merges(exchange, exchange.query.get('accountId')).history(),
     })),
-    read('api/contact-merge-backup', stored, (exchange) =>
+    get('api/contact-merge-backup', stored, (exchange) =>
       merges(exchange, exchange.query.get('accountId')).backup(exchange.query.get('id')),
     ),
   ]

@@ -7,7 +7,7 @@ import { startMailServer } from '../../../mailserver/server.ts'
 import { anna, ben } from '../../../mailserver/test-people.ts'
 import type { MergeView } from '../../../shared/contacts/contact-merges.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { serviceFor } from '../../jmap/testing.ts'
+import { connectionFor } from '../../jmap/testing.ts'
 import { emails, group, person } from '../testing.ts'
 import { ContactImport } from '../transfer/contact-import.ts'
 import { contactVCard } from '../transfer/contact-vcard.ts'
@@ -18,7 +18,7 @@ import { contactMergePlan, MERGE_RULES } from './merge-plan.ts'
 import { mergeRecoveryPlan } from './recovery-plan.ts'
 
 const mail = await startMailServer({ accounts: [anna, ben], rateLimits: false })
-const service = await serviceFor(mail, anna)
+const service = await connectionFor(mail, anna)
 const { contacts, id: accountId } = mail.account(anna.login)
 const directory = mkdtempSync(join(tmpdir(), 'tavro-merges-'))
 /** As after a restart: nothing but the files is left. */
@@ -187,7 +187,7 @@ test('in a shared address book from which nobody else may delete a merge is refu
   const { shareWith } = contacts.books.get('a')!
   shareWith.set(mail.account(ben.login).id, rights)
   const journal = new MergeJournal(directory, Buffer.alloc(32, 1), Date.now)
-  const guest = new ContactMerges(await serviceFor(mail, ben), accountId, journal)
+  const guest = new ContactMerges(await connectionFor(mail, ben), accountId, journal)
   const refusal = { code: 'MERGE_PERMISSION', message: expect.stringContaining('You may not delete contacts') }
   await expect(guest.review({ ids, keeperId })).rejects.toMatchObject(refusal)
   shareWith.set(mail.account(ben.login).id, { ...rights, mayDelete: true })

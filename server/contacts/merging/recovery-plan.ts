@@ -1,5 +1,5 @@
 import { formsOfUid } from '../../../shared/contacts/uid-forms.ts'
-import { type JsonObject, line, object, objectOf, trueKeys } from '../../../shared/lib/json.ts'
+import { type JsonObject, isNonEmptyLine, isObject, asObject, trueKeys } from '../../../shared/lib/json.ts'
 import { byteLength } from '../../../shared/lib/plain-text.ts'
 import { Failure } from '../../lib/failure.ts'
 import { contactFingerprint } from '../cards/fingerprint.ts'
@@ -40,7 +40,7 @@ export type MergeStep =
   { kind: 'update'; id: string; before: string; patch: JsonObject } | { kind: 'destroy'; id: string; before: string }
 
 export function isTextId(value: unknown): value is string {
-  return line(value, LONGEST_ID)
+  return isNonEmptyLine(value, LONGEST_ID)
 }
 
 /** A plan with the fingerprint that names it. */
@@ -67,7 +67,7 @@ export function mergeRecoveryPlan(input: MergeInput): RecoveryPlan {
 
   const [keeper] = plan.originals
   const sourceUids = goneUids(plan.originals, rules)
-  if (Object.keys(objectOf(plan.desired.relatedTo)).some((uid) => sourceUids.has(uid)))
+  if (Object.keys(asObject(plan.desired.relatedTo)).some((uid) => sourceUids.has(uid)))
     throw referenceConflict('Review relationships between the selected contacts before merging them.')
   const changed = references
     .map((card) => ({ card, patch: referencePatch(card, sourceUids, keeper!.uid, rules) }))
@@ -90,12 +90,12 @@ export function mergeRecoveryPlan(input: MergeInput): RecoveryPlan {
 }
 
 function checkedInput(input: MergeInput): MergeInput {
-  const known = object(input) && Object.keys(input).every((name) => INPUT_MEMBERS.includes(name))
+  const known = isObject(input) && Object.keys(input).every((name) => INPUT_MEMBERS.includes(name))
   const { references } = known ? input : {}
   const valid =
     Array.isArray(references) &&
     references.length <= MOST_REFERENCES &&
-    references.every((card) => object(card) && isTextId(card.id) && isTextId(card.uid)) &&
+    references.every((card) => isObject(card) && isTextId(card.id) && isTextId(card.uid)) &&
     new Set(references.map(({ id }) => id)).size === references.length
   if (!valid) throw invalidRecovery()
   return input
@@ -144,7 +144,7 @@ function referencePatch(card: Card, sources: ReadonlySet<string>, keeperUid: str
   const patch: JsonObject = {}
   for (const name of ['members', 'relatedTo']) {
     const links = card[name] ?? {}
-    if (!object(links)) throw invalidRecovery()
+    if (!isObject(links)) throw invalidRecovery()
     if (!Object.keys(links).some((uid) => sources.has(uid))) continue
     const placeOf = (uid: string) => (rules > 3 ? inItsPlace(uid, keeperUid, links) : keeperUid)
     const renamed = new Map<string, unknown>()
@@ -166,7 +166,7 @@ function inItsPlace(gone: string, keeperUid: string, links: JsonObject): string 
 
 function joined(a: unknown, b: unknown): unknown {
   if (contactFingerprint(a) === contactFingerprint(b)) return a
-  if (!object(a) || !object(b)) throw referenceConflict('A contact relationship needs separate review before merging.')
+  if (!isObject(a) || !isObject(b)) throw referenceConflict('A contact relationship needs separate review before merging.')
   const names = new Set([...Object.keys(a), ...Object.keys(b)])
   return Object.fromEntries(
     [...names].map((name) => {
@@ -179,8 +179,8 @@ function joined(a: unknown, b: unknown): unknown {
 /** Whether each card has a copy that differs only in that its media are in it. */
 function arePortableCopies(cards: Card[], copies: Card[]): boolean {
   if (!Array.isArray(copies) || copies.length !== cards.length) return false
-  const byId = new Map(copies.map((copy) => [objectOf(copy).id, copy]))
-  return byId.size === cards.length && cards.every((card) => object(card) && isPortableCopy(card, byId.get(card.id)))
+  const byId = new Map(copies.map((copy) => [asObject(copy).id, copy]))
+  return byId.size === cards.length && cards.every((card) => isObject(card) && isPortableCopy(card, byId.get(card.id)))
 }
 
 function isPortableCopy(stored: unknown, copy: unknown): boolean {
@@ -188,7 +188,7 @@ function isPortableCopy(stored: unknown, copy: unknown): boolean {
     const lists = Array.isArray(stored) && Array.isArray(copy) && stored.length === copy.length
     return lists && stored.every((item, index) => isPortableCopy(item, copy[index]))
   }
-  if (!object(stored) || !object(copy)) return stored === copy
+  if (!isObject(stored) || !isObject(copy)) return stored === copy
   if (typeof stored.blobId === 'string' && copy.blobId === undefined) {
     const { blobId: _, uri: _stored, ...medium } = stored
     const { uri, ...embedded } = copy

@@ -1,9 +1,9 @@
 import { hash } from 'node:crypto'
 import type { GroupMembersPage, GroupRecipients } from '../../../shared/contacts/contacts.ts'
 import { formsOfUid, longUid } from '../../../shared/contacts/uid-forms.ts'
-import { type JsonObject, trueKeys, whole } from '../../../shared/lib/json.ts'
+import { type JsonObject, trueKeys, isWholeNumber } from '../../../shared/lib/json.ts'
 import { usableAddress } from '../../../shared/mail/mail-address.ts'
-import { foundObjects } from '../../jmap/answers.ts'
+import { objectsIn } from '../../jmap/responses.ts'
 import { batches, isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
 import { contactSummary } from '../cards/contact-summary.ts'
@@ -31,7 +31,7 @@ export class ContactGroups {
   }
 
   async members(id: string, position: number, state: string | undefined): Promise<GroupMembersPage> {
-    if (!whole(position, 0, LONGEST_GROUP)) throw new Failure(400, 'INVALID_GROUP', 'Invalid group page.')
+    if (!isWholeNumber(position, 0, LONGEST_GROUP)) throw new Failure(400, 'INVALID_GROUP', 'Invalid group page.')
     const uids = memberIds(await this.#group(id))
     const revision = hash('sha256', JSON.stringify([id, uids]))
     if (position !== 0 && state !== revision)
@@ -90,7 +90,7 @@ export class ContactGroups {
   async #group(id: string): Promise<JsonObject> {
     if (!isId(id)) throw new Failure(400, 'INVALID_GROUP', 'Choose a contact group.')
     const answer = await this.#contacts.call('ContactCard/get', { ids: [id], properties: PROPERTIES })
-    const group = foundObjects(answer, 'Group members could not load.').find((card) => card.id === id)
+    const group = objectsIn(answer, 'Group members could not load.').find((card) => card.id === id)
     if (group?.kind !== 'group') throw new Failure(404, 'GROUP_GONE', 'This contact group is no longer available.')
     return group
   }

@@ -1,6 +1,6 @@
 import type { ContactPhotoRow, ContactPhotoView } from '../../../shared/contacts/contacts.ts'
 import { RASTER_TYPES } from '../../../shared/lib/image-bytes.ts'
-import { type JsonObject, line, object, text } from '../../../shared/lib/json.ts'
+import { type JsonObject, isNonEmptyLine, isObject, asObject, isNonEmptyString } from '../../../shared/lib/json.ts'
 import { downloadBlob } from '../../jmap/download-blob.ts'
 import { Failure } from '../../lib/failure.ts'
 import { entriesOf } from '../cards/card-rows.ts'
@@ -55,7 +55,7 @@ export async function contactPhoto(
   if (metadataOnly || !isEmbedded(entry)) return chosen
   return {
     ...chosen,
-    uri: text(entry.blobId) ? await storedPhoto(contacts, card, entry) : photoUri(storedPhotoData(entry.uri)),
+    uri: isNonEmptyString(entry.blobId) ? await storedPhoto(contacts, card, entry) : photoUri(storedPhotoData(entry.uri)),
   }
 }
 
@@ -71,10 +71,10 @@ export function contactPhotos(card: JsonObject): ContactPhotoRow[] {
 
 /** The media of a card after one picture was added, replaced or removed; what else is known of it stays. */
 export function desiredMedia(change: unknown, card: JsonObject): JsonObject | null {
-  const { id, uri, ...others } = object(change) ? change : {}
+  const { id, uri, ...others } = asObject(change)
   if (!isKey(id) || (uri !== null && typeof uri !== 'string') || Object.keys(others).length > 0) throw invalidPhoto()
-  const { [id]: stored, ...media } = object(card.media) ? card.media : {}
-  if (stored !== undefined && !(object(stored) && stored.kind === 'photo'))
+  const { [id]: stored, ...media } = asObject(card.media)
+  if (stored !== undefined && !(isObject(stored) && stored.kind === 'photo'))
     throw invalidPhoto('This media entry is not a photo.')
   if (uri === null) return Object.keys(media).length > 0 ? media : null
   const { blobId: _, ...entry } = stored ?? {}
@@ -83,9 +83,9 @@ export function desiredMedia(change: unknown, card: JsonObject): JsonObject | nu
 
 /** Whether a stored picture has the same bytes as one that was sent, however the mail server keeps it. */
 export async function photoMatches(contacts: ContactsJmap, entry: unknown, uri: string): Promise<boolean> {
-  if (!object(entry) || entry.kind !== 'photo') return false
+  if (!isObject(entry) || entry.kind !== 'photo') return false
   const sent = photoData(uri)
-  if (text(entry.blobId)) return sent.bytes.equals(await photoBlob(contacts, entry.blobId, sent.type))
+  if (isNonEmptyString(entry.blobId)) return sent.bytes.equals(await photoBlob(contacts, entry.blobId, sent.type))
   try {
     return storedPhotoData(entry.uri).bytes.equals(sent.bytes)
   } catch {
@@ -123,7 +123,7 @@ function photoEntries({ media }: JsonObject): [string, JsonObject][] {
 }
 
 function isEmbedded({ blobId, uri }: JsonObject): boolean {
-  return text(blobId) || (typeof uri === 'string' && uri.startsWith('data:'))
+  return isNonEmptyString(blobId) || (typeof uri === 'string' && uri.startsWith('data:'))
 }
 
 function isRemote({ uri }: JsonObject): boolean {
@@ -135,5 +135,5 @@ function labelOf({ label }: JsonObject): string {
 }
 
 function isKey(value: unknown): value is string {
-  return line(value, LONGEST_KEY)
+  return isNonEmptyLine(value, LONGEST_KEY)
 }

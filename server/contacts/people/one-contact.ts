@@ -1,7 +1,7 @@
 import type { ContactCardDetail, ContactSummary } from '../../../shared/contacts/contacts.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { usableAddress } from '../../../shared/mail/mail-address.ts'
-import { foundObjects, shortText } from '../../jmap/answers.ts'
+import { objectsIn, shortText } from '../../jmap/responses.ts'
 import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
 import { contactDetails } from '../cards/card-details.ts'
@@ -55,7 +55,7 @@ export function contactGone(): Failure {
 async function readCard(contacts: ContactsJmap, id: string, properties: string[]): Promise<JsonObject> {
   if (!isId(id)) throw invalidContact()
   const answer = await contacts.call('ContactCard/get', { ids: [id], properties })
-  const card = foundObjects(answer, 'Contact details could not load.').find((each) => each.id === id)
+  const card = objectsIn(answer, 'Contact details could not load.').find((each) => each.id === id)
   if (!card) throw contactGone()
   return card
 }

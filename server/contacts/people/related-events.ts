@@ -1,6 +1,6 @@
 import type { EventRange } from '../../../shared/calendar/calendar.ts'
 import type { RelatedEventsPage } from '../../../shared/contacts/contacts.ts'
-import { type JsonObject, object, whole } from '../../../shared/lib/json.ts'
+import { type JsonObject, isObject, asObject, isWholeNumber } from '../../../shared/lib/json.ts'
 import { listEvents } from '../../calendar/events/event-range.ts'
 import { CalendarsJmap } from '../../calendar/reading/calendars.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -24,7 +24,7 @@ export async function relatedEvents(
 ): Promise<RelatedEventsPage> {
   const calendars = new CalendarsJmap(contacts.connection, calendarAccountId)
   const { after, before, timeZone, position = 0, queryState } = range
-  const isSound = whole(position, 0, LONGEST_LIST) && (position === 0 || (queryState && contactState))
+  const isSound = isWholeNumber(position, 0, LONGEST_LIST) && (position === 0 || (queryState && contactState))
   if (!isSound) throw new Failure(400, 'INVALID_CONTACT_EVENTS', 'Refresh related events before continuing.')
 
   const person = await contact(contacts, id)
@@ -43,9 +43,9 @@ export async function relatedEvents(
 }
 
 function guestAddresses({ participants }: JsonObject): string[] {
-  return Object.values(object(participants) ? participants : {})
-    .filter(object)
-    .flatMap(({ email, calendarAddress, sendTo }) => [email, calendarAddress, object(sendTo) ? sendTo.imip : undefined])
+  return Object.values(asObject(participants))
+    .filter(isObject)
+    .flatMap(({ email, calendarAddress, sendTo }) => [email, calendarAddress, isObject(sendTo) ? sendTo.imip : undefined])
     .filter((address) => typeof address === 'string')
     .map((address) => address.replace(/^mailto:/i, '').toLowerCase())
 }

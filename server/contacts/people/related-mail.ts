@@ -1,10 +1,10 @@
 import type { ContactSummary, RelatedMailPage } from '../../../shared/contacts/contacts.ts'
-import { type JsonObject, object, text, whole } from '../../../shared/lib/json.ts'
+import { type JsonObject, isObject, isNonEmptyString, isWholeNumber } from '../../../shared/lib/json.ts'
 import { usableAddress } from '../../../shared/mail/mail-address.ts'
-import { foundObjects, inOrder, invalidAnswer, isIdList } from '../../jmap/answers.ts'
+import { objectsIn, orderByIds, invalidResponse, isIdList } from '../../jmap/responses.ts'
 import { MAIL } from '../../jmap/capabilities.ts'
-import { fromAnswer } from '../../jmap/joint-reads.ts'
-import { type ReadArea, readCall } from '../../jmap/read-call.ts'
+import { resultReference } from '../../jmap/batched-reads.ts'
+import { type ReadRules, readCall } from '../../jmap/read-call.ts'
 import { Failure } from '../../lib/failure.ts'
 import { revisionOf } from '../../lib/revision.ts'
 import type { ContactsJmap } from '../cards/contacts-jmap.ts'
@@ -16,7 +16,7 @@ const PROPERTIES = ['id', 'subject', 'receivedAt', 'hasAttachment', ...HEADERS]
 const UNREADABLE = 'Related mail could not load.'
 
 const PERMISSION = [403, 'PERMISSION_DENIED', 'This account does not permit that read operation.'] as const
-const MAIL_AREA: ReadArea = {
+const MAIL_READ_RULES: ReadRules = {
   methods: { 'Email/query': [MAIL], 'Email/get': [MAIL] },
   readOnly: [405, 'READ_ONLY', 'This operation only reads mail.'],
   errors: { forbidden: PERMISSION, accountReadOnly: PERMISSION },
@@ -39,7 +39,7 @@ export async function relatedMail(
   const { accounts, batchSize } = contacts.connection.session
   if (!accounts.some((account) => account.id === mailAccountId))
     throw new Failure(400, 'INVALID_ACCOUNT', 'Choose an available account.')
-  if (!whole(position, 0, LONGEST_LIST) || (position > 0 && !contactState))
+  if (!isWholeNumber(position, 0, LONGEST_LIST) || (position > 0 && !contactState))
     throw new Failure(400, 'INVALID_CONTACT_MAIL', 'Refresh related mail before loading another page.')
 
   const person = await contact(contacts, id)
@@ -48,7 +48,7 @@ export async function relatedMail(
   if (position > 0 && contactState !== now) throw changed()
   if (addresses.length === 0) return { items: [], nextPosition: null, queryState: null, contactState: now }
 
-  const call = readCall(contacts.connection, mailAccountId, MAIL_AREA)
+  const call = readCall(contacts.connection, mailAccountId, MAIL_READ_RULES)
   const search = call('Email/query', {
     // The mail server finds parts of names and addresses too: what it finds is sifted below.
     filter: {
@@ -60,14 +60,14 @@ export async function relatedMail(
     position,
     limit: batchSize,
   })
-  const reading = call('Email/get', { ids: fromAnswer(search, '/ids'), properties: PROPERTIES })
+  const reading = call('Email/get', { ids: resultReference(search, '/ids'), properties: PROPERTIES })
   const [found, answer] = await Promise.all([search, reading])
   const { ids } = found
-  if (!isIdList(ids) || ids.length > batchSize || typeof found.queryState !== 'string') throw invalidAnswer(UNREADABLE)
+  if (!isIdList(ids) || ids.length > batchSize || typeof found.queryState !== 'string') throw invalidResponse(UNREADABLE)
   // Past the end some servers answer an empty page at the beginning.
-  if (found.position !== position && ids.length > 0) throw invalidAnswer(UNREADABLE)
+  if (found.position !== position && ids.length > 0) throw invalidResponse(UNREADABLE)
   if (position > 0 && queryState !== undefined && found.queryState !== queryState) throw changed()
-  const messages = inOrder(ids, foundObjects(answer, UNREADABLE))
+  const messages = orderByIds(ids, objectsIn(answer, UNREADABLE))
   return {
     items: messages.filter((message) => isWith(message, addresses)).map(relatedMessage),
     nextPosition: ids.length === batchSize ? position + ids.length : null,
@@ -106,8 +106,8 @@ function relatedMessage({
 
 function people(list: unknown): { name: string; email: string }[] {
   return (Array.isArray(list) ? list : [])
-    .filter(object)
-    .flatMap(({ name, email }) => (text(email) ? { name: typeof name === 'string' ? name : '', email } : []))
+    .filter(isObject)
+    .flatMap(({ name, email }) => (isNonEmptyString(email) ? { name: typeof name === 'string' ? name : '', email } : []))
 }
 
 function changed(): Failure {

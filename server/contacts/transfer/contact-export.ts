@@ -1,10 +1,10 @@
 import type { ContactExportOptions, ContactExportPage } from '../../../shared/contacts/contact-files.ts'
-import { type JsonObject, object, text, whole } from '../../../shared/lib/json.ts'
+import { type JsonObject, isObject, isNonEmptyString, isWholeNumber } from '../../../shared/lib/json.ts'
 import { type Check, listOf, optional, record } from '../../../shared/lib/record.ts'
-import { inOrder } from '../../jmap/answers.ts'
+import { orderByIds } from '../../jmap/responses.ts'
 import { downloadBlob } from '../../jmap/download-blob.ts'
 import { isId } from '../../jmap/ids.ts'
-import { endOfPage, type Place, readOnFrom } from '../../jmap/paged-read.ts'
+import { pageCursor, type PageStart, readFromCursor } from '../../jmap/paged-read.ts'
 import { Failure } from '../../lib/failure.ts'
 import { addressText } from '../cards/card-details.ts'
 import { contactSummary } from '../cards/contact-summary.ts'
@@ -24,13 +24,13 @@ const LARGEST_MEDIA = 8 * 1024 * 1024
 const FULL_PAGE = 4 * 1024 * 1024
 const MEDIA_TYPE = /^[a-z0-9.+-]+\/[a-z0-9.+-]+$/i
 
-const isPlace: Check<string | undefined> = optional((value): value is string => text(value))
+const isPlace: Check<string | undefined> = optional((value): value is string => isNonEmptyString(value))
 const isExportOptions = record<ContactExportOptions>({
   format: (value): value is ContactExportOptions['format'] => value === 'vcard' || value === 'json',
   id: optional(isId),
   bookId: optional(isId),
   ids: optional(listOf(isId, MOST_CHOSEN)),
-  position: optional((value): value is number => whole(value, 0, LONGEST_LIST)),
+  position: optional((value): value is number => isWholeNumber(value, 0, LONGEST_LIST)),
   queryState: isPlace,
   state: isPlace,
 })
@@ -58,7 +58,7 @@ export async function exportPage(contacts: ContactsJmap, options: unknown): Prom
 
   const listed = await listedContacts(contacts, options, position)
   const snapshot = await contactSnapshot(contacts, listed.ids)
-  const cards = inOrder(listed.ids, snapshot.list)
+  const cards = orderByIds(listed.ids, snapshot.list)
   if (listed.isChosen && cards.length !== listed.ids.length)
     throw changed('Selected contacts changed or are no longer accessible. Restart the export.')
 
@@ -69,7 +69,7 @@ export async function exportPage(contacts: ContactsJmap, options: unknown): Prom
     text: format === 'json' ? `[${texts.join()}]` : texts.join(''),
     count: texts.length,
     leftOut,
-    queryState: listed.isChosen ? listed.queryState : endOfPage(listed.ids.slice(0, passed), position),
+    queryState: listed.isChosen ? listed.queryState : pageCursor(listed.ids.slice(0, passed), position),
     state: snapshot.state,
     nextPosition: listed.isLast && passed === listed.ids.length ? null : position + passed,
   }
@@ -91,8 +91,8 @@ async function listedContacts(
   // Without an order nobody moves while others write; one who went to the top would be missing in the file.
   const filter = await listFilter(contacts, bookId ?? '', false)
   if (!filter) return { ids: [], isChosen: false, queryState, isLast: true }
-  const read = (place: Place) => contacts.page({ filter, place, limit, properties: ['id'] })
-  const page = await (position === 0 ? read({ position }) : readOnFrom(position, queryState, read, listChanged))
+  const read = (place: PageStart) => contacts.page({ filter, place, limit, properties: ['id'] })
+  const page = await (position === 0 ? read({ position }) : readFromCursor(position, queryState, read, listChanged))
   return { ...page, isChosen: false, queryState }
 }
 
@@ -145,7 +145,7 @@ export async function withMedia(contacts: ContactsJmap, value: unknown, budget: 
     for (const item of value) items.push(await withMedia(contacts, item, budget))
     return items
   }
-  if (!object(value)) return value
+  if (!isObject(value)) return value
   const { blobId, ...others } = value
   const stored = typeof blobId === 'string' ? { ...others, uri: await dataUri(contacts, value, budget) } : value
   const members: [string, unknown][] = []

@@ -1,5 +1,5 @@
 import type { ContactImportRecord } from '../../../shared/contacts/contact-files.ts'
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import { type JsonObject, isObject } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
 import { singleLine } from '../cards/card-rows.ts'
 import { isPreservedRow } from './preserved-rows.ts'
@@ -103,7 +103,7 @@ export function checkTree(value: unknown): void {
 /** A card from outside in the form in which it can be written; one without a uid gets the given one. */
 export function portableInput(value: unknown, ownUid?: string): JsonObject & { uid: string } {
   checkTree(value)
-  if (!object(value) || sizeOf(JSON.stringify(value)) > CONTACT_CARD_LIMIT)
+  if (!isObject(value) || sizeOf(JSON.stringify(value)) > CONTACT_CARD_LIMIT)
     throw invalidFile('Invalid or oversized contact data.')
   const { id: _, addressBookIds: _books, ...card } = withPlainTexts(value)
   if (card.vCard !== undefined && !isPreservedVcard(card.vCard))
@@ -148,7 +148,7 @@ export function invalidFile(message: string): Failure {
 }
 
 function isPreservedVcard(value: unknown): boolean {
-  if (!object(value)) return false
+  if (!isObject(value)) return false
   const { properties } = value
   return properties === undefined || (Array.isArray(properties) && properties.every(isPreservedRow))
 }

@@ -4,16 +4,16 @@ import type {
   ContactImportResult,
   ContactPreviewItem,
 } from '../../../shared/contacts/contact-files.ts'
-import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
+import { type JsonObject, isObject, trueKeys } from '../../../shared/lib/json.ts'
 import { optional, record } from '../../../shared/lib/record.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { isId } from '../../jmap/ids.ts'
-import { createObject, updateObject, type WriteWords } from '../../jmap/object-write.ts'
+import { createObject, updateObject, type WriteFailures } from '../../jmap/object-write.ts'
 import { memberPatch } from '../../jmap/patches.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
-import { ownRound } from '../../lib/turns.ts'
+import { waitForUserTurn } from '../../lib/concurrency.ts'
 import { COLLECTIONS, FURTHER_COLLECTIONS, LINKS, SETS } from '../cards/card-members.ts'
 import { forOtherPrograms, originsIn, withLabelLines } from '../cards/card-patch.ts'
 import { contactSummary, SUMMARY_PROPERTIES } from '../cards/contact-summary.ts'
@@ -41,7 +41,7 @@ const isImportAction = record<ContactImportAction>({
   operationId: (value): value is string => /^[0-9a-f-]{36}$/.test(String(value)),
   mode: (value): value is ContactImportAction['mode'] => value === 'create' || value === 'replace',
   existing: optional(record<NonNullable<ContactImportAction['existing']>>({ id: isId, revision: isRevision })),
-  card: object,
+  card: isObject,
 })
 
 /** What a record says by itself. */
@@ -85,7 +85,7 @@ export class ContactImport {
     const sound: ReturnType<typeof soundRecord>[] = []
     // Ten contacts that are as large as they may be would keep others waiting.
     for (const record of records) {
-      await ownRound()
+      await waitForUserTurn()
       sound.push(soundRecord(record))
     }
     const uids = sound.flatMap((each) => ('error' in each ? [] : each.uid))
@@ -100,7 +100,7 @@ export class ContactImport {
     const read = await parseVcards(this.#contacts, texts)
     const items = sound.map(async (each) => {
       if ('error' in each) return each
-      await ownRound()
+      await waitForUserTurn()
       const parsed = isUnread(each) ? read[texts.indexOf(each.content!)] : each.card
       return this.#previewed(each, parsed, found, bookId).catch(recordError)
     })
@@ -192,14 +192,14 @@ export class ContactImport {
   }
 
   async #written(state: string | undefined, card: StoredCard | undefined, wanted: JsonObject): Promise<string> {
-    const { connection, accountId, isMainPeer } = this.#contacts
+    const { connection, accountId, isStalwart } = this.#contacts
     const at = { type: 'ContactCard', using: [CONTACTS], accountId }
-    const { uid, ...members } = asPhoneGroup(withLabelLines(forOtherPrograms(wanted, isMainPeer)))
+    const { uid, ...members } = asPhoneGroup(withLabelLines(forOtherPrograms(wanted, isStalwart)))
     // The mail server itself refuses a second one with its uid.
-    if (!card) return (await createObject(connection, at, { ...members, uid }, creationWords)).id
+    if (!card) return (await createObject(connection, at, { ...members, uid }, creationFailures)).id
     const { id: _id, uid: _uid, addressBookIds: _books, ...before } = asPhoneGroup(card)
     const gone = Object.fromEntries(Object.keys(before).map((name) => [name, null]))
-    return (await updateObject(connection, { ...at, state }, card.id, memberPatch({ ...gone, ...members }), words)).id
+    return (await updateObject(connection, { ...at, state }, card.id, memberPatch({ ...gone, ...members }), failures)).id
   }
 }
 
@@ -212,7 +212,7 @@ function storable(given: JsonObject & { uid: string }): JsonObject & { uid: stri
   const rows = preservedRows({ vCard }).filter(
     (row) => Array.isArray(row) && String(row[0]).toLowerCase() !== 'version',
   )
-  const convertedProperties = originsIn(card, object(vCard) ? vCard.convertedProperties : undefined)
+  const convertedProperties = originsIn(card, isObject(vCard) ? vCard.convertedProperties : undefined)
   const isTold = Object.keys(convertedProperties).length > 0
   return { ...card, vCard: { ...(isTold && { convertedProperties }), properties: rows } }
 }
@@ -225,7 +225,7 @@ function isIn(bookId: unknown): (card: StoredCard) => boolean {
 /** The record with the uid that it names, or that follows from its text. */
 function soundRecord(given: unknown): SoundRecord | { error: string } {
   try {
-    if (!object(given)) throw invalidFile('Invalid contact record.')
+    if (!isObject(given)) throw invalidFile('Invalid contact record.')
     const { content, card, error, replaces } = given
     if (typeof error === 'string') return { error }
     if (typeof content === 'string') {
@@ -235,9 +235,9 @@ function soundRecord(given: unknown): SoundRecord | { error: string } {
       checkUid(uid)
       return { content: text, uid, assignedUid: named === undefined, replaces: replaces === true }
     }
-    const ownUid = uidOfText(canonicalJson(object(card) ? { ...card, media: undefined } : card))
+    const ownUid = uidOfText(canonicalJson(isObject(card) ? { ...card, media: undefined } : card))
     const portable = portableInput(card, ownUid)
-    return { card: portable, uid: portable.uid, assignedUid: !(object(card) && card.uid) }
+    return { card: portable, uid: portable.uid, assignedUid: !(isObject(card) && card.uid) }
   } catch (error) {
     return recordError(error)
   }
@@ -253,13 +253,13 @@ class Refused extends Failure {
   }
 }
 
-const words: WriteWords = {
+const failures: WriteFailures = {
   changed: conflict,
-  lost: uncertain,
+  noResponse: uncertain,
   rejected: ({ properties }) => new Refused(properties),
 }
-const creationWords: WriteWords = {
-  ...words,
+const creationFailures: WriteFailures = {
+  ...failures,
   // The mail server's index learns of a new card a little late: it may be this one, whose answer was lost.
   rejected: ({ properties }) => {
     const refused = new Refused(properties)

@@ -1,6 +1,6 @@
-import { type JsonObject, object, objectOf, trueKeys } from '../../../shared/lib/json.ts'
-import { pointer } from '../../../shared/lib/json-pointer.ts'
-import { type ContentLine, contentLine, escaped, escapedUri } from '../../lib/content-line.ts'
+import { type JsonObject, isObject, asObject, trueKeys } from '../../../shared/lib/json.ts'
+import { escapePointer } from '../../../shared/lib/json-pointer.ts'
+import { type ContentLine, contentLine, escapeText, escapeUri } from '../../lib/content-line.ts'
 import { entriesOf, textOf } from '../cards/card-rows.ts'
 import { originGroup } from '../cards/entry-groups.ts'
 import { isPreservedRow, MARKER } from './preserved-rows.ts'
@@ -69,9 +69,9 @@ class CardWriter {
 
   constructor({ vCard, ...card }: JsonObject) {
     this.#card = card
-    const { properties, convertedProperties } = object(vCard) ? vCard : {}
+    const { properties, convertedProperties } = asObject(vCard)
     this.#rows = Array.isArray(properties) ? properties.filter(isPreservedRow) : []
-    this.#converted = object(convertedProperties) ? convertedProperties : {}
+    this.#converted = asObject(convertedProperties)
     const given = [...this.#rows.map(([, { group }]) => group), ...Object.values(this.#converted).map(groupOf)]
     const taken = given.map((group) => Number(/^item(\d+)$/i.exec(textOf(group))?.[1] ?? 0))
     this.#groups = Math.max(0, ...taken)
@@ -85,7 +85,7 @@ class CardWriter {
     for (const [member, value] of Object.entries(this.#card)) this.#addMember(member, value)
     for (const [name, { group, ...parameters }, , value] of this.#rows) {
       if (['version', MARKER].includes(name.toLowerCase())) continue
-      const values = [value].flat().map((part) => escaped(String(part ?? '')))
+      const values = [value].flat().map((part) => escapeText(String(part ?? '')))
       const told = Object.entries(parameters).map(([key, given]) => [key, [given].flat().map(String)])
       this.#lines.push({
         name,
@@ -102,19 +102,19 @@ class CardWriter {
     const rule = Object.hasOwn(ENTRIES, member) ? ENTRIES[member] : undefined
     const single = Object.hasOwn(SINGLES, member) ? SINGLES[member] : undefined
     const time = Object.hasOwn(TIMES, member) ? TIMES[member] : undefined
-    if (single && typeof value === 'string') this.#lines.push({ name: single, value: escaped(value) })
+    if (single && typeof value === 'string') this.#lines.push({ name: single, value: escapeText(value) })
     else if (time && typeof value === 'string') this.#lines.push({ name: time, value: basicTime(value) })
     else if (rule) this.#each(member, value, (id, entry) => this.#addEntry(member, id, entry, rule))
     else if (member === 'organizations') this.#each(member, value, (id, entry) => this.#addOrganization(id, entry))
     else if (member === 'addresses') this.#each(member, value, (id, entry) => this.#addAddress(id, entry))
     else if (member === 'anniversaries') this.#each(member, value, (id, entry) => this.#addAnniversary(id, entry))
     else if (member === 'relatedTo') this.#each(member, value, (uri, entry) => this.#addRelated(uri, entry))
-    else if (member === 'speakToAs' && object(value)) this.#addSpeakToAs(value)
+    else if (member === 'speakToAs' && isObject(value)) this.#addSpeakToAs(value)
     else if (member === 'members' && trueKeys(value).length > 0)
       for (const uid of trueKeys(value).sort())
-        this.#lines.push({ name: 'member', value: isUri(uid) ? escapedUri(uid) : escaped(uid) })
+        this.#lines.push({ name: 'member', value: isUri(uid) ? escapeUri(uid) : escapeText(uid) })
     else if (member === 'keywords' && trueKeys(value).length > 0)
-      this.#lines.push({ name: 'categories', value: trueKeys(value).sort().map(escaped).join() })
+      this.#lines.push({ name: 'categories', value: trueKeys(value).sort().map(escapeText).join() })
     else this.#addJson([member], value)
   }
 
@@ -125,12 +125,12 @@ class CardWriter {
   }
 
   #addName(): void {
-    const name = object(this.#card.name) ? this.#card.name : {}
+    const name = asObject(this.#card.name)
     const { full, components, isOrdered: _, defaultSeparator: _separator, sortAs: _sort, ...others } = name
     const { phoneticSystem, phoneticScript, ...rest } = others
-    const parts = Array.isArray(components) ? components.filter(object) : []
+    const parts = Array.isArray(components) ? components.filter(isObject) : []
     const shown = textOf(full) || parts.map(({ value }) => textOf(value)).join(' ')
-    this.#lines.push({ name: 'fn', value: escaped(shown) })
+    this.#lines.push({ name: 'fn', value: escapeText(shown) })
     const line = nameLine(name)
     const phonetic = { phonetic: textOf(phoneticSystem) || undefined, script: textOf(phoneticScript) || undefined }
     if (line) this.#lines.push({ name: 'n', ...line, parameters: { ...phonetic, ...line.parameters } })
@@ -147,9 +147,9 @@ class CardWriter {
       return
     }
     // Phones know where to write to somebody by a line of its own, and by the service that it names.
-    const origin = objectOf(this.#converted[`${member}/${pointer(id)}/${rule.value}`])
+    const origin = asObject(this.#converted[`${member}/${escapePointer(id)}/${rule.value}`])
     const isMessenger = member === 'onlineServices' && origin.name === 'impp'
-    const service = isMessenger ? textOf(objectOf(origin.parameters)['x-service-type']) : ''
+    const service = isMessenger ? textOf(asObject(origin.parameters)['x-service-type']) : ''
     const isExpertise = kind === 'expertise'
     const told = isExpertise && typeof level === 'string' ? (EXPERTISE[level] ?? level) : textOf(level)
     // A name on a service stands where its address would.
@@ -164,7 +164,7 @@ class CardWriter {
     this.#add(
       [member, id],
       isMessenger ? 'impp' : byKind,
-      (rule.isUri && !isText) || isNumberUri ? escapedUri(value) : escaped(value),
+      (rule.isUri && !isText) || isNumberUri ? escapeUri(value) : escapeText(value),
       {
         parameters,
         rest: isTold ? others : { ...others, kind },
@@ -173,9 +173,9 @@ class CardWriter {
   }
 
   #addOrganization(id: string, { name, units, sortAs, ...rest }: JsonObject): void {
-    const names = (Array.isArray(units) ? units.filter(object) : []).map((unit) => textOf(unit.name))
+    const names = (Array.isArray(units) ? units.filter(isObject) : []).map((unit) => textOf(unit.name))
     const parameters = { 'sort-as': textOf(sortAs) || undefined }
-    this.#add(['organizations', id], 'org', [textOf(name), ...names].map(escaped).join(';'), { parameters, rest })
+    this.#add(['organizations', id], 'org', [textOf(name), ...names].map(escapeText).join(';'), { parameters, rest })
   }
 
   #addAddress(id: string, address: JsonObject): void {
@@ -213,29 +213,28 @@ class CardWriter {
       return
     }
     // Phones write the year 1604 for none, and say so beside it.
-    const converted = this.#converted[`anniversaries/${pointer(id)}/date`]
-    const { 'x-apple-omit-year': omitted } =
-      object(converted) && object(converted.parameters) ? converted.parameters : {}
+    const converted = this.#converted[`anniversaries/${escapePointer(id)}/date`]
+    const { 'x-apple-omit-year': omitted } = asObject(asObject(converted).parameters)
     const parameters = { 'x-apple-omit-year': textOf(omitted) || undefined }
-    const { full, ...placeRest } = object(place) ? place : {}
+    const { full, ...placeRest } = asObject(place)
     const placeName = Object.hasOwn(PLACES, String(kind)) ? PLACES[String(kind)] : undefined
     const hasPlace = placeName !== undefined && typeof full === 'string' && Object.keys(placeRest).length === 0
     this.#add(['anniversaries', id], name, value, { parameters, rest: hasPlace || !place ? rest : { ...rest, place } })
-    if (hasPlace) this.#lines.push({ name: placeName, value: escaped(full), parameters: { 'prop-id': id } })
+    if (hasPlace) this.#lines.push({ name: placeName, value: escapeText(full), parameters: { 'prop-id': id } })
   }
 
   #addRelated(uri: string, { relation, ...rest }: JsonObject): void {
     const parameters = { type: trueKeys(relation), value: isUri(uri) ? undefined : 'text' }
-    const group = this.#joinedGroups.get(`relatedTo/${pointer(uri)}`)
-    this.#lines.push({ name: 'related', group, value: isUri(uri) ? escapedUri(uri) : escaped(uri), parameters })
+    const group = this.#joinedGroups.get(`relatedTo/${escapePointer(uri)}`)
+    this.#lines.push({ name: 'related', group, value: isUri(uri) ? escapeUri(uri) : escapeText(uri), parameters })
     this.#addRest(['relatedTo', uri], rest)
   }
 
   #addSpeakToAs({ grammaticalGender, pronouns, ...rest }: JsonObject): void {
     if (typeof grammaticalGender === 'string')
-      this.#lines.push({ name: 'gramgender', value: escaped(grammaticalGender) })
+      this.#lines.push({ name: 'gramgender', value: escapeText(grammaticalGender) })
     for (const [id, { pronouns: value, ...others }] of entriesOf(pronouns))
-      this.#add(['speakToAs', 'pronouns', id], 'pronouns', escaped(textOf(value)), { rest: others })
+      this.#add(['speakToAs', 'pronouns', id], 'pronouns', escapeText(textOf(value)), { rest: others })
     this.#addRest(['speakToAs'], rest)
   }
 
@@ -247,7 +246,7 @@ class CardWriter {
     more: { parameters?: ContentLine['parameters']; rest: JsonObject; components?: unknown },
   ): void {
     const { contexts, features, label, author, created, ...rest } = more.rest
-    const { uri, name: authorName } = object(author) ? author : {}
+    const { uri, name: authorName } = asObject(author)
     const types = [
       ...trueKeys(contexts).map((context) => CONTEXTS[context] ?? context),
       ...trueKeys(features).map((feature) => FEATURES[feature] ?? feature),
@@ -264,9 +263,9 @@ class CardWriter {
     }
     const isLabelled = typeof label === 'string' && label !== ''
     const group =
-      this.#joinedGroups.get(path.map(pointer).join('/')) ?? (isLabelled ? `item${++this.#groups}` : undefined)
+      this.#joinedGroups.get(path.map(escapePointer).join('/')) ?? (isLabelled ? `item${++this.#groups}` : undefined)
     this.#lines.push({ name, group, value, parameters })
-    if (isLabelled) this.#lines.push({ name: 'x-ablabel', group, value: escaped(textOf(label)) })
+    if (isLabelled) this.#lines.push({ name: 'x-ablabel', group, value: escapeText(textOf(label)) })
     const left = Object.entries(rest).filter(([member]) => !told.includes(member))
     this.#addRest(path, Object.fromEntries(left), more.components)
   }
@@ -275,15 +274,15 @@ class CardWriter {
   #addRest(path: string[], rest: JsonObject, components?: unknown): void {
     for (const [member, value] of Object.entries(rest)) if (member !== '@type') this.#addJson([...path, member], value)
     for (const [index, component] of (Array.isArray(components) ? components : []).entries()) {
-      const { '@type': _, kind: _kind, value: _value, ...others } = object(component) ? component : {}
+      const { '@type': _, kind: _kind, value: _value, ...others } = asObject(component)
       this.#addRest([...path, 'components', String(index)], others)
     }
   }
 
   #addJson(path: string[], value: unknown): void {
     if (value === undefined) return
-    const parameters = { jsptr: path.map(pointer).join('/') }
-    this.#lines.push({ name: 'jsprop', parameters, value: escaped(JSON.stringify(value)) })
+    const parameters = { jsptr: path.map(escapePointer).join('/') }
+    this.#lines.push({ name: 'jsprop', parameters, value: escapeText(JSON.stringify(value)) })
   }
 }
 
@@ -313,11 +312,11 @@ function isUri(value: string): boolean {
 
 /** "2010-06-01T00:00:00Z" without what vCards leave out. */
 function basicTime(time: string): string {
-  return escaped(time.replace(/\.\d+/, '').replace(/[-:]/g, ''))
+  return escapeText(time.replace(/\.\d+/, '').replace(/[-:]/g, ''))
 }
 
 function dateValue(date: unknown): string | undefined {
-  const { '@type': given, utc, year, month, day, ...others } = object(date) ? date : {}
+  const { '@type': given, utc, year, month, day, ...others } = asObject(date)
   if (Object.keys(others).length > 0) return undefined
   const type = given ?? (utc === undefined ? 'PartialDate' : 'Timestamp')
   if (type === 'Timestamp') return typeof utc === 'string' ? basicTime(utc) : undefined

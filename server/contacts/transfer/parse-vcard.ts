@@ -1,13 +1,13 @@
 import { isUtf8 } from 'node:buffer'
 import { hash } from 'node:crypto'
-import { type JsonObject, object, objectOf } from '../../../shared/lib/json.ts'
+import { type JsonObject, isObject, asObject } from '../../../shared/lib/json.ts'
 import { CONTACTS, MAIL } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { isId } from '../../jmap/ids.ts'
 import { callMethod } from '../../jmap/method-call.ts'
-import { perPerson, perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { ExpiringCache } from '../../lib/expiring-cache.ts'
+import { perUser, perSignIn } from '../../jmap/per-sign-in.ts'
 import { uploadBlob } from '../../jmap/upload-blob.ts'
-import { fillTemplate } from '../../jmap/url-template.ts'
 import { Failure } from '../../lib/failure.ts'
 import type { ContactsJmap } from '../cards/contacts-jmap.ts'
 import { recordError } from './contact-file.ts'
@@ -20,7 +20,7 @@ const SHORTEST_FILE = 1000
 /** A text in UTF-8 whose bytes an old phone wrote as "=C3=BC", with lines that end in "=" when it goes on. */
 const ENCODED_TEXT = /(?<![^\n])(?=[^:\r\n]*QUOTED-PRINTABLE)(?=[^:\r\n]*UTF-8)[^:\r\n]*:(?:.*=\r\n)*.*/gi
 const ENCODED_BYTES = /(?:=[\dA-F]{2}(?:=\r\n(?==))?)+/gi
-/** The places of the parts of a name or an address. The main peer loses the part whose place stands at a break of the line. */
+/** The places of the parts of a name or an address. Stalwart loses the part whose place stands at a break of the line. */
 const PLACES = /JSCOMPS="[^"]*"/gi
 const MEDIA = /^(?:[\w-]+\.)?(?:PHOTO|LOGO|SOUND|KEY)[;:].*(?:\r\n[ \t].*)*/gim
 
@@ -31,10 +31,10 @@ const DAY = /^((?:[\w-]+\.)?(?:BDAY|ANNIVERSARY|DEATHDATE)(?:;[^:\r\n]*)?:)(\d{4
  * What the mail server made of the vCards of a person, by the hash of their text. Each costs an upload, of which
  * people have few in an hour, their mail's attachments included: a second look at a file must not ask again.
  */
-const kept = perPerson(() => new ShortMemory<string>({ most: MOST_KEPT_BYTES, weigh: ({ length }) => length }))
+const kept = perUser(() => new ExpiringCache<string>({ maxSize: MOST_KEPT_BYTES, sizeOf: ({ length }) => length }))
 
 /** The blobs that they were uploaded as: when the mail server wants a rest before it reads them, they are still good. */
-const uploads = perSignIn(() => new ShortMemory<string>({ lifetime: 30 * 60_000, most: 1000 }))
+const uploads = perSignIn(() => new ExpiringCache<string>({ lifetimeMs: 30 * 60_000, maxSize: 1000 }))
 
 /** The mail server reads vCards, ten at once; this gives the JSContact cards that it makes of them, or why there is none. */
 export async function parseVcards(
@@ -143,15 +143,15 @@ async function parsedByServer(
   const blobIds = stored.filter((blobId) => typeof blobId === 'string')
   const call = { method: 'ContactCard/parse', accountId, args: { blobIds }, using: [CONTACTS], callId: 'transfer' }
   const outcome = blobIds.length > 0 ? await callMethod(connection, call) : undefined
-  const parsed = outcome?.kind === 'answer' && object(outcome.args.parsed) ? outcome.args.parsed : {}
+  const parsed = outcome?.kind === 'response' ? asObject(outcome.args.parsed) : {}
   // One that the mail server stumbles over must not cost the others.
-  if (outcome && outcome.kind !== 'answer' && texts.length > 1)
+  if (outcome && outcome.kind !== 'response' && texts.length > 1)
     return (await Promise.all(texts.map((text) => parsedByServer(contacts, [text])))).flat()
   return texts.map((text, index) => {
     const blobId = stored[index]!
     if (typeof blobId !== 'string') return [text, blobId]
     const card = parsed[blobId]
-    if (object(card)) return [text, withSoundNames(card)]
+    if (isObject(card)) return [text, withSoundNames(card)]
     uploads(connection.session).delete(hash('sha256', text))
     return [text, UNREADABLE]
   })
@@ -172,11 +172,11 @@ async function uploadTogether(connection: JmapConnection, accountId: string, tex
   const args = { blobIds: [blobId], properties: ['bodyStructure'], bodyProperties: ['blobId', 'subParts'] }
   const call = { method: 'Email/parse', accountId, args, using: [MAIL], callId: 'transfer' }
   const outcome = await callMethod(connection, call)
-  const { bodyStructure } = outcome.kind === 'answer' ? objectOf(objectOf(outcome.args.parsed)[blobId]) : {}
-  const { subParts } = objectOf(bodyStructure)
+  const { bodyStructure } = outcome.kind === 'response' ? asObject(asObject(outcome.args.parsed)[blobId]) : {}
+  const { subParts } = asObject(bodyStructure)
   if (!Array.isArray(subParts) || subParts.length !== left.length) return
   for (const [index, part] of subParts.entries())
-    if (object(part) && isId(part.blobId)) known.set(hash('sha256', left[index]!), part.blobId)
+    if (isObject(part) && isId(part.blobId)) known.set(hash('sha256', left[index]!), part.blobId)
 }
 
 async function uploaded(connection: JmapConnection, accountId: string, text: string): Promise<string> {
@@ -188,11 +188,9 @@ async function uploaded(connection: JmapConnection, accountId: string, text: str
 }
 
 async function upload(connection: JmapConnection, accountId: string, type: string, text: string): Promise<string> {
-  const { uploadUrl } = connection.session
-  if (!uploadUrl)
+  if (!connection.session.uploadUrl)
     throw new Failure(403, 'CONTACT_PARSE_UNAVAILABLE', 'This server does not provide contact-file uploads.')
-  const url = fillTemplate(uploadUrl, { accountId }, 'The upload endpoint is not supported.')
-  const stored = await uploadBlob(connection, url, { accountId, type, bytes: Buffer.from(text) })
+  const stored = await uploadBlob(connection, { accountId, type, bytes: Buffer.from(text) })
   if (!stored) throw new Failure(502, 'CONTACT_PARSE_FAILED', 'The contact upload could not be confirmed.')
   return stored.blobId
 }

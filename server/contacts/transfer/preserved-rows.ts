@@ -1,4 +1,4 @@
-import { type JsonObject, object, objectOf } from '../../../shared/lib/json.ts'
+import { type JsonObject, isObject, asObject } from '../../../shared/lib/json.ts'
 
 /** Names the row that tells by which import a card was written. */
 export const MARKER = 'x-tavro-import-operation'
@@ -19,7 +19,7 @@ export function isPreservedRow(row: unknown): row is PreservedRow {
     typeof name === 'string' &&
     NAME.test(name) &&
     !BOUNDARIES.includes(name.toLowerCase().split('.').at(-1)!) &&
-    object(parameters) &&
+    isObject(parameters) &&
     Object.keys(parameters).every((key) => PARAMETER.test(key))
   )
 }
@@ -29,10 +29,10 @@ export function withSoundNames(card: JsonObject): JsonObject {
   const properties = preservedRows(card)
   if (properties.every(isPreservedRow)) return card
   const rows = properties.filter(Array.isArray).map(([name, parameters, ...content]) => {
-    const named = Object.entries(objectOf(parameters)).map(([key, value]) => [soundName(key), value])
+    const named = Object.entries(asObject(parameters)).map(([key, value]) => [soundName(key), value])
     return [soundName(String(name)), Object.fromEntries(named), ...content]
   })
-  return { ...card, vCard: { ...objectOf(card.vCard), properties: rows.filter(isPreservedRow) } }
+  return { ...card, vCard: { ...asObject(card.vCard), properties: rows.filter(isPreservedRow) } }
 }
 
 function soundName(name: string): string {
@@ -45,7 +45,7 @@ export function rowContent([name, , , value]: unknown[]): unknown[] {
 }
 
 export function preservedRows({ vCard }: JsonObject): unknown[] {
-  const { properties } = object(vCard) ? vCard : {}
+  const { properties } = asObject(vCard)
   return Array.isArray(properties) ? properties : []
 }
 
@@ -61,13 +61,13 @@ export function importMarker(card: JsonObject): unknown {
 export function withImportMarker(card: JsonObject, operationId: unknown): JsonObject {
   const { vCard } = withoutImportMarker(card)
   const marker = [MARKER, {}, 'text', operationId]
-  return { ...card, vCard: { ...(object(vCard) ? vCard : {}), properties: [...preservedRows({ vCard }), marker] } }
+  return { ...card, vCard: { ...asObject(vCard), properties: [...preservedRows({ vCard }), marker] } }
 }
 
 export function withoutImportMarker(card: JsonObject): JsonObject {
   const rows = preservedRows(card)
   const kept = rows.filter((row) => !isMarker(row))
-  if (kept.length === rows.length || !object(card.vCard)) return card
+  if (kept.length === rows.length || !isObject(card.vCard)) return card
   const { properties: _, ...others } = card.vCard
   return { ...card, vCard: kept.length > 0 ? { ...others, properties: kept } : others }
 }

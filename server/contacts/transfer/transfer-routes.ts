@@ -1,5 +1,5 @@
 import { csrf, largeBody, longWork, originCheck } from '../../http/guards.ts'
-import { type Route, write } from '../../http/route.ts'
+import { type Route, post } from '../../http/route.ts'
 import { ContactsJmap } from '../cards/contacts-jmap.ts'
 import { exportPage } from './contact-export.ts'
 import { ContactImport } from './contact-import.ts'
@@ -14,16 +14,16 @@ const transferring = [
 ]
 
 export const contactTransferRoutes: Route[] = [
-  write('api/contact-import-file', transferring, ({ mailServer, body }) =>
+  post('api/contact-import-file', transferring, ({ mailServer, body }) =>
     new ContactImport(mailServer, body.accountId).prepare(body.format, body.text),
   ),
-  write('api/contact-import-preview', transferring, ({ mailServer, body }) =>
+  post('api/contact-import-preview', transferring, ({ mailServer, body }) =>
     new ContactImport(mailServer, body.accountId).preview(body.records, body.bookId),
   ),
-  write('api/contact-import-entry', transferring, ({ mailServer, body }) =>
+  post('api/contact-import-entry', transferring, ({ mailServer, body }) =>
     new ContactImport(mailServer, body.accountId).import(body.action),
   ),
-  write('api/contact-export', transferring, ({ mailServer, body }) =>
+  post('api/contact-export', transferring, ({ mailServer, body }) =>
     exportPage(new ContactsJmap(mailServer, body.accountId), body.options),
   ),
 ]

@@ -6,7 +6,7 @@ import { anna } from '../../../mailserver/test-people.ts'
 import { parseVcard } from '../../../mailserver/vcard/parse.ts'
 import type { ContactPreviewItem } from '../../../shared/contacts/contact-files.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { serviceFor } from '../../jmap/testing.ts'
+import { connectionFor } from '../../jmap/testing.ts'
 import { ContactsJmap } from '../cards/contacts-jmap.ts'
 import { person } from '../testing.ts'
 import { exportPage } from './contact-export.ts'
@@ -17,7 +17,7 @@ import { contactVCard } from './contact-vcard.ts'
 const ben = { ...anna, login: 'ben@tavro.test' }
 const mail = await startMailServer({ accounts: [anna, ben], rateLimits: false })
 const { contacts: stored, id: accountId } = mail.account(anna.login)
-const connection = await serviceFor(mail, anna)
+const connection = await connectionFor(mail, anna)
 const files = new ContactImport(connection, accountId)
 const contacts = new ContactsJmap(connection, accountId)
 beforeEach(() => mail.faults.clear())
@@ -133,7 +133,7 @@ describe('an import', () => {
     // Mail servers open a card to whoever may read the address book that has the same id.
     const content = storedCard({ ...person('Secret'), uid: 'secret' })
     stored.cards.add({ id: shared.id, addressBookIds: new Set(['a']), content })
-    const guest = new ContactImport(await serviceFor(mail, ben), accountId)
+    const guest = new ContactImport(await connectionFor(mail, ben), accountId)
     const { records } = await guest.prepare('vcard', phoneCard('secret'))
     expect((await guest.preview(records, shared.id)).items).toEqual([expect.not.objectContaining({ elsewhere: true })])
     expect((await files.preview(records, shared.id)).items).toMatchObject([{ elsewhere: true }])
@@ -241,7 +241,7 @@ describe('an import', () => {
     const club = stored.addBook({ name: 'Shared', description: null, sortOrder: 0, isSubscribed: true })
     const rights = { mayRead: true, mayWrite: false, mayDelete: false, mayShare: false }
     club.shareWith.set(mail.account(ben.login).id, rights)
-    const guest = new ContactImport(await serviceFor(mail, ben), accountId)
+    const guest = new ContactImport(await connectionFor(mail, ben), accountId)
     const [item] = await previewed(phoneCard('guest'))
     const wanted = { ...action(item!), bookId: club.id }
     await expect(guest.import(wanted)).rejects.toMatchObject({ code: 'IMPORT_PERMISSION' })

@@ -1,5 +1,5 @@
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
-import { type ContentLine, escaped } from '../../lib/content-line.ts'
+import { type JsonObject, isObject, asObject } from '../../../shared/lib/json.ts'
+import { type ContentLine, escapeText } from '../../lib/content-line.ts'
 import { textOf } from '../cards/card-rows.ts'
 
 /** What stands at each place of N and ADR (RFC 9554, sections 2.1 and 2.2). */
@@ -36,7 +36,7 @@ const ADDRESS_REPEATS = new Map([
 
 export function nameLine(name: JsonObject): Pick<ContentLine, 'parameters' | 'value'> | undefined {
   const { sortAs } = name
-  const { surname = '', given = '' } = object(sortAs) ? sortAs : {}
+  const { surname = '', given = '' } = asObject(sortAs)
   const sorted = surname || given ? [[surname, given].filter(Boolean).join()] : undefined
   const line = structuredLine(name, NAME, NAME_REPEATS)
   return line && { value: line.value, parameters: { 'sort-as': sorted, ...line.parameters } }
@@ -55,7 +55,7 @@ function structuredLine(
   kinds: readonly string[],
   repeats: Map<number, number[]>,
 ): Pick<ContentLine, 'parameters' | 'value'> | undefined {
-  const parts = Array.isArray(components) ? components.filter(object) : []
+  const parts = Array.isArray(components) ? components.filter(isObject) : []
   if (parts.length === 0) return undefined
   const places = kinds.map((): string[] => [])
   const order = [typeof defaultSeparator === 'string' ? separatorStep(defaultSeparator) : '']
@@ -71,7 +71,7 @@ function structuredLine(
   }
   const values = places.map((own, place) => [...own, ...(repeats.get(place) ?? []).flatMap((later) => places[later]!)])
   return {
-    value: values.map((each) => each.map(escaped).join()).join(';'),
+    value: values.map((each) => each.map(escapeText).join()).join(';'),
     parameters: { jscomps: order.join(';') },
   }
 }

@@ -1,5 +1,5 @@
 import { body, csrf, downloadGate, downloadGateCheck, originCheck } from '../../http/guards.ts'
-import { type Route, read, type SignedInExchange, write } from '../../http/route.ts'
+import { type Route, get, type SignedInExchange, post } from '../../http/route.ts'
 import { sendDownload } from '../../http/send-download.ts'
 import { Failure } from '../../lib/failure.ts'
 import { FilesJmap } from '../files-jmap.ts'
@@ -10,7 +10,7 @@ import { filePage } from './file-page.ts'
 const SELECTION_BYTES = 524_288
 
 export const fileBrowsingRoutes: Route[] = [
-  read('api/files', [], (exchange) => {
+  get('api/files', [], (exchange) => {
     const { query } = exchange
     const given = (name: string) => query.get(name) ?? undefined
     return filePage(files(exchange), {
@@ -22,18 +22,18 @@ export const fileBrowsingRoutes: Route[] = [
       queryState: given('queryState'),
     })
   }),
-  read('api/file-inspect', [], (exchange) => inspectFile(files(exchange), exchange.query.get('id'))),
-  write(
+  get('api/file-inspect', [], (exchange) => inspectFile(files(exchange), exchange.query.get('id'))),
+  post(
     'api/file-collection',
     [originCheck, csrf('Reconnect before opening saved files.'), body(SELECTION_BYTES)],
     ({ mailServer, body }) => chosenFiles(new FilesJmap(mailServer, body.accountId), body.ids),
   ),
-  read('api/file-download-check', [downloadGateCheck('DOWNLOAD_BUSY')], async (exchange) => {
+  get('api/file-download-check', [downloadGateCheck('DOWNLOAD_BUSY')], async (exchange) => {
     const { id, revision } = quoted(exchange)
     const { name, size } = await downloadInfo(files(exchange), id, revision)
     return { name, size }
   }),
-  read('api/file-download', [downloadGate('DOWNLOAD_BUSY')], (exchange) =>
+  get('api/file-download', [downloadGate('DOWNLOAD_BUSY')], (exchange) =>
     sendDownload(exchange, 'File', (signal, headers) => openFile(files(exchange), quoted(exchange), signal, headers)),
   ),
 ]

@@ -1,7 +1,7 @@
 import type { FileCollection, FileItem } from '../../../shared/files/files.ts'
 import { listOf } from '../../../shared/lib/record.ts'
 import { batches, isId } from '../../jmap/ids.ts'
-import { mostObjects } from '../../jmap/limits.ts'
+import { maxObjectsPerCall } from '../../jmap/limits.ts'
 import { Failure } from '../../lib/failure.ts'
 import { type FilesJmap, filesChanged } from '../files-jmap.ts'
 
@@ -21,7 +21,7 @@ export async function chosenFiles(files: FilesJmap, ids: unknown): Promise<FileC
   if (!isSelection(ids) || new Set(ids).size < ids.length)
     throw new Failure(400, 'INVALID_FILE_SELECTION', 'Choose up to 200 different saved files.')
   const read = await Promise.all(
-    batches(ids, mostObjects(files.connection)).map(async (batch) => ({ batch, ...(await files.get(batch)) })),
+    batches(ids, maxObjectsPerCall(files.connection)).map(async (batch) => ({ batch, ...(await files.get(batch)) })),
   )
   const collection: FileCollection = {
     items: [],

@@ -1,10 +1,10 @@
 import { FILE_SORTS, type FileListOptions, type FilePage } from '../../../shared/files/files.ts'
-import { type JsonObject, line, object, whole } from '../../../shared/lib/json.ts'
+import { type JsonObject, isNonEmptyLine, isObject, isWholeNumber } from '../../../shared/lib/json.ts'
 import { isBoolean, oneOf, optional, record } from '../../../shared/lib/record.ts'
-import { isIdList } from '../../jmap/answers.ts'
+import { isIdList } from '../../jmap/responses.ts'
 import { isId } from '../../jmap/ids.ts'
-import { fromAnswer } from '../../jmap/joint-reads.ts'
-import { endOfPage, nextPosition, type Place, readOnFrom } from '../../jmap/paged-read.ts'
+import { resultReference } from '../../jmap/batched-reads.ts'
+import { pageCursor, nextPosition, type PageStart, readFromCursor } from '../../jmap/paged-read.ts'
 import { Failure } from '../../lib/failure.ts'
 import { type FileNode, fileKind, isOlderForm } from '../file-node.ts'
 import type { FileTree } from '../file-tree.ts'
@@ -17,11 +17,11 @@ const FARTHEST = 10_000_000
 
 const isListOptions = record<FileListOptions>({
   parentId: optional(isIdOrEmpty),
-  query: optional((value): value is string => value === '' || line(value, 500)),
+  query: optional((value): value is string => value === '' || isNonEmptyLine(value, 500)),
   sort: optional(oneOf(...FILE_SORTS)),
   descending: optional(isBoolean),
-  position: optional((value): value is number => whole(value, 0, FARTHEST)),
-  queryState: optional((value): value is string => value === '' || line(value, 4000)),
+  position: optional((value): value is number => isWholeNumber(value, 0, FARTHEST)),
+  queryState: optional((value): value is string => value === '' || isNonEmptyLine(value, 4000)),
 })
 
 interface ReadPage extends FoundPage {
@@ -58,7 +58,7 @@ export async function filePage(
     folder: shown,
     ...(folder && isClosed(files, folder) && { isClosed: true }),
     breadcrumbs: folder ? tree.breadcrumbs(folder) : [],
-    queryState: endOfPage(ids, position),
+    queryState: pageCursor(ids, position),
     total,
     nextPosition: total === null && ids.length < limit ? null : nextPosition(position, ids.length, total),
     sortOptions: sortOptions(files),
@@ -67,7 +67,7 @@ export async function filePage(
 
 /** Older servers name each folder of a shared one, and open only those that are shared themselves. */
 function isClosed({ account }: FilesJmap, folder: FileNode): boolean {
-  return !account.personal && isOlderForm(folder) && object(folder.myRights) && folder.myRights.mayRead !== true
+  return !account.personal && isOlderForm(folder) && isObject(folder.myRights) && folder.myRights.mayRead !== true
 }
 
 async function readPage(files: FilesJmap, query: PageQuery): Promise<ReadPage> {
@@ -79,13 +79,13 @@ async function readPage(files: FilesJmap, query: PageQuery): Promise<ReadPage> {
   if (words?.trim()) return readWhole(files, query)
   if (position > 0) {
     if (await isMisordered(files, query)) return readWhole(files, query)
-    return readOnFrom(position, queryState ?? '', (place) => readPlace(files, query, place), filesChanged)
+    return readFromCursor(position, queryState ?? '', (place) => readPlace(files, query, place), filesChanged)
   }
   const [page, isWhole] = await Promise.all([readPlace(files, query, { position }), isMisordered(files, query)])
   return isWhole ? readWhole(files, query) : page
 }
 
-async function readPlace(files: FilesJmap, query: PageQuery, place: Place): Promise<ReadPage> {
+async function readPlace(files: FilesJmap, query: PageQuery, place: PageStart): Promise<ReadPage> {
   const { parentId, sort, limit, position = 0 } = query
   const found = files.call('FileNode/query', {
     filter: placeFilter(parentId),
@@ -95,7 +95,7 @@ async function readPlace(files: FilesJmap, query: PageQuery, place: Place): Prom
     ...place,
   })
   const page = found.then((answer) => foundPage(answer, position, limit))
-  return inFolder(files, parentId, page, files.get(fromAnswer(found, '/ids')))
+  return inFolder(files, parentId, page, files.get(resultReference(found, '/ids')))
 }
 
 async function readWhole(files: FilesJmap, query: PageQuery): Promise<ReadPage> {
@@ -120,8 +120,8 @@ async function inFolder(
 function foundPage({ ids, position, total }: JsonObject, asked: number, limit: number): FoundPage {
   if (!isIdList(ids) || ids.length > limit || new Set(ids).size < ids.length)
     throw invalidFiles('The server returned an invalid file list.')
-  const start = whole(position) && ids.length > 0 ? position : asked
-  return { ids, position: start, total: whole(total, start + ids.length) ? total : null }
+  const start = isWholeNumber(position) && ids.length > 0 ? position : asked
+  return { ids, position: start, total: isWholeNumber(total, start + ids.length) ? total : null }
 }
 
 function isIdOrEmpty(value: unknown): value is string {

@@ -1,6 +1,6 @@
 import { FILE_SORTS, type FileListOptions, type FileSort } from '../../../shared/files/files.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { knownName } from '../../jmap/file-names.ts'
+import { decodeFileName } from '../../jmap/file-names.ts'
 import { Failure } from '../../lib/failure.ts'
 import type { FilesJmap } from '../files-jmap.ts'
 
@@ -35,7 +35,7 @@ export function hasWords(words = ''): (node: JsonObject) => boolean {
   const parts = words.trim().normalize().split('*')
   const expressions = parts.map((part) => new RegExp(RegExp.escape(part).replaceAll('\\?', '.'), 'gisu'))
   return ({ name }) => {
-    const known = knownName(name).normalize()
+    const known = decodeFileName(name).normalize()
     let end = 0
     return expressions.every((expression) => {
       expression.lastIndex = end

@@ -1,8 +1,9 @@
-import { type JsonObject, whole } from '../../../shared/lib/json.ts'
-import { foundIds } from '../../jmap/answers.ts'
-import { knownName } from '../../jmap/file-names.ts'
-import { readOnFrom } from '../../jmap/paged-read.ts'
-import { perPerson, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { type JsonObject, isWholeNumber } from '../../../shared/lib/json.ts'
+import { idsIn } from '../../jmap/responses.ts'
+import { decodeFileName } from '../../jmap/file-names.ts'
+import { readFromCursor } from '../../jmap/paged-read.ts'
+import { ExpiringCache } from '../../lib/expiring-cache.ts'
+import { perUser } from '../../jmap/per-sign-in.ts'
 import { allNodes, MOST_NODES } from '../all-nodes.ts'
 import { type FilesJmap, filesChanged } from '../files-jmap.ts'
 import { type FoundPage, hasWords, namePattern, type PageQuery, placeFilter } from './file-query.ts'
@@ -14,8 +15,8 @@ const KEPT = 10 * 60_000
 const MOST_KEPT = 50_000
 
 /** Lists of which somebody is still reading. What came in between shows at the next refresh. */
-const listsOf = perPerson(
-  () => new ShortMemory<string[]>({ lifetime: KEPT, most: MOST_KEPT, weigh: ({ length }) => length + 1 }),
+const listsOf = perUser(
+  () => new ExpiringCache<string[]>({ lifetimeMs: KEPT, maxSize: MOST_KEPT, sizeOf: ({ length }) => length + 1 }),
 )
 
 /**
@@ -24,20 +25,20 @@ const listsOf = perPerson(
  */
 export async function isMisordered(files: FilesJmap, query: PageQuery): Promise<boolean> {
   const { parentId, position = 0 } = query
-  if (!files.connection.session.legacyCalendarAlerts) return false
+  if (!files.connection.isStalwart) return false
   if (position > 0 && keptList(files, query)) return true
   const written = ELSEWHERE.map((digit) => ({ nameMatch: `*%${digit}*` }))
   const place = placeFilter(parentId)
   const conditions = [place, { operator: 'OR', conditions: written }]
   const answer = await files.call('FileNode/query', { filter: { operator: 'AND', conditions }, limit: 1 })
-  const isFound = foundIds(answer, 'The server returned an invalid file list.').length > 0
+  const isFound = idsIn(answer, 'The server returned an invalid file list.').length > 0
   if (!isFound) {
     listsOf(files.connection.session).delete(keyOf(files.account.id, query))
     return false
   }
   // A folder that is too long to be read whole still opens.
   const { total } = await files.call('FileNode/query', { filter: place, limit: 1, calculateTotal: true })
-  return !whole(total, MOST_NODES + 1)
+  return !isWholeNumber(total, MOST_NODES + 1)
 }
 
 /** One page of a folder, or of what is found in it, by the names that people know. */
@@ -62,7 +63,7 @@ export async function sharedTop(files: FilesJmap, query: PageQuery): Promise<Fou
 async function knownNodes(files: FilesJmap, { sort }: PageQuery, filter?: JsonObject): Promise<JsonObject[]> {
   const properties = ['parentId', 'name', ...sort.map(({ property }) => String(property))]
   const nodes = await allNodes(files, { filter, properties: [...new Set(properties)], sort })
-  return files.connection.session.legacyCalendarAlerts ? nodes.sort(bySort(sort)) : nodes
+  return files.connection.isStalwart ? nodes.sort(bySort(sort)) : nodes
 }
 
 function keptList({ connection, account }: FilesJmap, query: PageQuery): string[] | undefined {
@@ -80,7 +81,7 @@ async function pageOf(files: FilesJmap, query: PageQuery, readNodes: () => Promi
   if (ids.length > limit) listsOf(files.connection.session).set(keyOf(files.account.id, query), ids)
   const page = (start: number) => ({ ids: ids.slice(start, start + limit), position: start, total: ids.length })
   if (position === 0) return page(0)
-  return readOnFrom(
+  return readFromCursor(
     position,
     queryState,
     async (place) => {
@@ -94,7 +95,7 @@ async function pageOf(files: FilesJmap, query: PageQuery, readNodes: () => Promi
 /** The order in which mail servers list names that they store plainly. */
 function bySort(sort: JsonObject[]): (one: JsonObject, other: JsonObject) => number {
   const shown = (node: JsonObject, property: unknown) =>
-    property === 'name' ? knownName(node.name).normalize() : (node[String(property)] ?? '')
+    property === 'name' ? decodeFileName(node.name).normalize() : (node[String(property)] ?? '')
   return (one, other) => {
     for (const { property, isAscending } of sort) {
       const [a, b] = [shown(one, property), shown(other, property)]

@@ -1,5 +1,5 @@
-import { readOneWay } from '../../../shared/lib/plain-text.ts'
-import { noDevice, shortName } from '../../jmap/attachment-name.ts'
+import { replaceBidiControls } from '../../../shared/lib/plain-text.ts'
+import { avoidDeviceName, shortenFileName } from '../../jmap/attachment-name.ts'
 
 /** What some system forbids in names, or takes for more than a name. */
 const UNSAFE = /[\p{Cc}"*/:<>?\\|]/gu
@@ -9,8 +9,8 @@ export type UsedNames = Map<string, number>
 
 /** A name that any system can unpack, beside those that the folder has already. */
 export function archiveName(name: string, used: UsedNames): string {
-  const safe = readOneWay(name.toWellFormed().normalize()).replace(UNSAFE, '_')
-  const free = noDevice(shortName(safe).replace(/(?<![. ])[. ]+$/, '') || 'Unnamed')
+  const safe = replaceBidiControls(name.toWellFormed().normalize()).replace(UNSAFE, '_')
+  const free = avoidDeviceName(shortenFileName(safe).replace(/(?<![. ])[. ]+$/, '') || 'Unnamed')
   const dot = free.lastIndexOf('.')
   const [stem, ending] = dot > 0 ? [free.slice(0, dot), free.slice(dot)] : [free, '']
   let number = used.get(free.toLowerCase()) ?? 1

@@ -1,7 +1,7 @@
 import { ExportTickets } from '../../http/export-tickets.ts'
 import { body, csrf, downloadGate, longWork, noIdleLimit, originCheck } from '../../http/guards.ts'
-import { disconnectSignal } from '../../http/reply.ts'
-import { type Route, read, type SignedInExchange, write } from '../../http/route.ts'
+import { disconnectSignal } from '../../http/response.ts'
+import { type Route, get, type SignedInExchange, post } from '../../http/route.ts'
 import { sendArchive } from '../../http/send-download.ts'
 import { FilesJmap } from '../files-jmap.ts'
 import { type FileExportManifest, FileExports } from './file-exports.ts'
@@ -11,7 +11,7 @@ const SELECTION_BYTES = 524_288
 export function fileExportRoutes(now: () => number): Route[] {
   const tickets = new ExportTickets<FileExportManifest>(now)
   return [
-    write(
+    post(
       'api/file-export-prepare',
       [
         originCheck,
@@ -29,7 +29,7 @@ export function fileExportRoutes(now: () => number): Route[] {
         return { ...tickets.issue(session, manifest), count, folders, renamed }
       },
     ),
-    read('api/file-export', [downloadGate('DOWNLOAD_BUSY'), noIdleLimit, longWork], async (exchange) => {
+    get('api/file-export', [downloadGate('DOWNLOAD_BUSY'), noIdleLimit, longWork], async (exchange) => {
       const { query, response, session } = exchange
       const accountId = query.get('accountId')
       const manifest = tickets.get(session, accountId, query.get('ticket'))
@@ -42,6 +42,6 @@ export function fileExportRoutes(now: () => number): Route[] {
 
 /** A mail server that counts requests is waited for: thousands of files need more than it takes in a minute. */
 function fileExports({ mailServer }: SignedInExchange<object>, accountId: unknown, patience: AbortSignal): FileExports {
-  mailServer.patience = patience
+  mailServer.retryUntil = patience
   return new FileExports(new FilesJmap(mailServer, accountId))
 }

@@ -1,16 +1,16 @@
 import { Readable } from 'node:stream'
 import type { FileItem } from '../../../shared/files/files.ts'
-import { whole } from '../../../shared/lib/json.ts'
+import { isWholeNumber } from '../../../shared/lib/json.ts'
 import type { Manifest } from '../../http/export-tickets.ts'
 import type { OpenArchive } from '../../http/send-download.ts'
 import { zipSize, zipStream } from '../../http/zip-stream.ts'
-import { BlobPortions, smallBlobs } from '../../jmap/blob-portions.ts'
+import { BlobBatches, getSmallBlobs } from '../../jmap/blob-batches.ts'
 import { openBlob } from '../../jmap/blobs.ts'
 import { BLOB } from '../../jmap/capabilities.ts'
 import { batches } from '../../jmap/ids.ts'
-import { mostObjects } from '../../jmap/limits.ts'
+import { maxObjectsPerCall } from '../../jmap/limits.ts'
 import { Failure } from '../../lib/failure.ts'
-import { othersTurn } from '../../lib/others-turn.ts'
+import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { allNodes } from '../all-nodes.ts'
 import { chosenFiles } from '../browsing/chosen-files.ts'
 import { type FileNode, fileRevision } from '../file-node.ts'
@@ -85,7 +85,7 @@ export class FileExports {
     await this.#checkUnchanged(manifest)
     const { files } = manifest
     const first = files.findIndex(({ blobId }) => blobId !== '')
-    const portions = new BlobPortions(files, (_, small) => this.#smallFiles(small))
+    const portions = new BlobBatches(files, (_, small) => this.#smallFiles(small))
     const begun = first < 0 ? undefined : await beginning(this.#read(portions, files, first, signal))
     const archive = zipStream(files, (index) =>
       index === first && begun ? begun : this.#read(portions, files, index, signal),
@@ -102,7 +102,7 @@ export class FileExports {
     const inside = Map.groupBy(found, ({ parentId }) => parentId)
     const before = list.content.files.length
     const visit = async (node: FileNode, place: ArchivePlace) => {
-      await othersTurn()
+      await yieldToEventLoop()
       const path = list.add(node, tree, place)
       const contents = (inside.get(node.id) ?? []).sort((a, b) => (String(a.name) < String(b.name) ? -1 : 1))
       const names: UsedNames = new Map()
@@ -116,7 +116,7 @@ export class FileExports {
   /** Others may save whatever they like, but for what is in the archive. */
   async #checkUnchanged({ state, files }: FileExportManifest): Promise<void> {
     if ((await this.#files.get([])).state === state) return
-    for (const batch of batches(files, mostObjects(this.#files.connection))) {
+    for (const batch of batches(files, maxObjectsPerCall(this.#files.connection))) {
       const { tree } = await this.#files.get(batch.map(({ id }) => id))
       for (const { id, revision } of batch) {
         const node = tree.find(id)
@@ -129,7 +129,7 @@ export class FileExports {
     const { account, connection, call } = this.#files
     const tells = account.personal && connection.session.accountCapabilities[account.id]?.[BLOB] !== undefined
     return tells
-      ? smallBlobs(
+      ? getSmallBlobs(
           call,
           small.filter(({ blobId }) => blobId !== ''),
         )
@@ -137,7 +137,7 @@ export class FileExports {
   }
 
   async *#read(
-    portions: BlobPortions<ExportedItem>,
+    portions: BlobBatches<ExportedItem>,
     files: ExportedItem[],
     index: number,
     signal?: AbortSignal,
@@ -193,7 +193,7 @@ class ExportList {
       throw tooLarge('The folder index is too large. Download smaller folders separately.')
     content.files.push(entry)
     content.bytes += entry.size
-    if (!whole(content.bytes)) throw tooLarge('This selection is too large. Download smaller folders separately.')
+    if (!isWholeNumber(content.bytes)) throw tooLarge('This selection is too large. Download smaller folders separately.')
     if (isFolder) content.folders++
     else content.count++
     if (name !== item.name) content.renamed++

@@ -1,9 +1,9 @@
 import type { FolderEntryProgress, FolderPlan } from '../../../shared/files/folder-uploads.ts'
 import { Failure } from '../../lib/failure.ts'
-import { logCause } from '../../lib/log.ts'
+import { logOncePerMinute } from '../../lib/log.ts'
 import { canonicalJson } from '../../lib/revision.ts'
 import type { Scope } from '../../vault/scope-files.ts'
-import { type RecordName, SealedRecords } from '../../vault/sealed-records.ts'
+import { type RecordName, EncryptedRecords } from '../../vault/encrypted-records.ts'
 import type { PreparedFileWrite } from '../file-change.ts'
 import { ownerOf, uploadName } from '../upload-name.ts'
 import { invalidPlan } from './folder-plan.ts'
@@ -38,16 +38,16 @@ export interface JournalEntry extends FolderUpload {
 
 /** How far each upload of a folder has come, noted before each write on the mail server and after its answer. */
 export class FileFolderJournal {
-  readonly #records: SealedRecords<FolderUpload>
+  readonly #records: EncryptedRecords<FolderUpload>
   readonly #now: () => number
   readonly #held = new Set<string>()
 
   constructor(directory: string, key: Buffer, now: () => number) {
     this.#now = now
-    this.#records = new SealedRecords(directory, key, {
+    this.#records = new EncryptedRecords(directory, key, {
       label: 'file-folders-1',
-      largest: LARGEST,
-      accept: (content) => content as FolderUpload,
+      maxBytes: LARGEST,
+      parse: (content) => content as FolderUpload,
       failed: () => new Failure(503, 'FOLDER_PLAN_STORAGE', 'Folder upload recovery could not be read or saved.'),
     })
   }
@@ -85,7 +85,7 @@ export class FileFolderJournal {
   }
 
   async list(scope: Scope): Promise<JournalEntry[]> {
-    const records = await this.#records.listInTurns(ownerOf(scope))
+    const records = await this.#records.listAsync(ownerOf(scope))
     return records
       .filter(({ content }) => content.accountId === scope[2])
       .map(({ content, revision }) => ({ ...content, revision }))
@@ -120,8 +120,8 @@ export class FileFolderJournal {
   /** Deletes what was finished long ago. */
   async prune(): Promise<void> {
     const isOver = (upload: FolderUpload) => isFinished(upload) && upload.updated + FINISHED_LIFETIME <= this.#now()
-    for (const file of await this.#records.tidy(isOver))
-      logCause(file, `A folder upload cannot be read and was set aside as ${file}`)
+    for (const file of await this.#records.pruneAsync(isOver))
+      logOncePerMinute(file, `A folder upload cannot be read and was set aside as ${file}`)
   }
 
   #read(name: RecordName): JournalEntry | undefined {

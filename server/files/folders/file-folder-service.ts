@@ -7,7 +7,7 @@ import type {
   FolderUploadView,
 } from '../../../shared/files/folder-uploads.ts'
 import { folderOf } from '../../../shared/files/folder-uploads.ts'
-import { sameName } from '../../jmap/file-names.ts'
+import { isSameFileName } from '../../jmap/file-names.ts'
 import { Failure } from '../../lib/failure.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import { isFreshFolder } from '../created-since.ts'
@@ -125,7 +125,7 @@ export class FileFolderService {
     let at: string | null = parentId
     for (let folder = parent; folder !== ''; folder = folderOf(folder)) {
       const node = tree.find(at)
-      const isSame = node?.id === made.get(folder) && sameName(node?.name, nameOf({ path: folder }))
+      const isSame = node?.id === made.get(folder) && isSameFileName(node?.name, nameOf({ path: folder }))
       if (!node || !isSame || fileKind(node) !== 'folder') throw planChanged()
       if (!tree.item(node).rights.mayRead)
         throw new Failure(403, 'FILE_PERMISSION', 'The parent folder is no longer readable.')

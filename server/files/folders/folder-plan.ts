@@ -4,8 +4,8 @@ import {
   folderOf,
   MOST_FOLDER_ENTRIES,
 } from '../../../shared/files/folder-uploads.ts'
-import { whole } from '../../../shared/lib/json.ts'
-import { hasControls } from '../../../shared/lib/plain-text.ts'
+import { isWholeNumber } from '../../../shared/lib/json.ts'
+import { hasControlCharacters } from '../../../shared/lib/plain-text.ts'
 import { isString, listOf, nullable, record, variants } from '../../../shared/lib/record.ts'
 import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -20,7 +20,7 @@ const isPlan = record<FolderPlan>({
   entries: listOf(
     variants<FolderPlanEntry>({
       folder: place,
-      file: { ...place, size: whole, mediaType: isString, lastModified: whole },
+      file: { ...place, size: isWholeNumber, mediaType: isString, lastModified: isWholeNumber },
     }),
     MOST_FOLDER_ENTRIES,
   ),
@@ -39,7 +39,7 @@ export function folderPlan(given: unknown): FolderPlan {
     if (kind === 'folder') folders.add(path)
   }
   const bytes = plan.entries.reduce((sum, entry) => sum + (entry.kind === 'file' ? entry.size : 0), 0)
-  if (plan.entries.length === 0 || !whole(bytes) || new Set(plan.entries.map(({ id }) => id)).size < paths.size)
+  if (plan.entries.length === 0 || !isWholeNumber(bytes) || new Set(plan.entries.map(({ id }) => id)).size < paths.size)
     throw invalidPlan()
   return plan
 }
@@ -62,7 +62,7 @@ function normalised(entry: FolderPlanEntry): FolderPlanEntry {
 }
 
 function isPath(value: unknown): value is string {
-  if (typeof value !== 'string' || !value.isWellFormed() || hasControls(value) || value.includes('\\')) return false
+  if (typeof value !== 'string' || !value.isWellFormed() || hasControlCharacters(value) || value.includes('\\')) return false
   const names = value.normalize().split('/')
   return names.length <= DEEPEST && names.every(isName)
 }

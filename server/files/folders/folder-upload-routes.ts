@@ -1,6 +1,6 @@
 import { body, csrf, largeBody, longWork, noIdleLimit, originCheck, vault } from '../../http/guards.ts'
-import { type Route, read, type SignedInExchange, write } from '../../http/route.ts'
-import { inSharedTurn } from '../../lib/turns.ts'
+import { type Route, get, type SignedInExchange, post } from '../../http/route.ts'
+import { runFairly } from '../../lib/concurrency.ts'
 import { FilesJmap } from '../files-jmap.ts'
 import type { FileStaging } from '../staging/file-staging.ts'
 import type { FileFolderJournal } from './file-folder-journal.ts'
@@ -17,27 +17,27 @@ export function folderUploadRoutes(journal?: FileFolderJournal, staging?: FileSt
     new FileFolderService(new FilesJmap(mailServer, accountId, app.fileTurns), journal!, staging!)
   return [
     // They may be long: whoever asks for them again and again lets others come in between.
-    read('api/file-folder-plans', [storage], (exchange) =>
-      inSharedTurn('folder uploads', 1, async () => ({
+    get('api/file-folder-plans', [storage], (exchange) =>
+      runFairly('folder uploads', 1, async () => ({
         items: await folders(exchange, exchange.query.get('accountId')).list(),
       })),
     ),
-    read('api/file-folder-plan', [storage], (exchange) =>
+    get('api/file-folder-plan', [storage], (exchange) =>
       folders(exchange, exchange.query.get('accountId')).get(exchange.query.get('id')),
     ),
-    write('api/file-folder-create', [...changing, ...largeBody(PLAN_BYTES)], (exchange) =>
+    post('api/file-folder-create', [...changing, ...largeBody(PLAN_BYTES)], (exchange) =>
       folders(exchange, exchange.body.accountId).create(exchange.body.id, exchange.body.plan),
     ),
-    write('api/file-folder-advance', [...changing, noIdleLimit, longWork, body()], (exchange) => {
+    post('api/file-folder-advance', [...changing, noIdleLimit, longWork, body()], (exchange) => {
       const { app, session, body } = exchange
       const begin = () => app.transfers.begin('upload', session, 'FILE_TRANSFER_BUSY')
       return folders(exchange, body.accountId).advance(body.id, body.entryId, { begin })
     }),
-    write('api/file-folder-skip', [...changing, body()], (exchange) => {
+    post('api/file-folder-skip', [...changing, body()], (exchange) => {
       const { accountId, id, entryId, revision } = exchange.body
       return folders(exchange, accountId).skip(id, entryId, revision)
     }),
-    write('api/file-folder-discard', [...changing, body()], (exchange) =>
+    post('api/file-folder-discard', [...changing, body()], (exchange) =>
       folders(exchange, exchange.body.accountId).discard(exchange.body.id, exchange.body.revision),
     ),
   ]

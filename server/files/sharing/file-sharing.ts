@@ -6,12 +6,12 @@ import type {
   ShareRights,
 } from '../../../shared/accounts/sharing.ts'
 import { FILE_RIGHTS, type FileShareDetail } from '../../../shared/files/files.ts'
-import { object, trueKeys } from '../../../shared/lib/json.ts'
-import { type AccessList, accessList, comparable, granted, isShareAction, sameRights } from '../../jmap/access-lists.ts'
+import { isObject, trueKeys } from '../../../shared/lib/json.ts'
+import { type AccessList, parseAccessList, normalizedAccess, grantedRights, isShareAction, hasSameRights } from '../../jmap/access-lists.ts'
 import { FILES } from '../../jmap/capabilities.ts'
 import { isId } from '../../jmap/ids.ts'
 import { updateObject } from '../../jmap/object-write.ts'
-import { ShareDirectory, searchWords, unknownPerson } from '../../jmap/share-directory.ts'
+import { ShareDirectory, parseSearchText, unknownPerson } from '../../jmap/share-directory.ts'
 import { Failure } from '../../lib/failure.ts'
 import { revisionOf } from '../../lib/revision.ts'
 import { changeAccessBelow, managesAll, REVEALING, sharedWithMost } from '../access-below.ts'
@@ -55,7 +55,7 @@ export class FileSharing {
   async detail(id: unknown): Promise<FileShareDetail> {
     const { node, ancestors, access, revision } = await this.#read(id)
     const closedTo = outsiders(node, ancestors, access)
-    const { people, notice } = await this.#directory.named([...new Set([...access.keys(), ...closedTo.keys()])])
+    const { people, notice } = await this.#directory.findKnown([...new Set([...access.keys(), ...closedTo.keys()])])
     const entriesOf = (list: AccessList): ShareEntry[] =>
       Array.from(list, ([principal, rights]) => ({
         id: principal,
@@ -69,7 +69,7 @@ export class FileSharing {
       name: folderName(node).name,
       kind,
       revision,
-      rights: SHARE_RIGHTS.filter((right) => object(node.myRights) && Object.hasOwn(node.myRights, right)),
+      rights: SHARE_RIGHTS.filter((right) => isObject(node.myRights) && Object.hasOwn(node.myRights, right)),
       directoryNotice: notice,
       contentNeedsRename: isOlder,
       inheritanceNotice: isOlder ? (kind === 'folder' ? FOLDER_NOTICE : FILE_NOTICE) : '',
@@ -80,7 +80,7 @@ export class FileSharing {
   }
 
   async search(query: unknown): Promise<SharePeople> {
-    const words = searchWords(query)
+    const words = parseSearchText(query)
     if (words) return this.#directory.search(words)
     throw new Failure(400, 'INVALID_FILE_PERSON', 'Enter at least two characters of a name or email address.')
   }
@@ -97,9 +97,9 @@ export class FileSharing {
     const shared = await this.#read(id)
     const existing = shared.access.get(principalId)
     const merged: ShareRights = rights ? { ...existing, ...rights } : {}
-    const wanted = granted(merged).length > 0 ? merged : undefined
+    const wanted = grantedRights(merged).length > 0 ? merged : undefined
     const isReviewed = revision === shared.revision
-    const isDone = wanted ? existing !== undefined && sameRights(existing, wanted) : !existing
+    const isDone = wanted ? existing !== undefined && hasSameRights(existing, wanted) : !existing
     // Who was taken off something in the folder stays off, and who was given only that keeps it.
     if (isDone && isReviewed) return { id, unchanged: true }
     const before = isDone ? brokenOff(shared, action) : existing
@@ -107,7 +107,7 @@ export class FileSharing {
     if (!isDone) {
       if (!isReviewed) throw changed()
       // Access can always be taken away, also from somebody who never closes a document.
-      const isGiving = granted(wanted).some((right) => existing?.[right] !== true)
+      const isGiving = grantedRights(wanted).some((right) => existing?.[right] !== true)
       const edited = isGiving ? (await editedItems(this.#files)).get(id) : undefined
       if (edited) throw edited
       await this.#check(shared, principalId, rights, existing)
@@ -132,7 +132,7 @@ export class FileSharing {
     const { shareable, rights } = tree.item(node)
     if (!shareable || !rights.mayRead)
       throw denied('You cannot manage sharing for this item. Open its parent folder to manage inherited access.')
-    const access = accessList(node.shareWith)
+    const access = parseAccessList(node.shareWith)
     if (!access) throw new Failure(502, 'INVALID_FILE_ACCESS', 'The server returned an unsupported access list.')
     const ancestors = tree.ancestors(node)
     return { node, ancestors, access, state, revision: shareRevision(node, ancestors, access) }
@@ -149,9 +149,9 @@ export class FileSharing {
       throw invalid(
         'This server also requires Rename and move permission to replace file contents. Review both permissions.',
       )
-    if (!Object.keys(rights).every((right) => object(node.myRights) && Object.hasOwn(node.myRights, right)))
+    if (!Object.keys(rights).every((right) => isObject(node.myRights) && Object.hasOwn(node.myRights, right)))
       throw invalid('This server does not support one of these permissions.')
-    if (!existing && (await this.#directory.candidates([principalId])).length === 0)
+    if (!existing && (await this.#directory.readCandidates([principalId])).length === 0)
       throw denied('This person is no longer available for sharing. Search again before saving.')
   }
 
@@ -182,7 +182,7 @@ export class FileSharing {
       { shareWith: shareWith.size > 0 ? Object.fromEntries(shareWith) : null, modified: node.modified },
       {
         changed,
-        lost: uncertain,
+        noResponse: uncertain,
         rejected: (error) => {
           if (error.type === 'forbidden') return denied('The server no longer allows this change.')
           // Another program has deleted it at that moment.
@@ -192,7 +192,7 @@ export class FileSharing {
             new Failure(409, 'FILE_REJECTED', 'The server rejected this change. Refresh and check the item.')
           )
         },
-        refused: (type) =>
+        methodError: (type) =>
           ['forbidden', 'accountReadOnly'].includes(type)
             ? denied('The server no longer allows this change.')
             : undefined,
@@ -204,10 +204,10 @@ export class FileSharing {
 function shareRevision(node: FileNode, ancestors: FileNode[], access: AccessList): string {
   const above = ancestors.map((folder) => [
     folder.id,
-    comparable(accessList(folder.shareWith) ?? new Map()),
+    normalizedAccess(parseAccessList(folder.shareWith) ?? new Map()),
     trueKeys(folder.myRights).sort(),
   ])
-  return revisionOf([fileRevision(node), comparable(access), above])
+  return revisionOf([fileRevision(node), normalizedAccess(access), above])
 }
 
 /**
@@ -226,7 +226,7 @@ function brokenOff({ node, ancestors, access }: SharedFile, { principalId, revis
  */
 function openers(node: FileNode, ancestors: FileNode[]): FileNode[] {
   const above = !isOlderForm(node) ? ancestors : fileKind(node) === 'folder' ? [] : ancestors.slice(-1)
-  return above.filter((folder) => accessList(folder.shareWith)?.size)
+  return above.filter((folder) => parseAccessList(folder.shareWith)?.size)
 }
 
 /**
@@ -234,7 +234,7 @@ function openers(node: FileNode, ancestors: FileNode[]): FileNode[] {
  * servers such a folder is open to nobody.
  */
 function outsiders(node: FileNode, ancestors: FileNode[], access: AccessList): AccessList {
-  const around = isOlderForm(node) && fileKind(node) === 'folder' ? accessList(ancestors.at(-1)?.shareWith) : undefined
+  const around = isOlderForm(node) && fileKind(node) === 'folder' ? parseAccessList(ancestors.at(-1)?.shareWith) : undefined
   return new Map([...(around ?? [])].filter(([person, rights]) => rights.mayRead && !access.get(person)?.mayRead))
 }
 

@@ -1,16 +1,16 @@
 import { body, csrf, noIdleLimit, originCheck } from '../../http/guards.ts'
-import { type Route, read, type SignedInExchange, write } from '../../http/route.ts'
+import { type Route, get, type SignedInExchange, post } from '../../http/route.ts'
 import { FilesJmap } from '../files-jmap.ts'
 import { FileSharing } from './file-sharing.ts'
 
 export const fileSharingRoutes: Route[] = [
-  read('api/file-sharing', [], (exchange) =>
+  get('api/file-sharing', [], (exchange) =>
     sharing(exchange, exchange.query.get('accountId')).detail(exchange.query.get('id')),
   ),
-  read('api/file-people', [], (exchange) =>
+  get('api/file-people', [], (exchange) =>
     sharing(exchange, exchange.query.get('accountId')).search(exchange.query.get('query')),
   ),
-  write('api/file-share', [originCheck, csrf('Reconnect before changing sharing.'), noIdleLimit, body()], (exchange) =>
+  post('api/file-share', [originCheck, csrf('Reconnect before changing sharing.'), noIdleLimit, body()], (exchange) =>
     sharing(exchange, exchange.body.accountId).save(exchange.body.action),
   ),
 ]

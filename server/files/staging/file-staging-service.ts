@@ -7,10 +7,11 @@ import {
   type UploadStage,
 } from '../../../shared/files/file-uploads.ts'
 import type { FileActionResult } from '../../../shared/files/files.ts'
-import { whole } from '../../../shared/lib/json.ts'
+import { isWholeNumber } from '../../../shared/lib/json.ts'
 import { exactRecord, isAnything, nullable, optional, record } from '../../../shared/lib/record.ts'
 import { isId } from '../../jmap/ids.ts'
-import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { ExpiringCache } from '../../lib/expiring-cache.ts'
+import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision, revisionOf } from '../../lib/revision.ts'
 import type { Scope } from '../../vault/scope-files.ts'
@@ -32,13 +33,13 @@ const UNKNOWN_BYTES = ['INVALID_FILE_ACTION', 'FILE_REJECTED', 'FILE_PERMISSION'
 const isStagedFile = exactRecord<{ [Field in keyof StagedFile]: unknown }>({
   name: isAnything,
   mediaType: isAnything,
-  size: whole,
+  size: isWholeNumber,
   parentId: nullable(isId),
-  lastModified: whole,
+  lastModified: isWholeNumber,
   replacement: optional(record<NonNullable<StagedFile['replacement']>>({ id: isId, revision: isRevision })),
 })
 
-const checkedOf = perSignIn(() => new ShortMemory<true>({ lifetime: CHECK_LIFETIME }))
+const checkedOf = perSignIn(() => new ExpiringCache<true>({ lifetimeMs: CHECK_LIFETIME }))
 
 export interface PublishOptions {
   /** Waits for the place of a transfer; only asked when bytes have to be sent. */
@@ -86,7 +87,7 @@ export class FileStagingService {
   async append(id: unknown, offset: number, receive: (size: number) => Promise<Uint8Array>): Promise<UploadStage> {
     const upload = this.#staging.find(this.scope, id)
     const { file } = upload
-    if (!whole(offset)) throw new Failure(400, 'INVALID_FILE_STAGE', 'Refresh this upload before continuing.')
+    if (!isWholeNumber(offset)) throw new Failure(400, 'INVALID_FILE_STAGE', 'Refresh this upload before continuing.')
     const size = chunkSize(file, offset)
     if (offset > receivedBytes(upload) || offset % FILE_CHUNK_SIZE > 0 || size <= 0)
       throw new Failure(409, 'FILE_STAGE_CHANGED', 'Refresh this upload before continuing.')
@@ -141,7 +142,7 @@ export class FileStagingService {
     if (!this.#checked.get(this.#keyOf(file))) await this.#check(file)
   }
 
-  get #checked(): ShortMemory<true> {
+  get #checked(): ExpiringCache<true> {
     return checkedOf(this.#files.connection.session)
   }
 

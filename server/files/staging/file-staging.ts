@@ -11,11 +11,11 @@ import {
 import type { FileActionResult } from '../../../shared/files/files.ts'
 import { Failure } from '../../lib/failure.ts'
 import { freeBytes } from '../../lib/free-bytes.ts'
-import { logCause } from '../../lib/log.ts'
+import { logOncePerMinute } from '../../lib/log.ts'
 import { canonicalJson } from '../../lib/revision.ts'
-import { inTurn } from '../../lib/turns.ts'
+import { runLimited } from '../../lib/concurrency.ts'
 import type { Scope } from '../../vault/scope-files.ts'
-import { type RecordName, SealedRecords } from '../../vault/sealed-records.ts'
+import { type RecordName, EncryptedRecords } from '../../vault/encrypted-records.ts'
 import type { Place, PreparedFileWrite, UploadedFile } from '../file-change.ts'
 import { ownerOf, uploadName } from '../upload-name.ts'
 
@@ -69,7 +69,7 @@ interface FileStagingOptions {
  */
 export class FileStaging {
   readonly #directory: string
-  readonly #records: SealedRecords<StagedUpload>
+  readonly #records: EncryptedRecords<StagedUpload>
   readonly #now: () => number
   readonly #most: number
   readonly #lifetimes: typeof LIFETIMES
@@ -82,9 +82,9 @@ export class FileStaging {
     this.#most = options.most ?? MOST_OPEN
     this.#lifetimes = { ...LIFETIMES, open: options.openFor ?? LIFETIMES.open }
     this.#free = options.free ?? (() => freeBytes(directory))
-    this.#records = new SealedRecords(directory, key, {
+    this.#records = new EncryptedRecords(directory, key, {
       label: 'file-staging-1',
-      accept: (content) => content as StagedUpload,
+      parse: (content) => content as StagedUpload,
       failed: (cause) => storageFailed(directory, cause),
     })
   }
@@ -169,7 +169,7 @@ export class FileStaging {
     const name = recordName(scope, id)
     const key = keyOf(name)
     // The last chunk may still be on its way to the disk.
-    const { save } = await inTurn(key, 1, async () => {
+    const { save } = await runLimited(key, 1, async () => {
       const save =
         this.#saves.get(key) ?? work(this.#write(name, this.#whole(name))).finally(() => this.#saves.delete(key))
       this.#saves.set(key, save)
@@ -196,14 +196,14 @@ export class FileStaging {
 
   /** Deletes what has lapsed. A damaged upload is put aside, and whoever looks after the server learns of it. */
   async prune(): Promise<void> {
-    const damaged = await this.#records.tidy(({ expires }) => expires <= this.#now())
-    for (const file of damaged) logCause(file, `A staged upload cannot be read and was set aside as ${file}`)
+    const damaged = await this.#records.pruneAsync(({ expires }) => expires <= this.#now())
+    for (const file of damaged) logOncePerMinute(file, `A staged upload cannot be read and was set aside as ${file}`)
   }
 
   /** One change at a time, and none while the upload is being saved. */
   #alone<Result>(name: RecordName, work: () => Promise<Result>): Promise<Result> {
     const key = keyOf(name)
-    return inTurn(key, 1, async () => {
+    return runLimited(key, 1, async () => {
       if (this.#saves.has(key))
         throw new Failure(409, 'FILE_TRANSFER_BUSY', 'This upload is being saved. Wait for its result.')
       return work()
@@ -320,7 +320,7 @@ function full(): Failure {
 function noRoom(directory: string, free: number): Failure {
   const words = 'This Tavro server has no room for this upload now. Try again later.'
   const failure = new Failure(503, 'FILE_STAGE_STORAGE', words)
-  failure.report = `An upload was refused, as only ${Math.floor(free / 1024 ** 2)} MB are free on the disk of ${directory}.`
+  failure.logMessage = `An upload was refused, as only ${Math.floor(free / 1024 ** 2)} MB are free on the disk of ${directory}.`
   return failure
 }
 
@@ -328,6 +328,6 @@ function storageFailed(directory: string, cause?: unknown): Failure {
   const words = 'Upload recovery storage is unavailable. No further bytes were confirmed.'
   const failure = new Failure(503, 'FILE_STAGE_STORAGE', words)
   const { syscall, code } = (cause ?? {}) as NodeJS.ErrnoException
-  failure.report = `An upload cannot be kept or read in ${directory}: ${syscall && code ? code : 'a file there is damaged'}.`
+  failure.logMessage = `An upload cannot be kept or read in ${directory}: ${syscall && code ? code : 'a file there is damaged'}.`
   return failure
 }

@@ -1,8 +1,8 @@
 import type { IncomingMessage } from 'node:http'
 import { FILE_CHUNK_SIZE } from '../../../shared/files/file-uploads.ts'
 import { readFileBody } from '../../http/body.ts'
-import { body, csrf, drain, heldUploadGate, longWork, noIdleLimit, originCheck, vault } from '../../http/guards.ts'
-import { type Route, read, type SignedInExchange, write } from '../../http/route.ts'
+import { body, csrf, drain, bufferedUploadGate, longWork, noIdleLimit, originCheck, vault } from '../../http/guards.ts'
+import { type Route, get, type SignedInExchange, post } from '../../http/route.ts'
 import { Failure } from '../../lib/failure.ts'
 import { FilesJmap } from '../files-jmap.ts'
 import type { FileStaging } from './file-staging.ts'
@@ -16,18 +16,18 @@ export function stagingRoutes(staging: FileStaging | undefined): Route[] {
   const staged = ({ app, mailServer }: Pick<SignedInExchange, 'app' | 'mailServer'>, accountId: unknown) =>
     new FileStagingService(new FilesJmap(mailServer, accountId, app.fileTurns), staging!)
   return [
-    read('api/file-stages', [storage], (exchange) => ({
+    get('api/file-stages', [storage], (exchange) => ({
       items: staged(exchange, exchange.query.get('accountId')).list(),
     })),
-    read('api/file-stage-evidence', [storage], (exchange) =>
+    get('api/file-stage-evidence', [storage], (exchange) =>
       staged(exchange, exchange.query.get('accountId')).evidence(exchange.query.get('id')),
     ),
-    write('api/file-stage-create', [...changing, body()], (exchange) =>
+    post('api/file-stage-create', [...changing, body()], (exchange) =>
       staged(exchange, exchange.body.accountId).create(exchange.body.id, exchange.body.file),
     ),
-    write(
+    post(
       'api/file-stage-chunk',
-      [...changing, heldUploadGate('FILE_TRANSFER_BUSY', FILE_CHUNK_SIZE), drain],
+      [...changing, bufferedUploadGate('FILE_TRANSFER_BUSY', FILE_CHUNK_SIZE), drain],
       (exchange) => {
         const { query, request } = exchange
         const offset = /^(0|[1-9]\d*)$/.test(query.get('offset') ?? '') ? Number(query.get('offset')) : Number.NaN
@@ -36,15 +36,15 @@ export function stagingRoutes(staging: FileStaging | undefined): Route[] {
         )
       },
     ),
-    write('api/file-stage-rename', [...changing, body()], (exchange) =>
+    post('api/file-stage-rename', [...changing, body()], (exchange) =>
       staged(exchange, exchange.body.accountId).rename(exchange.body.id, exchange.body.name),
     ),
-    write('api/file-stage-publish', [...changing, noIdleLimit, longWork, body()], (exchange) => {
+    post('api/file-stage-publish', [...changing, noIdleLimit, longWork, body()], (exchange) => {
       const { app, session, body } = exchange
       const begin = () => app.transfers.begin('upload', session, 'FILE_TRANSFER_BUSY')
       return staged(exchange, body.accountId).publish(body.id, { begin })
     }),
-    write('api/file-stage-discard', [...changing, body()], (exchange) =>
+    post('api/file-stage-discard', [...changing, body()], (exchange) =>
       staged(exchange, exchange.body.accountId).discard(exchange.body.id),
     ),
   ]

@@ -180,6 +180,6 @@ test('whoever has nothing to finish is told of a full disk in other words, and s
   const creating = staging.create(['server', 'ann', 'a'], crypto.randomUUID(), film({ size: 200 * 1024 ** 2 }))
   await expect(creating).rejects.toMatchObject({
     code: 'FILE_STAGE_STORAGE',
-    report: `An upload was refused, as only 300 MB are free on the disk of ${directory}.`,
+    logMessage: `An upload was refused, as only 300 MB are free on the disk of ${directory}.`,
   })
 })

@@ -1,7 +1,7 @@
 import { batches } from '../../jmap/ids.ts'
-import { mostObjects } from '../../jmap/limits.ts'
+import { maxObjectsPerCall } from '../../jmap/limits.ts'
 import type { Failure } from '../../lib/failure.ts'
-import { inSharedTurn, inTurn } from '../../lib/turns.ts'
+import { runFairly, runLimited } from '../../lib/concurrency.ts'
 import type { FileChange } from '../file-change.ts'
 import type { FilesJmap } from '../files-jmap.ts'
 import { lockMismatch } from './document-locks.ts'
@@ -36,7 +36,7 @@ export async function inFileTurn<T>(
   if (!turns) return work(refusal)
   const ids = changes.flatMap((change) => ('id' in change ? change.id : []))
   const person = JSON.stringify(['file changes', address.serverUrl, files.connection.session.username])
-  return inTurn(person, MOST_AT_ONCE, () => turns.withNodes(address, ids, () => work(refusal)))
+  return runLimited(person, MOST_AT_ONCE, () => turns.withNodes(address, ids, () => work(refusal)))
 }
 
 /**
@@ -45,7 +45,7 @@ export async function inFileTurn<T>(
  */
 export function inFolderTurn<T>({ turns, address }: FilesJmap, work: () => Promise<T>): Promise<T> {
   const { serverUrl, accountId } = address
-  return inSharedTurn(JSON.stringify(['folders', serverUrl, accountId]), 1, () =>
+  return runFairly(JSON.stringify(['folders', serverUrl, accountId]), 1, () =>
     turns ? turns.withTreeMutation(address, work) : work(),
   )
 }
@@ -88,7 +88,7 @@ export async function editedItems(files: FilesJmap): Promise<Map<string, Failure
   const locks = files.turns?.locks.of(files.address) ?? []
   const edited = new Map<string, Failure>()
   const found = await Promise.all(
-    batches(locks, mostObjects(files.connection)).map(async (batch) => {
+    batches(locks, maxObjectsPerCall(files.connection)).map(async (batch) => {
       const { tree } = await files.get(batch.map(({ nodeId }) => nodeId))
       return batch.map((lock) => ({ lock, node: tree.find(lock.nodeId), tree }))
     }),

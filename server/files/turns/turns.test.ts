@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { MailServer } from '../../../mailserver/server.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
-import { changedConnection, serviceFor } from '../../jmap/testing.ts'
-import { onBehalfOf } from '../../lib/turns.ts'
+import { withChanges, connectionFor } from '../../jmap/testing.ts'
+import { runForUser } from '../../lib/concurrency.ts'
 import type { FileChange } from '../file-change.ts'
 import { fileRevision } from '../file-node.ts'
 import { FilesJmap } from '../files-jmap.ts'
@@ -32,7 +32,7 @@ afterEach(() => server.close())
 
 const at = (path: string) => server.account(ANN.login).files.find(path)!
 async function as(user: typeof ANN): Promise<FilesJmap> {
-  return new FilesJmap(await serviceFor(server, user), server.account(ANN.login).id, turns)
+  return new FilesJmap(await connectionFor(server, user), server.account(ANN.login).id, turns)
 }
 
 /** Opens a document in an editor, as the one who sees the given folders. */
@@ -71,7 +71,7 @@ test('while a large file is read for a copy, and the copy to prove it, others re
     return fetch(url, init)
   }
   const { connection, account } = await as(BOB)
-  const files = new FilesJmap(changedConnection(connection, { fetcher }), account.id, turns)
+  const files = new FilesJmap(withChanges(connection, { fetcher }), account.id, turns)
   const { tree } = await files.get([at('Shared/Plans/plan.odt').id])
   const plan = tree.find(at('Shared/Plans/plan.odt').id)!
   const place = { name: 'copy.odt', parentId: at('Shared').id }
@@ -91,7 +91,7 @@ test('a copy that somebody changes at once is made all the same', async () => {
     return fetch(url, init)
   }
   const { connection, account } = await as(BOB)
-  const files = new FilesJmap(changedConnection(connection, { fetcher }), account.id, turns)
+  const files = new FilesJmap(withChanges(connection, { fetcher }), account.id, turns)
   const { id } = at('Shared/Plans/plan.odt')
   const revision = fileRevision((await files.get([id])).tree.find(id)!)
   const place = { name: 'copy.odt', parentId: at('Shared').id }
@@ -168,7 +168,7 @@ test('however much one person asks for at once, others wait for one change of fo
   const log: string[] = []
   const { promise: held, resolve } = Promise.withResolvers<void>()
   const reorganize = (files: FilesJmap, name: string) =>
-    onBehalfOf({ server: files.connection.server, jmap: files.connection.session }, () =>
+    runForUser({ server: files.connection.server, jmap: files.connection.session }, () =>
       inFolderTurn(files, async () => {
         log.push(name)
         await held

@@ -1,8 +1,9 @@
-import { foundIds } from '../../jmap/answers.ts'
+import { idsIn } from '../../jmap/responses.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { davRequest } from '../../jmap/dav-request.ts'
-import { discard } from '../../jmap/protocol.ts'
-import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { sendDavRequest } from '../../jmap/dav-request.ts'
+import { discardBody } from '../../jmap/protocol.ts'
+import { ExpiringCache } from '../../lib/expiring-cache.ts'
+import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { FilesJmap } from '../files-jmap.ts'
 
 /** Milliseconds. Nobody waits long for a name. */
@@ -10,12 +11,12 @@ const PATIENCE = 3000
 const KEPT = 60 * 60_000
 const ANSWER = 'answer'
 
-const answers = perSignIn(() => new ShortMemory<Promise<boolean>>({ lifetime: KEPT }))
+const answers = perSignIn(() => new ExpiringCache<Promise<boolean>>({ lifetimeMs: KEPT }))
 
 /** Whether WebDAV programs find items here only under names as addresses have them. */
 export function keepsAddresses({ connection }: FilesJmap): Promise<boolean> {
-  const { session } = connection
-  if (!session.legacyCalendarAlerts) return Promise.resolve(false)
+  const { session, isStalwart } = connection
+  if (!isStalwart) return Promise.resolve(false)
   const memory = answers(session)
   const known = memory.get(ANSWER)
   if (known) return known
@@ -35,7 +36,7 @@ async function readsAddresses(connection: JmapConnection): Promise<boolean> {
   const own = connection.session.fileAccounts.find(({ personal }) => personal)
   if (!own) return false
   const files = new FilesJmap(connection, own.id)
-  const [id] = foundIds(
+  const [id] = idsIn(
     await files.call('FileNode/query', { filter: { isTopLevel: true }, limit: 1 }),
     'The server returned an invalid file list.',
   )
@@ -44,7 +45,7 @@ async function readsAddresses(connection: JmapConnection): Promise<boolean> {
   const owner = own.name.includes('@') ? own.name : connection.session.username
   const numbers = Buffer.from(name).toString('hex').replace(/../g, '%$&')
   const path = `/dav/file/${encodeURIComponent(owner)}/${numbers}`
-  const response = await davRequest(connection, 'PROPFIND', path, { headers: { depth: '0' }, timeout: PATIENCE })
-  discard(response)
+  const response = await sendDavRequest(connection, 'PROPFIND', path, { headers: { depth: '0' }, timeout: PATIENCE })
+  discardBody(response)
   return response.status === 207
 }

@@ -4,12 +4,12 @@ import {
   type FileActionResult,
   MOST_FILE_ACTIONS,
 } from '../../../shared/files/files.ts'
-import { object } from '../../../shared/lib/json.ts'
+import { asObject } from '../../../shared/lib/json.ts'
 import { listOf, nullable, variants } from '../../../shared/lib/record.ts'
 import { isUuid } from '../../../shared/lib/uuid.ts'
 import { isId } from '../../jmap/ids.ts'
 import { type Operation, OperationJournal } from '../../jmap/operation-journal.ts'
-import { perSignIn } from '../../jmap/sign-in-memory.ts'
+import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
 import { type FileChange, type PreparedFileWrite, uncertain } from '../file-change.ts'
@@ -45,9 +45,9 @@ const isFileActions = listOf(isFileAction, MOST_FILE_ACTIONS)
 const journalOf = perSignIn(
   () =>
     new OperationJournal<PreparedFileWrite, FileActionResult>({
-      most: MOST_OPERATIONS,
+      maxOperations: MOST_OPERATIONS,
       full: () => new Failure(429, 'FILE_OPERATION_LIMIT', 'Too many recent changes. Wait before trying again.'),
-      altered: () =>
+      contentChanged: () =>
         new Failure(409, 'FILE_OPERATION_CHANGED', 'A pending action cannot be changed. Check its result first.'),
       // A busy or failing server, or one that wants a new sign-in, refuses nothing for good.
       isFinal: ({ status, code }) => status < 500 && status !== 401 && status !== 429 && !PASSING.includes(code),
@@ -175,7 +175,7 @@ export class FileActions {
 
 /** Says what an action lacks. */
 function invalidAction(given: unknown): Failure {
-  const { kind, operationId, id, revision, parentId } = object(given) ? given : {}
+  const { kind, operationId, id, revision, parentId } = asObject(given)
   const isOnItem = kind !== 'folder' && kind !== 'upload'
   if (!isUuid(operationId) || !KINDS.includes(String(kind)))
     return new Failure(400, 'INVALID_FILE_ACTION', 'Choose a valid file action.')

@@ -1,10 +1,10 @@
 import type { FileActionResult } from '../../../shared/files/files.ts'
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
-import { outcomeOf } from '../../jmap/answers.ts'
+import { type JsonObject, isObject } from '../../../shared/lib/json.ts'
+import { outcomeOf } from '../../jmap/responses.ts'
 import { FILES } from '../../jmap/capabilities.ts'
-import { type GuardWords, guardedWrite } from '../../jmap/guarded-write.ts'
+import { type GuardFailures, guardedWrite } from '../../jmap/guarded-write.ts'
 import { isId } from '../../jmap/ids.ts'
-import { underWay } from '../../jmap/joint-reads.ts'
+import { awaitLater } from '../../jmap/batched-reads.ts'
 import { Failure } from '../../lib/failure.ts'
 import { canonicalJson } from '../../lib/revision.ts'
 import { changeAccessBelow, giveBackAccess, type Opening, REVEALING } from '../access-below.ts'
@@ -167,7 +167,7 @@ export class FileWriter {
       const ids = outcomes.flatMap(([, id]) => (typeof id === 'string' ? id : []))
       // Mail servers do not tell the folders above an item that another of its name hides.
       const folders = new Set(writes.flatMap(({ desired }) => desired?.parentId ?? []))
-      const created = underWay(idsCreatedSince(this.files, writes[0]!.state))
+      const created = awaitLater(idsCreatedSince(this.files, writes[0]!.state))
       const { tree } = ids.length > 0 ? await this.files.get([...ids, ...folders]) : { tree: this.files.treeOf([]) }
       const results = outcomes.map(([write, id]): [PreparedFileWrite, Outcome | Proof] => [
         write,
@@ -201,15 +201,15 @@ export class FileWriter {
     if (update.length > 0) args.update = Object.fromEntries(update)
     if (destroy.length > 0) args.destroy = destroy
     const call = { method: 'FileNode/set', accountId: account.id, args, using: [FILES], callId: 'file-write' }
-    const words: GuardWords = {
+    const failures: GuardFailures = {
       changed: () => new Overtaken(),
-      lost: uncertain,
-      refused: (type) =>
+      noResponse: uncertain,
+      methodError: (type) =>
         ['forbidden', 'accountReadOnly'].includes(type)
           ? new Failure(403, 'FILE_PERMISSION', 'The server no longer allows this change.')
           : undefined,
     }
-    return guardedWrite(connection, call, words, { ids: writes.flatMap(({ between }) => between ?? []) })
+    return guardedWrite(connection, call, failures, { ids: writes.flatMap(({ between }) => between ?? []) })
   }
 
   #confirmed(write: PreparedFileWrite, id: string, tree: FileTree): Outcome | Proof {
@@ -297,7 +297,7 @@ function outcome(write: PreparedFileWrite, answer: JsonObject, index: number): s
   const key = write.create ? newKey(index) : itemId(write)
   const refusal = outcomeOf(answer, write.create ? 'notCreated' : write.update ? 'notUpdated' : 'notDestroyed', key)
   if (refusal) {
-    const type = object(refusal.value) ? String(refusal.value.type) : ''
+    const type = isObject(refusal.value) ? String(refusal.value.type) : ''
     // Another program has deleted it at that moment.
     if (type === 'notFound') return reviewOutdated()
     const [code, message] = REJECTIONS[type] ?? [
@@ -308,7 +308,7 @@ function outcome(write: PreparedFileWrite, answer: JsonObject, index: number): s
   }
   if (write.create) {
     const created = outcomeOf(answer, 'created', key)?.value
-    return object(created) && isId(created.id) ? created.id : uncertain()
+    return isObject(created) && isId(created.id) ? created.id : uncertain()
   }
   const isDone = write.update
     ? outcomeOf(answer, 'updated', key) !== undefined

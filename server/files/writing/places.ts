@@ -1,9 +1,9 @@
-import { type JsonObject, text } from '../../../shared/lib/json.ts'
-import { hasControls } from '../../../shared/lib/plain-text.ts'
-import { foundIds } from '../../jmap/answers.ts'
-import { formsOfName, knownName, nameInAddress, sameName } from '../../jmap/file-names.ts'
+import { type JsonObject, isNonEmptyString } from '../../../shared/lib/json.ts'
+import { hasControlCharacters } from '../../../shared/lib/plain-text.ts'
+import { idsIn } from '../../jmap/responses.ts'
+import { possibleStoredNames, decodeFileName, encodeFileName, isSameFileName } from '../../jmap/file-names.ts'
 import { isId } from '../../jmap/ids.ts'
-import { underWay } from '../../jmap/joint-reads.ts'
+import { awaitLater } from '../../jmap/batched-reads.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
 import { nameTaken, type Place, type Reviewed, reviewOutdated } from '../file-change.ts'
@@ -18,10 +18,10 @@ const SEPARATORS = /[/\\]/
 
 /** A name as people write it. It is composed, since the same name in other bytes would be another one to mail servers. */
 export function plainName(value: unknown): string {
-  if (!text(value) || value.trim() === '' || !value.isWellFormed())
+  if (!isNonEmptyString(value) || value.trim() === '' || !value.isWellFormed())
     throw new Failure(400, 'INVALID_FILE_NAME', 'Enter a file or folder name.')
   const name = value.normalize()
-  if (SEPARATORS.test(name) || hasControls(name) || ['.', '..'].includes(name)) throw forbiddenName()
+  if (SEPARATORS.test(name) || hasControlCharacters(name) || ['.', '..'].includes(name)) throw forbiddenName()
   return name
 }
 
@@ -39,14 +39,14 @@ export function checkedName({ capability }: FilesJmap, value: unknown): string {
 export async function storedName(files: FilesJmap, name: string, item?: FileNode): Promise<string> {
   const { capability } = files
   const stored = item && String(item.name)
-  const known = knownName(stored ?? name)
+  const known = decodeFileName(stored ?? name)
   // An item can have a name that the mail server takes from WebDAV alone.
   if (!item || isAllowed(capability, known)) checkedName(files, name)
   const isWritten = item !== undefined && known !== stored
-  if (isWritten && sameName(stored, name) && isAllowed(capability, stored!)) return stored!
-  const inAddress = nameInAddress(name)
+  if (isWritten && isSameFileName(stored, name) && isAllowed(capability, stored!)) return stored!
+  const inAddress = encodeFileName(name)
   if (inAddress === name || !isShortEnough(capability, inAddress)) return checkedName(files, name)
-  const isPlain = !isWritten && knownName(name) === name && isAllowed(capability, name)
+  const isPlain = !isWritten && decodeFileName(name) === name && isAllowed(capability, name)
   return isPlain && !(await keepsAddresses(files)) ? name : inAddress
 }
 
@@ -93,7 +93,7 @@ export function checkDestination(files: FilesJmap, tree: FileTree, parentId: str
 export function checkReplaced(tree: FileTree, { id, revision, name, parentId }: Reviewed & Place): FileNode {
   const node = tree.find(id)
   if (!node) throw reviewOutdated()
-  const isThere = fileRevision(node) === revision && sameName(node.name, name) && tree.placeOf(node) === parentId
+  const isThere = fileRevision(node) === revision && isSameFileName(node.name, name) && tree.placeOf(node) === parentId
   if (!isThere && contentRevision(node) !== revision) throw reviewOutdated()
   if (!tree.item(node).replaceable)
     throw new Failure(403, 'FILE_PERMISSION', 'You cannot replace this file with the current permissions.')
@@ -114,14 +114,14 @@ export async function findByName(
   files: FilesJmap,
   { name, parentId }: Place,
 ): Promise<ReadFiles & { node?: FileNode }> {
-  const before = underWay(files.get([]))
-  const forms = formsOfName(name)
+  const before = awaitLater(files.get([]))
+  const forms = possibleStoredNames(name)
   const answer = await files.call('FileNode/query', { filter: hasName(forms, parentId), limit: 2 * forms.length })
-  const ids = foundIds(answer, 'The server returned an invalid file list.')
+  const ids = idsIn(answer, 'The server returned an invalid file list.')
   const { state } = await before
   if (ids.length === 0) return { ...(await before), state }
   const read = await files.get(ids)
-  const node = ids.map((id) => read.tree.find(id)).find((each) => each && sameName(each.name, name))
+  const node = ids.map((id) => read.tree.find(id)).find((each) => each && isSameFileName(each.name, name))
   // A name filter that ignores case finds others.
   return { ...read, state, node }
 }

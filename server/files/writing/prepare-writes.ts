@@ -1,7 +1,7 @@
 import type { FileKind } from '../../../shared/files/files.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { foundIds } from '../../jmap/answers.ts'
-import { formsOfName, knownName } from '../../jmap/file-names.ts'
+import { idsIn } from '../../jmap/responses.ts'
+import { possibleStoredNames, decodeFileName } from '../../jmap/file-names.ts'
 import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
 import { managesAll } from '../access-below.ts'
@@ -109,7 +109,7 @@ async function moved(files: FilesJmap, tree: ReadFiles['tree'], change: Reviewed
   const node = reviewed(tree, change, 'mayRename')
   const { parentId } = change
   // One that came by WebDAV can have a name that the mail server takes from nobody else.
-  const name = knownName(node.name) === change.name ? String(node.name) : await storedName(files, change.name, node)
+  const name = decodeFileName(node.name) === change.name ? String(node.name) : await storedName(files, change.name, node)
   // Renaming is no change of the contents, whose date stays.
   const renamed = { ...(name !== node.name && { name }), modified: node.modified }
   if (tree.placeOf(node) === parentId) return { update: renamed, desired: { ...shapeOf(node), name } }
@@ -219,7 +219,7 @@ async function haveTwins(files: FilesJmap, changes: FileChange[]): Promise<boole
 async function twinsOf(files: FilesJmap, changes: FileChange[]): Promise<string[]> {
   const wanted = changes.flatMap((change) => {
     const place = change.kind === 'replace' ? undefined : placeOf(change)
-    const forms = place ? formsOfName(place.name) : []
+    const forms = place ? possibleStoredNames(place.name) : []
     return forms.length < 2 ? [] : forms.map((name) => ({ name, parentId: place!.parentId }))
   })
   if (wanted.length === 0) return []
@@ -232,7 +232,7 @@ async function twinsOf(files: FilesJmap, changes: FileChange[]): Promise<string[
       ),
   )
   const answer = await files.call('FileNode/query', { filter: { operator: 'OR', conditions }, limit: 2 })
-  return foundIds(answer, 'The server returned an invalid file list.')
+  return idsIn(answer, 'The server returned an invalid file list.')
 }
 
 function itemOf(change: FileChange): Reviewed | undefined {

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { FILES } from '../../jmap/capabilities.ts'
-import { knownName, sameName } from '../../jmap/file-names.ts'
+import { decodeFileName, isSameFileName } from '../../jmap/file-names.ts'
 import { updateObject } from '../../jmap/object-write.ts'
 import { REVEALING } from '../access-below.ts'
 import { nodesOf } from '../created-since.ts'
@@ -36,16 +36,16 @@ async function isOurs(files: FilesJmap, id: string, twinId: string): Promise<boo
 }
 
 function isTwin(one?: FileNode, other?: FileNode): boolean {
-  return one !== undefined && one.parentId === other?.parentId && sameName(one.name, knownName(other?.name))
+  return one !== undefined && one.parentId === other?.parentId && isSameFileName(one.name, decodeFileName(other?.name))
 }
 
 async function rename(files: FilesJmap, { id, name, modified }: FileNode): Promise<void> {
   const { connection, account } = files
   const written = { type: 'FileNode', using: [FILES], accountId: account.id, options: REVEALING }
-  const words = { changed: uncertain, lost: uncertain, rejected: uncertain }
-  const { own } = await updateObject(connection, written, id, { name, modified }, words)
+  const failures = { changed: uncertain, noResponse: uncertain, rejected: uncertain }
+  const { serverSet: own } = await updateObject(connection, written, id, { name, modified }, failures)
   if (typeof own?.name !== 'string') return
   // The mail server writes its number as it is, also in a name that stands as addresses have it.
-  const numbered = await storedName(files, knownName(own.name))
-  if (numbered !== own.name) await updateObject(connection, written, id, { name: numbered, modified }, words)
+  const numbered = await storedName(files, decodeFileName(own.name))
+  if (numbered !== own.name) await updateObject(connection, written, id, { name: numbered, modified }, failures)
 }

@@ -1,7 +1,8 @@
 import type { Readable } from 'node:stream'
 import type { FileAction, UploadReceipt } from '../../../shared/files/files.ts'
 import { sendBlob } from '../../jmap/blobs.ts'
-import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { ExpiringCache } from '../../lib/expiring-cache.ts'
+import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { Failure } from '../../lib/failure.ts'
 import type { Place, Reviewed, UploadedFile } from '../file-change.ts'
 import type { FilesJmap } from '../files-jmap.ts'
@@ -30,7 +31,7 @@ interface WaitingUpload {
 type UploadAction = Extract<FileAction, { uploadId: string }>
 
 /** What has reached the mail server and lies in no folder yet. */
-const waitingOf = perSignIn(() => new ShortMemory<WaitingUpload>({ lifetime: LIFETIME }))
+const waitingOf = perSignIn(() => new ExpiringCache<WaitingUpload>({ lifetimeMs: LIFETIME }))
 
 /** Passes a file on to the mail server and keeps its receipt, until an action gives it a place. */
 export async function receiveUpload(
@@ -77,7 +78,7 @@ export async function uploadFile(
   const sent = await sendBlob(
     connection,
     { accountId: (own ?? account).id, type: mediaType, size, content },
-    { limit: uploadLimit, signal, complaint: 'The server uses an unsupported upload address.' },
+    { limit: uploadLimit, signal, urlErrorMessage: 'The server uses an unsupported upload address.' },
   )
   if (sent) return { ...sent, size, mediaType }
   throw new Failure(

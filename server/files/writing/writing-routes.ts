@@ -1,6 +1,6 @@
 import { body, csrf, drain, longWork, noIdleLimit, originCheck, uploadGate } from '../../http/guards.ts'
-import { disconnectSignal } from '../../http/reply.ts'
-import { type Route, type SignedInExchange, write } from '../../http/route.ts'
+import { disconnectSignal } from '../../http/response.ts'
+import { type Route, type SignedInExchange, post } from '../../http/route.ts'
 import { Failure } from '../../lib/failure.ts'
 import { FilesJmap } from '../files-jmap.ts'
 import { FileActions } from './file-actions.ts'
@@ -11,17 +11,17 @@ const changing = [originCheck, csrf('Reconnect before changing files.')]
 const SEVERAL_BYTES = 1_048_576
 
 export const fileWritingRoutes: Route[] = [
-  write('api/file-action', [...changing, noIdleLimit, body()], ({ app, mailServer, body }) =>
+  post('api/file-action', [...changing, noIdleLimit, body()], ({ app, mailServer, body }) =>
     new FileActions(new FilesJmap(mailServer, body.accountId, app.fileTurns)).save(body.action),
   ),
-  write(
+  post(
     'api/file-actions',
     [...changing, noIdleLimit, longWork, body(SEVERAL_BYTES)],
     async ({ app, mailServer, body }) => ({
       outcomes: await new FileActions(new FilesJmap(mailServer, body.accountId, app.fileTurns)).saveAll(body.actions),
     }),
   ),
-  write(
+  post(
     'api/file-upload',
     [...changing, uploadGate('FILE_TRANSFER_BUSY'), noIdleLimit, longWork, drain],
     ({ mailServer, query, request, response }) =>

@@ -4,7 +4,7 @@ import type { SeedFile } from '../../../mailserver/seed.ts'
 import type { MailServer } from '../../../mailserver/server.ts'
 import type { FileAction } from '../../../shared/files/files.ts'
 import { basicAuthorization, type Fetcher } from '../../jmap/protocol.ts'
-import { changedConnection } from '../../jmap/testing.ts'
+import { withChanges } from '../../jmap/testing.ts'
 import { inspectFile } from '../browsing/chosen-files.ts'
 import { filePage } from '../browsing/file-page.ts'
 import { FilesJmap } from '../files-jmap.ts'
@@ -198,7 +198,7 @@ test.each(['update', 'delete'])(
       stored().remove(held('a.txt'))
       return fetch(url, { ...request, body: body.replace(/"ifInState":"[^"]*"/, '"ifInState":null') })
     }
-    const connection = changedConnection(files.connection, { fetcher })
+    const connection = withChanges(files.connection, { fetcher })
     const actions = new FileActions(new FilesJmap(connection, files.account.id))
     const action = { kind, operationId: operationId(), ...file }
     await expect(actions.save(action)).rejects.toMatchObject({ code: 'FILES_CHANGED' })

@@ -1,23 +1,23 @@
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import { type JsonObject, isObject } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
-import { inThread, WorkEnded } from '../../lib/in-thread.ts'
+import { runInThread, ThreadError } from '../../lib/run-in-thread.ts'
 import { type DraftInput, draftInput } from './draft-input.ts'
 import { type StoredDraft, type StoredDraftFile, storedDraft } from './stored-draft.ts'
 
-const LIMITS = { line: 'drafts', memory: 256 }
+const LIMITS = { queue: 'drafts', maxMemoryMb: 256 }
 /** So many elements are cleaned faster than a thread starts. */
 const FEW_ELEMENTS = 3000
 
 /** A draft as it came from the page, checked. A text full of elements takes a while, in which others are served. */
 export async function checkedInput(given: unknown): Promise<DraftInput> {
-  const isSmall = !object(given) || hasFewElements(given.html)
+  const isSmall = !isObject(given) || hasFewElements(given.html)
   return isSmall ? draftInput(given) : elsewhere<typeof draftInput>('draft-input.ts', 'draftInput', [given])
 }
 
 /** The same for one as the mail server has it. */
 export async function checkedStored(email: JsonObject, files: StoredDraftFile[]): Promise<StoredDraft> {
-  const bodies = object(email.bodyValues) ? Object.values(email.bodyValues) : []
-  const isSmall = bodies.every((body) => !object(body) || hasFewElements(body.value))
+  const bodies = isObject(email.bodyValues) ? Object.values(email.bodyValues) : []
+  const isSmall = bodies.every((body) => !isObject(body) || hasFewElements(body.value))
   return isSmall
     ? storedDraft(email, files)
     : elsewhere<typeof storedDraft>('stored-draft.ts', 'storedDraft', [email, files])
@@ -33,9 +33,9 @@ async function elsewhere<Check extends (...given: never[]) => unknown>(
   given: Parameters<Check>,
 ): Promise<Awaited<ReturnType<Check>>> {
   try {
-    return await inThread<Check>(new URL(module, import.meta.url), name, given, LIMITS)
+    return await runInThread<Check>(new URL(module, import.meta.url), name, given, LIMITS)
   } catch (error) {
-    if (!(error instanceof WorkEnded)) throw error
+    if (!(error instanceof ThreadError)) throw error
     throw new Failure(400, 'INVALID_DRAFT', 'This message has too much formatting. Simplify it and try again.')
   }
 }

@@ -1,4 +1,4 @@
-import { type JsonObject, object, text } from '../../../shared/lib/json.ts'
+import { type JsonObject, isObject, asObject, isNonEmptyString } from '../../../shared/lib/json.ts'
 import { exactRecord, isBoolean } from '../../../shared/lib/record.ts'
 import { DEFAULT_DELIVERY, type DeliveryOptions } from '../../../shared/mail/delivery.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
@@ -19,7 +19,7 @@ const NOTIFY = {
 }
 
 const isDelivery = exactRecord<DeliveryOptions>({
-  notifications: (value): value is DeliveryOptions['notifications'] => text(value) && Object.hasOwn(NOTIFY, value),
+  notifications: (value): value is DeliveryOptions['notifications'] => isNonEmptyString(value) && Object.hasOwn(NOTIFY, value),
   requireTls: isBoolean,
   readReceipt: isBoolean,
 })
@@ -38,12 +38,12 @@ export function deliveryOptions(input?: unknown): DeliveryOptions {
 export function storedDelivery(email: JsonObject): DeliveryOptions {
   const options = parsedHeader(email[deliveryHeader])
   const receipts = email[receiptHeader] ?? []
-  const sender = Array.isArray(email.from) && object(email.from[0]) ? email.from[0].email : undefined
+  const sender = Array.isArray(email.from) && isObject(email.from[0]) ? email.from[0].email : undefined
   const matches =
     options &&
     Array.isArray(receipts) &&
     (options.readReceipt
-      ? receipts.length === 1 && object(receipts[0]) && text(receipts[0].email) && receipts[0].email === sender
+      ? receipts.length === 1 && isObject(receipts[0]) && isNonEmptyString(receipts[0].email) && receipts[0].email === sender
       : receipts.length === 0)
   if (!matches)
     throw new Failure(
@@ -85,7 +85,7 @@ export function deliveryEnvelope(
 
 /** Whether a submission, as the mail server reports it, asks for what the options say. */
 export function verifyDeliveryEnvelope({ notifications, requireTls }: DeliveryOptions, envelope: unknown): boolean {
-  const { mailFrom, rcptTo }: JsonObject = object(envelope) ? envelope : {}
+  const { mailFrom, rcptTo }: JsonObject = asObject(envelope)
   const sender = parameters(mailFrom)
   if (requireTls && sender.get('REQUIRETLS') !== null) return false
   const notify = NOTIFY[notifications]
@@ -110,7 +110,7 @@ function parsedHeader(header: unknown): DeliveryOptions | undefined {
 
 /** SMTP reads the names of parameters without regard to case. */
 function parameters(address: unknown): Map<string, unknown> {
-  const given = object(address) && object(address.parameters) ? address.parameters : {}
+  const given = asObject(asObject(address).parameters)
   return new Map(Object.entries(given).map(([name, value]) => [name.toUpperCase(), value]))
 }
 

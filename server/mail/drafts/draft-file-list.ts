@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
 import { ATTACHMENT_LIMIT } from '../../../shared/lib/attachment-limit.ts'
 import { INLINE_IMAGE_LIMIT, RASTER_TYPES, validContentId } from '../../../shared/lib/image-bytes.ts'
-import { type JsonObject, object, whole } from '../../../shared/lib/json.ts'
+import { type JsonObject, isObject, asObject, isWholeNumber } from '../../../shared/lib/json.ts'
 import { attachmentName } from '../../jmap/attachment-name.ts'
 import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -36,10 +36,10 @@ export function isDigest(value: unknown): value is string {
 }
 
 export function fileInfo(file: unknown): DraftFile {
-  const { blobId, size, name, type, cid }: JsonObject = object(file) ? file : {}
+  const { blobId, size, name, type, cid }: JsonObject = asObject(file)
   const valid =
     isId(blobId) &&
-    whole(size, 0, ATTACHMENT_LIMIT) &&
+    isWholeNumber(size, 0, ATTACHMENT_LIMIT) &&
     typeof name === 'string' &&
     name.length <= LONGEST_NAME &&
     typeof type === 'string' &&
@@ -78,7 +78,7 @@ export function fingerprint(files?: unknown): string {
 export function contentFingerprint(files: readonly unknown[]): string {
   const texts = files.map((file) => {
     const { blobId: _, ...info } = fileInfo(file)
-    const digest = object(file) ? file.contentDigest : undefined
+    const digest = isObject(file) ? file.contentDigest : undefined
     if (!isDigest(digest)) throw new Failure(409, 'ATTACHMENT_CHANGED', 'An attachment could not be verified.')
     return JSON.stringify({ ...info, digest })
   })

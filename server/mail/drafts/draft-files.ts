@@ -4,11 +4,11 @@ import type { DraftAttachment, DraftUpload } from '../../../shared/mail/drafts.t
 import type { MailFilePart, WritingOptions } from '../../../shared/mail/mail.ts'
 import { messageFiles } from '../../../shared/mail/mail-body-files.ts'
 import { isId } from '../../jmap/ids.ts'
-import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { ExpiringCache } from '../../lib/expiring-cache.ts'
+import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { uploadBlob } from '../../jmap/upload-blob.ts'
-import { fillTemplate } from '../../jmap/url-template.ts'
 import { Failure } from '../../lib/failure.ts'
-import { othersTurn } from '../../lib/others-turn.ts'
+import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { shownAttachments } from '../reading/message-record.ts'
 import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { isSizeRough, PART_FILE_PROPERTIES } from '../reading/stored-files.ts'
@@ -34,9 +34,9 @@ interface UploadGrant extends DraftFile, FileEvidence {
 }
 
 /** The oldest make room: by then their drafts are saved, and name them as parts of a message. */
-const uploads = perSignIn(() => new ShortMemory<UploadGrant>({ most: MOST_UPLOADS }))
+const uploads = perSignIn(() => new ExpiringCache<UploadGrant>({ maxSize: MOST_UPLOADS }))
 /** By account, blob, size and type: a blob's bytes never change. */
-const evidence = perSignIn(() => new ShortMemory<FileEvidence>({ most: MOST_EVIDENCE }))
+const evidence = perSignIn(() => new ExpiringCache<FileEvidence>({ maxSize: MOST_EVIDENCE }))
 
 /** The files of drafts: takes uploads, and proves that what a draft names is the user's to send. */
 export class DraftFiles {
@@ -53,16 +53,15 @@ export class DraftFiles {
     { draftsEnabled, uploadsEnabled, limits }: WritingOptions,
   ): Promise<DraftUpload> {
     const { connection, account } = this.#mail
-    const { uploadUrl } = connection.session
     const accountId = account.id
-    if (!draftsEnabled || !uploadsEnabled || !uploadUrl)
+    if (!draftsEnabled || !uploadsEnabled || !connection.session.uploadUrl)
       throw new Failure(403, 'UPLOAD_DISABLED', 'File uploads are not available for this connection.')
     if (bytes.length > limits.uploadBytes)
       throw new Failure(413, 'ATTACHMENT_TOO_LARGE', 'This file exceeds the upload limit.')
     const given = fileInfo({ blobId: 'pending', size: bytes.length, name, type: carriedType(type, bytes) })
 
-    const url = fillTemplate(uploadUrl, { accountId }, 'Unsupported upload URL template.')
-    const stored = await uploadBlob(connection, url, { accountId, type: given.type, bytes })
+    const complaint = 'Unsupported upload URL template.'
+    const stored = await uploadBlob(connection, { accountId, type: given.type, bytes, urlErrorMessage: complaint })
     if (!stored) throw new Failure(502, 'INVALID_UPLOAD', 'The server did not confirm this file. Attach it again.')
     const file = fileInfo({ ...given, blobId: stored.blobId, type: stored.type || given.type })
     const uploadId = randomUUID()
@@ -166,7 +165,7 @@ async function evidenceOf(type: string, bytes: Uint8Array): Promise<FileEvidence
 async function digestOf(bytes: Uint8Array): Promise<string> {
   const digest = createHash('sha256')
   for (let at = 0; at < bytes.length; at += PIECE) {
-    await othersTurn()
+    await yieldToEventLoop()
     digest.update(bytes.subarray(at, at + PIECE))
   }
   return digest.digest('hex')

@@ -1,6 +1,6 @@
 import sanitizeHtml from 'sanitize-html'
 import { validContentId } from '../../../shared/lib/image-bytes.ts'
-import { whole } from '../../../shared/lib/json.ts'
+import { isWholeNumber } from '../../../shared/lib/json.ts'
 import { RICH_ATTRIBUTE_NAMES, RICH_TAGS, richAttributes } from '../../../shared/lib/rich-text.ts'
 import { Failure } from '../../lib/failure.ts'
 import { type DraftFile, invalidImage } from './draft-file-list.ts'
@@ -94,6 +94,6 @@ function imageAttributes(
     src,
     // The cut may fall inside a character, and half a one cannot be stored.
     alt: alt.slice(0, LONGEST_ALT).toWellFormed(),
-    ...(whole(pixels, 1, WIDEST_IMAGE) && { width: String(pixels) }),
+    ...(isWholeNumber(pixels, 1, WIDEST_IMAGE) && { width: String(pixels) }),
   }
 }

@@ -1,5 +1,5 @@
 import { domainToASCII } from 'node:url'
-import { type JsonObject, object, text } from '../../../shared/lib/json.ts'
+import { type JsonObject, asObject, isNonEmptyString } from '../../../shared/lib/json.ts'
 import type { DeliveryOptions } from '../../../shared/mail/delivery.ts'
 import type { MailAddress, MailboxRights, SenderIdentity, WritingOptions } from '../../../shared/mail/mail.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -63,7 +63,7 @@ export interface DraftPlace {
 }
 
 export function draftInput(given: unknown): DraftInput {
-  const input: JsonObject = object(given) ? given : {}
+  const input: JsonObject = asObject(given)
   const { draftId, operationId, identityId, mailboxId, subject, body } = input
   const valid =
     hasUuidForm(draftId) &&
@@ -152,7 +152,7 @@ export function recipients(value: unknown): MailAddress[] {
 }
 
 export function isRecipient(address: unknown): address is string {
-  return text(address, LONGEST_ADDRESS) && ADDRESS.test(address) && !MISREAD.test(address)
+  return isNonEmptyString(address, LONGEST_ADDRESS) && ADDRESS.test(address) && !MISREAD.test(address)
 }
 
 /** The messages that a reply answers, each once. */
@@ -168,7 +168,7 @@ export function messageIds(value: unknown): string[] {
 }
 
 function isMessageId(value: unknown): value is string {
-  return text(value, LONGEST_MESSAGE_ID) && MESSAGE_ID.test(value)
+  return isNonEmptyString(value, LONGEST_MESSAGE_ID) && MESSAGE_ID.test(value)
 }
 
 /** Stored drafts open whatever they hold, so only what is saved anew is counted. */

@@ -3,22 +3,23 @@ import { transferTimeout } from '../../../shared/lib/transfer-time.ts'
 import type { DraftRecord, SavedDraft } from '../../../shared/mail/drafts.ts'
 import type { WritingOptions } from '../../../shared/mail/mail.ts'
 import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
-import { foundObject } from '../../jmap/answers.ts'
+import { objectIn } from '../../jmap/responses.ts'
 import { MAIL } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { type Basis, stateWithout } from '../../jmap/guarded-write.ts'
+import { type Basis, stateIfUnchanged } from '../../jmap/guarded-write.ts'
 import { isId } from '../../jmap/ids.ts'
-import { underWay } from '../../jmap/joint-reads.ts'
+import { awaitLater } from '../../jmap/batched-reads.ts'
 import {
-  type Confirmed,
+  type WriteResult,
   createObject,
   destroyObject,
   updateObject,
-  type WriteWords,
-  type Written,
+  type WriteFailures,
+  type WriteTarget,
 } from '../../jmap/object-write.ts'
-import { REQUEST_TIMEOUT } from '../../jmap/protocol.ts'
-import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { REQUEST_TIMEOUT_MS } from '../../jmap/protocol.ts'
+import { ExpiringCache } from '../../lib/expiring-cache.ts'
+import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { Failure } from '../../lib/failure.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { checkedInput, checkedStored } from './check-draft.ts'
@@ -46,7 +47,7 @@ const MOST_NOTED = 100
 const EARLIER_MAY_REMAIN = 'The saved revision was recovered. An earlier revision may still be in Drafts.'
 
 /** By their drafts, the revisions that a newer one has replaced while the mail server could not be told. */
-const replacedRevisions = perSignIn(() => new ShortMemory<Set<string>>({ most: MOST_NOTED }))
+const replacedRevisions = perSignIn(() => new ExpiringCache<Set<string>>({ maxSize: MOST_NOTED }))
 
 /** How a revision is marked and where it is kept, at one state of the account's mail. */
 export interface RevisionMarks {
@@ -73,7 +74,7 @@ export class DraftJmap {
     if (!isId(id)) throw new Failure(400, 'INVALID_ID', 'Invalid draft.')
     const answer = await this.mail.call('Email/get', { ids: [id], ...STORED_DRAFT })
     const state = emailState(answer)
-    const email = foundObject(answer, id)
+    const email = objectIn(answer, id)
     if (!email)
       throw draftChanged(
         'This draft changed or was removed in another session. Your current text is still in this tab.',
@@ -82,7 +83,7 @@ export class DraftJmap {
   }
 
   async load(id: unknown): Promise<DraftRecord> {
-    const options = underWay(this.mail.writingOptions())
+    const options = awaitLater(this.mail.writingOptions())
     const { email } = await this.record(id)
     return draftRecord(email, await options)
   }
@@ -92,7 +93,7 @@ export class DraftJmap {
     const properties = ['id', 'keywords', 'mailboxIds', draftIdHeader]
     const answer = await this.mail.call('Email/get', { ids: [id], properties })
     const state = emailState(answer)
-    const email = foundObject(answer, id)
+    const email = objectIn(answer, id)
     if (email?.[draftIdHeader] !== draftId) return undefined
     return { state, keywords: trueKeys(email.keywords), mailboxIds: trueKeys(email.mailboxIds) }
   }
@@ -102,14 +103,14 @@ export class DraftJmap {
     id: string,
     state: string,
     patch: JsonObject,
-    conditions?: Pick<Written, 'basis' | 'timeout'>,
-  ): Promise<Confirmed> {
-    return settled(updateObject(this.mail.connection, { ...this.#written(state), ...conditions }, id, patch, words))
+    conditions?: Pick<WriteTarget, 'basis' | 'timeout'>,
+  ): Promise<WriteResult> {
+    return settled(updateObject(this.mail.connection, { ...this.#written(state), ...conditions }, id, patch, failures))
   }
 
   /** Whether nobody has changed a revision since a state, as far as the mail server can tell. */
   async isUntouched(id: string, state: unknown): Promise<boolean> {
-    return (await stateWithout([id], state, { connection: this.mail.connection, ...this.#written() })) !== undefined
+    return (await stateIfUnchanged([id], state, { connection: this.mail.connection, ...this.#written() })) !== undefined
   }
 
   /** Saves a new revision. The same request may be repeated until it is answered: it finds what it has saved. */
@@ -118,9 +119,9 @@ export class DraftJmap {
     await this.removeReplaced(draft.draftId, draft.id)
     // All that the save depends on, in one request.
     const reading = {
-      options: underWay(this.mail.writingOptions()),
-      revisions: underWay(draftRevisions(this.mail, draft.draftId, draft.operationId)),
-      replaced: draft.id === undefined ? undefined : underWay(this.record(draft.id)),
+      options: awaitLater(this.mail.writingOptions()),
+      revisions: awaitLater(draftRevisions(this.mail, draft.draftId, draft.operationId)),
+      replaced: draft.id === undefined ? undefined : awaitLater(this.record(draft.id)),
     }
     const options = await reading.options
     const place = draftPlace(draft, options)
@@ -162,15 +163,15 @@ export class DraftJmap {
 
   /** Mail has changed since: the state at which neither this save nor another of the draft has been made. */
   async #stateToSaveAt(draft: DraftInput, place: DraftPlace, known: Set<string>): Promise<string | undefined> {
-    const revisions = underWay(draftRevisions(this.mail, draft.draftId, draft.operationId))
-    const replaced = draft.id === undefined ? undefined : underWay(this.record(draft.id))
+    const revisions = awaitLater(draftRevisions(this.mail, draft.draftId, draft.operationId))
+    const replaced = draft.id === undefined ? undefined : awaitLater(this.record(draft.id))
     const { ids, state } = await revisions
     if (!new Set(ids).isSubsetOf(known)) return undefined
     if (replaced) checkReplaceable((await replaced).email, draft, place)
     return state
   }
 
-  #create(written: Written, message: JsonObject, files: DigestedFile[]): Promise<Confirmed> {
+  #create(written: WriteTarget, message: JsonObject, files: DigestedFile[]): Promise<WriteResult> {
     const refused = () =>
       new Failure(
         400,
@@ -179,15 +180,15 @@ export class DraftJmap {
       )
     return settled(
       createObject(this.mail.connection, { ...written, timeout: filesTimeout(files) }, message, {
-        ...words,
+        ...failures,
         // Mail servers keep uploads for an hour or so when no message has them.
         rejected: ({ type }) => (type === 'blobNotFound' ? unavailable() : refused()),
-        unnamed: refused,
+        notListed: refused,
       }),
     )
   }
 
-  #written(state?: string): Written {
+  #written(state?: string): WriteTarget {
     return { type: 'Email', using: [MAIL], accountId: this.mail.account.id, state }
   }
 
@@ -285,7 +286,7 @@ export class DraftJmap {
   }
 
   #destroyed(id: string, state: string): Promise<boolean> {
-    return destroyObject(this.mail.connection, this.#written(state), id, words).then(
+    return destroyObject(this.mail.connection, this.#written(state), id, failures).then(
       () => true,
       () => false,
     )
@@ -296,7 +297,7 @@ export class DraftJmap {
 export function filesTimeout(files: readonly { size: number }[]): number {
   return transferTimeout(
     files.reduce((sum, { size }) => sum + size, 0),
-    REQUEST_TIMEOUT,
+    REQUEST_TIMEOUT_MS,
   )
 }
 
@@ -305,13 +306,13 @@ const lost = () =>
 
 const overtaken = () => draftChanged('The draft changed before sending. Refresh before continuing.')
 
-const words: WriteWords = {
+const failures: WriteFailures = {
   changed: () =>
     draftChanged('Mail changed during the save. Your current text is still in this tab; retry to check the draft.'),
-  lost,
-  unclear: () => saveUncertain('The save could not be confirmed. Retry to check the server.'),
+  noResponse: lost,
+  unconfirmed: () => saveUncertain('The save could not be confirmed. Retry to check the server.'),
   rejected: overtaken,
-  unnamed: overtaken,
+  notListed: overtaken,
 }
 
 /** Who saves a draft again looks first whether it is there already, also when the server was only busy. */

@@ -1,6 +1,6 @@
-import { type JsonObject, trueKeys, whole } from '../../../shared/lib/json.ts'
-import { foundIds, foundObjects, invalidAnswer, isIdList } from '../../jmap/answers.ts'
-import { fromAnswer, underWay } from '../../jmap/joint-reads.ts'
+import { type JsonObject, trueKeys, isWholeNumber } from '../../../shared/lib/json.ts'
+import { idsIn, objectsIn, invalidResponse, isIdList } from '../../jmap/responses.ts'
+import { resultReference, awaitLater } from '../../jmap/batched-reads.ts'
 import { Failure } from '../../lib/failure.ts'
 import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { draftChanged, draftIdHeader, emailState, operationHeader } from './stored-draft.ts'
@@ -35,7 +35,7 @@ async function readRevisions(
   draftId: string,
   operationId?: string,
 ): Promise<Revisions | undefined> {
-  const trash = underWay(trashFolders(mail))
+  const trash = awaitLater(trashFolders(mail))
   const seen = new Set<string>()
   const found: string[] = []
   const saved: string[] = []
@@ -59,7 +59,7 @@ async function readRevisions(
         'This account has more than 1,000 drafts. Reduce the saved drafts before saving or sending in this preview.',
       )
     if (page.total !== first.total || ids.some((id) => seen.has(id))) return undefined
-    if (ids.length === 0 && seen.size < total) throw invalidAnswer('The server returned an incomplete draft list.')
+    if (ids.length === 0 && seen.size < total) throw invalidResponse('The server returned an incomplete draft list.')
     for (const draft of page.drafts) {
       const isDiscarded = trueKeys(draft.mailboxIds).some((id) => discarded.includes(id))
       if (draft[draftIdHeader] !== draftId || isDiscarded) continue
@@ -73,7 +73,7 @@ async function readRevisions(
 
 /** What a user has thrown away stands in nobody's way. */
 async function trashFolders(mail: ReadOnlyJmap): Promise<string[]> {
-  return foundIds(await mail.call('Mailbox/query', { filter: { role: 'trash' } }), 'Invalid mailbox data.')
+  return idsIn(await mail.call('Mailbox/query', { filter: { role: 'trash' } }), 'Invalid mailbox data.')
 }
 
 interface DraftPage {
@@ -95,16 +95,16 @@ async function readPage(mail: ReadOnlyJmap, position: number, leftOut: string[])
     calculateTotal: true,
   })
   const emails = mail.call('Email/get', {
-    ids: fromAnswer(query, '/ids'),
+    ids: resultReference(query, '/ids'),
     properties: ['id', 'keywords', 'mailboxIds', draftIdHeader, operationHeader],
   })
   const { ids, total } = await query
-  const valid = isIdList(ids) && new Set(ids).size === ids.length && whole(total, position + ids.length)
-  if (!valid) throw invalidAnswer('The server did not provide a complete draft list.')
+  const valid = isIdList(ids) && new Set(ids).size === ids.length && isWholeNumber(total, position + ids.length)
+  if (!valid) throw invalidResponse('The server did not provide a complete draft list.')
 
   const state = emailState(await before)
   const answer = await emails
-  const drafts = foundObjects(answer, 'The server did not provide a complete draft list.')
+  const drafts = objectsIn(answer, 'The server did not provide a complete draft list.')
   const complete =
     drafts.length === ids.length &&
     new Set(ids).isSubsetOf(new Set(drafts.map(({ id }) => id))) &&

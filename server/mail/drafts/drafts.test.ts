@@ -6,7 +6,7 @@ import type { DraftSaveInput } from '../../../shared/mail/drafts.ts'
 import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
 import { BLOB } from '../../jmap/capabilities.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
-import { changedConnection, serviceFor } from '../../jmap/testing.ts'
+import { withChanges, connectionFor } from '../../jmap/testing.ts'
 import { MailDownloads } from '../reading/mail-downloads.ts'
 import { shownAttachments } from '../reading/message-record.ts'
 import { contentFingerprint, fileInfo, fingerprint } from './draft-file-list.ts'
@@ -14,7 +14,7 @@ import { DraftJmap } from './draft-jmap.ts'
 
 const PNG = bytes('89504e470d0a1a0a', 'hex')
 const mail = await startMailServer({ accounts: [anna], rateLimits: false })
-const service = await serviceFor(mail, anna)
+const service = await connectionFor(mail, anna)
 const accountId = mail.account(anna.login).id
 const options = await drafts().mail.writingOptions()
 beforeEach(() => mail.faults.clear())
@@ -34,7 +34,7 @@ function meanwhile(text: string, ...events: (() => unknown)[]): DraftJmap {
     if (String(init.body).includes(text)) await events.shift()?.()
     return fetch(url, init)
   }
-  return new DraftJmap(changedConnection(service, { fetcher }), accountId)
+  return new DraftJmap(withChanges(service, { fetcher }), accountId)
 }
 
 function written(change: Partial<DraftSaveInput> = {}): DraftSaveInput {
@@ -312,7 +312,7 @@ describe('files of drafts', () => {
     async (tells) => {
       const { session } = service
       const capabilities = session.capabilities.filter((name) => tells === 'tells' || name !== BLOB)
-      const connection = changedConnection(service, { session: { ...session, capabilities } })
+      const connection = withChanges(service, { session: { ...session, capabilities } })
       const own = new DraftJmap(connection, accountId)
       const latin = Buffer.from('Gr\xfc\xdfe aus K\xf6ln', 'latin1')
       const received = mail.deliver(

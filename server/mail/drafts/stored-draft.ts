@@ -1,10 +1,10 @@
-import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
+import { type JsonObject, isObject, asObject, trueKeys } from '../../../shared/lib/json.ts'
 import type { DeliveryOptions } from '../../../shared/mail/delivery.ts'
 import type { DraftAttachment, DraftRecord } from '../../../shared/mail/drafts.ts'
 import type { MailAddress, MailFilePart, SenderIdentity, WritingOptions } from '../../../shared/mail/mail.ts'
 import { addressListText, identityAllows, wildcardIdentity } from '../../../shared/mail/mail-address.ts'
 import { SEND_CANCELED, SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
-import { invalidAnswer } from '../../jmap/answers.ts'
+import { invalidResponse } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import { deliveryHeader, receiptHeader, storedDelivery } from './delivery-options.ts'
 import { contentManifest, type DraftFile, fileList, fingerprint, isDigest, manifest } from './draft-file-list.ts'
@@ -163,9 +163,9 @@ function withoutImages(parts: unknown, files: StoredDraftFile[]): MailFilePart[]
 }
 
 function completeText(email: JsonObject, part: MailFilePart | undefined, type: string): string | undefined {
-  const values = object(email.bodyValues) ? email.bodyValues : {}
+  const values = asObject(email.bodyValues)
   const stored = part?.type === type ? values[String(part.partId)] : undefined
-  if (!object(stored) || typeof stored.value !== 'string' || stored.isTruncated === true) return undefined
+  if (!isObject(stored) || typeof stored.value !== 'string' || stored.isTruncated === true) return undefined
   const text = stored.value.replaceAll('\r\n', '\n')
   return Buffer.byteLength(text) <= LARGEST_BODY ? text : undefined
 }
@@ -225,7 +225,7 @@ export function draftRecord(draft: StoredDraft, options: WritingOptions): DraftR
 
 /** The state of an account's mail at which an answer was given. */
 export function emailState({ state }: JsonObject): string {
-  if (typeof state !== 'string') throw invalidAnswer('The server did not provide a draft state.')
+  if (typeof state !== 'string') throw invalidResponse('The server did not provide a draft state.')
   return state
 }
 
@@ -250,9 +250,9 @@ function filled(value: unknown): string | undefined {
 }
 
 function addresses(value: unknown): MailAddress[] {
-  return Array.isArray(value) ? value.filter((address): address is MailAddress => object(address)) : []
+  return Array.isArray(value) ? value.filter((address): address is MailAddress => isObject(address)) : []
 }
 
 function partList(value: unknown): MailFilePart[] {
-  return Array.isArray(value) ? value.filter(object) : []
+  return Array.isArray(value) ? value.filter(isObject) : []
 }

@@ -1,18 +1,18 @@
-import { type JsonObject, line, text, whole } from '../../../shared/lib/json.ts'
-import { isAbsent, nullable, optional, variants } from '../../../shared/lib/record.ts'
+import { type JsonObject, isNonEmptyLine, isNonEmptyString, isWholeNumber } from '../../../shared/lib/json.ts'
+import { isUndefined, nullable, optional, variants } from '../../../shared/lib/record.ts'
 import type { Mailbox } from '../../../shared/mail/mail.ts'
 import type { MailboxAction, MailboxActionResult } from '../../../shared/mail/organising.ts'
 import { MAIL } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { destroyEmptied } from '../../jmap/destroy-emptied.ts'
+import { destroyContainer } from '../../jmap/destroy-container.ts'
 import { isId } from '../../jmap/ids.ts'
 import {
-  type Confirmed,
+  type WriteResult,
   createObject,
   destroyObject,
   updateObject,
-  type WriteWords,
-  type Written,
+  type WriteFailures,
+  type WriteTarget,
 } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
@@ -27,8 +27,8 @@ const asShown = {
   id: isId,
   expectedName: isFolderName,
   expectedParentId: nullable(isId),
-  sortOrder: isAbsent,
-  role: isAbsent,
+  sortOrder: isUndefined,
+  role: isUndefined,
 }
 const isMailboxAction = variants<MailboxAction>({
   create: { ...placement, sortOrder: optional(isPosition), role: optional(isArchive) },
@@ -36,7 +36,7 @@ const isMailboxAction = variants<MailboxAction>({
   delete: asShown,
 })
 
-const words: WriteWords = { changed, lost: uncertain, rejected }
+const failures: WriteFailures = { changed, noResponse: uncertain, rejected }
 
 type Placement = Pick<Mailbox, 'name' | 'parentId'>
 
@@ -69,7 +69,7 @@ export class MailboxActions {
     const before = this.#mail.call('Mailbox/get', { ids: [], properties: ['id'] })
     const { items: folders } = await this.#mail.folders()
     const { state } = await before
-    if (!text(state)) throw changed()
+    if (!isNonEmptyString(state)) throw changed()
     return { plan: planned(action, folders), state }
   }
 }
@@ -80,7 +80,7 @@ type Plan = FolderWrite | { done: string }
 interface FolderWrite {
   /** The folder that is there already; nothing for a new one. */
   changes?: string
-  write: (mail: ReadOnlyJmap, folders: Written) => Promise<Confirmed>
+  write: (mail: ReadOnlyJmap, folders: WriteTarget) => Promise<WriteResult>
 }
 
 function planned(action: MailboxAction, folders: Mailbox[]): Plan {
@@ -103,11 +103,11 @@ function planned(action: MailboxAction, folders: Mailbox[]): Plan {
       write: ({ connection, call }, written) => {
         const home = folders.find(({ role }) => role === 'inbox')?.id
         const { accountId, using } = written
-        return destroyEmptied(
+        return destroyContainer(
           id,
-          { call, type: 'Email', member: 'mailboxIds', home },
-          () => destroyObject(connection, written, id, words, KEEPING_MAIL),
-          (late, places) => updateObject(connection, { type: 'Email', accountId, using }, late, places, words),
+          { call, type: 'Email', idsProperty: 'mailboxIds', defaultId: home },
+          () => destroyObject(connection, written, id, failures, KEEPING_MAIL),
+          (late, places) => updateObject(connection, { type: 'Email', accountId, using }, late, places, failures),
         )
       },
     }
@@ -119,11 +119,11 @@ function planned(action: MailboxAction, folders: Mailbox[]): Plan {
   if (isSibling)
     return {
       changes: id,
-      write: (mail, written) => renameByDetour(mail, written, { id, from: current.name, to: wanted.name }, words),
+      write: (mail, written) => renameByDetour(mail, written, { id, from: current.name, to: wanted.name }, failures),
     }
   return {
     changes: id,
-    write: ({ connection }, written) => updateObject(connection, written, id, { ...wanted }, words),
+    write: ({ connection }, written) => updateObject(connection, written, id, { ...wanted }, failures),
   }
 }
 
@@ -137,13 +137,13 @@ function creation(action: MailboxAction & { kind: 'create' }, folders: Mailbox[]
   if (role && twin && !twin.role && twin.myRights?.mayRename)
     return {
       changes: twin.id,
-      write: ({ connection }, written) => updateObject(connection, written, twin.id, { role }, words),
+      write: ({ connection }, written) => updateObject(connection, written, twin.id, { role }, failures),
     }
   // A create repeated after a lost answer finds the folder that it made.
   if (!role && twin?.name === name && !twin.role && twin.myRights?.mayReadItems) return { done: twin.id }
   if (twin) throw taken()
   const folder = { name, parentId, role, isSubscribed: true, ...(sortOrder !== undefined && { sortOrder }) }
-  return { write: ({ connection }, written) => createObject(connection, written, folder, words) }
+  return { write: ({ connection }, written) => createObject(connection, written, folder, failures) }
 }
 
 function checkPlacement(action: MailboxAction & { kind: 'update' }, folders: Mailbox[], current: Mailbox): void {
@@ -200,7 +200,7 @@ function desired({ name, parentId }: Placement): Placement {
 }
 
 function isFolderName(value: unknown): value is string {
-  return line(value, LONGEST_NAME) && value.trim() !== ''
+  return isNonEmptyLine(value, LONGEST_NAME) && value.trim() !== ''
 }
 
 function isArchive(value: unknown): value is 'archive' {
@@ -208,7 +208,7 @@ function isArchive(value: unknown): value is 'archive' {
 }
 
 function isPosition(value: unknown): value is number {
-  return whole(value)
+  return isWholeNumber(value)
 }
 
 function changed(): Failure {

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { foundObject, outcomeOf } from '../../jmap/answers.ts'
+import { objectIn, outcomeOf } from '../../jmap/responses.ts'
 import { methodOutcome, postMethods } from '../../jmap/method-call.ts'
-import { type Confirmed, refusal, updateObject, type WriteWords, type Written } from '../../jmap/object-write.ts'
+import { type WriteResult, writeFailure, updateObject, type WriteFailures, type WriteTarget } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 
@@ -24,10 +24,10 @@ interface Renaming {
  */
 export async function renameByDetour(
   mail: ReadOnlyJmap,
-  written: Written,
+  written: WriteTarget,
   { id, from, to }: Renaming,
-  words: WriteWords,
-): Promise<Confirmed> {
+  words: WriteFailures,
+): Promise<WriteResult> {
   const between = `${from.slice(0, LONGEST_START).toWellFormed()} ${randomUUID().slice(0, 8)}`
   try {
     let { state } = written
@@ -46,32 +46,32 @@ export async function renameByDetour(
 /** Nothing when folders have changed since the state, so that nothing was done. */
 async function renameTwice(
   { connection }: ReadOnlyJmap,
-  { using, accountId, state }: Written,
+  { using, accountId, state }: WriteTarget,
   { id, from: between, to }: Renaming,
-  words: WriteWords,
-): Promise<Confirmed | undefined> {
+  words: WriteFailures,
+): Promise<WriteResult | undefined> {
   const named = (name: string): JsonObject => ({ accountId, update: { [id]: { name } } })
   const responses = await postMethods(connection, using, [
     ['Mailbox/set', { ...named(between), ifInState: state }, 'aside'],
     // Not guarded: nobody knows the state after the first write yet.
     ['Mailbox/set', named(to), 'write'],
   ]).catch((error: unknown) => {
-    throw error instanceof Failure && (error.status === 401 || error.status === 429) ? error : words.lost()
+    throw error instanceof Failure && (error.status === 401 || error.status === 429) ? error : words.noResponse()
   })
   const [aside, write] = ['aside', 'write'].map((callId) => methodOutcome(responses, 'Mailbox/set', accountId, callId))
-  if (write?.kind === 'answer' && outcomeOf(write.args, 'updated', id)) return { id, state: write.args.newState }
+  if (write?.kind === 'response' && outcomeOf(write.args, 'updated', id)) return { id, state: write.args.newState }
   if (aside?.kind === 'error' && aside.type === 'stateMismatch') return undefined
-  const answers = [aside, write].flatMap((outcome) => (outcome?.kind === 'answer' ? [outcome.args] : []))
+  const answers = [aside, write].flatMap((outcome) => (outcome?.kind === 'response' ? [outcome.args] : []))
   const [error] = answers.flatMap((args) => outcomeOf(args, 'notUpdated', id) ?? [])
-  throw refusal(error, words)
+  throw writeFailure(error, words)
 }
 
 /** Gives the old name back to a folder that was left half way. */
-async function putBack(mail: ReadOnlyJmap, written: Written, { id, from, to }: Renaming, words: WriteWords) {
+async function putBack(mail: ReadOnlyJmap, written: WriteTarget, { id, from, to }: Renaming, words: WriteFailures) {
   for (let tries = 0; tries < MOST_TRIES; tries++) {
     try {
       const answer = await mail.call('Mailbox/get', { ids: [id], properties: ['id', 'name'] })
-      if (foundObject(answer, id)?.name !== from) return
+      if (objectIn(answer, id)?.name !== from) return
       await updateObject(
         mail.connection,
         { ...written, state: String(answer.state), basis: undefined },

@@ -3,7 +3,7 @@ import { startMailServer } from '../../../mailserver/server.ts'
 import { MAILBOX_RIGHTS } from '../../../mailserver/store/account.ts'
 import { allRights } from '../../../mailserver/store/sharing.ts'
 import type { ShareDetail } from '../../../shared/accounts/sharing.ts'
-import { changedConnection, serviceFor } from '../../jmap/testing.ts'
+import { withChanges, connectionFor } from '../../jmap/testing.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { mailboxSharing } from './folder-sharing.ts'
 
@@ -15,7 +15,7 @@ const [anna, ben, cleo] = ['anna', 'ben', 'cleo'].map((name) => ({
 const mail = await startMailServer({ accounts: [anna!, ben!, cleo!], rateLimits: false })
 // Whoever has access to somebody else's mail has several accounts, each with the one directory.
 mail.account(cleo!.login).mailboxAt('Club').shareWith.set(mail.account(anna!.login).id, allRights(MAILBOX_RIGHTS))
-const service = await serviceFor(mail, anna!)
+const service = await connectionFor(mail, anna!)
 const accountId = mail.account(anna!.login).id
 beforeEach(() => mail.faults.clear())
 afterAll(() => mail.close())
@@ -40,7 +40,7 @@ test('a shared folder opens to the person for what was granted', async () => {
   const grant = { id, revision: before.revision, principalId: principal(), rights: rights(before, 'mayReadItems') }
   expect(await sharing().save(grant)).toEqual({ id })
   expect(await sharing().save(grant)).toEqual({ id, unchanged: true })
-  const { items: seen } = await new ReadOnlyJmap(await serviceFor(mail, ben!), accountId).mailboxes()
+  const { items: seen } = await new ReadOnlyJmap(await connectionFor(mail, ben!), accountId).mailboxes()
   expect(seen).toMatchObject([{ name: 'Recipes', myRights: { mayReadItems: true, mayAddItems: false } }])
 
   const after = await sharing().detail(id)
@@ -56,7 +56,7 @@ test('a shared folder opens to the person for what was granted', async () => {
 
 test('people are told where a colleague who may add messages to a folder can read all others', async () => {
   const told = async (legacyCalendarAlerts: boolean) => {
-    const connection = changedConnection(service, { session: { ...service.session, legacyCalendarAlerts } })
+    const connection = withChanges(service, { session: { ...service.session, legacyCalendarAlerts } })
     return (await mailboxSharing(connection, accountId).detail(folder('Club').id)).addersReadAll
   }
   expect([await told(true), await told(false)]).toEqual([true, undefined])
@@ -114,7 +114,7 @@ describe('without a directory', () => {
     await sharing().save(grant)
 
     const closed = mailboxSharing(
-      changedConnection(service, { session: { ...service.session, principalAccounts: [] } }),
+      withChanges(service, { session: { ...service.session, principalAccounts: [] } }),
       accountId,
     )
     const detail = await closed.detail(id)

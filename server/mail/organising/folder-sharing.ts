@@ -1,4 +1,4 @@
-import { AccessLists, type SharedKind } from '../../jmap/access-lists.ts'
+import { AccessLists, type Shareable } from '../../jmap/access-lists.ts'
 import { MAIL, MAIL_SHARE } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -18,7 +18,7 @@ const MAILBOX_SHARE_RIGHTS = [
   'mayShare',
 ]
 
-const folder: SharedKind = {
+const folder: Shareable = {
   type: 'Mailbox',
   using: [MAIL, MAIL_SHARE],
   properties: ['parentId'],

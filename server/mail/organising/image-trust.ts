@@ -1,5 +1,5 @@
-import { object, text } from '../../../shared/lib/json.ts'
-import { hasControls } from '../../../shared/lib/plain-text.ts'
+import { isObject, isNonEmptyString } from '../../../shared/lib/json.ts'
+import { hasControlCharacters } from '../../../shared/lib/plain-text.ts'
 import type { ImageTrustRules } from '../../../shared/mail/organising.ts'
 import { Failure } from '../../lib/failure.ts'
 import { type DocumentKind, InboxDocument } from './inbox-document.ts'
@@ -29,7 +29,7 @@ export class ImageTrust extends InboxDocument<'rules', ImageTrustRules> {
 
 /** Checks an allow-list and gives the form in which it is stored. */
 export function imageTrustRules(input: unknown): ImageTrustRules {
-  const known = object(input) && Object.keys(input).every((field) => field === 'senders' || field === 'domains')
+  const known = isObject(input) && Object.keys(input).every((field) => field === 'senders' || field === 'domains')
   if (!known) throw invalid()
   return { senders: distinct(input.senders, trustedSender), domains: distinct(input.domains, trustedDomain) }
 }
@@ -45,16 +45,16 @@ function distinct(entries: unknown, canonical: (entry: unknown) => string | unde
 }
 
 function trustedSender(value: unknown): string | undefined {
-  if (!text(value, LONGEST_SENDER)) return undefined
+  if (!isNonEmptyString(value, LONGEST_SENDER)) return undefined
   const address = value.trim().toLowerCase()
-  return SENDER.test(address) && !hasControls(address) ? address : undefined
+  return SENDER.test(address) && !hasControlCharacters(address) ? address : undefined
 }
 
 /** The host name as a browser would write it in an address. */
 function trustedDomain(value: unknown): string | undefined {
   if (typeof value !== 'string') return undefined
   const name = value.trim().toLowerCase()
-  if (!text(name, LONGEST_DOMAIN) || /[\s/@:*?#\\]/.test(name)) return undefined
+  if (!isNonEmptyString(name, LONGEST_DOMAIN) || /[\s/@:*?#\\]/.test(name)) return undefined
   const host = URL.parse(`https://${name}`)?.hostname
   const labels = host?.split('.') ?? []
   const valid = labels.length > 1 && labels.every((label) => LABEL.test(label)) && /[^\d.]/.test(host ?? '')

@@ -1,13 +1,13 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { startMailServer } from '../../../mailserver/server.ts'
 import { anna } from '../../../mailserver/test-people.ts'
-import { changedConnection, serviceFor } from '../../jmap/testing.ts'
+import { withChanges, connectionFor } from '../../jmap/testing.ts'
 import { ImageTrust, imageTrustRules } from './image-trust.ts'
 import { keepsPrivateDocuments } from './inbox-document.ts'
 import { TagCatalog, tagCatalog } from './tag-catalog.ts'
 
 const mail = await startMailServer({ accounts: [anna], metadata: true, rateLimits: false })
-const service = await serviceFor(mail, anna)
+const service = await connectionFor(mail, anna)
 const accountId = mail.account(anna.login).id
 beforeEach(() => mail.faults.clear())
 afterAll(() => mail.close())
@@ -61,7 +61,7 @@ test('an account without private documents is told so', async () => {
   const plain = { ...session, capabilities: [] }
   expect(keepsPrivateDocuments(session, accountId)).toBe(true)
   expect(keepsPrivateDocuments(plain, accountId)).toBe(false)
-  await expect(new TagCatalog(changedConnection(service, { session: plain }), accountId).read()).rejects.toMatchObject({
+  await expect(new TagCatalog(withChanges(service, { session: plain }), accountId).read()).rejects.toMatchObject({
     code: 'TAG_CATALOG_UNAVAILABLE',
   })
 })

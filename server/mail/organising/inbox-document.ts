@@ -1,4 +1,4 @@
-import { type JsonObject, object, text } from '../../../shared/lib/json.ts'
+import { type JsonObject, isObject, isNonEmptyString } from '../../../shared/lib/json.ts'
 import { MAIL, METADATA } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
@@ -43,8 +43,8 @@ export function keepsPrivateDocuments(session: JmapDiscovery, accountId: unknown
   const account = session.accounts.find(({ id }) => id === accountId)
   if (!account || !session.capabilities.includes(METADATA)) return false
   const metadata = session.accountCapabilities[account.id]?.[METADATA]
-  const mailbox = object(metadata) && object(metadata.dataTypes) && metadata.dataTypes.Mailbox
-  return object(mailbox) && mailbox.supportsPrivate === true && mailbox.supportsVendorNamespaces === true
+  const mailbox = isObject(metadata) && isObject(metadata.dataTypes) && metadata.dataTypes.Mailbox
+  return isObject(mailbox) && mailbox.supportsPrivate === true && mailbox.supportsVendorNamespaces === true
 }
 
 /** Keeps a document in the private metadata of the account's Inbox, replaced whole by each save. */
@@ -95,7 +95,7 @@ export abstract class InboxDocument<Name extends string, Content> {
 
   #action(input: unknown): { revision: string; content: Content | null } {
     const { content: name, canonical, invalid } = this.kind
-    const valid = object(input) && Object.keys(input).every((field) => field === name || field === 'revision')
+    const valid = isObject(input) && Object.keys(input).every((field) => field === name || field === 'revision')
     if (!valid || !isRevision(input.revision)) throw invalid()
     // Twice, since the canonical form can be longer than what was typed, and has to pass when it is read again.
     return { revision: input.revision, content: input[name] === null ? null : canonical(canonical(input[name])) }
@@ -106,12 +106,12 @@ export abstract class InboxDocument<Name extends string, Content> {
     const { list, state } = await this.#get(accountId, {
       properties: ['id', 'role', 'myRights', `privateMetadata/${namespace}`],
     })
-    const inboxes = Array.isArray(list) ? list.filter((mailbox) => object(mailbox) && mailbox.role === 'inbox') : []
+    const inboxes = Array.isArray(list) ? list.filter((mailbox) => isObject(mailbox) && mailbox.role === 'inbox') : []
     const [inbox] = inboxes as JsonObject[]
-    const readable = object(inbox?.myRights) && inbox.myRights.mayReadItems === true
-    if (!inbox || inboxes.length > 1 || !text(inbox.id) || !readable || !text(state))
+    const readable = isObject(inbox?.myRights) && inbox.myRights.mayReadItems === true
+    if (!inbox || inboxes.length > 1 || !isNonEmptyString(inbox.id) || !readable || !isNonEmptyString(state))
       throw this.#unavailable(`An accessible Inbox is required for synced ${name}.`)
-    if (!object(inbox.privateMetadata)) throw this.#failed(`Private ${name} were not returned by the server.`)
+    if (!isObject(inbox.privateMetadata)) throw this.#failed(`Private ${name} were not returned by the server.`)
     const content = this.#content(inbox.privateMetadata[namespace])
     return { inboxId: inbox.id, state, content, revision: revisionOf([inbox.id, content]) }
   }
@@ -120,7 +120,7 @@ export abstract class InboxDocument<Name extends string, Content> {
     if (document === undefined || document === null) return null
     const { name, fields, restored, canonical } = this.kind
     const known =
-      object(document) && Object.keys(document).every((field) => field === 'version' || fields.includes(field))
+      isObject(document) && Object.keys(document).every((field) => field === 'version' || fields.includes(field))
     if (!known || document.version !== VERSION)
       throw new Failure(409, this.#code('VERSION'), `These ${name} use an unsupported format.`)
     try {
@@ -134,7 +134,7 @@ export abstract class InboxDocument<Name extends string, Content> {
     const { callId, name } = this.kind
     const call = { method: 'Mailbox/get', accountId, args, using: [MAIL, METADATA], callId }
     const outcome = await callMethod(this.#connection, call)
-    if (outcome.kind === 'answer') return outcome.args
+    if (outcome.kind === 'response') return outcome.args
     throw this.#failed(
       outcome.kind === 'error' ? `The server could not read or save ${name}.` : `The server returned invalid ${name}.`,
     )
@@ -156,10 +156,10 @@ export abstract class InboxDocument<Name extends string, Content> {
       { [`privateMetadata/${namespace}`]: document },
       {
         changed: () => this.#changed(),
-        lost: () =>
+        noResponse: () =>
           new Failure(409, this.#code('UNCERTAIN'), `Saving could not be confirmed. Reload ${name} before retrying.`),
         rejected: ({ type }) => (type === 'stateMismatch' ? this.#changed() : rejected()),
-        unnamed: rejected,
+        notListed: rejected,
       },
     )
   }

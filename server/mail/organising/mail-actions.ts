@@ -2,14 +2,14 @@ import { type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { listOf, record } from '../../../shared/lib/record.ts'
 import type { Mailbox } from '../../../shared/mail/mail.ts'
 import type { MessageActionOutcome, MessageActionResult } from '../../../shared/mail/organising.ts'
-import { foundObjects } from '../../jmap/answers.ts'
+import { objectsIn } from '../../jmap/responses.ts'
 import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { pauseAfter } from '../../jmap/guarded-write.ts'
+import { waitBeforeRetry } from '../../jmap/guarded-write.ts'
 import { batches, isId } from '../../jmap/ids.ts'
-import { fromAnswer, underWay } from '../../jmap/joint-reads.ts'
-import { mostObjects } from '../../jmap/limits.ts'
-import { updateObjects, type WriteWords } from '../../jmap/object-write.ts'
+import { resultReference, awaitLater } from '../../jmap/batched-reads.ts'
+import { maxObjectsPerCall } from '../../jmap/limits.ts'
+import { updateObjects, type WriteFailures } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { plainKeywords } from '../reading/keywords.ts'
 import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
@@ -83,7 +83,7 @@ export class MailActions {
     const valid = isActionList(actions) && new Set(actions.map(({ id }) => id)).size === actions.length
     if (!valid) throw new Failure(400, 'INVALID_ACTION', 'Choose up to 1,000 messages, each once.')
     const items: MessageActionOutcome[] = []
-    for (const changes of batches(actions.map(asChange), mostObjects(this.#mail.connection))) {
+    for (const changes of batches(actions.map(asChange), maxObjectsPerCall(this.#mail.connection))) {
       // What was done before has to be told all the same.
       const outcomes = await this.#carryOut(changes).catch(refusal)
       for (const { id } of changes) items.push(told(id, outcomes instanceof Failure ? outcomes : outcomes.get(id)!))
@@ -122,7 +122,7 @@ export class MailActions {
 
       const written = await this.#write(state, patches).catch(refusal)
       if (written instanceof Overtaken && tries < MOST_TRIES) {
-        await pauseAfter(tries)
+        await waitBeforeRetry(tries)
         continue
       }
       const dropped = written instanceof Failure ? [] : await this.#dropped(messages, wanted)
@@ -161,7 +161,7 @@ export class MailActions {
     const reading = this.#mail.call('Email/get', { ids: [...added.keys()], properties: ['id', 'keywords'] })
     const answer = await reading.catch(() => undefined)
     if (!answer) return []
-    return foundObjects<StoredMessage>(answer, 'Invalid message data.').flatMap(({ id, keywords }) => {
+    return objectsIn<StoredMessage>(answer, 'Invalid message data.').flatMap(({ id, keywords }) => {
       const kept = trueKeys(keywords).map((keyword) => keyword.toLowerCase())
       return added.get(id)?.every((tag) => kept.includes(tag.toLowerCase())) ? [] : [id]
     })
@@ -173,11 +173,11 @@ export class MailActions {
     const ids = changes.map(({ id }) => id)
     const emails = this.#mail.call('Email/get', { ids, properties: MESSAGE_PROPERTIES })
     const named = [...new Set(changes.flatMap(({ folderIds }) => folderIds))]
-    const usual = () => fromAnswer(this.#mail.call('Mailbox/query', { limit: USUAL_FOLDERS }), '/ids')
-    const first = underWay(this.#folders(named.length > 0 ? named : usual()))
+    const usual = () => resultReference(this.#mail.call('Mailbox/query', { limit: USUAL_FOLDERS }), '/ids')
+    const first = awaitLater(this.#folders(named.length > 0 ? named : usual()))
 
     const answer = await emails
-    const messages = new Map(foundObjects<EmailAnswer>(answer, 'Invalid message data.').map(readMessage))
+    const messages = new Map(objectsIn<EmailAnswer>(answer, 'Invalid message data.').map(readMessage))
     const { state } = answer
     if (typeof state !== 'string') return gone()
     const folders = new Map(await first)
@@ -189,12 +189,12 @@ export class MailActions {
 
   async #folders(ids: unknown): Promise<Folders> {
     const answer = await this.#mail.call('Mailbox/get', { ids, properties: FOLDER_PROPERTIES })
-    return new Map(foundObjects<Mailbox>(answer, 'Invalid mailbox data.').map((folder) => [folder.id, folder]))
+    return new Map(objectsIn<Mailbox>(answer, 'Invalid mailbox data.').map((folder) => [folder.id, folder]))
   }
 
   #write(state: string, patches: Record<string, JsonObject>) {
     const { connection, account } = this.#mail
-    return updateObjects(connection, { type: 'Email', using: [MAIL], accountId: account.id, state }, patches, words)
+    return updateObjects(connection, { type: 'Email', using: [MAIL], accountId: account.id, state }, patches, failures)
   }
 }
 
@@ -207,11 +207,11 @@ class Overtaken extends Failure {
   }
 }
 
-const words: WriteWords = {
+const failures: WriteFailures = {
   changed: () => new Overtaken(),
-  crowded: () => new Failure(...OVERTAKEN),
-  lost: () => uncertain('The change could not be confirmed. Refresh to check the message before retrying.'),
-  unclear: () => uncertain('The change could not be confirmed. Refresh to check the message.'),
+  busy: () => new Failure(...OVERTAKEN),
+  noResponse: () => uncertain('The change could not be confirmed. Refresh to check the message before retrying.'),
+  unconfirmed: () => uncertain('The change could not be confirmed. Refresh to check the message.'),
   // Of several messages, somebody else may have changed or taken away one alone.
   rejected: ({ type }) =>
     type === 'notFound' || type === 'stateMismatch'

@@ -1,5 +1,5 @@
-import { type JsonObject, text, trueKeys } from '../../../shared/lib/json.ts'
-import { pointer } from '../../../shared/lib/json-pointer.ts'
+import { type JsonObject, isNonEmptyString, trueKeys } from '../../../shared/lib/json.ts'
+import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 import { type Check, isBoolean, listOf, record, variants } from '../../../shared/lib/record.ts'
 import type { Mailbox, MailboxRights } from '../../../shared/mail/mail.ts'
 import { SEND_PENDING, validTagKeyword } from '../../../shared/mail/mail-tags.ts'
@@ -57,7 +57,7 @@ const isFlagAction = keywordAction((keyword) => FLAGS.includes(keyword))
 const isTagAction = keywordAction(validTagKeyword)
 
 function keywordAction(accepts: (keyword: string) => boolean): Check<KeywordAction> {
-  const isKeyword = (value: unknown): value is string => text(value) && accepts(value)
+  const isKeyword = (value: unknown): value is string => isNonEmptyString(value) && accepts(value)
   return record<KeywordAction>({ id: isId, keyword: isKeyword, value: isBoolean, expectedValue: isBoolean })
 }
 
@@ -111,8 +111,8 @@ function planMembership(action: MembershipAction, message: StoredMessage, folder
   return {
     message: { ...message, mailboxIds: Object.fromEntries([...wanted].map((id) => [id, true])) },
     patch: {
-      ...Object.fromEntries(added.map((id) => [`mailboxIds/${pointer(id)}`, true])),
-      ...Object.fromEntries(removed.map((id) => [`mailboxIds/${pointer(id)}`, null])),
+      ...Object.fromEntries(added.map((id) => [`mailboxIds/${escapePointer(id)}`, true])),
+      ...Object.fromEntries(removed.map((id) => [`mailboxIds/${escapePointer(id)}`, null])),
     },
     mayBeScheduled:
       allHave('trash', added, folders) &&
@@ -158,7 +158,7 @@ function planKeyword(action: KeywordAction, message: StoredMessage, folders: Fol
   const changed = value ? [keyword] : written.filter((each) => each.toLowerCase() === keyword)
   return {
     message: { ...message, keywords: value ? { ...others, [keyword]: true } : others },
-    patch: Object.fromEntries(changed.map((each) => [`keywords/${pointer(each)}`, value || null])),
+    patch: Object.fromEntries(changed.map((each) => [`keywords/${escapePointer(each)}`, value || null])),
   }
 }
 

@@ -7,7 +7,7 @@ import { allRights } from '../../../mailserver/store/sharing.ts'
 import { anna, ben } from '../../../mailserver/test-people.ts'
 import type { MembershipAction } from '../../../shared/mail/organising.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
-import { changedConnection, serviceFor } from '../../jmap/testing.ts'
+import { withChanges, connectionFor } from '../../jmap/testing.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { MailboxActions } from './folder-management.ts'
 import { MailActions } from './mail-actions.ts'
@@ -16,7 +16,7 @@ const mail = await startMailServer({ accounts: [anna, ben], rateLimits: false })
 /** Shared with Anna, unlike the folder around it. */
 const plans = mail.account(ben.login).mailboxAt('Team/Plans')
 plans.shareWith.set(mail.account(anna.login).id, allRights(MAILBOX_RIGHTS))
-const service = await serviceFor(mail, anna)
+const service = await connectionFor(mail, anna)
 const accountId = mail.account(anna.login).id
 beforeEach(() => mail.faults.clear())
 afterAll(() => mail.close())
@@ -145,7 +145,7 @@ describe('flags and tags of a message', () => {
         if (String(init.body).includes('Email/set')) change()
         return fetch(url, init)
       }
-      return new MailActions(changedConnection(service, { fetcher }), accountId)
+      return new MailActions(withChanges(service, { fetcher }), accountId)
     }
     const arriving = [letter, letter]
     await meanwhile(() => arriving.pop()?.()).flag(star(message.id))
@@ -227,14 +227,14 @@ describe('flags and tags of a message', () => {
     )
     const names = Array.from({ length: 99 }, (_, index) => `tag${index}`)
     store.messages.update(full!, full!.mailboxIds, new Set(names))
-    const own = new MailActions(await serviceFor(mail, ben), store.id)
+    const own = new MailActions(await connectionFor(mail, ben), store.id)
     const tag = (keyword: string) => own.tag({ id: other!.id, keyword, value: true, expectedValue: false })
     await expect(tag('one-more')).rejects.toMatchObject({ code: 'TAGS_FULL' })
     expect(await tag('tag7')).toMatchObject({ keywords: { tag7: true } })
   })
 
   test('stay as they are where organising is off', () => {
-    const off = changedConnection(service, { settings: { mailActions: false } })
+    const off = withChanges(service, { settings: { mailActions: false } })
     const refusal = (code: string) => expect.objectContaining({ code })
     expect(() => new MailActions(off, accountId)).toThrow(refusal('ACTIONS_DISABLED'))
     expect(() => new MailActions(service, 'other')).toThrow(refusal('INVALID_ACCOUNT'))
@@ -328,7 +328,7 @@ describe('folders', () => {
 
     // The mail server refuses the second name, after it took the one in between.
     const halfway: Fetcher = (url, init) => fetch(url, { ...init, body: String(init.body).replace('"WORK"', '""') })
-    const through = new MailboxActions(changedConnection(service, { fetcher: halfway }), accountId)
+    const through = new MailboxActions(withChanges(service, { fetcher: halfway }), accountId)
     const back = { kind: 'update', ...shown('Work'), name: 'WORK', parentId: null }
     await expect(through.manage(back)).rejects.toMatchObject({ code: 'MAILBOX_REJECTED' })
     expect(named(id)?.name).toBe('Work')

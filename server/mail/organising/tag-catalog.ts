@@ -1,4 +1,4 @@
-import { line } from '../../../shared/lib/json.ts'
+import { isNonEmptyLine } from '../../../shared/lib/json.ts'
 import { exactRecord, isBoolean, optional } from '../../../shared/lib/record.ts'
 import { validTagKeyword } from '../../../shared/mail/mail-tags.ts'
 import type { TagDefinition } from '../../../shared/mail/organising.ts'
@@ -14,7 +14,7 @@ type GivenTag = Omit<TagDefinition, 'hidden'> & { hidden?: boolean }
 
 const isTag = exactRecord<GivenTag>({
   keyword: validTagKeyword,
-  name: (value): value is string => line(value, LONGEST_NAME) && value.trim() !== '',
+  name: (value): value is string => isNonEmptyLine(value, LONGEST_NAME) && value.trim() !== '',
   color: (value): value is string => typeof value === 'string' && /^#[0-9a-f]{6}$/i.test(value),
   hidden: optional(isBoolean),
   parent: optional(validTagKeyword),

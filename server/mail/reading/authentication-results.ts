@@ -1,4 +1,4 @@
-import { object } from '../../../shared/lib/json.ts'
+import { isObject } from '../../../shared/lib/json.ts'
 import type {
   AuthenticationCheck,
   AuthenticationSummary,
@@ -47,7 +47,7 @@ export function authenticationSummary(email: object, believed?: string): Authent
   const parsed = parseAuthenticationResults(topmost)
   if (!parsed) return undefined
   const sender: unknown = Array.isArray(from) ? from[0] : undefined
-  const fromDomain = cleanDomain(object(sender) ? sender.email : undefined)
+  const fromDomain = cleanDomain(isObject(sender) ? sender.email : undefined)
   const found = verdict(parsed.checks, fromDomain)
   if (!believed && found !== 'failed') return undefined
   const order = [...METHODS.keys()]

@@ -1,4 +1,4 @@
-import { object, text } from '../../../shared/lib/json.ts'
+import { isObject, isNonEmptyString } from '../../../shared/lib/json.ts'
 import type { MailFilePart } from '../../../shared/mail/mail.ts'
 
 const MOST_PARTS = 1000
@@ -18,7 +18,7 @@ export function calendarParts(email: Listed): CalendarPart[] {
   const found = new Map<string, CalendarPart>()
   let visited = 0
   const walk = (part: unknown, depth: number): void => {
-    if (!object(part) || ++visited > MOST_PARTS || depth > DEEPEST) return
+    if (!isObject(part) || ++visited > MOST_PARTS || depth > DEEPEST) return
     if (isCalendarPart(part)) found.set(part.partId, part)
     if (Array.isArray(part.subParts)) for (const inner of part.subParts) walk(inner, depth + 1)
   }
@@ -32,6 +32,6 @@ function isCalendarPart(part: MailFilePart): part is CalendarPart {
   const type = typeof part.type === 'string' ? part.type.replace(/;.*/s, '').trim().toLowerCase() : ''
   const name = typeof part.name === 'string' ? part.name.trim() : ''
   return (
-    (type === 'text/calendar' || /\.ics$/i.test(name)) && text(part.partId, LONGEST_ID) && text(part.blobId, LONGEST_ID)
+    (type === 'text/calendar' || /\.ics$/i.test(name)) && isNonEmptyString(part.partId, LONGEST_ID) && isNonEmptyString(part.blobId, LONGEST_ID)
   )
 }

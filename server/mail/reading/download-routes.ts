@@ -1,6 +1,6 @@
-import { downloadGate, downloadGateCheck, heldDownloadGate, noIdleLimit } from '../../http/guards.ts'
-import { disconnectSignal } from '../../http/reply.ts'
-import { type Guard, type Route, read, type SignedInExchange } from '../../http/route.ts'
+import { downloadGate, downloadGateCheck, bufferedDownloadGate, noIdleLimit } from '../../http/guards.ts'
+import { disconnectSignal } from '../../http/response.ts'
+import { type Guard, type Route, get, type SignedInExchange } from '../../http/route.ts'
 import { sendDownload, sendFile } from '../../http/send-download.ts'
 import { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -8,38 +8,38 @@ import { MailDownloads } from './mail-downloads.ts'
 import { ReadOnlyJmap, type WholeFile } from './read-only-jmap.ts'
 import { readTnef, type TnefFile } from './tnef.ts'
 
-const attachmentGate = heldDownloadGate('DOWNLOAD_BUSY', 'Another attachment is transferring. Try again shortly.')
+const attachmentGate = bufferedDownloadGate('DOWNLOAD_BUSY', 'Another attachment is transferring. Try again shortly.')
 
 const fileIndex: Guard = ({ query }) => {
   if (!/^\d{1,3}$/.test(query.get('index') ?? '')) throw new Failure(400, 'INVALID_ID', 'Invalid attachment.')
 }
 
 export const downloadRoutes: Route[] = [
-  read('api/attachment', [attachmentGate, noIdleLimit], (exchange) =>
+  get('api/attachment', [attachmentGate, noIdleLimit], (exchange) =>
     sendFile(exchange, 'Attachment', () => attachment(exchange)),
   ),
-  read('api/message-original', [attachmentGate, noIdleLimit], (exchange) => {
+  get('api/message-original', [attachmentGate, noIdleLimit], (exchange) => {
     const { accountId, id } = wanted(exchange)
     const mail = new ReadOnlyJmap(whileConnected(exchange), accountId)
     return sendFile(exchange, 'Attachment', () => mail.originalMessage(id))
   }),
-  read('api/mail-download-check', [downloadGateCheck('DOWNLOAD_BUSY')], async (exchange) => {
+  get('api/mail-download-check', [downloadGateCheck('DOWNLOAD_BUSY')], async (exchange) => {
     const { accountId, id, partId } = wanted(exchange)
     const { name, size, revision } = await new MailDownloads(exchange.mailServer, accountId).info(id, partId)
     return { name, size, revision }
   }),
-  read('api/mail-download', [downloadGate('DOWNLOAD_BUSY')], async (exchange) => {
+  get('api/mail-download', [downloadGate('DOWNLOAD_BUSY')], async (exchange) => {
     const { accountId, id, partId } = wanted(exchange)
     const revision = exchange.query.get('revision')
     await sendDownload(exchange, 'Download', (signal, headers) =>
       new MailDownloads(exchange.mailServer, accountId).openDownload(id, partId, revision, signal, headers),
     )
   }),
-  read('api/tnef', [attachmentGate, noIdleLimit], async (exchange) => {
+  get('api/tnef', [attachmentGate, noIdleLimit], async (exchange) => {
     const files = await wrappedFiles(exchange)
     return { files: files.map(({ name, mediaType, data }, index) => ({ index, name, mediaType, size: data.length })) }
   }),
-  read('api/tnef-file', [fileIndex, attachmentGate, noIdleLimit], (exchange) =>
+  get('api/tnef-file', [fileIndex, attachmentGate, noIdleLimit], (exchange) =>
     sendFile(exchange, 'Attachment', async () => {
       const file = (await wrappedFiles(exchange))[Number(exchange.query.get('index'))]
       if (!file) throw new Failure(404, 'ATTACHMENT_UNAVAILABLE', 'This file is no longer available.')

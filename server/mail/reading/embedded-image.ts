@@ -1,5 +1,5 @@
 import { INLINE_IMAGE_LIMIT, RASTER_TYPES } from '../../../shared/lib/image-bytes.ts'
-import { type JsonObject, text, whole } from '../../../shared/lib/json.ts'
+import { type JsonObject, isNonEmptyString, isWholeNumber } from '../../../shared/lib/json.ts'
 import { bodyImageCid, bodyMediaParts, messageFiles } from '../../../shared/mail/mail-body-files.ts'
 import { attachmentName } from '../../jmap/attachment-name.ts'
 
@@ -15,10 +15,10 @@ interface EmbeddedImage {
 export function embeddedImage(email: JsonObject, partId: string): EmbeddedImage | undefined {
   const media = bodyMediaParts(email)
   const part = messageFiles(email).find(
-    (each) => each.partId === partId && (text(each.cid) || media.some((medium) => medium.partId === partId)),
+    (each) => each.partId === partId && (isNonEmptyString(each.cid) || media.some((medium) => medium.partId === partId)),
   )
-  if (!part || !text(part.type) || !RASTER_TYPES.has(part.type)) return undefined
-  if (!text(part.blobId) || !whole(part.size, 0, INLINE_IMAGE_LIMIT)) return undefined
+  if (!part || !isNonEmptyString(part.type) || !RASTER_TYPES.has(part.type)) return undefined
+  if (!isNonEmptyString(part.blobId) || !isWholeNumber(part.size, 0, INLINE_IMAGE_LIMIT)) return undefined
   return {
     blobId: part.blobId,
     type: part.type,

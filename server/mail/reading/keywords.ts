@@ -1,11 +1,12 @@
 import { trueKeys } from '../../../shared/lib/json.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { ExpiringCache } from '../../lib/expiring-cache.ts'
+import { perSignIn } from '../../jmap/per-sign-in.ts'
 
 const MOST_NOTED = 1000
 
 /** Keywords with capitals that were read, by their small letters. */
-const noted = perSignIn(() => new ShortMemory<Set<string>>({ most: MOST_NOTED }))
+const noted = perSignIn(() => new ExpiringCache<Set<string>>({ maxSize: MOST_NOTED }))
 
 /** Small letters are the one form of keywords (RFC 8621, section 4.1.1); some mail servers tell them as they were written. */
 export function plainKeywords(keywords: unknown): Record<string, boolean> {

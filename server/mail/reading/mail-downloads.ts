@@ -1,8 +1,8 @@
 import { ATTACHMENT_LIMIT } from '../../../shared/lib/attachment-limit.ts'
-import { whole } from '../../../shared/lib/json.ts'
+import { isWholeNumber } from '../../../shared/lib/json.ts'
 import { isPartId } from '../../../shared/mail/mail-body-files.ts'
 import type { OpenDownload } from '../../http/send-download.ts'
-import { downloadOf } from '../../jmap/blob-streams.ts'
+import { downloadFromBuffer } from '../../jmap/blob-streams.ts'
 import { openBlob, type StoredBlob } from '../../jmap/blobs.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { downloadRange, type RangeHeaders } from '../../jmap/download-ranges.ts'
@@ -44,7 +44,7 @@ export class MailDownloads {
     if (!file) throw new Failure(404, 'DOWNLOAD_UNAVAILABLE', 'This message or attachment is no longer available.')
     const { blobId, name } = file
     const size = file.isSizeRough ? await this.#byteCount(id, partId!, file) : file.size
-    if (!whole(size)) throw new Failure(502, 'INVALID_DOWNLOAD_SIZE', 'The server returned an invalid download size.')
+    if (!isWholeNumber(size)) throw new Failure(502, 'INVALID_DOWNLOAD_SIZE', 'The server returned an invalid download size.')
     const { connection, account } = this.#mail
     const blob = { accountId: account.id, blobId, name }
     // Refused now, the page can still tell it; later the browser alone has the download.
@@ -56,7 +56,7 @@ export class MailDownloads {
   async #byteCount(id: string, partId: string, { blobId, size }: StoredFile): Promise<unknown> {
     const facts = await this.#mail.fileFacts(blobId)
     if (facts) return facts.size
-    return whole(size, 0, ATTACHMENT_LIMIT) ? (await this.#mail.attachment(id, partId)).bytes.length : size
+    return isWholeNumber(size, 0, ATTACHMENT_LIMIT) ? (await this.#mail.attachment(id, partId)).bytes.length : size
   }
 
   async openDownload(
@@ -76,7 +76,7 @@ export class MailDownloads {
       // What the mail server cannot decode is taken from the message itself.
       const { bytes } = await this.#mail.attachment(id, partId)
       if (bytes.length !== file.size) throw error
-      return downloadOf(bytes, range)
+      return downloadFromBuffer(bytes, range)
     })
     return { ...download, name: file.name, etag: `"${revision}"` }
   }

@@ -1,8 +1,8 @@
-import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
+import { type JsonObject, asObject, trueKeys } from '../../../shared/lib/json.ts'
 import { visibleLine } from '../../../shared/lib/plain-text.ts'
 import type { Mailbox } from '../../../shared/mail/mail.ts'
 import type { LatestMailSummary, MailNotificationBatch, NewMailItem } from '../../../shared/mail/notifications.ts'
-import { foundIds, invalidAnswer } from '../../jmap/answers.ts'
+import { idsIn, invalidResponse } from '../../jmap/responses.ts'
 import { changesSince, isState } from '../../jmap/changes.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -27,7 +27,7 @@ export class MailNotifications {
   /** The position from which a caller without one begins. */
   async baseline(): Promise<MailNotificationBatch> {
     const { state } = await this.#mail.call('Email/get', { ids: [], properties: ['id'] })
-    if (!isState(state)) throw invalidAnswer('Mail updates are temporarily unavailable.')
+    if (!isState(state)) throw invalidResponse('Mail updates are temporarily unavailable.')
     return { state, reset: true, hasMore: false, items: [] }
   }
 
@@ -35,8 +35,8 @@ export class MailNotifications {
   async updates(position?: string | null): Promise<MailNotificationBatch> {
     if (!position) return this.baseline()
     if (!isState(position)) throw new Failure(400, 'INVALID_STATE', 'Invalid mail update position.')
-    const invalid = () => invalidAnswer('The server returned an invalid mail update.')
-    const changes = await changesSince(this.#mail.call, 'Email', { since: position, most: MOST_CHANGES }, invalid)
+    const invalid = () => invalidResponse('The server returned an invalid mail update.')
+    const changes = await changesSince(this.#mail.call, 'Email', { since: position, max: MOST_CHANGES }, invalid)
     if (!changes) return this.baseline()
     const items = await this.#announced([...new Set(changes.created)])
     return { state: changes.newState, reset: false, hasMore: changes.hasMoreChanges, items }
@@ -56,7 +56,7 @@ export class MailNotifications {
       limit: 2,
       calculateTotal: false,
     })
-    const ids = foundIds(answer, INVALID_SUMMARIES)
+    const ids = idsIn(answer, INVALID_SUMMARIES)
     const newest = ids[0] && (await this.#mail.email(ids[0], { properties: ['id', 'from', 'subject', 'receivedAt'] }))
     return newest ? { count: ids.length, item: newMailItem(newest) } : { item: null, count: 0 }
   }
@@ -66,7 +66,7 @@ export class MailNotifications {
     if (inboxes.length === 0) return []
     const properties = ['id', 'mailboxIds', 'keywords', 'from', 'subject', 'receivedAt']
     const messages = await readSummaries(this.#mail.call, ids, properties)
-    if (messages.some(({ id }) => !ids.includes(String(id)))) throw invalidAnswer(INVALID_SUMMARIES)
+    if (messages.some(({ id }) => !ids.includes(String(id)))) throw invalidResponse(INVALID_SUMMARIES)
     return messages.filter((message) => isNewIn(inboxes, message)).map(newMailItem)
   }
 
@@ -83,7 +83,7 @@ function isNewIn(inboxes: Mailbox[], { mailboxIds, keywords }: JsonObject): bool
 
 function newMailItem({ id, from, subject, receivedAt }: JsonObject): NewMailItem {
   const sender: unknown = Array.isArray(from) ? from[0] : undefined
-  const { name, email } = object(sender) ? sender : {}
+  const { name, email } = asObject(sender)
   return {
     id: String(id),
     sender: shown(name || email) || 'Unknown sender',

@@ -1,4 +1,4 @@
-import { invalidAnswer } from '../../jmap/answers.ts'
+import { invalidResponse } from '../../jmap/responses.ts'
 import { isState } from '../../jmap/changes.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { ReadOnlyJmap } from './read-only-jmap.ts'
@@ -25,6 +25,6 @@ export async function mailState(connection: JmapConnection, accountId: unknown, 
     mail.call('Mailbox/get', none),
     isPrompt ? undefined : mail.call('Email/query', { filter, limit: 1, calculateTotal: true }),
   ])
-  if (!isState(emails.state) || !isState(folders.state)) throw invalidAnswer(UNAVAILABLE)
+  if (!isState(emails.state) || !isState(folders.state)) throw invalidResponse(UNAVAILABLE)
   return { state: JSON.stringify([emails.state, folders.state, listed?.total]), folders: folders.state }
 }

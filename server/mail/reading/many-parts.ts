@@ -1,15 +1,16 @@
-import { type JsonObject, object, whole } from '../../../shared/lib/json.ts'
+import { type JsonObject, isObject, isWholeNumber } from '../../../shared/lib/json.ts'
 import type { MailFilePart, MailFileSource } from '../../../shared/mail/mail.ts'
-import { foundObject, foundObjects } from '../../jmap/answers.ts'
+import { objectIn, objectsIn } from '../../jmap/responses.ts'
 import { batches } from '../../jmap/ids.ts'
-import { perPerson, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { ExpiringCache } from '../../lib/expiring-cache.ts'
+import { perUser } from '../../jmap/per-sign-in.ts'
 import { Failure } from '../../lib/failure.ts'
 import { hasFiles } from './message-record.ts'
 import type { ReadOnlyJmap } from './read-only-jmap.ts'
 import { isTooLarge } from './summaries.ts'
 
 /**
- * The main peer counts the parts of a stored letter no further. Of one with more it tells all parts for each that is beyond,
+ * Stalwart counts the parts of a stored letter no further. Of one with more it tells all parts for each that is beyond,
  * which fills its memory: then it ends, for everybody on it. What it parses anew it counts rightly.
  */
 const MOST_PARTS = 65_535
@@ -30,9 +31,9 @@ interface Letter {
 type Row = JsonObject & { id: string; hasAttachment: boolean }
 
 /** A letter never changes. */
-const letters = perPerson(() => new ShortMemory<Letter>({ most: 50_000 }))
+const letters = perUser(() => new ExpiringCache<Letter>({ maxSize: 50_000 }))
 
-/** Says of rows of the main peer, which have `ROW_FACTS`, whether they bring files. */
+/** Says of rows of Stalwart, which have `ROW_FACTS`, whether they bring files. */
 export async function withFiles(mail: ReadOnlyJmap, rows: JsonObject[]): Promise<JsonObject[]> {
   const open = rows.filter((row) => !isLarge(row))
   // The rows are worth showing all the same.
@@ -45,16 +46,16 @@ export async function withFiles(mail: ReadOnlyJmap, rows: JsonObject[]): Promise
 
 export const ROW_FACTS = ['size', 'blobId']
 
-/** Whether a letter of the main peer is known to have an end. */
+/** Whether a letter of Stalwart is known to have an end. */
 export function isCounted(mail: ReadOnlyJmap, id: string): boolean {
   return known(mail, id)?.isEndless === false
 }
 
-/** Refuses a letter over which the main peer would end. */
+/** Refuses a letter over which Stalwart would end. */
 export async function countParts(mail: ReadOnlyJmap, id: string): Promise<void> {
   const properties = ['id', 'hasAttachment', ...ROW_FACTS]
-  const row = foundObject(await mail.call('Email/get', { ids: [id], properties }), id)
-  if (!row || whole(row.size, 0, FEW_PARTS)) return
+  const row = objectIn(await mail.call('Email/get', { ids: [id], properties }), id)
+  if (!row || isWholeNumber(row.size, 0, FEW_PARTS)) return
   await look(mail, [row]).catch((error: unknown) => {
     // An operator may let nobody have letters parsed, and people still want to read theirs.
     if (!(error instanceof Failure && error.code === 'PERMISSION_DENIED')) throw error
@@ -65,7 +66,7 @@ export async function countParts(mail: ReadOnlyJmap, id: string): Promise<void> 
 
 async function look(mail: ReadOnlyJmap, rows: JsonObject[]): Promise<void> {
   const fresh = (rows as Row[]).filter(({ id }) => !known(mail, id))
-  const few = fresh.filter(({ size }) => whole(size, 0, FEW_PARTS))
+  const few = fresh.filter(({ size }) => isWholeNumber(size, 0, FEW_PARTS))
   const others = fresh.filter((row) => !few.includes(row))
   await Promise.all([
     few.length > 0 && read(mail, few),
@@ -76,7 +77,7 @@ async function look(mail: ReadOnlyJmap, rows: JsonObject[]): Promise<void> {
 async function read(mail: ReadOnlyJmap, rows: Row[]): Promise<void> {
   const ids = rows.map(({ id }) => id)
   const answer = await mail.call('Email/get', { ids, properties: ['id', ...LISTS], bodyProperties: FACTS })
-  for (const lists of foundObjects<JsonObject>(answer, 'Invalid message files.')) {
+  for (const lists of objectsIn<JsonObject>(answer, 'Invalid message files.')) {
     const row = rows.find(({ id }) => id === lists.id)
     if (row) note(mail, row, lists)
   }
@@ -96,8 +97,8 @@ async function parse(mail: ReadOnlyJmap, rows: Row[]): Promise<void> {
   }
   const { parsed } = answer ?? {}
   for (const row of rows) {
-    const lists = object(parsed) ? parsed[String(row.blobId)] : undefined
-    if (object(lists) || !answer) note(mail, row, lists)
+    const lists = isObject(parsed) ? parsed[String(row.blobId)] : undefined
+    if (isObject(lists) || !answer) note(mail, row, lists)
   }
 }
 
@@ -105,7 +106,7 @@ async function parse(mail: ReadOnlyJmap, rows: Row[]): Promise<void> {
 function note(mail: ReadOnlyJmap, row: Row, lists: unknown): void {
   const { attachments = [], htmlBody = [] } = (lists ?? {}) as MailFileSource
   const isBeyond = ({ partId }: MailFilePart) => Number(partId ?? 0) > MOST_PARTS
-  const isEndless = !object(lists) || [...attachments, ...htmlBody].some(isBeyond)
+  const isEndless = !isObject(lists) || [...attachments, ...htmlBody].some(isBeyond)
   letters(mail.connection.session).set(keyOf(mail, row.id), {
     hasAttachment: hasFiles({ hasAttachment: row.hasAttachment, attachments, htmlBody }),
     isEndless,
@@ -121,5 +122,5 @@ function keyOf({ connection, account }: ReadOnlyJmap, id: unknown): string {
 }
 
 function isLarge({ size }: JsonObject): boolean {
-  return whole(size, LARGE)
+  return isWholeNumber(size, LARGE)
 }

@@ -1,4 +1,4 @@
-import { type JsonObject, whole } from '../../../shared/lib/json.ts'
+import { type JsonObject, isWholeNumber } from '../../../shared/lib/json.ts'
 import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
 import { type Spellings, searchConditions } from './search-conditions.ts'
@@ -41,8 +41,8 @@ export function messageQuery(
   spellingsOf?: Spellings,
 ): { filter: JsonObject | null; grouped: boolean } {
   const { mailboxId, query = '', search, filter = 'all', position = 0, excludeMailboxId, collapse = false } = options
-  const isPage = options.limit === undefined || whole(options.limit, 1, LONGEST_PAGE)
-  if (!isPage || !whole(position, 0, LONGEST_LIST) || query.length > 500 || !Object.hasOwn(FILTERS, filter))
+  const isPage = options.limit === undefined || isWholeNumber(options.limit, 1, LONGEST_PAGE)
+  if (!isPage || !isWholeNumber(position, 0, LONGEST_LIST) || query.length > 500 || !Object.hasOwn(FILTERS, filter))
     throw invalidQuery('Invalid message query.')
   if (excludeMailboxId !== undefined && !isId(excludeMailboxId)) throw invalidQuery('Invalid excluded folder.')
 

@@ -1,13 +1,13 @@
-import { object } from '../../../shared/lib/json.ts'
+import { isObject } from '../../../shared/lib/json.ts'
 import type { BodyValue } from '../../../shared/mail/mail.ts'
-import { inThread } from '../../lib/in-thread.ts'
+import { runInThread } from '../../lib/run-in-thread.ts'
 import { decodeText } from '../../mime/charset.ts'
 import { parseMessage, partBytes, partsOf } from '../../mime/parse.ts'
 import { boundedValue } from '../../mime/preview.ts'
 import type { StoredMessage } from './message-record.ts'
 
 const MODULE = new URL(import.meta.url)
-const LIMITS = { line: 'original messages', memory: 256 }
+const LIMITS = { queue: 'original messages', maxMemoryMb: 256 }
 /** As much is read faster than a thread starts. */
 const SMALL = 100_000
 const MOST_HYPHENS = 5000
@@ -30,7 +30,7 @@ export async function originalParts(
 ): Promise<Map<string, OriginalPart>> {
   try {
     if (source.length <= SMALL) return partsWithin(source, structure, partIds)
-    return await inThread<typeof partsWithin>(MODULE, 'partsWithin', [source, structure, partIds], LIMITS)
+    return await runInThread<typeof partsWithin>(MODULE, 'partsWithin', [source, structure, partIds], LIMITS)
   } catch {
     return new Map()
   }
@@ -80,6 +80,6 @@ export async function withLostText(
 
 /** The ids of all parts that hold no others, in the order of the message. */
 function leafIds(part: unknown): string[] {
-  if (!object(part)) return []
+  if (!isObject(part)) return []
   return Array.isArray(part.subParts) ? part.subParts.flatMap(leafIds) : [String(part.partId)]
 }

@@ -1,4 +1,4 @@
-import { type JsonObject, whole } from '../../../shared/lib/json.ts'
+import { type JsonObject, isWholeNumber } from '../../../shared/lib/json.ts'
 import type { QuotaItem } from '../../../shared/mail/mail.ts'
 
 const MOST_READ = 50
@@ -17,15 +17,15 @@ export function quotaItems(quotas: JsonObject[]): QuotaItem[] {
 
 function quotaItem({ resourceType, scope, types, used, hardLimit, warnLimit, softLimit }: JsonObject) {
   if (resourceType !== 'octets' && resourceType !== 'count') return undefined
-  if (!whole(used) || !whole(hardLimit, 1) || !concernsMail(types)) return undefined
+  if (!isWholeNumber(used) || !isWholeNumber(hardLimit, 1) || !concernsMail(types)) return undefined
   const item: QuotaItem = {
     resource: resourceType,
     scope: scope === 'domain' || scope === 'global' ? scope : 'account',
     used,
     limit: hardLimit,
   }
-  if (whole(warnLimit, 1, hardLimit - 1)) item.warnAt = warnLimit
-  if (whole(softLimit, 1, hardLimit)) item.softLimit = softLimit
+  if (isWholeNumber(warnLimit, 1, hardLimit - 1)) item.warnAt = warnLimit
+  if (isWholeNumber(softLimit, 1, hardLimit)) item.softLimit = softLimit
   return item
 }
 

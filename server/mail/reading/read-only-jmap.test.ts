@@ -71,7 +71,7 @@ test('a mail server that lists more messages than asked for makes nobody read th
   expect(asked).toEqual(['Email/query', 'Email/get'])
 })
 
-test('the main peer is never asked for the parts of a stored letter that has more than it counts', async () => {
+test('Stalwart is never asked for the parts of a stored letter that has more than it counts', async () => {
   const sizes = { short: 1000, photos: 400_000, endless: 400_000, film: 9_000_000 }
   const ids = Object.keys(sizes)
   const asked = new Set<unknown>()
@@ -172,27 +172,24 @@ test.each([
   ['one whose lost text has many lines of dashes', '', `${'-'.repeat(72)}\n`.repeat(200), 1],
   ['one with a lost text between endless parts', '', '--x\n'.repeat(10_000), 0],
   ['one whose endless parts begin with nothing but dashes', '', '-----\n'.repeat(10_000), 0],
-])(
-  'the main peer, which can break down over it, tells the structure only where it matters: of %s',
-  async (...given) => {
-    const [, value, source, times] = given
-    const email = { id: 'm', blobId: 'b', size: source.length, keywords: {}, bodyValues: { 1: { value } } }
-    const asked: unknown[] = []
-    const { mail } = serving({
-      'Email/get': ({ properties }) => {
-        asked.push(...(properties as string[]))
-        return { list: [{ ...email, textBody: [{ partId: '1', type: 'text/plain', size: 5 }] }] }
-      },
-    })
-    const { server, authorization, fetcher } = mail.connection
-    const mainPeer = { ...session, legacyCalendarAlerts: true, downloadUrl: 'https://mail.test/{blobId}' }
-    const connection = new JmapConnection(server, mainPeer, authorization, async (url, init) =>
-      init?.method === 'POST' ? fetcher(url, init) : new Response(source),
-    )
-    await new ReadOnlyJmap(connection, 'a').message('m')
-    expect(asked.filter((name) => name === 'bodyStructure')).toHaveLength(times)
-  },
-)
+])('Stalwart, which can break down over it, tells the structure only where it matters: of %s', async (...given) => {
+  const [, value, source, times] = given
+  const email = { id: 'm', blobId: 'b', size: source.length, keywords: {}, bodyValues: { 1: { value } } }
+  const asked: unknown[] = []
+  const { mail } = serving({
+    'Email/get': ({ properties }) => {
+      asked.push(...(properties as string[]))
+      return { list: [{ ...email, textBody: [{ partId: '1', type: 'text/plain', size: 5 }] }] }
+    },
+  })
+  const { server, authorization, fetcher } = mail.connection
+  const mainPeer = { ...session, legacyCalendarAlerts: true, downloadUrl: 'https://mail.test/{blobId}' }
+  const connection = new JmapConnection(server, mainPeer, authorization, async (url, init) =>
+    init?.method === 'POST' ? fetcher(url, init) : new Response(source),
+  )
+  await new ReadOnlyJmap(connection, 'a').message('m')
+  expect(asked.filter((name) => name === 'bodyStructure')).toHaveLength(times)
+})
 
 test('a folder leaves out what lies in the trash as well, and asks for that only where there is something', async () => {
   const options = { mailboxId: 'inbox', excludeMailboxId: 'trash' }

@@ -1,7 +1,7 @@
 import type { MailAccount } from '../../../shared/accounts/session.ts'
 import { ATTACHMENT_LIMIT } from '../../../shared/lib/attachment-limit.ts'
 import { INLINE_IMAGE_LIMIT, rasterSignature } from '../../../shared/lib/image-bytes.ts'
-import { type JsonObject, text, whole } from '../../../shared/lib/json.ts'
+import { type JsonObject, isNonEmptyString, isWholeNumber } from '../../../shared/lib/json.ts'
 import { listOf, optional, record } from '../../../shared/lib/record.ts'
 import { transferTimeout } from '../../../shared/lib/transfer-time.ts'
 import type {
@@ -17,26 +17,26 @@ import type {
   WritingOptions,
 } from '../../../shared/mail/mail.ts'
 import { isPartId } from '../../../shared/mail/mail-body-files.ts'
-import { foundIds, foundObject, foundObjects, inOrder, invalidAnswer, isIdList } from '../../jmap/answers.ts'
-import { blobFacts } from '../../jmap/blob-portions.ts'
+import { idsIn, objectIn, objectsIn, orderByIds, invalidResponse, isIdList } from '../../jmap/responses.ts'
+import { getBlobObjects } from '../../jmap/blob-batches.ts'
 import { BLOB, MAIL, MAIL_SHARE, QUOTA, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
 import { downloadBlob } from '../../jmap/download-blob.ts'
 import { isId } from '../../jmap/ids.ts'
-import { fromAnswer, underWay } from '../../jmap/joint-reads.ts'
-import { mostObjects } from '../../jmap/limits.ts'
+import { resultReference, awaitLater } from '../../jmap/batched-reads.ts'
+import { maxObjectsPerCall } from '../../jmap/limits.ts'
 import {
-  endOfPage,
+  pageCursor,
   nextPosition,
-  type Place,
-  readOnFrom,
+  type PageStart,
+  readFromCursor,
   refreshRequired,
-  sameList,
-  wholeList,
+  checkListState,
+  readWholeList,
 } from '../../jmap/paged-read.ts'
-import { type ByteLimits, REQUEST_TIMEOUT, THREAD_MEMBER_LIMIT } from '../../jmap/protocol.ts'
-import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
+import { type RequestLimits, REQUEST_TIMEOUT_MS, THREAD_MEMBER_LIMIT } from '../../jmap/protocol.ts'
+import { type ReadRules, type ReadCall, readCall } from '../../jmap/read-call.ts'
 import { type BlobAddress, downloadTemplate } from '../../jmap/url-template.ts'
 import { Failure } from '../../lib/failure.ts'
 import { embeddedImage } from './embedded-image.ts'
@@ -52,7 +52,7 @@ import {
 } from './message-record.ts'
 import { hasEndlessParts, type OriginalPart, originalParts, withLostText } from './original-parts.ts'
 import { quotaItems } from './quota-items.ts'
-import { readWords } from './read-words.ts'
+import { readFailures } from './read-words.ts'
 import {
   MESSAGE_FILE_PROPERTIES,
   messageFile,
@@ -114,14 +114,14 @@ export class ReadOnlyJmap {
     if (!account) throw new Failure(400, 'INVALID_ACCOUNT', 'Choose an available account.')
     this.connection = connection
     this.account = account
-    this.call = readCall(connection, account.id, readArea(connection.session, account.id))
+    this.call = readCall(connection, account.id, readRules(connection.session, account.id))
   }
 
   /** How full the account is. */
   async quota(): Promise<{ items: QuotaItem[] }> {
     if (!this.offers(QUOTA)) return { items: [] }
     const answer = await this.call('Quota/get', { ids: null })
-    return { items: quotaItems(foundObjects(answer, 'Invalid quota data.')) }
+    return { items: quotaItems(objectsIn(answer, 'Invalid quota data.')) }
   }
 
   async writingOptions(): Promise<WritingOptions> {
@@ -137,7 +137,7 @@ export class ReadOnlyJmap {
   async #identities(): Promise<JsonObject[] | undefined> {
     try {
       const answer = await this.call('Identity/get', { properties: IDENTITY_PROPERTIES })
-      return foundObjects(answer, 'Invalid sender identity data.')
+      return objectsIn(answer, 'Invalid sender identity data.')
     } catch (error) {
       if (error instanceof Failure && error.code === 'PERMISSION_DENIED') return undefined
       throw error
@@ -161,21 +161,21 @@ export class ReadOnlyJmap {
           { property: 'name', isAscending: true },
         ],
       })
-      const folders = this.call('Mailbox/get', { ids: fromAnswer(query, '/ids'), properties: FOLDER_PROPERTIES })
+      const folders = this.call('Mailbox/get', { ids: resultReference(query, '/ids'), properties: FOLDER_PROPERTIES })
       const answer = await query
       return {
-        ids: foundIds(answer, 'Invalid mailbox list.'),
+        ids: idsIn(answer, 'Invalid mailbox list.'),
         state: answer.queryState,
         total: answer.total,
         folders: await folders,
       }
     }
-    const pages = await wholeList(readPage, {
-      most: MOST_FOLDERS,
+    const pages = await readWholeList(readPage, {
+      maxLength: MOST_FOLDERS,
       changed: () => refreshRequired('Folders changed while loading. Refresh this view.'),
       tooLong: () => new Failure(502, 'MAILBOX_LIMIT', 'This account exceeds the current 10,000-folder limit.'),
     })
-    const items = pages.flatMap(({ folders }) => foundObjects<Mailbox>(folders, 'Invalid mailbox data.'))
+    const items = pages.flatMap(({ folders }) => objectsIn<Mailbox>(folders, 'Invalid mailbox data.'))
     const [state, ...others] = new Set(pages.map(({ folders }) => folders.state))
     return { items, ...(typeof state === 'string' && others.length === 0 && { state }) }
   }
@@ -208,7 +208,7 @@ export class ReadOnlyJmap {
     const { server, session } = this.connection
     // From an IMAP server each row is read by itself.
     const isLonger = limit !== undefined && server.kind !== 'imap'
-    const most = isLonger ? Math.min(limit, mostObjects(this.connection)) : session.batchSize
+    const most = isLonger ? Math.min(limit, maxObjectsPerCall(this.connection)) : session.batchSize
     const query = this.call('Email/query', {
       filter,
       position,
@@ -217,20 +217,20 @@ export class ReadOnlyJmap {
       calculateTotal: true,
       collapseThreads: grouped,
     })
-    const emails = this.call('Email/get', { ids: fromAnswer(query, '/ids', most), ...this.#rowRequest })
+    const emails = this.call('Email/get', { ids: resultReference(query, '/ids', most), ...this.#rowRequest })
     // An IMAP server has read them with the rows.
     const isWhole = grouped && !(rowsFirst && server.kind !== 'imap')
-    const found = isWhole ? underWay(this.#conversations(fromAnswer(emails, '/list/*/threadId'))) : undefined
+    const found = isWhole ? awaitLater(this.#conversations(resultReference(emails, '/list/*/threadId'))) : undefined
 
     const answer = await query
     const { queryState } = answer
     // A page is never more than was asked for.
-    const ids = foundIds(answer, 'Invalid message list.').slice(0, most)
-    if (typeof queryState !== 'string') throw invalidAnswer('Invalid message list.')
-    sameList({ position, state: options.queryState }, queryState, 'Mail changed while loading. Refresh this view.')
+    const ids = idsIn(answer, 'Invalid message list.').slice(0, most)
+    if (typeof queryState !== 'string') throw invalidResponse('Invalid message list.')
+    checkListState({ position, state: options.queryState }, queryState, 'Mail changed while loading. Refresh this view.')
 
-    const items = inOrder(ids, await this.#summaries(ids, emails))
-    const total = whole(answer.total) ? answer.total : null
+    const items = orderByIds(ids, await this.#summaries(ids, emails))
+    const total = isWholeNumber(answer.total) ? answer.total : null
     const conversations = found?.catch((error) => {
       if (!isTooLarge(error)) throw error
       return this.#conversations([...new Set(items.map(({ threadId }) => threadId))])
@@ -245,17 +245,17 @@ export class ReadOnlyJmap {
   }
 
   async #summaries(ids: string[], reading: Promise<JsonObject>): Promise<MessageSummary[]> {
-    const isMainPeer = this.connection.session.legacyCalendarAlerts
-    const properties = isMainPeer ? [...SUMMARY_PROPERTIES, ...ROW_FACTS] : SUMMARY_PROPERTIES
+    const { isStalwart } = this.connection
+    const properties = isStalwart ? [...SUMMARY_PROPERTIES, ...ROW_FACTS] : SUMMARY_PROPERTIES
     const rows = await readSummaries(this.call, ids, properties, reading)
-    const found = isMainPeer ? await withFiles(this, rows) : rows
+    const found = isStalwart ? await withFiles(this, rows) : rows
     return (found as unknown as MessageSummary[]).map((row) => messageSummary(withPlainKeywords(this.connection, row)))
   }
 
   /** The bridge to an IMAP server tells files from pictures in the text. */
   get #rowRequest(): JsonObject {
-    const { server, session } = this.connection
-    if (session.legacyCalendarAlerts) return { properties: [...SUMMARY_PROPERTIES, ...ROW_FACTS] }
+    const { server, isStalwart } = this.connection
+    if (isStalwart) return { properties: [...SUMMARY_PROPERTIES, ...ROW_FACTS] }
     return server.kind === 'imap' ? { properties: SUMMARY_PROPERTIES } : SUMMARY_REQUEST
   }
 
@@ -271,28 +271,28 @@ export class ReadOnlyJmap {
   async #conversations(ids: unknown): Promise<Conversations> {
     const found = this.call('Thread/get', { ids })
     const members = this.call('Email/get', {
-      ids: fromAnswer(found, '/list/*/emailIds', THREAD_MEMBER_LIMIT),
+      ids: resultReference(found, '/list/*/emailIds', THREAD_MEMBER_LIMIT),
       properties: MEMBER_PROPERTIES,
     })
     const threads = new Map<string, string[]>()
-    for (const { id, emailIds } of foundObjects(await found, 'Invalid conversation data.'))
+    for (const { id, emailIds } of objectsIn(await found, 'Invalid conversation data.'))
       if (isIdList(emailIds)) threads.set(String(id), [...new Set(emailIds)])
-    const others = foundObjects<ThreadMember>(await members, 'Invalid conversation messages.')
+    const others = objectsIn<ThreadMember>(await members, 'Invalid conversation messages.')
     return { threads, members: others.map((member) => withPlainKeywords(this.connection, member)) }
   }
 
   /** One page of the messages of a conversation, newest first. */
   async conversation(id: string, position = 0, state?: string | null): Promise<ConversationPage> {
-    if (!isId(id) || !whole(position, 0, LONGEST_LIST))
+    if (!isId(id) || !isWholeNumber(position, 0, LONGEST_LIST))
       throw new Failure(400, 'INVALID_THREAD', 'Invalid conversation.')
     const found = this.call('Thread/get', { ids: [id] })
     // Most conversations fit on a page, and come in the same request.
-    const all = fromAnswer(found, '/list/*/emailIds', CONVERSATION_PAGE)
+    const all = resultReference(found, '/list/*/emailIds', CONVERSATION_PAGE)
     const early = position === 0 ? this.call('Email/get', { ids: all, ...this.#rowRequest }) : undefined
     const answer = await found
-    const thread = foundObject(answer, id)
+    const thread = objectIn(answer, id)
     if (!thread) throw new Failure(404, 'THREAD_GONE', 'This conversation is no longer available.')
-    if (!isIdList(thread.emailIds)) throw invalidAnswer('Invalid conversation data.')
+    if (!isIdList(thread.emailIds)) throw invalidResponse('Invalid conversation data.')
 
     // Servers list a conversation oldest first.
     const ids = [...new Set(thread.emailIds)].reverse()
@@ -302,27 +302,27 @@ export class ReadOnlyJmap {
     const emails = (isWhole && early) || this.call('Email/get', { ids: page, ...this.#rowRequest })
     const list = await this.#summaries(page, emails)
     if (list.some((message) => message.threadId !== id || !page.includes(message.id)))
-      throw invalidAnswer('Invalid conversation messages.')
+      throw invalidResponse('Invalid conversation messages.')
     return {
-      items: inOrder(page, list),
+      items: orderByIds(page, list),
       total: ids.length,
-      state: endOfPage(page, start),
+      state: pageCursor(page, start),
       nextPosition: nextPosition(start, page.length, ids.length),
     }
   }
 
   /** Reads one message; nothing when it is gone. */
   async email(id: string, args: EmailArguments): Promise<JsonObject | undefined> {
-    return foundObject(await this.emailAnswer(id, args), id)
+    return objectIn(await this.emailAnswer(id, args), id)
   }
 
   /** The whole answer, for calls that take ids from it. */
   emailAnswer(id: string, { properties, ...args }: EmailArguments): Promise<JsonObject> {
-    if (!this.connection.session.legacyCalendarAlerts) return this.call('Email/get', { ...args, ids: [id], properties })
-    // The main peer breaks down, for everybody on it, over ten thousand parts in each other. It lists all parts elsewhere.
+    if (!this.connection.isStalwart) return this.call('Email/get', { ...args, ids: [id], properties })
+    // Stalwart breaks down, for everybody on it, over ten thousand parts in each other. It lists all parts elsewhere.
     const safe = { ...args, ids: [id], properties: properties.filter((name) => name !== 'bodyStructure') }
     if (!properties.includes('attachments') || isCounted(this, id)) return this.call('Email/get', safe)
-    return underWay(countParts(this, id).then(() => this.call('Email/get', safe)))
+    return awaitLater(countParts(this, id).then(() => this.call('Email/get', safe)))
   }
 
   /** The whole message for the reader. */
@@ -396,17 +396,17 @@ export class ReadOnlyJmap {
   async #originalParts(id: string, structure: unknown, partIds: string[]): Promise<Map<string, OriginalPart>> {
     const { bytes: source } = await this.originalMessage(id)
     if (structure || hasEndlessParts(source)) return originalParts(source, structure, partIds)
-    const email = foundObject(await this.call('Email/get', { ids: [id], properties: ['id', 'bodyStructure'] }), id)
+    const email = objectIn(await this.call('Email/get', { ids: [id], properties: ['id', 'bodyStructure'] }), id)
     return originalParts(source, email?.bodyStructure, partIds)
   }
 
   async #wholeFile(file: StoredFile | undefined, words: FileWords): Promise<WholeFile> {
     if (!file) throw new Failure(404, ...words.gone)
     const { blobId, name, size } = file
-    if (!whole(size, 0, ATTACHMENT_LIMIT)) throw new Failure(413, ...words.tooLarge)
+    if (!isWholeNumber(size, 0, ATTACHMENT_LIMIT)) throw new Failure(413, ...words.tooLarge)
     const bytes = await this.#download(
       { blobId, name, type: 'application/octet-stream' },
-      { limit: ATTACHMENT_LIMIT, timeout: transferTimeout(size, REQUEST_TIMEOUT) },
+      { limit: ATTACHMENT_LIMIT, timeout: transferTimeout(size, REQUEST_TIMEOUT_MS) },
     )
     if (bytes.length === size) return { name, bytes }
     const trueSize = file.isSizeRough ? (await this.fileFacts(blobId))?.size : size
@@ -417,12 +417,12 @@ export class ReadOnlyJmap {
   /** What the mail server knows of a file's bytes, where it tells that. */
   async fileFacts(blobId: string): Promise<FileFacts | undefined> {
     if (!this.offers(BLOB)) return undefined
-    const [facts = {}] = await blobFacts(this.call, [blobId], ['size', 'digest:sha-256'])
+    const [facts = {}] = await getBlobObjects(this.call, [blobId], ['size', 'digest:sha-256'])
     const { size, 'digest:sha-256': digest } = facts
-    return whole(size) && text(digest) ? { size, sha256: Buffer.from(digest, 'base64').toString('hex') } : undefined
+    return isWholeNumber(size) && isNonEmptyString(digest) ? { size, sha256: Buffer.from(digest, 'base64').toString('hex') } : undefined
   }
 
-  #download(blob: Omit<BlobAddress, 'accountId'>, limits: ByteLimits): Promise<Buffer> {
+  #download(blob: Omit<BlobAddress, 'accountId'>, limits: RequestLimits): Promise<Buffer> {
     return downloadBlob(this.connection, { ...blob, accountId: this.account.id }, limits)
   }
 
@@ -435,16 +435,16 @@ export class ReadOnlyJmap {
 /** Where a list of ids goes on after the page that ended so: answers may have come before it. */
 function placeAfter(ids: string[], position: number, end: string): Promise<number> {
   const changed = () => refreshRequired('This conversation changed. Reload it to see the latest messages.')
-  const read = async (place: Place) => {
+  const read = async (place: PageStart) => {
     if (!('anchor' in place)) return place.position
     const at = ids.indexOf(place.anchor)
     if (at < 0) throw changed()
     return at + place.anchorOffset
   }
-  return readOnFrom(position, end, read, changed)
+  return readFromCursor(position, end, read, changed)
 }
 
-function readArea({ accountCapabilities }: JmapDiscovery, accountId: string): ReadArea {
+function readRules({ accountCapabilities }: JmapDiscovery, accountId: string): ReadRules {
   const folders = accountCapabilities[accountId]?.[MAIL_SHARE] ? [MAIL, MAIL_SHARE] : [MAIL]
   return {
     methods: {
@@ -459,6 +459,6 @@ function readArea({ accountCapabilities }: JmapDiscovery, accountId: string): Re
       'Quota/get': [MAIL, QUOTA],
       'Blob/get': [BLOB],
     },
-    ...readWords,
+    ...readFailures,
   }
 }

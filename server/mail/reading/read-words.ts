@@ -1,9 +1,9 @@
-import type { ReadArea } from '../../jmap/read-call.ts'
+import type { ReadRules } from '../../jmap/read-call.ts'
 
 const PERMISSION = [403, 'PERMISSION_DENIED', 'This account does not permit that read operation.'] as const
 
 /** What is said when mail cannot be read. */
-export const readWords: Omit<ReadArea, 'methods'> = {
+export const readFailures: Omit<ReadRules, 'methods'> = {
   readOnly: [405, 'READ_ONLY', 'This build only reads mail.'],
   errors: {
     cannotCalculateChanges: [409, 'CHANGES_EXPIRED', 'Mail update history expired.'],

@@ -1,7 +1,7 @@
 import { body, csrf, originCheck } from '../../http/guards.ts'
-import { type Route, read, type SignedInExchange, write } from '../../http/route.ts'
+import { type Route, get, type SignedInExchange, post } from '../../http/route.ts'
 import { isId } from '../../jmap/ids.ts'
-import { underWay } from '../../jmap/joint-reads.ts'
+import { awaitLater } from '../../jmap/batched-reads.ts'
 import { Failure } from '../../lib/failure.ts'
 import { MailNotifications } from './mail-notifications.ts'
 import { mailState } from './mail-state.ts'
@@ -10,13 +10,13 @@ import { ReadOnlyJmap } from './read-only-jmap.ts'
 import { oneClickUnsubscribe, UNSUBSCRIBE_HEADERS } from './unsubscribe.ts'
 
 export const readingRoutes: Route[] = [
-  read('api/mailboxes', [], (exchange) => mail(exchange).folders()),
-  read('api/quota', [], (exchange) => mail(exchange).quota()),
-  read('api/messages', [], async (exchange) => {
+  get('api/mailboxes', [], (exchange) => mail(exchange).folders()),
+  get('api/quota', [], (exchange) => mail(exchange).quota()),
+  get('api/messages', [], async (exchange) => {
     const { mailServer, query, app } = exchange
     // Asked in the same request, before the list: so that is never older.
     const isFirst = position(query) === 0
-    const state = isFirst ? underWay(mailState(mailServer, query.get('accountId'), app.now())) : undefined
+    const state = isFirst ? awaitLater(mailState(mailServer, query.get('accountId'), app.now())) : undefined
     const page = await mail(exchange).messages({
       mailboxId: query.get('mailboxId'),
       query: query.get('query') ?? '',
@@ -32,27 +32,27 @@ export const readingRoutes: Route[] = [
     })
     return { ...page, state: (await state?.catch(() => undefined))?.state }
   }),
-  write('api/conversations', [originCheck, csrf('Reconnect before reading mail.'), body()], ({ mailServer, body }) =>
+  post('api/conversations', [originCheck, csrf('Reconnect before reading mail.'), body()], ({ mailServer, body }) =>
     new ReadOnlyJmap(mailServer, body.accountId).conversations(body),
   ),
-  read('api/conversation', [], (exchange) => {
+  get('api/conversation', [], (exchange) => {
     const { query } = exchange
     return mail(exchange).conversation(given(query, 'id'), position(query), query.get('state'))
   }),
-  read('api/message', [], async (exchange) => {
+  get('api/message', [], async (exchange) => {
     const { query } = exchange
     const preview = query.get('preview') ?? 'standard'
     const message = await mail(exchange).message(given(query, 'id'), preview)
     return messageRecord(message, exchange.session.server)
   }),
-  read('api/inline-image', [], (exchange) => {
+  get('api/inline-image', [], (exchange) => {
     const { query } = exchange
     return mail(exchange).inlineImage(given(query, 'id'), given(query, 'partId'))
   }),
-  read('api/mail-state', [], ({ mailServer, query, app }) => mailState(mailServer, query.get('accountId'), app.now())),
-  read('api/mail-notifications', [], (exchange) => notifications(exchange).updates(exchange.query.get('state'))),
-  read('api/push/latest', [], (exchange) => notifications(exchange).latest(exchange.app.now())),
-  write('api/unsubscribe', [originCheck, csrf('Reconnect before unsubscribing.'), body(8192)], async (exchange) => {
+  get('api/mail-state', [], ({ mailServer, query, app }) => mailState(mailServer, query.get('accountId'), app.now())),
+  get('api/mail-notifications', [], (exchange) => notifications(exchange).updates(exchange.query.get('state'))),
+  get('api/push/latest', [], (exchange) => notifications(exchange).latest(exchange.app.now())),
+  post('api/unsubscribe', [originCheck, csrf('Reconnect before unsubscribing.'), body(8192)], async (exchange) => {
     const { accountId, id } = exchange.body
     if (!isId(id)) throw new Failure(400, 'INVALID_ID', 'Invalid message.')
     const properties = ['id', ...UNSUBSCRIBE_HEADERS]

@@ -1,4 +1,4 @@
-import { type JsonObject, line, object } from '../../../shared/lib/json.ts'
+import { type JsonObject, isNonEmptyLine, isObject } from '../../../shared/lib/json.ts'
 import type { SearchCriteria } from '../../../shared/mail/mail.ts'
 import { validTagKeyword } from '../../../shared/mail/mail-tags.ts'
 
@@ -39,11 +39,11 @@ export function searchConditions(raw: unknown, spellingsOf: Spellings = (keyword
 
 function searchFields(raw: unknown): SearchCriteria {
   const fields = parsed(raw)
-  if (!object(fields) || Object.keys(fields).some((name) => !FIELDS.has(name)))
+  if (!isObject(fields) || Object.keys(fields).some((name) => !FIELDS.has(name)))
     throw new Error('Invalid search options.')
   const given = (name: string) => fields[name] !== undefined
   if (given('keyword') && !validTagKeyword(fields.keyword)) throw new Error('Choose a valid tag.')
-  if (TEXT_FIELDS.some((name) => given(name) && fields[name] !== '' && !line(fields[name], LONGEST_TEXT[name])))
+  if (TEXT_FIELDS.some((name) => given(name) && fields[name] !== '' && !isNonEmptyLine(fields[name], LONGEST_TEXT[name])))
     throw new Error('Check the search fields.')
   if (DATE_FIELDS.some((name) => given(name) && fields[name] !== '' && !dateTime(fields[name])))
     throw new Error('Choose valid search dates.')

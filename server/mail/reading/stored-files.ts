@@ -1,4 +1,4 @@
-import { type JsonObject, text } from '../../../shared/lib/json.ts'
+import { type JsonObject, isNonEmptyString } from '../../../shared/lib/json.ts'
 import type { MailFilePart } from '../../../shared/mail/mail.ts'
 import { fileName, messageFiles } from '../../../shared/mail/mail-body-files.ts'
 import { attachmentName } from '../../jmap/attachment-name.ts'
@@ -18,7 +18,7 @@ export const PART_FILE_PROPERTIES = ['id', 'attachments', 'bodyStructure', 'text
 
 /** The whole message as a file. */
 export function messageFile({ blobId, size, subject }: JsonObject): StoredFile | undefined {
-  if (!text(blobId)) return undefined
+  if (!isNonEmptyString(blobId)) return undefined
   return { blobId, size, name: `${attachmentName(filled(subject) ?? 'Message')}.eml`, isSizeRough: false }
 }
 
@@ -26,7 +26,7 @@ export function messageFile({ blobId, size, subject }: JsonObject): StoredFile |
 export function partFile(email: JsonObject, partId: string): StoredFile | undefined {
   const named = (part: MailFilePart) => part.partId === partId
   const part = messageFiles(email).find(named) ?? calendarParts(email).find(named)
-  if (!part || !text(part.blobId)) return undefined
+  if (!part || !isNonEmptyString(part.blobId)) return undefined
   const { blobId, size, type } = part
   return { blobId, size, name: partName(part), isSizeRough: isSizeRough(type) }
 }

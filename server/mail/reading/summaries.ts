@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { object } from '../../../shared/lib/json.ts'
-import { foundObjects } from '../../jmap/answers.ts'
+import { isObject } from '../../../shared/lib/json.ts'
+import { objectsIn } from '../../jmap/responses.ts'
 import { batches } from '../../jmap/ids.ts'
 import type { ReadCall } from '../../jmap/read-call.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -24,12 +24,12 @@ export async function readSummaries(
   reading = call('Email/get', { ids, properties }),
 ): Promise<JsonObject[]> {
   try {
-    return foundObjects(await reading, 'Invalid message summaries.').map(shortened)
+    return objectsIn(await reading, 'Invalid message summaries.').map(shortened)
   } catch (error) {
     if (!isTooLarge(error)) throw error
   }
   if (ids.length <= 1)
-    return foundObjects(
+    return objectsIn(
       await call('Email/get', { ids, properties: properties.filter((name) => !WRITTEN.includes(name)) }),
       'Invalid message summaries.',
     )
@@ -52,5 +52,5 @@ function shortened(message: JsonObject): JsonObject {
 function short(value: unknown): unknown {
   if (typeof value === 'string') return value.slice(0, LONGEST_TEXT)
   if (Array.isArray(value)) return value.slice(0, MOST_PEOPLE).map(short)
-  return object(value) ? Object.fromEntries(Object.entries(value).map(([name, each]) => [name, short(each)])) : value
+  return isObject(value) ? Object.fromEntries(Object.entries(value).map(([name, each]) => [name, short(each)])) : value
 }

@@ -1,4 +1,4 @@
-import { whole } from '../../../shared/lib/json.ts'
+import { isWholeNumber } from '../../../shared/lib/json.ts'
 import type { BodyValue, MailFilePart } from '../../../shared/mail/mail.ts'
 import { isPartId } from '../../../shared/mail/mail-body-files.ts'
 import type { StoredMessage } from './message-record.ts'
@@ -52,7 +52,7 @@ function isNamelessText({ partId, type, name }: MailFilePart): boolean {
 /** Nothing when it cannot be had: then it stays an attachment. */
 async function readText(part: MailFilePart, longest: number, readBlob: ReadBlob): Promise<BodyValue | undefined> {
   const { blobId, size, charset } = part
-  if (!blobId || !whole(size, 0, longest)) return undefined
+  if (!blobId || !isWholeNumber(size, 0, longest)) return undefined
   // The size that is stated can be that of the text in another encoding.
   const bytes = await readBlob(blobId, 2 * longest).catch(() => undefined)
   return bytes && decoded(bytes, charset)

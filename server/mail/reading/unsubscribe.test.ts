@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type Server } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { outsideWays, PUBLIC } from '../../http/testing.ts'
+import { localTransport, PUBLIC } from '../../http/testing.ts'
 import { oneClickUnsubscribe, unsubscribeOptions } from './unsubscribe.ts'
 
 const ONE_CLICK = 'List-Unsubscribe=One-Click'
@@ -49,10 +49,10 @@ afterAll(() => {
   sender.close()
 })
 
-const transport = (addresses = [PUBLIC], signal?: AbortSignal) => outsideWays(sender, addresses, signal)
+const transport = (addresses = [PUBLIC], signal?: AbortSignal) => localTransport(sender, addresses, signal)
 
 test('one click sends one request, to the address that was checked', async () => {
-  const { ways, connected } = transport()
+  const { transport: ways, connected } = transport()
   const result = await oneClickUnsubscribe(email(['https://shop.example/off'], ONE_CLICK), ways)
   expect(result).toEqual({ status: 'requested', host: 'shop.example' })
   expect(connected).toEqual([PUBLIC])
@@ -74,7 +74,7 @@ test.each([
   ['a redirect', 'https://shop.example/moved', [PUBLIC], 'UNSUBSCRIBE_REJECTED'],
 ])('%s is refused', async (_, url, addresses, code) => {
   const before = received.length
-  await expect(oneClickUnsubscribe(email([url], ONE_CLICK), transport(addresses).ways)).rejects.toMatchObject({ code })
+  await expect(oneClickUnsubscribe(email([url], ONE_CLICK), transport(addresses).transport)).rejects.toMatchObject({ code })
   expect(received.length - before).toBe(code === 'UNSUBSCRIBE_REJECTED' ? 1 : 0)
 })
 
@@ -82,7 +82,7 @@ test.each([
   ['sender', { url: 'https://shop.example/slow' }],
   ['name server', { url: 'https://shop.example/', lookup: () => new Promise<never>(() => {}) }],
 ])('a silent %s ends with the deadline', async (_, { url, ...way }) => {
-  const { ways } = transport([PUBLIC], AbortSignal.timeout(50))
+  const { transport: ways } = transport([PUBLIC], AbortSignal.timeout(50))
   await expect(oneClickUnsubscribe(email([url], ONE_CLICK), { ...ways, ...way })).rejects.toMatchObject({
     code: 'UNSUBSCRIBE_TIMEOUT',
   })

@@ -1,9 +1,9 @@
 import { request } from 'node:https'
-import { text } from '../../../shared/lib/json.ts'
-import { hasControls } from '../../../shared/lib/plain-text.ts'
+import { isNonEmptyString } from '../../../shared/lib/json.ts'
+import { hasControlCharacters } from '../../../shared/lib/plain-text.ts'
 import type { UnsubscribeOptions } from '../../../shared/mail/unsubscribe.ts'
-import type { HostAddress } from '../../http/name-lookup.ts'
-import { type OutsideTransport, pinnedTo, publicAddresses } from '../../http/outside-transport.ts'
+import type { HostAddress } from '../../http/host-lookup.ts'
+import { type InternetTransport, pinnedLookup, resolvePublicAddresses } from '../../http/internet-transport.ts'
 import { USER_AGENT } from '../../jmap/protocol.ts'
 import { Failure } from '../../lib/failure.ts'
 
@@ -30,14 +30,14 @@ export function unsubscribeOptions(email: object): UnsubscribeOptions | undefine
 /** Sends the one request that the message offers (RFC 8058), to a public host only. */
 export async function oneClickUnsubscribe(
   email: object,
-  transport: Partial<OutsideTransport> = {},
+  transport: Partial<InternetTransport> = {},
 ): Promise<{ status: 'requested'; host: string }> {
   const { web, oneClick } = methods(email)
   if (!web || !oneClick)
     throw new Failure(422, 'UNSUBSCRIBE_UNAVAILABLE', 'This message does not offer one-click unsubscribe.')
   const signal = AbortSignal.any([AbortSignal.timeout(DEADLINE), ...(transport.signal ? [transport.signal] : [])])
   try {
-    const addresses = await publicAddresses(web, transport.lookup, signal)
+    const addresses = await resolvePublicAddresses(web, transport.lookup, signal)
     if (!addresses)
       throw new Failure(
         422,
@@ -71,7 +71,7 @@ function methods(email: object): { web?: URL; mailto?: URL; oneClick: boolean } 
 
 function firstOf(urls: unknown[], accept: (url: string) => URL | undefined): URL | undefined {
   for (const url of urls) {
-    const accepted = text(url, LONGEST_URL) ? accept(url) : undefined
+    const accepted = isNonEmptyString(url, LONGEST_URL) ? accept(url) : undefined
     if (accepted) return accepted
   }
   return undefined
@@ -79,12 +79,12 @@ function firstOf(urls: unknown[], accept: (url: string) => URL | undefined): URL
 
 function webUrl(value: string): URL | undefined {
   // A URL with a control character was made to be misread.
-  const url = value.includes(' ') || hasControls(value) ? null : URL.parse(value)
+  const url = value.includes(' ') || hasControlCharacters(value) ? null : URL.parse(value)
   return url?.protocol === 'https:' && url.hostname && !url.username && !url.password ? url : undefined
 }
 
 function mailtoUrl(value: string): URL | undefined {
-  const url = !/^mailto:/i.test(value) || hasControls(value) ? null : URL.parse(value)
+  const url = !/^mailto:/i.test(value) || hasControlCharacters(value) ? null : URL.parse(value)
   try {
     return url && /^[^@\s]+@[^@\s]+$/.test(decodeURIComponent(url.pathname)) ? url : undefined
   } catch {
@@ -96,7 +96,7 @@ function mailtoUrl(value: string): URL | undefined {
 function post(
   url: URL,
   addresses: HostAddress[],
-  send: OutsideTransport['request'],
+  send: InternetTransport['request'],
   signal: AbortSignal,
 ): Promise<number> {
   return new Promise((resolve, reject) => {
@@ -108,7 +108,7 @@ function post(
     }
     const outgoing = send(
       url,
-      { method: 'POST', headers, lookup: pinnedTo(addresses), agent: false, signal },
+      { method: 'POST', headers, lookup: pinnedLookup(addresses), agent: false, signal },
       (answer) => {
         let size = 0
         answer.on('data', (chunk: Buffer) => {

@@ -1,5 +1,5 @@
 import { ATTACHMENT_LIMIT } from '../../../shared/lib/attachment-limit.ts'
-import { type JsonObject, object, whole } from '../../../shared/lib/json.ts'
+import { type JsonObject, isObject, isWholeNumber } from '../../../shared/lib/json.ts'
 import type { Mailbox, MailboxRights, SenderIdentity, WritingOptions } from '../../../shared/mail/mail.ts'
 import type { ServerEntry } from '../../config-types.ts'
 import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
@@ -64,22 +64,22 @@ function uploadLimits(session: JmapDiscovery, accountId: string): WritingOptions
   const { maxSizeUpload, maxObjectsInSet } = session.coreLimits
   const attachmentsBytes = Math.min(ATTACHMENT_LIMIT, limit(session, accountId, MAIL, 'maxSizeAttachmentsPerEmail'))
   return {
-    uploadBytes: Math.min(attachmentsBytes, whole(maxSizeUpload, 1) ? maxSizeUpload : ATTACHMENT_LIMIT),
+    uploadBytes: Math.min(attachmentsBytes, isWholeNumber(maxSizeUpload, 1) ? maxSizeUpload : ATTACHMENT_LIMIT),
     attachmentsBytes,
-    objectsPerSet: whole(maxObjectsInSet, 1) ? maxObjectsInSet : null,
+    objectsPerSet: isWholeNumber(maxObjectsInSet, 1) ? maxObjectsInSet : null,
   }
 }
 
 function mayCreateTopFolders({ accountCapabilities }: JmapDiscovery, accountId: string): boolean {
   const stated = accountCapabilities[accountId]?.[MAIL]
-  return !object(stated) || stated.mayCreateTopLevelMailbox !== false
+  return !isObject(stated) || stated.mayCreateTopLevelMailbox !== false
 }
 
 /** A limit that the account states, or none. */
 function limit(session: JmapDiscovery, accountId: string, capability: string, name: string): number {
   const stated = session.accountCapabilities[accountId]?.[capability]
-  const value = object(stated) ? stated[name] : undefined
-  return whole(value, 1) ? value : Number.POSITIVE_INFINITY
+  const value = isObject(stated) ? stated[name] : undefined
+  return isWholeNumber(value, 1) ? value : Number.POSITIVE_INFINITY
 }
 
 function senderIdentity(identity: JsonObject): SenderIdentity {

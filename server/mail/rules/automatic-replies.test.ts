@@ -6,7 +6,7 @@ import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { startMailServer } from '../../../mailserver/server.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import type { AutomaticReply } from '../../../shared/mail/automatic-replies.ts'
-import { serviceFor } from '../../jmap/testing.ts'
+import { connectionFor } from '../../jmap/testing.ts'
 import { AutomaticReplies } from './automatic-replies.ts'
 import { MailRules } from './mail-rules.ts'
 import { PausedRules } from './paused-rules.ts'
@@ -23,12 +23,12 @@ afterAll(() => mail.close())
 
 let anna: (typeof accounts)[number]
 let accountId: string
-let service: Awaited<ReturnType<typeof serviceFor>>
+let service: Awaited<ReturnType<typeof connectionFor>>
 beforeEach(async () => {
   mail.faults.clear()
   anna = accounts.pop()!
   accountId = mail.account(anna.login).id
-  service = await serviceFor(mail, anna)
+  service = await connectionFor(mail, anna)
 })
 
 const away: AutomaticReply = {
@@ -93,7 +93,7 @@ test('a formatted reply is kept as it is, or replaced by its text', async () => 
 
 test('a connection that may not send to everybody can only turn them off', async () => {
   await save({})
-  service = await serviceFor(mail, anna, { sendRecipientAllowlist: ['b@example.org'] })
+  service = await connectionFor(mail, anna, { sendRecipientAllowlist: ['b@example.org'] })
   await expect(save({ subject: 'Gone' })).rejects.toMatchObject({ code: 'AUTOMATIC_REPLY_SENDING_DISABLED' })
   expect(await save({ isEnabled: false })).toMatchObject({ canEnable: false, active: null })
 })

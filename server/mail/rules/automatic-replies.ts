@@ -1,17 +1,17 @@
-import { type JsonObject, object, whole } from '../../../shared/lib/json.ts'
-import { plainLine, plainText } from '../../../shared/lib/plain-text.ts'
+import { type JsonObject, isObject, isWholeNumber } from '../../../shared/lib/json.ts'
+import { isPlainTextLine, isPlainText } from '../../../shared/lib/plain-text.ts'
 import { type Check, isAnything, isBoolean, nullable, oneOf, record } from '../../../shared/lib/record.ts'
 import type {
   AutomaticReply,
   AutomaticReplyResult,
   AutomaticReplySettings,
 } from '../../../shared/mail/automatic-replies.ts'
-import { foundObject } from '../../jmap/answers.ts'
+import { objectIn } from '../../jmap/responses.ts'
 import { SIEVE, VACATION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { fromAnswer, underWay } from '../../jmap/joint-reads.ts'
+import { resultReference, awaitLater } from '../../jmap/batched-reads.ts'
 import { updateObject } from '../../jmap/object-write.ts'
-import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
+import { type ReadRules, type ReadCall, readCall } from '../../jmap/read-call.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision, revisionOf } from '../../lib/revision.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
@@ -29,7 +29,7 @@ const LONGEST_BODY = 2047
 const CHANGED = [409, 'AUTOMATIC_REPLY_CHANGED', 'Replies or filtering rules changed. Reload before saving.'] as const
 const PERMISSION = [403, 'AUTOMATIC_REPLY_FORBIDDEN', 'This account does not permit this change.'] as const
 const FORBIDDEN = ['forbidden', 'accountReadOnly']
-const area: ReadArea = {
+const readRules: ReadRules = {
   methods: { 'VacationResponse/get': [VACATION], 'SieveScript/query': [SIEVE], 'SieveScript/get': [SIEVE] },
   readOnly: [405, 'READ_ONLY', 'This operation only reads automatic replies.'],
   errors: { stateMismatch: CHANGED, forbidden: PERMISSION, accountReadOnly: PERMISSION },
@@ -45,7 +45,7 @@ const fields = {
   htmlBody: nullable(textWithin(LONGEST_BODY)),
 }
 const isStoredReply = record<AutomaticReply>(fields)
-const isSubject: Check<string> = (value): value is string => plainLine(value, LONGEST_SUBJECT)
+const isSubject: Check<string> = (value): value is string => isPlainTextLine(value, LONGEST_SUBJECT)
 const isReply = record<AutomaticReply>({ ...fields, subject: nullable(isSubject) })
 
 /** An action whose reply is still to be checked. */
@@ -59,7 +59,7 @@ const isReplyChange = record<ReplyChange>({
   revision: isRevision,
   bodyMode: oneOf('keep', 'plain'),
   pauseFiltersConfirmed: isAnything,
-  value: (value): value is ReplyChange['value'] => object(value) && isBoolean(value.isEnabled),
+  value: (value): value is ReplyChange['value'] => isObject(value) && isBoolean(value.isEnabled),
 })
 
 /**
@@ -80,15 +80,15 @@ export class AutomaticReplies {
         'AUTOMATIC_REPLIES_UNAVAILABLE',
         'This account does not provide automatic replies with filtering-state checks.',
       )
-    this.#call = readCall(connection, this.#mail.account.id, area)
+    this.#call = readCall(connection, this.#mail.account.id, readRules)
   }
 
   async inspect(): Promise<AutomaticReplySettings> {
     const replies = this.#call('VacationResponse/get', { ids: [ONLY] })
-    const script = underWay(this.#activeScript())
+    const script = awaitLater(this.#activeScript())
     const answer = await replies
     const { state } = answer
-    const found = foundObject(answer, ONLY)
+    const found = objectIn(answer, ONLY)
     if (typeof found?.isEnabled !== 'boolean' || typeof state !== 'string')
       throw new Failure(502, 'INVALID_RESPONSE', 'The server returned incomplete automatic reply settings.')
     const value = replyOf(found)
@@ -160,11 +160,11 @@ export class AutomaticReplies {
   async #activeScript(): Promise<{ active: AutomaticReplySettings['active']; state: unknown }> {
     const query = this.#call('SieveScript/query', { filter: { isActive: true }, limit: 2, calculateTotal: true })
     const scripts = this.#call('SieveScript/get', {
-      ids: fromAnswer(query, '/ids'),
+      ids: resultReference(query, '/ids'),
       properties: ['id', 'name', 'blobId', 'isActive'],
     })
     const { ids, total } = await query
-    if (!Array.isArray(ids) || ids.length > 1 || !whole(total, 0, 1))
+    if (!Array.isArray(ids) || ids.length > 1 || !isWholeNumber(total, 0, 1))
       throw new Failure(409, 'FILTER_STATE_UNAVAILABLE', 'The active filtering rules could not be identified safely.')
     const { list, state } = await scripts
     const isActive = isRuleSetItems(list) && list.length === ids.length && list.every((script) => script.isActive)
@@ -183,10 +183,10 @@ export class AutomaticReplies {
       { ...reply },
       {
         changed: () => new Failure(...CHANGED),
-        lost: () => uncertain('Saving could not be confirmed. Retry the same change to check its result.'),
-        refused: (type) => (FORBIDDEN.includes(type) ? new Failure(...PERMISSION) : undefined),
-        unclear: () => uncertain('The server could not confirm automatic reply settings.'),
-        unnamed: () => uncertain('Saving could not be confirmed. Retry the same change.'),
+        noResponse: () => uncertain('Saving could not be confirmed. Retry the same change to check its result.'),
+        methodError: (type) => (FORBIDDEN.includes(type) ? new Failure(...PERMISSION) : undefined),
+        unconfirmed: () => uncertain('The server could not confirm automatic reply settings.'),
+        notListed: () => uncertain('Saving could not be confirmed. Retry the same change.'),
         rejected: () =>
           new Failure(
             400,
@@ -222,7 +222,7 @@ function isInstant(value: unknown): value is string {
 }
 
 function textWithin(bytes: number): Check<string> {
-  return (value): value is string => plainText(value, bytes)
+  return (value): value is string => isPlainText(value, bytes)
 }
 
 function same(one: unknown, other: unknown): boolean {

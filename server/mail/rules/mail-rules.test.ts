@@ -3,7 +3,7 @@ import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { startMailServer } from '../../../mailserver/server.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import type { MailRule, RuleModel, RuleSetResult } from '../../../shared/mail/mail-rules.ts'
-import { serviceFor } from '../../jmap/testing.ts'
+import { connectionFor } from '../../jmap/testing.ts'
 import { MailRules } from './mail-rules.ts'
 
 const accounts = Array.from({ length: 40 }, (_, number) => ({
@@ -23,7 +23,7 @@ beforeEach(async () => {
   mail.faults.clear()
   anna = accounts.pop()!
   accountId = mail.account(anna.login).id
-  const service = await serviceFor(mail, anna)
+  const service = await connectionFor(mail, anna)
   rules = () => new MailRules(service, accountId)
 })
 
@@ -178,7 +178,7 @@ test.each([
 test('only rules of the visual editor are for a connection that may not send to everybody', async () => {
   await save('create', { name: 'By hand', source: 'redirect "x@example.org";' })
   await save('create', { name: 'Mine', model: pondModel() })
-  const service = await serviceFor(mail, anna, { sendRecipientAllowlist: ['b@example.org'] })
+  const service = await connectionFor(mail, anna, { sendRecipientAllowlist: ['b@example.org'] })
   const restricted = new MailRules(service, accountId)
   const { advanced, items } = await restricted.sets.inspect()
   const activate = async (name: string) =>

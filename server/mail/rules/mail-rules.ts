@@ -1,10 +1,10 @@
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import { type JsonObject, isObject } from '../../../shared/lib/json.ts'
 import type { RuleSetList, RuleSetResult } from '../../../shared/mail/mail-rules.ts'
 import { SIEVE } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { guardedWrite } from '../../jmap/guarded-write.ts'
 import { type Operation, OperationJournal } from '../../jmap/operation-journal.ts'
-import { perSignIn } from '../../jmap/sign-in-memory.ts'
+import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { Failure } from '../../lib/failure.ts'
 import { revisionOf } from '../../lib/revision.ts'
 import {
@@ -37,9 +37,9 @@ interface Plan {
 const journalOf = perSignIn(
   () =>
     new OperationJournal<Plan, RuleSetResult>({
-      most: MOST_OPERATIONS,
+      maxOperations: MOST_OPERATIONS,
       full: () => new Failure(429, 'RULE_OPERATION_LIMIT', 'Wait before making more rule changes.'),
-      altered: () =>
+      contentChanged: () =>
         new Failure(409, 'RULE_OPERATION_CHANGED', 'A pending action cannot be changed. Check its result first.'),
       // A busy or failing server, or one that wants a new sign-in, refuses nothing for good.
       isFinal: ({ status, code }) => status < 500 && status !== 401 && status !== 429 && code !== UNCERTAIN,
@@ -101,10 +101,10 @@ export class MailRules {
     const call = { method: 'SieveScript/set', accountId: account.id, args: plan.call, using: [SIEVE], callId: 'rules' }
     const answer = await guardedWrite(connection, call, {
       changed: rulesChanged,
-      lost: uncertain,
-      refused: refusedRules,
+      noResponse: uncertain,
+      methodError: refusedRules,
     })
-    if (REFUSALS.some((refusal) => object(answer[refusal]) && Object.keys(answer[refusal]).length > 0))
+    if (REFUSALS.some((refusal) => isObject(answer[refusal]) && Object.keys(answer[refusal]).length > 0))
       throw new Failure(
         409,
         'RULE_REJECTED',

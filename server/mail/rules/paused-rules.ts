@@ -1,4 +1,4 @@
-import { object } from '../../../shared/lib/json.ts'
+import { isObject } from '../../../shared/lib/json.ts'
 import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
 import { type Scope, ScopeFiles } from '../../vault/scope-files.ts'
@@ -23,13 +23,13 @@ export class PausedRules {
     this.#now = now
     this.#files = new ScopeFiles(directory, key, {
       label: 'paused-rules-v1',
-      largestText: LARGEST_FILE,
-      largestFile: LARGEST_FILE,
-      accept: (content) =>
-        object(content) && isId(content.id) && Number.isSafeInteger(content.since)
+      maxTextBytes: LARGEST_FILE,
+      maxFileBytes: LARGEST_FILE,
+      parse: (content) =>
+        isObject(content) && isId(content.id) && Number.isSafeInteger(content.since)
           ? { id: content.id, since: Number(content.since) }
           : undefined,
-      badScope: storage,
+      invalidScope: storage,
       unreadable: storage,
     })
   }

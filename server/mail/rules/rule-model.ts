@@ -1,4 +1,4 @@
-import { object } from '../../../shared/lib/json.ts'
+import { isObject } from '../../../shared/lib/json.ts'
 import { type Check, isBoolean, listOf, oneOf, record } from '../../../shared/lib/record.ts'
 import type { MailRule, RuleAction, RuleCondition, RuleModel } from '../../../shared/mail/mail-rules.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -219,7 +219,7 @@ function actionLines(action: RuleAction, stay: string): string[] {
 }
 
 function isAction(value: unknown): value is RuleAction {
-  if (!object(value) || typeof value.type !== 'string' || !Object.hasOwn(NEEDS, value.type)) return false
+  if (!isObject(value) || typeof value.type !== 'string' || !Object.hasOwn(NEEDS, value.type)) return false
   return (value.type !== 'move' && value.type !== 'copy') || ruleText(LONGEST_ID)(value.mailboxId)
 }
 

@@ -1,5 +1,5 @@
 import { body, csrf, largeBody, originCheck } from '../../http/guards.ts'
-import { type Route, read, write } from '../../http/route.ts'
+import { type Route, get, post } from '../../http/route.ts'
 import { AutomaticReplies } from './automatic-replies.ts'
 import { MailRules } from './mail-rules.ts'
 import type { PausedRules } from './paused-rules.ts'
@@ -15,27 +15,27 @@ const changing = [originCheck, csrf('Reconnect before changing mail rules.'), ..
 
 export function ruleRoutes(paused: PausedRules | undefined, now: () => number): Route[] {
   return [
-    read('api/rules', [], ({ mailServer, query }) => new RuleSets(mailServer, query.get('accountId')).inspect()),
-    read('api/rule', [], ({ mailServer, query }) =>
+    get('api/rules', [], ({ mailServer, query }) => new RuleSets(mailServer, query.get('accountId')).inspect()),
+    get('api/rule', [], ({ mailServer, query }) =>
       new RuleSets(mailServer, query.get('accountId')).read(query.get('id')),
     ),
-    write('api/rule-validate', changing, async ({ mailServer, body }) => {
+    post('api/rule-validate', changing, async ({ mailServer, body }) => {
       const { source, model } = await new RuleSets(mailServer, body.accountId).validate(body.program)
       return { source, model }
     }),
-    read('api/rule-trouble', [], ({ mailServer, query }) =>
+    get('api/rule-trouble', [], ({ mailServer, query }) =>
       ruleTrouble(mailServer, query.get('accountId'), paused, now()),
     ),
-    write('api/rule-action', changing, async ({ mailServer, body }) => {
+    post('api/rule-action', changing, async ({ mailServer, body }) => {
       const rules = new MailRules(mailServer, body.accountId)
       const result = await rules.save(body.action)
       if (decidesWhatFilters(body.action)) paused?.forget(rules.sets.mail)
       return result
     }),
-    read('api/automatic-replies', [], ({ mailServer, query }) =>
+    get('api/automatic-replies', [], ({ mailServer, query }) =>
       new AutomaticReplies(mailServer, query.get('accountId')).inspect(),
     ),
-    write(
+    post(
       'api/automatic-replies-save',
       [originCheck, csrf('Reconnect before changing automatic replies.'), body(REPLY_LIMIT)],
       ({ mailServer, body }) => new AutomaticReplies(mailServer, body.accountId, paused).save(body.action),

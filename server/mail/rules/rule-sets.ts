@@ -1,4 +1,4 @@
-import { type JsonObject, object, text, whole } from '../../../shared/lib/json.ts'
+import { type JsonObject, isObject, asObject, isNonEmptyString, isWholeNumber } from '../../../shared/lib/json.ts'
 import { visibleLine } from '../../../shared/lib/plain-text.ts'
 import { isBoolean, listOf, record } from '../../../shared/lib/record.ts'
 import type { RuleModel, RuleSetDetail, RuleSetItem, RuleSetList } from '../../../shared/mail/mail-rules.ts'
@@ -7,11 +7,10 @@ import { SIEVE } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { downloadBlob } from '../../jmap/download-blob.ts'
 import { isId } from '../../jmap/ids.ts'
-import { fromAnswer } from '../../jmap/joint-reads.ts'
-import { wholeList } from '../../jmap/paged-read.ts'
-import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
+import { resultReference } from '../../jmap/batched-reads.ts'
+import { readWholeList } from '../../jmap/paged-read.ts'
+import { type ReadRules, type ReadCall, readCall } from '../../jmap/read-call.ts'
 import { uploadBlob } from '../../jmap/upload-blob.ts'
-import { fillTemplate } from '../../jmap/url-template.ts'
 import { Failure } from '../../lib/failure.ts'
 import { revisionOf } from '../../lib/revision.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
@@ -47,7 +46,7 @@ type ReadModel = () => Promise<RuleModel | null>
 
 const PERMISSION = [403, 'RULE_PERMISSION', 'This account does not permit this rule change.'] as const
 const CHANGED = [409, 'RULES_CHANGED', 'Mail rules changed. Reload them before making another change.'] as const
-const area: ReadArea = {
+const readRules: ReadRules = {
   methods: { 'SieveScript/query': [SIEVE], 'SieveScript/get': [SIEVE], 'SieveScript/validate': [SIEVE] },
   readOnly: [405, 'READ_ONLY', 'This operation only reads mail rules.'],
   errors: { stateMismatch: CHANGED, forbidden: PERMISSION, accountReadOnly: PERMISSION },
@@ -63,7 +62,7 @@ export class RuleSets {
     this.mail = new ReadOnlyJmap(connection, accountId)
     if (!this.mail.offers(SIEVE))
       throw new Failure(403, 'RULES_UNAVAILABLE', 'This account does not provide mail rules.')
-    this.#call = readCall(connection, this.mail.account.id, area)
+    this.#call = readCall(connection, this.mail.account.id, readRules)
   }
 
   async inspect(): Promise<RuleSetList> {
@@ -77,13 +76,13 @@ export class RuleSets {
         calculateTotal: true,
         sort: [{ property: 'name', isAscending: true }],
       })
-      const scripts = this.#call('SieveScript/get', { ids: fromAnswer(query, '/ids'), properties: ITEM_PROPERTIES })
+      const scripts = this.#call('SieveScript/get', { ids: resultReference(query, '/ids'), properties: ITEM_PROPERTIES })
       const { ids, queryState, total } = await query
-      if (whole(total, MOST_SCRIPTS + 1)) throw tooManyScripts()
+      if (isWholeNumber(total, MOST_SCRIPTS + 1)) throw tooManyScripts()
       if (!isIdList(ids)) throw rulesChanged()
       return { ids, state: queryState, total, scripts: await scripts }
     }
-    const pages = await wholeList(readPage, { most: MOST_SCRIPTS, changed: rulesChanged, tooLong: tooManyScripts })
+    const pages = await readWholeList(readPage, { maxLength: MOST_SCRIPTS, changed: rulesChanged, tooLong: tooManyScripts })
     const { state } = await before
     if (typeof state !== 'string') throw rulesChanged()
     const items = pages.flatMap(({ ids, scripts }) => itemsOf(scripts, ids, state))
@@ -127,11 +126,14 @@ export class RuleSets {
     const program = await this.program(input, replaced)
     const { connection, account } = this.mail
     const accountId = account.id
-    const { uploadUrl } = connection.session
-    if (!uploadUrl) throw new Failure(409, 'RULE_UPLOAD_UNAVAILABLE', 'This server does not accept script uploads.')
-    const url = fillTemplate(uploadUrl, { accountId }, 'Unknown upload placeholder.')
-    const bytes = Buffer.from(program.source)
-    const stored = await uploadBlob(connection, url, { accountId, type: SIEVE_TYPE, bytes })
+    if (!connection.session.uploadUrl)
+      throw new Failure(409, 'RULE_UPLOAD_UNAVAILABLE', 'This server does not accept script uploads.')
+    const stored = await uploadBlob(connection, {
+      accountId,
+      type: SIEVE_TYPE,
+      bytes: Buffer.from(program.source),
+      urlErrorMessage: 'Unknown upload placeholder.',
+    })
     if (!stored) throw new Failure(502, 'RULE_UPLOAD_INCOMPLETE', 'The complete script upload could not be verified.')
     const { error } = await this.#call('SieveScript/validate', { blobId: stored.blobId })
     if (error !== null) throw new Failure(400, 'RULE_VALIDATION', complaint(error))
@@ -140,10 +142,10 @@ export class RuleSets {
 
   /** The Sieve text of a program that this connection may put in use. */
   async program(input: unknown, replaced?: ReadModel): Promise<Program> {
-    const given = object(input) ? input : {}
+    const given = asObject(input)
     const source = given.model ? compileRules(given.model).source : withoutMark(given.source)
     const { maxBytes, extensions } = this.#limits()
-    const valid = text(source) && source.trim() !== '' && source.isWellFormed() && !source.includes('\0')
+    const valid = isNonEmptyString(source) && source.trim() !== '' && source.isWellFormed() && !source.includes('\0')
     if (!valid || Buffer.byteLength(source) > maxBytes)
       throw new Failure(400, 'INVALID_RULE_SOURCE', 'Use valid UTF-8 Sieve within the server script size limit.')
     const managed = managedRules(source)
@@ -177,10 +179,10 @@ export class RuleSets {
   #limits(): Pick<RuleSetList, 'maxBytes' | 'maxNameBytes' | 'maxScripts' | 'extensions'> {
     const { connection, account } = this.mail
     const capability = connection.session.accountCapabilities[account.id]?.[SIEVE]
-    const { maxSizeScript, maxSizeScriptName, maxNumberScripts, sieveExtensions } = object(capability) ? capability : {}
+    const { maxSizeScript, maxSizeScriptName, maxNumberScripts, sieveExtensions } = asObject(capability)
     return {
-      maxBytes: whole(maxSizeScript, 1) ? Math.min(maxSizeScript, LONGEST_SCRIPT) : LONGEST_SCRIPT,
-      maxNameBytes: whole(maxSizeScriptName, 1) ? Math.min(maxSizeScriptName, LONGEST_NAME) : USUAL_NAME,
+      maxBytes: isWholeNumber(maxSizeScript, 1) ? Math.min(maxSizeScript, LONGEST_SCRIPT) : LONGEST_SCRIPT,
+      maxNameBytes: isWholeNumber(maxSizeScriptName, 1) ? Math.min(maxSizeScriptName, LONGEST_NAME) : USUAL_NAME,
       maxScripts: Number.isSafeInteger(maxNumberScripts) ? (maxNumberScripts as number) : null,
       extensions: Array.isArray(sieveExtensions) ? sieveExtensions.filter((name) => typeof name === 'string') : [],
     }
@@ -251,7 +253,7 @@ function withoutMark(source: unknown): unknown {
 
 /** What the mail server says of a script, fit to be shown. */
 function complaint(error: unknown): string {
-  const description = object(error) && error.description
+  const description = isObject(error) && error.description
   if (typeof description !== 'string') return 'The server rejected the script.'
   return visibleLine(description).slice(0, LONGEST_COMPLAINT)
 }

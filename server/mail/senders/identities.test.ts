@@ -5,15 +5,15 @@ import { join } from 'node:path'
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { startMailServer } from '../../../mailserver/server.ts'
 import { anna } from '../../../mailserver/test-people.ts'
-import { serviceFor } from '../../jmap/testing.ts'
-import { onBehalfOf } from '../../lib/turns.ts'
+import { connectionFor } from '../../jmap/testing.ts'
+import { runForUser } from '../../lib/concurrency.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { IdentityActions } from './identities.ts'
 import { LongSignatures } from './long-signatures.ts'
 import { validateSignatureImages } from './signature-html.ts'
 
 const mail = await startMailServer({ accounts: [anna], rateLimits: false })
-const service = await serviceFor(mail, anna)
+const service = await connectionFor(mail, anna)
 const accountId = mail.account(anna.login).id
 beforeEach(() => mail.faults.clear())
 afterAll(() => mail.close())
@@ -122,7 +122,7 @@ test('two senders that are saved in the same moment both keep their logo', async
     const { id, name, textSignature = '', htmlSignature = '' } = identities()[index]!
     const expected = { name, textSignature, htmlSignature }
     const action = { id, name, textSignature, htmlSignature: logo, expected }
-    return onBehalfOf({ server: service.server, jmap: service.session }, () =>
+    return runForUser({ server: service.server, jmap: service.session }, () =>
       new IdentityActions(service, accountId, long).save(action),
     )
   })

@@ -1,5 +1,5 @@
-import { type JsonObject, object, text } from '../../../shared/lib/json.ts'
-import { plainLine, plainText } from '../../../shared/lib/plain-text.ts'
+import { type JsonObject, isObject, isNonEmptyString } from '../../../shared/lib/json.ts'
+import { isPlainTextLine, isPlainText } from '../../../shared/lib/plain-text.ts'
 import { record } from '../../../shared/lib/record.ts'
 import type { IdentityActionResult, IdentityCreateAction, IdentityValues } from '../../../shared/mail/identities.ts'
 import type { MailAddress } from '../../../shared/mail/mail.ts'
@@ -8,9 +8,9 @@ import { SIGNATURE_HTML_LIMIT } from '../../../shared/mail/signature-images.ts'
 import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { isId } from '../../jmap/ids.ts'
-import { createObject, updateObject, type WriteWords, type Written } from '../../jmap/object-write.ts'
+import { createObject, updateObject, type WriteFailures, type WriteTarget } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
-import { inOwnTurn } from '../../lib/turns.ts'
+import { runLimitedPerUser } from '../../lib/concurrency.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { IDENTITY_PROPERTIES } from '../reading/writing-options.ts'
 import type { LongSignatures } from './long-signatures.ts'
@@ -66,11 +66,11 @@ export class IdentityActions {
       { name, email },
       {
         changed: () => changed('Sender settings changed while adding. Retry to check the current senders.'),
-        lost: () =>
+        noResponse: () =>
           uncertain(
             'Adding the sender could not be confirmed. Retry with the same name and address to check before creating another.',
           ),
-        unclear: () => uncertain('Adding the sender could not be confirmed. Retry with the same name and address.'),
+        unconfirmed: () => uncertain('Adding the sender could not be confirmed. Retry with the same name and address.'),
         rejected: () =>
           rejected('Your mail server did not authorize this sender. Add or authorize the address on the server first.'),
       },
@@ -92,7 +92,7 @@ export class IdentityActions {
       throw changed('Sender settings changed in another session. Refresh before saving.')
 
     const write = (values: JsonObject) =>
-      updateObject(this.#mail.connection, this.#written(state), id, values, saveWords)
+      updateObject(this.#mail.connection, this.#written(state), id, values, saveFailures)
     const { htmlSignature: signature } = wanted
     const long = this.#long
     try {
@@ -100,7 +100,7 @@ export class IdentityActions {
     } catch (error) {
       if (!(error instanceof SignatureRefused && signature && long)) throw error
       // One after the other: what the mail server does not have yet would be over for the next.
-      await inOwnTurn('long signatures', 1, async () => {
+      await runLimitedPerUser('long signatures', 1, async () => {
         const { identities: all = [] } = await this.#identities(null)
         const kept = all.map((identity) => String(identity.htmlSignature))
         await write({ ...wanted, htmlSignature: long.keep(this.#mail, signature, kept) })
@@ -112,12 +112,12 @@ export class IdentityActions {
   async #identities(ids: string[] | null) {
     const { list, state } = await this.#mail.call('Identity/get', { ids, properties: IDENTITY_PROPERTIES })
     return {
-      identities: Array.isArray(list) ? (list.filter(object) as JsonObject[]) : undefined,
+      identities: Array.isArray(list) ? (list.filter(isObject) as JsonObject[]) : undefined,
       state: typeof state === 'string' ? state : undefined,
     }
   }
 
-  #written(state: string): Written {
+  #written(state: string): WriteTarget {
     return { type: 'Identity', using: [MAIL, SUBMISSION], accountId: this.#mail.account.id, state }
   }
 }
@@ -133,22 +133,22 @@ class SignatureRefused extends Failure {
   }
 }
 
-const saveWords: WriteWords = {
+const saveFailures: WriteFailures = {
   changed: () => changed('Sender settings changed while saving. Refresh and try again.'),
-  lost: () => uncertain('Saving could not be confirmed. Refresh sender settings before retrying.'),
-  unclear: () => uncertain('Saving could not be confirmed. Refresh sender settings.'),
+  noResponse: () => uncertain('Saving could not be confirmed. Refresh sender settings before retrying.'),
+  unconfirmed: () => uncertain('Saving could not be confirmed. Refresh sender settings.'),
   rejected: ({ properties }) =>
     Array.isArray(properties) && properties.some((name) => name === 'textSignature' || name === 'htmlSignature')
       ? new SignatureRefused()
       : rejected('The mail server does not permit this sender change. Your text is kept here.'),
 }
 
-const isName = (value: unknown): value is string => plainLine(value, LONGEST_NAME)
-const isSignature = (value: unknown): value is string => plainText(value, LONGEST_SIGNATURE)
+const isName = (value: unknown): value is string => isPlainTextLine(value, LONGEST_NAME)
+const isSignature = (value: unknown): value is string => isPlainText(value, LONGEST_SIGNATURE)
 
 const isNewIdentity = record<IdentityCreateAction>({
   name: isName,
-  email: (value): value is string => text(value) && identityAllows({ email: value }, value),
+  email: (value): value is string => isNonEmptyString(value) && identityAllows({ email: value }, value),
 })
 
 /** What every change names; the other fields are checked in words of their own. */
@@ -156,13 +156,13 @@ type GivenChange = JsonObject & { id: string; name: string; textSignature: strin
 
 function isIdentityChange(input: unknown): input is GivenChange {
   return (
-    object(input) &&
+    isObject(input) &&
     isId(input.id) &&
     isName(input.name) &&
     isSignature(input.textSignature) &&
-    object(input.expected) &&
+    isObject(input.expected) &&
     // A stored name may have a line break, which the change then takes out.
-    plainText(input.expected.name, LONGEST_NAME) &&
+    isPlainText(input.expected.name, LONGEST_NAME) &&
     isSignature(input.expected.textSignature)
   )
 }
@@ -173,7 +173,7 @@ function identityChange(input: unknown): { id: string; wanted: JsonObject & Iden
   const { id, name, textSignature, htmlSignature, expected } = input
   const wanted: JsonObject & IdentityValues = { name: name.trim(), textSignature: unixLines(textSignature) }
   if (Object.hasOwn(input, 'htmlSignature')) {
-    if (!plainText(htmlSignature, SIGNATURE_HTML_LIMIT) || !plainText(expected.htmlSignature, SIGNATURE_HTML_LIMIT))
+    if (!isPlainText(htmlSignature, SIGNATURE_HTML_LIMIT) || !isPlainText(expected.htmlSignature, SIGNATURE_HTML_LIMIT))
       throw invalid('Reload the existing formatted signature before editing. Keep it under 512 KiB.')
     validateSignatureImages(htmlSignature)
     wanted.htmlSignature = unixLines(htmlSignature)
@@ -193,8 +193,8 @@ function addresses(value: unknown): MailAddress[] | null {
   if (!Array.isArray(list) || list.length > MOST_ADDRESSES)
     throw invalid('Use at most 100 valid addresses for Reply-To and Bcc.')
   const checked = list.map((entry: unknown) => {
-    const named = object(entry) && (entry.name ?? '')
-    if (!object(entry) || !validAddress(entry.email) || !plainLine(named, LONGEST_NAME))
+    const named = isObject(entry) && (entry.name ?? '')
+    if (!isObject(entry) || !validAddress(entry.email) || !isPlainTextLine(named, LONGEST_NAME))
       throw invalid('Check the Reply-To and Bcc addresses.')
     return { name: named || null, email: entry.email }
   })

@@ -1,5 +1,5 @@
 import { body, csrf, largeBody, originCheck } from '../../http/guards.ts'
-import { type Route, read, write } from '../../http/route.ts'
+import { type Route, get, post } from '../../http/route.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { IdentityActions } from './identities.ts'
 import type { LongSignatures } from './long-signatures.ts'
@@ -10,7 +10,7 @@ const SIGNATURE_LIMIT = 2_097_152
 
 export function identityRoutes(long: LongSignatures | undefined): Route[] {
   return [
-    read('api/writing-options', [], async ({ mailServer, query }) => {
+    get('api/writing-options', [], async ({ mailServer, query }) => {
       const mail = new ReadOnlyJmap(mailServer, query.get('accountId'))
       const options = await mail.writingOptions()
       const identities = options.identities.map((identity) => {
@@ -19,10 +19,10 @@ export function identityRoutes(long: LongSignatures | undefined): Route[] {
       })
       return { ...options, identities }
     }),
-    write('api/identity-create', [originCheck, connected, body()], ({ mailServer, body }) =>
+    post('api/identity-create', [originCheck, connected, body()], ({ mailServer, body }) =>
       new IdentityActions(mailServer, body.accountId).create(body.action),
     ),
-    write('api/identity-save', [originCheck, connected, ...largeBody(SIGNATURE_LIMIT)], ({ mailServer, body }) =>
+    post('api/identity-save', [originCheck, connected, ...largeBody(SIGNATURE_LIMIT)], ({ mailServer, body }) =>
       new IdentityActions(mailServer, body.accountId, long).save(body.action),
     ),
   ]

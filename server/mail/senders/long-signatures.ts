@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto'
 import sanitizeHtml, { type IOptions } from 'sanitize-html'
-import { object } from '../../../shared/lib/json.ts'
+import { isObject } from '../../../shared/lib/json.ts'
 import { listOf, record } from '../../../shared/lib/record.ts'
 import { RICH_ATTRIBUTE_NAMES, RICH_TAGS } from '../../../shared/lib/rich-text.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -34,11 +34,11 @@ export class LongSignatures {
       new Failure(503, 'SIGNATURE_STORAGE', 'This formatted signature could not be saved. Your text is kept here.')
     this.#files = new ScopeFiles(directory, key, {
       label: 'signatures-v1',
-      largestText: LARGEST_FILE,
-      largestFile: LARGEST_FILE,
-      accept: (content) =>
-        object(content) && isLibrary(content.signatures) ? { signatures: content.signatures } : undefined,
-      badScope: storage,
+      maxTextBytes: LARGEST_FILE,
+      maxFileBytes: LARGEST_FILE,
+      parse: (content) =>
+        isObject(content) && isLibrary(content.signatures) ? { signatures: content.signatures } : undefined,
+      invalidScope: storage,
       unreadable: storage,
       tooLarge: () =>
         new Failure(

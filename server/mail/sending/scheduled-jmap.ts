@@ -1,13 +1,13 @@
-import { type JsonObject, object, text, whole } from '../../../shared/lib/json.ts'
+import { type JsonObject, isObject, asObject, isNonEmptyString, isWholeNumber } from '../../../shared/lib/json.ts'
 import type { ScheduledCancelResult, ScheduledItem, ScheduledPage } from '../../../shared/mail/drafts.ts'
 import type { MailAddress } from '../../../shared/mail/mail.ts'
 import { SEND_CANCELED } from '../../../shared/mail/mail-tags.ts'
-import { foundObject } from '../../jmap/answers.ts'
+import { objectIn } from '../../jmap/responses.ts'
 import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { isId } from '../../jmap/ids.ts'
-import { fromAnswer, underWay } from '../../jmap/joint-reads.ts'
-import { type Confirmed, updateObject } from '../../jmap/object-write.ts'
+import { resultReference, awaitLater } from '../../jmap/batched-reads.ts'
+import { type WriteResult, updateObject } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import type { DraftJmap, RevisionMarks } from '../drafts/draft-jmap.ts'
 import { draftIdHeader } from '../drafts/stored-draft.ts'
@@ -48,7 +48,7 @@ export class ScheduledJmap {
   }
 
   async list({ status = 'pending', position = 0, queryState }: ScheduledListOptions = {}): Promise<ScheduledPage> {
-    if (!LISTED.includes(status) || !whole(position, 0, LONGEST_LIST))
+    if (!LISTED.includes(status) || !isWholeNumber(position, 0, LONGEST_LIST))
       throw new Failure(400, 'INVALID_QUEUE', 'Choose a valid scheduled-message page.')
 
     const { mail } = this.#drafts
@@ -60,11 +60,11 @@ export class ScheduledJmap {
       calculateTotal: true,
     })
     const submissions = this.#submissions.call('EmailSubmission/get', {
-      ids: fromAnswer(query, '/ids'),
+      ids: resultReference(query, '/ids'),
       properties: SUBMISSION_PROPERTIES,
     })
     const messages = mail.call('Email/get', {
-      ids: fromAnswer(submissions, '/list/*/emailId'),
+      ids: resultReference(submissions, '/list/*/emailId'),
       properties: ['id', 'subject', 'to', draftIdHeader],
     })
 
@@ -77,11 +77,11 @@ export class ScheduledJmap {
     const { list } = await submissions
     const { list: emails } = await messages
     if (!Array.isArray(list) || !Array.isArray(emails)) throw cancelUncertain()
-    const byId = new Map(emails.filter(object).map((email) => [email.id, email]))
+    const byId = new Map(emails.filter(isObject).map((email) => [email.id, email]))
     const next = position + ids.length
-    const more = ids.length === limit && (!whole(total) || next < total)
+    const more = ids.length === limit && (!isWholeNumber(total) || next < total)
     return {
-      items: list.filter(object).map((submission) => scheduledItem(submission, byId.get(submission.emailId))),
+      items: list.filter(isObject).map((submission) => scheduledItem(submission, byId.get(submission.emailId))),
       queryState: page.queryState,
       nextPosition: more ? next : null,
     }
@@ -89,7 +89,7 @@ export class ScheduledJmap {
 
   /** Cancels a delivery and brings its draft back. May be repeated until it says that the draft is restored. */
   async cancel(input: unknown): Promise<ScheduledCancelResult> {
-    const { id, emailId, draftId, sendAt }: JsonObject = object(input) ? input : {}
+    const { id, emailId, draftId, sendAt }: JsonObject = asObject(input)
     if (!isId(id) || typeof sendAt !== 'string' || Number.isNaN(Date.parse(sendAt)))
       throw new Failure(400, 'INVALID_SCHEDULE', 'Choose a scheduled message and refresh before cancelling.')
     const email = await this.#submissions.owned(emailId, draftId)
@@ -117,17 +117,17 @@ export class ScheduledJmap {
     return { ...canceled, restoredDraft: false, warning: `Delivery was canceled. ${NOT_RESTORED[restored]}` }
   }
 
-  #cancelSubmission(id: string, state: string): Promise<Confirmed> {
+  #cancelSubmission(id: string, state: string): Promise<WriteResult> {
     const { connection, account } = this.#drafts.mail
     const written = { type: 'EmailSubmission', using: [MAIL, SUBMISSION], accountId: account.id, state }
-    const words = { changed: cancelUncertain, lost: cancelUncertain, rejected: cancelUncertain }
-    return updateObject(connection, written, id, { undoStatus: 'canceled' }, words)
+    const failures = { changed: cancelUncertain, noResponse: cancelUncertain, rejected: cancelUncertain }
+    return updateObject(connection, written, id, { undoStatus: 'canceled' }, failures)
   }
 
   /** The submission that the user was shown; another one, or one for another time, is not touched. */
   async #submission({ id, emailId, sendAt }: CancelTarget) {
     const answer = await this.#submissions.call('EmailSubmission/get', { ids: [id], properties: SUBMISSION_PROPERTIES })
-    const found = foundObject(answer, id)
+    const found = objectIn(answer, id)
     const { state } = answer
     if (found?.emailId !== emailId || found.sendAt !== sendAt || typeof state !== 'string') throw cancelUncertain()
     return { undoStatus: found.undoStatus, state }
@@ -135,7 +135,7 @@ export class ScheduledJmap {
 
   /** Makes the message of a canceled delivery a draft again, where nothing stands against it. */
   async #restore(id: string, draftId: string): Promise<'restored' | keyof typeof NOT_RESTORED> {
-    const marks = underWay(this.#marks(id, draftId))
+    const marks = awaitLater(this.#marks(id, draftId))
     // Wherever it was put meanwhile, the trash included, it comes back from there.
     const drafts = returnFolder(await this.#drafts.mail.writingOptions())
     let now = await marks
@@ -170,7 +170,7 @@ function scheduledItem(submission: JsonObject, email: JsonObject = {}): Schedule
     emailId: String(submission.emailId),
     sendAt: String(submission.sendAt),
     status: submission.undoStatus as ScheduledItem['status'],
-    subject: text(email.subject) ? email.subject : '(No subject)',
+    subject: isNonEmptyString(email.subject) ? email.subject : '(No subject)',
     to: Array.isArray(email.to) ? (email.to as MailAddress[]) : [],
     ...(editable && { draftId }),
     editable,

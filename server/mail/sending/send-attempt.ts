@@ -1,5 +1,5 @@
-import { type JsonObject, object, text } from '../../../shared/lib/json.ts'
-import { outcomeOf } from '../../jmap/answers.ts'
+import { type JsonObject, isObject, asObject, isNonEmptyString } from '../../../shared/lib/json.ts'
+import { outcomeOf } from '../../jmap/responses.ts'
 import { methodOutcome } from '../../jmap/method-call.ts'
 import { Failure } from '../../lib/failure.ts'
 
@@ -32,25 +32,25 @@ export function attempted(responses: unknown[], accountId: string, emailId: stri
   const outcome = methodOutcome(responses, 'EmailSubmission/set', accountId, SUBMISSION_CALL)
   if (outcome.kind === 'error' && REFUSALS.includes(outcome.type))
     return { kind: 'rejected', error: { type: outcome.type } }
-  if (outcome.kind !== 'answer') return { kind: 'unknown' }
+  if (outcome.kind !== 'response') return { kind: 'unknown' }
   const created = outcomeOf(outcome.args, 'created', SEND)?.value
-  if (object(created) && text(created.id))
+  if (isObject(created) && isNonEmptyString(created.id))
     return { kind: 'submitted', id: created.id, filed: filedAsSent(responses, accountId, emailId) }
   const refusal = outcomeOf(outcome.args, 'notCreated', SEND)
   if (!refusal) return { kind: 'unknown' }
-  return { kind: 'rejected', error: object(refusal.value) ? refusal.value : {} }
+  return { kind: 'rejected', error: asObject(refusal.value) }
 }
 
 /** The update that follows a submission is answered under the same call id, after it. */
 function filedAsSent(responses: unknown[], accountId: string, emailId: string): boolean {
   const updates = responses.filter((response) => Array.isArray(response) && response[0] === 'Email/set')
   const update = methodOutcome(updates, 'Email/set', accountId, SUBMISSION_CALL)
-  return update.kind === 'answer' && outcomeOf(update.args, 'updated', emailId) !== undefined
+  return update.kind === 'response' && outcomeOf(update.args, 'updated', emailId) !== undefined
 }
 
 /** Whether the mail server refused the whole request or never got it, so that nothing in it was done. */
 export function turnedAway(error: unknown): boolean {
   if (!(error instanceof Failure)) return false
-  const { status, upstreamStatus = 0, unreached = false } = error
+  const { status, upstreamStatus = 0, isUnreachable: unreached = false } = error
   return unreached || status === 401 || status === 429 || (upstreamStatus >= 400 && upstreamStatus < 500)
 }

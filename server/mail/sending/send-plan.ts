@@ -1,5 +1,5 @@
-import { type JsonObject, text } from '../../../shared/lib/json.ts'
-import { pointer } from '../../../shared/lib/json-pointer.ts'
+import { type JsonObject, isNonEmptyString } from '../../../shared/lib/json.ts'
+import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 import type { DeliveryOptions } from '../../../shared/mail/delivery.ts'
 import type { WritingOptions } from '../../../shared/mail/mail.ts'
 import type { ServerEntry } from '../../config-types.ts'
@@ -25,7 +25,7 @@ interface SendingAccount {
 export function holdUntil(sendAt: unknown, { session, accountId }: SendingAccount, now: number): string {
   const limit = delayedSendLimit(session, accountId)
   if (!limit) throw new Failure(403, 'SCHEDULING_UNAVAILABLE', 'This connection does not support scheduled sending.')
-  const time = text(sendAt) && UTC_TIME.test(sendAt) ? Date.parse(sendAt) : Number.NaN
+  const time = isNonEmptyString(sendAt) && UTC_TIME.test(sendAt) ? Date.parse(sendAt) : Number.NaN
   const given = String(sendAt).slice(0, TO_THE_SECOND)
   // Days that do not exist are read as the days after them.
   const exists = !Number.isNaN(time) && new Date(time).toISOString().startsWith(given)
@@ -71,8 +71,8 @@ export function sendPlan(
       },
     },
     filing: {
-      [`mailboxIds/${pointer(folder.id)}`]: null,
-      [`mailboxIds/${pointer(options.sentMailbox.id)}`]: true,
+      [`mailboxIds/${escapePointer(folder.id)}`]: null,
+      [`mailboxIds/${escapePointer(options.sentMailbox.id)}`]: true,
       'keywords/$draft': null,
     },
   }

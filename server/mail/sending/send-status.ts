@@ -1,4 +1,4 @@
-import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
+import { type JsonObject, isObject, asObject, trueKeys } from '../../../shared/lib/json.ts'
 import type { RefusedRecipient, SendStatus } from '../../../shared/mail/drafts.ts'
 import { SEND_CANCELED, SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
 import { refusedRecipientsText } from '../../../shared/mail/refused-recipients.ts'
@@ -69,15 +69,15 @@ export function submittedStatus(email: JsonObject, submission: JsonObject, now: 
 
 /** Whom the mail server did not take the message for. One that keeps no `deliveryStatus` has refused nobody. */
 function refusedRecipients({ deliveryStatus }: JsonObject): RefusedRecipient[] {
-  return Object.entries(object(deliveryStatus) ? deliveryStatus : {}).flatMap(([email, status]) => {
-    if (!object(status) || status.delivered !== 'no') return []
+  return Object.entries(asObject(deliveryStatus)).flatMap(([email, status]) => {
+    if (!isObject(status) || status.delivered !== 'no') return []
     return { email, reason: typeof status.smtpReply === 'string' ? status.smtpReply : '' }
   })
 }
 
 function recipientCount({ deliveryStatus, envelope }: JsonObject): number {
-  const named = object(envelope) && Array.isArray(envelope.rcptTo) ? envelope.rcptTo.length : 0
-  return Math.max(named, object(deliveryStatus) ? Object.keys(deliveryStatus).length : 0)
+  const named = isObject(envelope) && Array.isArray(envelope.rcptTo) ? envelope.rcptTo.length : 0
+  return Math.max(named, isObject(deliveryStatus) ? Object.keys(deliveryStatus).length : 0)
 }
 
 /** Why the mail server refused to take a message (RFC 8621, section 7.5). */

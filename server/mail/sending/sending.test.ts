@@ -9,7 +9,7 @@ import type { DraftSaveInput, ScheduledItem } from '../../../shared/mail/drafts.
 import { NOT_REACHED } from '../../bridge/sending/submissions.ts'
 import type { ServerEntry } from '../../config-types.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
-import { changedConnection, serviceFor } from '../../jmap/testing.ts'
+import { withChanges, connectionFor } from '../../jmap/testing.ts'
 import { DraftJmap } from '../drafts/draft-jmap.ts'
 import { MailActions } from '../organising/mail-actions.ts'
 import { ScheduledJmap } from './scheduled-jmap.ts'
@@ -17,13 +17,13 @@ import { SubmissionJmap, sendStatus } from './submission-jmap.ts'
 
 const HOUR = 3_600_000
 const mail = await startMailServer({ accounts: [anna, ben], rateLimits: false })
-const service = await serviceFor(mail, anna)
+const service = await connectionFor(mail, anna)
 const accountId = mail.account(anna.login).id
 beforeEach(() => mail.faults.clear())
 afterAll(() => mail.close())
 
 function sender(settings: Partial<ServerEntry> = {}): SubmissionJmap {
-  return new SubmissionJmap(changedConnection(service, { settings }), accountId)
+  return new SubmissionJmap(withChanges(service, { settings }), accountId)
 }
 
 const drafts = () => new DraftJmap(service, accountId)
@@ -107,7 +107,7 @@ describe('sending', () => {
       happened = true
       return happening(() => fetch(url, init))
     }
-    const around = new SubmissionJmap(changedConnection(service, { fetcher }), accountId)
+    const around = new SubmissionJmap(withChanges(service, { fetcher }), accountId)
     return (draft: { id: string; draftId: string }) => around.send(draft, mail.clock.now())
   }
 
@@ -117,7 +117,7 @@ describe('sending', () => {
       const response = await fetch(url, init)
       return new Response((await response.text()).replace('"undoStatus":"final"', '"undoStatus":"pending"'), response)
     }
-    const sending = new SubmissionJmap(changedConnection(service, { fetcher }), accountId)
+    const sending = new SubmissionJmap(withChanges(service, { fetcher }), accountId)
     const draft = await saved()
     expect(await sending.send(draft, mail.clock.now())).toMatchObject({ status: 'accepted' })
   })
@@ -168,7 +168,7 @@ describe('sending', () => {
       isAway ||= String(init.body).includes('EmailSubmission/set')
       return isAway ? refused() : fetch(url, init)
     }
-    const sending = new SubmissionJmap(changedConnection(service, { fetcher }), accountId)
+    const sending = new SubmissionJmap(withChanges(service, { fetcher }), accountId)
     await expect(sending.send(draft, mail.clock.now())).rejects.toMatchObject({ code: 'SEND_UNCERTAIN' })
     expect(await status(draft)).toEqual({ status: 'not-started' })
     await send(draft)
@@ -243,7 +243,7 @@ describe('sending', () => {
   test.each([99, 98])('says what cannot be marked in an account with %i tags', async (count) => {
     const full = { login: 'full@tavro.test', password: 'tavro', displayName: 'Full' }
     const other = await startMailServer({ accounts: [full], rateLimits: false })
-    const [account, connection] = [other.account(full.login), await serviceFor(other, full)]
+    const [account, connection] = [other.account(full.login), await connectionFor(other, full)]
     const { messages, id: accountId } = account
     const message = messages.get(other.deliver(full.login, 'Subject: Tagged\r\n\r\nFrogs').id)!
     messages.update(message, message.mailboxIds, new Set(Array.from({ length: count }, (_, index) => `tag${index}`)))
@@ -295,7 +295,7 @@ describe('sending', () => {
   test('is refused where somebody shares all mail but not the right to send it', async () => {
     const owner = mail.account(ben.login)
     for (const { shareWith } of owner.mailboxes.all()) shareWith.set(accountId, allRights(MAILBOX_RIGHTS))
-    const guest = new SubmissionJmap(await serviceFor(mail, anna), owner.id)
+    const guest = new SubmissionJmap(await connectionFor(mail, anna), owner.id)
     const draftId = randomUUID()
     const { id } = mail.deliver(ben.login, `X-Tavro-Draft-Id: ${draftId}\r\n\r\nFrogs`, 'Drafts')
     await expect(guest.send({ id, draftId })).rejects.toMatchObject({ code: 'SENDING_DISABLED' })

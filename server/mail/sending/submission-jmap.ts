@@ -1,11 +1,12 @@
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import { type JsonObject, asObject } from '../../../shared/lib/json.ts'
 import type { SendStatus } from '../../../shared/mail/drafts.ts'
 import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
 import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { underWay } from '../../jmap/joint-reads.ts'
+import { awaitLater } from '../../jmap/batched-reads.ts'
 import { callMethod, postMethods } from '../../jmap/method-call.ts'
-import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { ExpiringCache } from '../../lib/expiring-cache.ts'
+import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { Failure } from '../../lib/failure.ts'
 import { dateAhead } from '../drafts/draft-input.ts'
 import { type DraftJmap, filesTimeout } from '../drafts/draft-jmap.ts'
@@ -39,7 +40,7 @@ const OVERTAKEN = ['DRAFT_CHANGED', 'UNSUPPORTED_DRAFT']
 const MOST_NOTED = 100
 const TURNED_AWAY = 'The mail server takes no messages just now. Nothing was sent. Try again later.'
 /** Drafts that stay reserved although nothing was submitted, since the mail server could not be told. */
-const unsubmitted = perSignIn(() => new ShortMemory<true>({ most: MOST_NOTED }))
+const unsubmitted = perSignIn(() => new ExpiringCache<true>({ maxSize: MOST_NOTED }))
 
 type Revision = Pick<StoredDraft, 'id' | 'draftId'>
 
@@ -69,14 +70,14 @@ export class SubmissionJmap {
   }
 
   async send(input: unknown, now = Date.now()): Promise<SendStatus> {
-    const request: JsonObject = object(input) ? input : {}
+    const request: JsonObject = asObject(input)
     checkDraft(request.id, request.draftId)
     await this.#drafts.removeReplaced(String(request.draftId), request.id)
     let refusal: Failure | undefined
     for (let tries = 0; ; tries++) {
       // Also after a refusal: the draft may have changed because another tab or computer is sending it.
-      const reading = underWay(this.status(request.id, request.draftId, now))
-      const ready = underWay(this.#ready(request, now))
+      const reading = awaitLater(this.status(request.id, request.draftId, now))
+      const ready = awaitLater(this.#ready(request, now))
       const stands = await reading
       if (stands.status === 'unknown') throw sendUncertain()
       if (stands.status !== 'not-started') return stands
@@ -126,8 +127,8 @@ export class SubmissionJmap {
     const sender = { server: connection.server, session: connection.session, accountId: account.id }
     const heldUntil = sendAt === undefined ? undefined : holdUntil(sendAt, sender, now)
     const reading = {
-      options: underWay(this.#drafts.mail.writingOptions()),
-      revisions: underWay(draftRevisions(this.#drafts.mail, String(draftId))),
+      options: awaitLater(this.#drafts.mail.writingOptions()),
+      revisions: awaitLater(draftRevisions(this.#drafts.mail, String(draftId))),
     }
     const { email: draft } = await this.#drafts.record(id)
     if (draft.keywords.includes(SEND_PENDING)) throw sendUncertain()
@@ -146,8 +147,8 @@ export class SubmissionJmap {
 
   /** Mail has changed since: the state at which a draft is still the only revision, and nobody sends it. */
   async #stateToReserveAt({ id, draftId }: Revision): Promise<string | undefined> {
-    const revisions = underWay(draftRevisions(this.#drafts.mail, draftId))
-    const marks = underWay(this.#drafts.marks(id, draftId))
+    const revisions = awaitLater(draftRevisions(this.#drafts.mail, draftId))
+    const marks = awaitLater(this.#drafts.marks(id, draftId))
     const { ids, state } = await revisions
     const isFree = isOnly(id, ids) && (await marks)?.keywords.includes(SEND_PENDING) === false
     return isFree ? state : undefined
@@ -175,7 +176,7 @@ export class SubmissionJmap {
     throw sendUncertain()
   }
 
-  get #unsubmitted(): ShortMemory<true> {
+  get #unsubmitted(): ExpiringCache<true> {
     return unsubmitted(this.#drafts.mail.connection.session)
   }
 
@@ -249,9 +250,9 @@ export class SubmissionJmap {
   async #takenBack({ id, draftId }: Revision, { refused }: Undeliverable, now: number): Promise<SendStatus> {
     for (let tries = 0; tries < MOST_RETURNS; tries++) {
       const reading = {
-        marks: underWay(this.#drafts.marks(id, draftId)),
-        standing: underWay(this.#submissions.status(id, draftId, now)),
-        options: underWay(this.#drafts.mail.writingOptions()),
+        marks: awaitLater(this.#drafts.marks(id, draftId)),
+        standing: awaitLater(this.#submissions.status(id, draftId, now)),
+        options: awaitLater(this.#drafts.mail.writingOptions()),
       }
       try {
         const marks = await reading.marks

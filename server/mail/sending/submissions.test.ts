@@ -20,7 +20,7 @@ test('a letter that another computer has sent is found at providers that find no
   const submit = () => Promise.reject(new Error('Nothing is sent here.'))
   const { fetcher } = createBridge(
     { servers: [server] },
-    { now: Date.now, fetcher: fetch, connect: () => ({ mailbox, submit }) },
+    { now: Date.now, fetcher: fetch, createClients: () => ({ mailbox, submit }) },
   )
   const authorization = basicAuthorization('ada@tavro.test', 'x')
   const session = await (await fetcher(server.sessionUrl, { headers: { authorization } })).json()

@@ -1,11 +1,11 @@
-import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
+import { type JsonObject, isObject, trueKeys } from '../../../shared/lib/json.ts'
 import type { SendStatus } from '../../../shared/mail/drafts.ts'
 import { SEND_CANCELED, SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
 import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { isId } from '../../jmap/ids.ts'
-import { fromAnswer } from '../../jmap/joint-reads.ts'
-import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
+import { resultReference } from '../../jmap/batched-reads.ts'
+import { type ReadRules, type ReadCall, readCall } from '../../jmap/read-call.ts'
 import { Failure } from '../../lib/failure.ts'
 import { deliveryHeader, receiptHeader } from '../drafts/delivery-options.ts'
 import { DraftJmap } from '../drafts/draft-jmap.ts'
@@ -36,7 +36,7 @@ const STATE_PROPERTIES = [
 ]
 const STATUS_PROPERTIES = ['id', 'emailId', 'undoStatus', 'deliveryStatus', 'sendAt', 'envelope']
 
-const area: ReadArea = {
+const readRules: ReadRules = {
   methods: { 'EmailSubmission/query': [MAIL, SUBMISSION], 'EmailSubmission/get': [MAIL, SUBMISSION] },
   readOnly: [405, 'METHOD_NOT_ALLOWED', 'Submission operation unavailable.'],
   // Somebody else's mail may be shared with all but its sending.
@@ -61,7 +61,7 @@ export class Submissions {
     this.#mail = new ReadOnlyJmap(connection, accountId)
     if (!this.#mail.offers(SUBMISSION))
       throw new Failure(403, 'SUBMISSION_UNAVAILABLE', 'Submission status is unavailable for this account.')
-    this.call = readCall(connection, this.#mail.account.id, area)
+    this.call = readCall(connection, this.#mail.account.id, readRules)
   }
 
   /** The message of a draft, wherever it is kept by now. */
@@ -78,7 +78,7 @@ export class Submissions {
     const message = this.owned(id, draftId)
     const query = this.call('EmailSubmission/query', { filter: { emailIds: [id] }, limit: 2 })
     const submissions = this.call('EmailSubmission/get', {
-      ids: fromAnswer(query, '/ids'),
+      ids: resultReference(query, '/ids'),
       properties: STATUS_PROPERTIES,
     })
     const email = await message.catch((error: Failure) => error)
@@ -87,7 +87,7 @@ export class Submissions {
     if (!Array.isArray(ids)) throw sendUncertain()
     if (ids.length === 0) return (await this.#filedAsSent(email)) ?? this.#unsubmitted(draftId, email, now)
     const { list } = await submissions
-    const all = Array.isArray(list) ? list.filter(object).filter(({ emailId }) => emailId === id) : []
+    const all = Array.isArray(list) ? list.filter(isObject).filter(({ emailId }) => emailId === id) : []
     const standings = all.map((submission) => submittedStatus(email, submission, now))
     // One that reached nobody may still be there when the message has been sent again.
     const standing = standings.find(({ status }) => status !== 'undeliverable') ?? standings[0]
@@ -99,12 +99,12 @@ export class Submissions {
   async scheduled(emailIds: string[], now: number): Promise<string[]> {
     const query = this.call('EmailSubmission/query', { filter: { emailIds, undoStatus: 'pending' } })
     const submissions = this.call('EmailSubmission/get', {
-      ids: fromAnswer(query, '/ids'),
+      ids: resultReference(query, '/ids'),
       properties: ['id', 'emailId', 'sendAt'],
     })
     const { list } = await submissions
     if (!Array.isArray(list)) throw sendUncertain()
-    const waiting = list.filter(object).filter(({ sendAt }) => Date.parse(String(sendAt)) > now)
+    const waiting = list.filter(isObject).filter(({ sendAt }) => Date.parse(String(sendAt)) > now)
     return emailIds.filter((id) => waiting.some(({ emailId }) => emailId === id))
   }
 
@@ -141,9 +141,9 @@ export class Submissions {
     const limit = Math.min(NEWEST, this.#mail.connection.session.batchSize)
     const sort = [{ property: 'receivedAt', isAscending: false }]
     const query = this.#mail.call('Email/query', { filter, sort, limit })
-    const found = this.#mail.call('Email/get', { ids: fromAnswer(query, '/ids'), properties: STATE_PROPERTIES })
+    const found = this.#mail.call('Email/get', { ids: resultReference(query, '/ids'), properties: STATE_PROPERTIES })
     const { list } = await found.catch((): JsonObject => ({}))
-    const emails = Array.isArray(list) ? list.filter(object) : []
+    const emails = Array.isArray(list) ? list.filter(isObject) : []
     return emails.some((email) => email[draftIdHeader] === draftId && !trueKeys(email.keywords).includes('$draft'))
   }
 

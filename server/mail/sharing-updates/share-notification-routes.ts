@@ -1,21 +1,21 @@
 import { body, csrf, originCheck } from '../../http/guards.ts'
-import { type Route, read, write } from '../../http/route.ts'
+import { type Route, get, post } from '../../http/route.ts'
 import { ShareNotifications } from './share-notifications.ts'
 
 /** One notice can stand for those of thousands of files. */
 const DISMISSAL_LIMIT = 524_288
 
 export const shareNotificationRoutes: Route[] = [
-  read('api/share-notification-status', [], ({ mailServer, query }) =>
+  get('api/share-notification-status', [], ({ mailServer, query }) =>
     new ShareNotifications(mailServer, query.get('accountId')).status(),
   ),
-  read('api/share-notifications', [], ({ mailServer, query }) =>
+  get('api/share-notifications', [], ({ mailServer, query }) =>
     new ShareNotifications(mailServer, query.get('accountId')).list(
       Number(query.get('position') ?? 0),
       query.get('queryState') ?? undefined,
     ),
   ),
-  write(
+  post(
     'api/share-notification-dismiss',
     [originCheck, csrf('Reconnect before dismissing sharing updates.'), body(DISMISSAL_LIMIT)],
     ({ mailServer, body }) => new ShareNotifications(mailServer, body.accountId).dismiss(body.action),

@@ -4,7 +4,7 @@ import { startMailServer } from '../../../mailserver/server.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { FILES } from '../../jmap/capabilities.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
-import { changedConnection, serviceFor } from '../../jmap/testing.ts'
+import { withChanges, connectionFor } from '../../jmap/testing.ts'
 import { ShareNotifications } from './share-notifications.ts'
 
 const [anna, ben] = ['anna', 'ben'].map((name) => ({
@@ -27,7 +27,7 @@ beforeEach(() => {
 const folder = (path: string) => mail.account(anna!.login).mailboxAt(path).id
 const share = (path: string, rights: JsonObject | null) =>
   owner.call('Mailbox/set', { update: { [folder(path)]: { [`shareWith/${bensId}`]: rights } } })
-const notices = async () => new ShareNotifications(await serviceFor(mail, ben!), bensId)
+const notices = async () => new ShareNotifications(await connectionFor(mail, ben!), bensId)
 
 /** Ben's way to the mail server, with what one method answers changed. */
 async function altered(method: string, change: (answer: JsonObject) => JsonObject): Promise<ShareNotifications> {
@@ -41,14 +41,14 @@ async function altered(method: string, change: (answer: JsonObject) => JsonObjec
     ])
     return Response.json({ ...body, methodResponses })
   }
-  return new ShareNotifications(changedConnection(await serviceFor(mail, ben!), { fetcher }), bensId)
+  return new ShareNotifications(withChanges(await connectionFor(mail, ben!), { fetcher }), bensId)
 }
 
 test('a shared folder is told by its name, also when it can no longer be read, and dismissed once', async () => {
   expect(await (await notices()).status()).toEqual({ available: false })
   expect((await (await notices()).list(0, undefined)).items).toEqual([])
   await share('Recipes', { mayReadItems: true })
-  const connection = await serviceFor(mail, ben!)
+  const connection = await connectionFor(mail, ben!)
   const updates = () => new ShareNotifications(connection, bensId)
   expect(await updates().status()).toEqual({ available: true, newest: expect.any(String) })
   const page = await updates().list(0, undefined)
@@ -101,7 +101,7 @@ test('a long list is read page by page to its end, as long as it stays the same'
   const first = await updates.list(0, undefined)
   expect(first.items).toHaveLength(25)
   expect(first.nextPosition).toBe(25)
-  // The real mail server answers so behind the last one.
+  // Stalwart answers so behind the last one.
   const last = await altered('ShareNotification/query', (answer) => ({ ...answer, position: 0 }))
   expect(await last.list(25, first.queryState)).toMatchObject({ items: [], nextPosition: null })
   await share('Trips', null)
@@ -153,7 +153,7 @@ test.each([
 })
 
 test('an account that may only be read keeps its notices', async () => {
-  const connection = await serviceFor(mail, ben!)
+  const connection = await connectionFor(mail, ben!)
   connection.session.principalAccounts.find(({ id }) => id === bensId)!.readOnly = true
   const updates = new ShareNotifications(connection, bensId)
   expect(await updates.list(0, undefined)).toMatchObject({ canDismiss: false })

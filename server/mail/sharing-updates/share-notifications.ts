@@ -6,18 +6,18 @@ import type {
   ShareNoticePage,
 } from '../../../shared/accounts/share-notices.ts'
 import type { ShareRights } from '../../../shared/accounts/sharing.ts'
-import { type JsonObject, line, object, whole } from '../../../shared/lib/json.ts'
+import { type JsonObject, isNonEmptyLine, isObject, isWholeNumber } from '../../../shared/lib/json.ts'
 import { type Check, exactRecord, isBoolean, listOf, nullable, record } from '../../../shared/lib/record.ts'
-import { granted } from '../../jmap/access-lists.ts'
-import { inOrder, outcomeOf } from '../../jmap/answers.ts'
+import { grantedRights } from '../../jmap/access-lists.ts'
+import { orderByIds, outcomeOf } from '../../jmap/responses.ts'
 import { PRINCIPALS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
 import { guardedWrite } from '../../jmap/guarded-write.ts'
 import { batches } from '../../jmap/ids.ts'
-import { fromAnswer } from '../../jmap/joint-reads.ts'
-import { mostObjects } from '../../jmap/limits.ts'
-import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
+import { resultReference } from '../../jmap/batched-reads.ts'
+import { maxObjectsPerCall } from '../../jmap/limits.ts'
+import { type ReadRules, type ReadCall, readCall } from '../../jmap/read-call.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision, revisionOf } from '../../lib/revision.ts'
 import { withNames } from './shared-names.ts'
@@ -48,7 +48,7 @@ const INVALID = [
   'The server returned invalid sharing updates. Refresh to try again.',
 ] as const
 
-const area: ReadArea = {
+const readRules: ReadRules = {
   methods: {
     'ShareNotification/query': [PRINCIPALS],
     'ShareNotification/get': [PRINCIPALS],
@@ -92,7 +92,7 @@ export class ShareNotifications {
     if (!account) throw invalidRequest()
     this.#connection = connection
     this.#account = account
-    this.#call = readCall(connection, account.id, area)
+    this.#call = readCall(connection, account.id, readRules)
   }
 
   async status(): Promise<{ available: boolean; newest?: string }> {
@@ -104,7 +104,7 @@ export class ShareNotifications {
 
   async list(position: number, queryState: string | undefined): Promise<ShareNoticePage> {
     const isState = queryState === undefined ? position === 0 : isId(queryState)
-    if (!whole(position, 0, LAST_POSITION) || !isState) throw invalidRequest()
+    if (!isWholeNumber(position, 0, LAST_POSITION) || !isState) throw invalidRequest()
     const page = await this.#read(position, PAGE, queryState)
     const { notices } = page
     let { hasMore } = page
@@ -136,7 +136,7 @@ export class ShareNotifications {
     const limit = Math.min(this.#connection.session.batchSize, most)
     const sort = [{ property: 'created', isAscending: false }]
     const query = this.#call('ShareNotification/query', { sort, position, limit })
-    const read = this.#call('ShareNotification/get', { ids: fromAnswer(query, '/ids') })
+    const read = this.#call('ShareNotification/get', { ids: resultReference(query, '/ids') })
     const page = await query
     const { ids } = page
     if (!isIdList(ids, limit) || !isId(page.queryState)) throw invalidNotices()
@@ -148,7 +148,7 @@ export class ShareNotifications {
     // Asked for none, some servers give all.
     const { items, missing } = ids.length > 0 ? this.#found(await read, ids) : { items: [], missing: [] }
     if (missing.length > 0) throw changed()
-    return { notices: inOrder(ids, items), queryState: page.queryState, hasMore: ids.length === limit }
+    return { notices: orderByIds(ids, items), queryState: page.queryState, hasMore: ids.length === limit }
   }
 
   async dismiss(action: unknown): Promise<DismissedShareNotice> {
@@ -174,7 +174,7 @@ export class ShareNotifications {
 
   async #destroy(ids: string[], before: string): Promise<void> {
     let state: unknown = before
-    for (const batch of batches(ids, mostObjects(this.#connection))) {
+    for (const batch of batches(ids, maxObjectsPerCall(this.#connection))) {
       const answer = await guardedWrite(
         this.#connection,
         {
@@ -186,8 +186,8 @@ export class ShareNotifications {
         },
         {
           changed,
-          lost: uncertain,
-          refused: (type) => (area.errors[type] === CLOSED ? new Failure(...CLOSED) : undefined),
+          noResponse: uncertain,
+          methodError: (type) => (readRules.errors[type] === CLOSED ? new Failure(...CLOSED) : undefined),
         },
       )
       for (const id of batch) checkDestroyed(answer, id)
@@ -233,7 +233,7 @@ export class ShareNotifications {
 function checkDestroyed(answer: JsonObject, id: string): void {
   const refusal = outcomeOf(answer, 'notDestroyed', id)?.value
   // Somebody else was faster.
-  if (object(refusal) && refusal.type === 'notFound') return
+  if (isObject(refusal) && refusal.type === 'notFound') return
   if (refusal !== undefined)
     throw new Failure(
       403,
@@ -257,16 +257,16 @@ function together(notices: ShareNotice[]): ShareNotice[][] {
 /** Whether somebody shared two files or folders in one go. */
 function isTogether(newer: ShareNotice, older: ShareNotice): boolean {
   const whatOf = ({ objectType, objectAccountId, changedBy, newRights }: ShareNotice) =>
-    JSON.stringify([objectType, objectAccountId, changedBy, granted(newRights).length > 0])
+    JSON.stringify([objectType, objectAccountId, changedBy, grantedRights(newRights).length > 0])
   const isSoon = Date.parse(newer.created) - Date.parse(older.created) < ONE_GO
   return newer.objectType === 'FileNode' && isSoon && whatOf(newer) === whatOf(older)
 }
 
-const isId: Check<string> = (value) => line(value, LONGEST_ID)
+const isId: Check<string> = (value) => isNonEmptyLine(value, LONGEST_ID)
 const isName = textUpTo(LONGEST_NAME)
 
 const isRights: Check<ShareRights> = (value): value is ShareRights =>
-  object(value) &&
+  isObject(value) &&
   Object.keys(value).length <= MOST_RIGHTS &&
   Object.entries(value).every(([right, granted]) => isId(right) && isBoolean(granted))
 

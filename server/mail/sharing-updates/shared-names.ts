@@ -3,15 +3,16 @@ import {
   SHARED_OBJECT_LABELS,
   type ShareNotice,
 } from '../../../shared/accounts/share-notices.ts'
-import { object, text } from '../../../shared/lib/json.ts'
+import { isObject, isNonEmptyString } from '../../../shared/lib/json.ts'
 import { CALENDARS, CONTACTS, FILES, MAIL } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
-import { knownName } from '../../jmap/file-names.ts'
-import { fromAnswer } from '../../jmap/joint-reads.ts'
+import { decodeFileName } from '../../jmap/file-names.ts'
+import { resultReference } from '../../jmap/batched-reads.ts'
 import { callMethod } from '../../jmap/method-call.ts'
 import type { ReadCall } from '../../jmap/read-call.ts'
-import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { ExpiringCache } from '../../lib/expiring-cache.ts'
+import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { Failure } from '../../lib/failure.ts'
 
 const LONGEST_NAME = 4096
@@ -33,7 +34,7 @@ type Kind = keyof typeof KINDS
 type SharedObject = Pick<ShareNotice, 'objectType' | 'objectAccountId' | 'objectId'>
 
 /** Outlives a request, so that an update about access that was withdrawn can still name what it was about. */
-const memories = perSignIn(() => new ShortMemory<string>({ lifetime: KEPT, most: MOST_KEPT }))
+const memories = perSignIn(() => new ExpiringCache<string>({ lifetimeMs: KEPT, maxSize: MOST_KEPT }))
 
 type NamedNotice = Omit<NamedShareNotice, 'others'>
 
@@ -59,7 +60,7 @@ export async function withNames(
     const named = (name: string, nameSource: NamedShareNotice['nameSource']) => ({
       ...notice,
       accountName,
-      displayName: notice.objectType === 'FileNode' ? knownName(name) : name,
+      displayName: notice.objectType === 'FileNode' ? decodeFileName(name) : name,
       nameSource,
     })
     if (notice.name.trim()) return named(notice.name, 'notification')
@@ -103,9 +104,9 @@ async function lookUp(
     timeout: Math.max(1, Math.floor(timeout)),
   }
   const outcome = await callMethod(connection, call).catch(unlessSignedOut)
-  const list = outcome?.kind === 'answer' ? outcome.args.list : undefined
+  const list = outcome?.kind === 'response' ? outcome.args.list : undefined
   if (!Array.isArray(list) || list.length > ids.length) return []
-  const found = list.filter(object)
+  const found = list.filter(isObject)
   if (new Set(found.map(({ id }) => id)).size < found.length) return []
   return found.flatMap(({ id, name }): [string, string][] => {
     const isName = typeof name === 'string' && name.trim() !== '' && name.length <= LONGEST_NAME
@@ -128,9 +129,9 @@ async function formerOwners(
 ): Promise<Map<string, string>> {
   const ask = async (id: string): Promise<[string, string][]> => {
     const query = directory('Principal/query', { filter: { accountIds: [id] }, limit: 1 })
-    const answer = await directory('Principal/get', { ids: fromAnswer(query, '/ids') }).catch(unlessSignedOut)
+    const answer = await directory('Principal/get', { ids: resultReference(query, '/ids') }).catch(unlessSignedOut)
     const [owner] = Array.isArray(answer?.list) ? answer.list : []
-    return object(owner) && text(owner.name, LONGEST_NAME) ? [[id, owner.name]] : []
+    return isObject(owner) && isNonEmptyString(owner.name, LONGEST_NAME) ? [[id, owner.name]] : []
   }
   const nameless = notices.filter(
     (notice) => !notice.changedBy.name && accountNameOf(connection.session, notice) === undefined,

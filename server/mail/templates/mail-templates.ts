@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { object } from '../../../shared/lib/json.ts'
+import { isObject, asObject } from '../../../shared/lib/json.ts'
 import { isUuid } from '../../../shared/lib/uuid.ts'
 import {
   type MailTemplate,
@@ -25,10 +25,10 @@ export interface MailTemplateStore {
 export function mailTemplateStore(directory: string, key: Buffer, now: () => number): MailTemplateStore {
   const files = new ScopeFiles<MailTemplateLibrary>(directory, key, {
     label: 'templates-v1',
-    largestText: LARGEST_TEXT,
-    largestFile: LARGEST_FILE,
-    accept: library,
-    badScope: () => new Failure(400, 'INVALID_ACCOUNT', 'Choose a signed-in mail account.'),
+    maxTextBytes: LARGEST_TEXT,
+    maxFileBytes: LARGEST_FILE,
+    parse: library,
+    invalidScope: () => new Failure(400, 'INVALID_ACCOUNT', 'Choose a signed-in mail account.'),
     unreadable: () =>
       new Failure(503, 'TEMPLATE_STORAGE', 'Saved templates could not be read or written. Your edits are kept here.'),
     tooLarge: () => full('This account has reached its 2 MB template limit. Remove unused templates first.'),
@@ -37,7 +37,7 @@ export function mailTemplateStore(directory: string, key: Buffer, now: () => num
   return {
     list,
     async act(scope, action) {
-      const change = await (object(action) && action.kind === 'import' ? imported(action.items) : changed(action))
+      const change = await (isObject(action) && action.kind === 'import' ? imported(action.items) : changed(action))
       // From here on nothing waits: the account's file is read, changed and written at once.
       const { unchanged, ...result } = change(list(scope), now())
       if (unchanged) return { ...result, unchanged }
@@ -52,7 +52,7 @@ type Change = (library: MailTemplateLibrary, now: number) => MailTemplateResult
 
 /** Adds what is not there yet, so that an import that is repeated adds nothing twice. */
 async function imported(given: unknown): Promise<Change> {
-  const entries = Array.isArray(given) ? given.filter(object) : []
+  const entries = Array.isArray(given) ? given.filter(isObject) : []
   const ids = new Set(entries.map(({ id }) => id))
   const valid = Array.isArray(given) && given.length > 0 && given.length <= MOST_TEMPLATES && ids.size === given.length
   if (!valid || ![...ids].every(isUuid)) throw invalid('Choose between 1 and 100 valid templates to import.')
@@ -79,7 +79,7 @@ async function imported(given: unknown): Promise<Change> {
 }
 
 async function changed(action: unknown): Promise<Change> {
-  const { kind, id, expectedRevision = null, template } = object(action) ? action : {}
+  const { kind, id, expectedRevision = null, template } = asObject(action)
   const isKnown = kind === 'use' || kind === 'save' || kind === 'delete'
   if (!isKnown || !isUuid(id) || !(kind === 'use' || expectedRevision === null || isUuid(expectedRevision)))
     throw invalid('Reload templates before making this change.')
@@ -116,14 +116,14 @@ async function changed(action: unknown): Promise<Change> {
 
 /** A file's content, checked like what comes from the page; nothing, or an error, for anything else. */
 function library(content: unknown): MailTemplateLibrary | undefined {
-  if (!object(content) || content.version !== 1 || !Array.isArray(content.items)) return undefined
+  if (!isObject(content) || content.version !== 1 || !Array.isArray(content.items)) return undefined
   const items = content.items.flatMap((item) => storedTemplate(item) ?? [])
   const distinct = new Set(items.map(({ id }) => id)).size === content.items.length
   return distinct && items.length <= MOST_TEMPLATES ? { version: 1, items } : undefined
 }
 
 function storedTemplate(item: unknown): MailTemplate | undefined {
-  if (!object(item)) return undefined
+  if (!isObject(item)) return undefined
   const { id, revision, updatedAt, lastUsedAt } = item
   const valid = isUuid(id) && isUuid(revision) && isMoment(updatedAt) && isMoment(lastUsedAt)
   return valid ? { id, revision, ...templateContent(item, { stored: true }), updatedAt, lastUsedAt } : undefined

@@ -1,5 +1,5 @@
-import { object } from '../../../shared/lib/json.ts'
-import { plainLine, plainText } from '../../../shared/lib/plain-text.ts'
+import { asObject } from '../../../shared/lib/json.ts'
+import { isPlainTextLine, isPlainText } from '../../../shared/lib/plain-text.ts'
 import { isBlankTemplate, TEMPLATE_TEXT, type TemplateContent } from '../../../shared/mail/templates.ts'
 import { Failure } from '../../lib/failure.ts'
 import { draftHtml } from '../drafts/draft-html.ts'
@@ -9,14 +9,14 @@ import { draftHtml } from '../drafts/draft-html.ts'
  * is clean already: nobody else can write there, and cleaning a full library takes seconds.
  */
 export function templateContent(given: unknown, { stored = false } = {}): TemplateContent {
-  const { title, category, subject, body, html, favorite } = object(given) ? given : {}
+  const { title, category, subject, body, html, favorite } = asObject(given)
   if (
-    !plainLine(title, TEMPLATE_TEXT.title) ||
+    !isPlainTextLine(title, TEMPLATE_TEXT.title) ||
     title.trim() === '' ||
-    !plainLine(category, TEMPLATE_TEXT.category) ||
-    !plainLine(subject, TEMPLATE_TEXT.subject) ||
-    !plainText(body, TEMPLATE_TEXT.body) ||
-    (html !== undefined && !plainText(html, TEMPLATE_TEXT.html)) ||
+    !isPlainTextLine(category, TEMPLATE_TEXT.category) ||
+    !isPlainTextLine(subject, TEMPLATE_TEXT.subject) ||
+    !isPlainText(body, TEMPLATE_TEXT.body) ||
+    (html !== undefined && !isPlainText(html, TEMPLATE_TEXT.html)) ||
     typeof favorite !== 'boolean'
   )
     throw tooLong()
@@ -42,7 +42,7 @@ export function cleanedContents(given: unknown[]): TemplateContent[] {
 function harmless(html: string): string {
   try {
     const clean = draftHtml(html)
-    if (plainText(clean, TEMPLATE_TEXT.html)) return clean
+    if (isPlainText(clean, TEMPLATE_TEXT.html)) return clean
   } catch (error) {
     if (!(error instanceof Failure) || error.code !== 'INVALID_DRAFT') throw error
   }

@@ -1,7 +1,7 @@
 import { csrf, largeBody, originCheck, vault } from '../../http/guards.ts'
-import { type Route, read, type SignedInExchange, write } from '../../http/route.ts'
+import { type Route, get, type SignedInExchange, post } from '../../http/route.ts'
 import { Failure } from '../../lib/failure.ts'
-import { ownRound } from '../../lib/turns.ts'
+import { waitForUserTurn } from '../../lib/concurrency.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import type { MailTemplateStore } from './mail-templates.ts'
@@ -14,13 +14,13 @@ const storage = vault('TEMPLATES_UNAVAILABLE', 'Saved templates require persiste
 /** Without a store every request is refused by its first guard. */
 export function templateRoutes(templates: MailTemplateStore | undefined): Route[] {
   return [
-    read('api/mail-templates', [storage], async (exchange) => {
+    get('api/mail-templates', [storage], async (exchange) => {
       const scope = await templateScope(exchange, exchange.query.get('accountId'))
       // A full library takes a while to read.
-      await ownRound()
+      await waitForUserTurn()
       return templates!.list(scope)
     }),
-    write(
+    post(
       'api/mail-templates',
       [storage, originCheck, csrf('Reconnect before changing templates.'), ...largeBody(LIBRARY_LIMIT)],
       async (exchange) => {

@@ -2,8 +2,8 @@ import { createHash } from 'node:crypto'
 import { BACKUP_INDEX_NAME } from '../../../shared/mail/mail-backup.ts'
 import type { OpenArchive } from '../../http/send-download.ts'
 import { zipSize, zipStream } from '../../http/zip-stream.ts'
-import { BlobPortions } from '../../jmap/blob-portions.ts'
-import { underWay } from '../../jmap/joint-reads.ts'
+import { BlobBatches } from '../../jmap/blob-batches.ts'
+import { awaitLater } from '../../jmap/batched-reads.ts'
 import { Failure } from '../../lib/failure.ts'
 import { type ExportManifest, indexText } from './export-manifest.ts'
 import type { MessageFile, TransferMail } from './transfer-mail.ts'
@@ -17,7 +17,7 @@ export async function exportArchive(
   { files, backup, indexBytes }: ExportManifest,
   signal: AbortSignal,
 ): Promise<OpenArchive> {
-  const portions = new BlobPortions(files, (portion, small) => readPortion(mail, portion, small))
+  const portions = new BlobBatches(files, (portion, small) => readPortion(mail, portion, small))
   if (files.length > 0) await portions.bytesOf(0)
 
   const checksums: string[] = []
@@ -51,7 +51,7 @@ export async function exportArchive(
 /** Reads the small messages of a portion, and makes sure that all in it are still as they were. */
 async function readPortion(mail: TransferMail, portion: MessageFile[], small: MessageFile[]) {
   const ids = portion.map(({ id }) => id)
-  const reading = underWay(mail.files(ids))
+  const reading = awaitLater(mail.files(ids))
   const bytes = await mail.smallFiles(small)
   // An answer that was too long on its way had both in it.
   const current = await reading.catch(() => mail.files(ids))

@@ -1,4 +1,4 @@
-import { type JsonObject, object, trueKeys, whole } from '../../../shared/lib/json.ts'
+import { type JsonObject, isObject, asObject, trueKeys, isWholeNumber } from '../../../shared/lib/json.ts'
 import {
   BACKUP_INDEX_BYTES,
   BACKUP_MAILBOX_LIMIT,
@@ -12,10 +12,10 @@ import {
 } from '../../../shared/mail/mail-backup.ts'
 import type { ExportScope } from '../../../shared/mail/mail-transfer.ts'
 import type { Manifest } from '../../http/export-tickets.ts'
-import { inOrder, invalidAnswer } from '../../jmap/answers.ts'
+import { orderByIds, invalidResponse } from '../../jmap/responses.ts'
 import { changesSince, isState } from '../../jmap/changes.ts'
 import { isId } from '../../jmap/ids.ts'
-import { mostObjects } from '../../jmap/limits.ts'
+import { maxObjectsPerCall } from '../../jmap/limits.ts'
 import { Failure } from '../../lib/failure.ts'
 import { MESSAGE_FILE_PROPERTIES } from '../reading/stored-files.ts'
 import { readSummaries } from '../reading/summaries.ts'
@@ -39,10 +39,10 @@ export interface ExportManifest extends Manifest {
 /** Lists chosen messages, at most 500. */
 export async function selectionManifest(mail: TransferMail, ids: unknown): Promise<ExportManifest> {
   const isSelection =
-    Array.isArray(ids) && whole(ids.length, 1, EXPORT_LIMIT) && ids.every(isId) && new Set(ids).size === ids.length
+    Array.isArray(ids) && isWholeNumber(ids.length, 1, EXPORT_LIMIT) && ids.every(isId) && new Set(ids).size === ids.length
   if (!isSelection) throw new Failure(400, 'INVALID_EXPORT', 'Select between 1 and 500 different messages per mailbox.')
   const list = new ExportList(mail, 3, 'Select fewer messages for this export.')
-  const emails = inOrder(ids, await readSummaries(mail.call, ids, EMAIL_PROPERTIES))
+  const emails = orderByIds(ids, await readSummaries(mail.call, ids, EMAIL_PROPERTIES))
   if (emails.length < ids.length) mail.file(undefined)
   for (const email of emails) list.put(email)
   return list.manifest(await folderCatalog(mail), { kind: 'selection' }, [])
@@ -76,9 +76,9 @@ async function readScope(
   signal: AbortSignal,
 ): Promise<void> {
   const filter = mailboxId === undefined ? undefined : { inMailbox: mailboxId }
-  const limit = mostObjects(mail.connection)
+  const limit = maxObjectsPerCall(mail.connection)
   const overlap = Math.min(OVERLAP, Math.floor(limit / 2))
-  const incomplete = () => invalidAnswer('The server did not return a complete export list.')
+  const incomplete = () => invalidResponse('The server did not return a complete export list.')
   for (let position = 0; ; ) {
     signal.throwIfAborted()
     const { ids, total, emails } = await mail.page(
@@ -96,7 +96,7 @@ async function readScope(
       position = Math.max(0, position - limit)
       continue
     }
-    if (ids.length === 0 && total > 0) throw invalidAnswer('The server stopped before the export list was complete.')
+    if (ids.length === 0 && total > 0) throw invalidResponse('The server stopped before the export list was complete.')
     for (const email of emails) list.put(email)
     if (position + ids.length >= total) return
     position += ids.length - overlap
@@ -110,10 +110,10 @@ async function catchUp(
   from: unknown,
   mailboxId: string | undefined,
 ): Promise<void> {
-  const most = mostObjects(mail.connection)
+  const most = maxObjectsPerCall(mail.connection)
   const changed = () => exportChanged('Mail changed while preparing the export. Prepare it again for a complete copy.')
   for (let since = from; since !== (await mail.state()); ) {
-    const changes = isState(since) ? await changesSince(mail.call, 'Email', { since, most }, changed) : undefined
+    const changes = isState(since) ? await changesSince(mail.call, 'Email', { since, max: most }, changed) : undefined
     if (!changes) throw changed()
     const touched = [...changes.created, ...changes.updated]
     const emails = await readSummaries(mail.call, touched, EMAIL_PROPERTIES)
@@ -126,7 +126,7 @@ async function catchUp(
 }
 
 function exportScope(given: unknown): ExportScope {
-  const { kind, mailboxId } = object(given) ? given : {}
+  const { kind, mailboxId } = asObject(given)
   if (kind === 'account' && mailboxId === undefined) return { kind }
   if (kind === 'folder' && isId(mailboxId)) return { kind, mailboxId }
   throw new Failure(400, 'INVALID_EXPORT', 'Choose an account or a folder to export.')
@@ -139,7 +139,7 @@ function archivedName(name: unknown): unknown {
 
 async function folderCatalog(mail: TransferMail): Promise<Map<string, JsonObject>> {
   const { list } = await mail.call('Mailbox/get', { ids: null, properties: FOLDER_PROPERTIES })
-  const all = Array.isArray(list) ? list.filter(object) : []
+  const all = Array.isArray(list) ? list.filter(isObject) : []
   const listed = new Set(all.map(({ id }) => id))
   const folders = new Map(
     all.map((folder) => {
@@ -184,7 +184,7 @@ class ExportList {
     // In a great mailbox thousands of messages lie in the same folders and have the same marks.
     this.#messages.set(id, { ...message, mailboxIds: this.#shared(mailboxIds), keywords: this.#shared(keywords) })
     this.#bytes += size
-    if (!whole(this.#bytes)) throw new Failure(400, 'EXPORT_TOO_LARGE', this.#tooLarge)
+    if (!isWholeNumber(this.#bytes)) throw new Failure(400, 'EXPORT_TOO_LARGE', this.#tooLarge)
   }
 
   remove(id: string): void {
@@ -257,7 +257,7 @@ function backupMessage(email: JsonObject, entry: string, size: number): BackupMe
 }
 
 function isSet(value: unknown): value is JsonObject {
-  return object(value) && Object.values(value).every((each) => each === true)
+  return isObject(value) && Object.values(value).every((each) => each === true)
 }
 
 /** The main mail server moves every date before 1970 far beyond the year 9999. */
@@ -299,7 +299,7 @@ export function* indexText({ messages, ...head }: MailBackup, checksums?: string
 }
 
 function isReadable(folder: unknown): boolean {
-  return object(folder) && object(folder.myRights) && folder.myRights.mayReadItems === true
+  return isObject(folder) && isObject(folder.myRights) && folder.myRights.mayReadItems === true
 }
 
 function folderGone(): Failure {

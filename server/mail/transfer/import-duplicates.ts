@@ -1,5 +1,6 @@
-import { mostObjects } from '../../jmap/limits.ts'
-import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { maxObjectsPerCall } from '../../jmap/limits.ts'
+import { ExpiringCache } from '../../lib/expiring-cache.ts'
+import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { Failure } from '../../lib/failure.ts'
 import { MESSAGE_FILE_PROPERTIES } from '../reading/stored-files.ts'
 import type { ImportPlan } from './import-plan.ts'
@@ -18,9 +19,9 @@ const OLDEST_FIRST = [{ property: 'receivedAt', isAscending: true }]
 /** What searches of one sign-in have learnt: checksums and ids, never mail. */
 const memories = perSignIn(() => ({
   /** By account and blob. */
-  checksums: new ShortMemory<string>({ lifetime: LIFETIME, most: MOST_CHECKSUMS }),
+  checksums: new ExpiringCache<string>({ lifetimeMs: LIFETIME, maxSize: MOST_CHECKSUMS }),
   /** The messages that a file was compared with. */
-  searches: new ShortMemory<Set<string>>({ lifetime: LIFETIME, most: MOST_SEARCHES }),
+  searches: new ExpiringCache<Set<string>>({ lifetimeMs: LIFETIME, maxSize: MOST_SEARCHES }),
 }))
 
 type Wanted = Pick<ImportPlan, 'size' | 'fingerprint'>
@@ -43,7 +44,7 @@ export async function findImportDuplicate(
   const checked = searches.get(key, now()) ?? new Set<string>()
   const checksums = new Checksums(mail, remembered, now)
   // The mail server works out the checksums of a page at once.
-  const limit = Math.min(mostObjects(mail.connection), Math.max(1, Math.floor(BYTE_BUDGET / size)))
+  const limit = Math.min(maxObjectsPerCall(mail.connection), Math.max(1, Math.floor(BYTE_BUDGET / size)))
   const query = { filter: { minSize: size, maxSize: size + 1 }, sort: OLDEST_FIRST, limit }
   const budget = { left: Math.max(size, BYTE_BUDGET) }
   for (let look = 1; ; look++) {
@@ -84,10 +85,10 @@ export async function findImportDuplicate(
 
 class Checksums {
   readonly #mail: TransferMail
-  readonly #memory: ShortMemory<string>
+  readonly #memory: ExpiringCache<string>
   readonly #now: () => number
 
-  constructor(mail: TransferMail, checksums: ShortMemory<string>, now: () => number) {
+  constructor(mail: TransferMail, checksums: ExpiringCache<string>, now: () => number) {
     this.#mail = mail
     this.#memory = checksums
     this.#now = now

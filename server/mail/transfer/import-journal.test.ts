@@ -20,8 +20,8 @@ test('reviews that were left make room after a day, and imports that may be unde
     ...Array.from({ length: 999 }, () => ({ ...attempt(), phase: 'prepared' })),
   ]
   const refuse = () => new Failure(500, 'TEST', 'This is no history.')
-  const rules = { label: 'mail-imports-v1', largestText: 3e6, largestFile: 4e6, accept: () => ({}) }
-  new ScopeFiles<object>(directory, key, { ...rules, badScope: refuse, unreadable: refuse }).write(scope, {
+  const rules = { label: 'mail-imports-v1', maxTextBytes: 3e6, maxFileBytes: 4e6, parse: () => ({}) }
+  new ScopeFiles<object>(directory, key, { ...rules, invalidScope: refuse, unreadable: refuse }).write(scope, {
     version: 1,
     items,
   })

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import { type JsonObject, isObject } from '../../../shared/lib/json.ts'
 import { isUuid } from '../../../shared/lib/uuid.ts'
 import { backupKeyword, distinct, MOST_KEYWORDS } from '../../../shared/mail/mail-backup.ts'
 import type { ImportPhase, ImportReceipt } from '../../../shared/mail/mail-transfer.ts'
@@ -69,10 +69,10 @@ export class ImportJournal {
     this.#now = now
     this.#files = new ScopeFiles(directory, key, {
       label: 'mail-imports-v1',
-      largestText: LARGEST_TEXT,
-      largestFile: LARGEST_FILE,
-      accept: history,
-      badScope: invalidImport,
+      maxTextBytes: LARGEST_TEXT,
+      maxFileBytes: LARGEST_FILE,
+      parse: history,
+      invalidScope: invalidImport,
       unreadable: () =>
         new Failure(
           503,
@@ -267,14 +267,14 @@ function cleanOutcome({ phase, emailId, reason, lostKeywords = [] }: JsonObject)
 
 /** A file's content, when all of it is as this journal writes it. */
 function history(content: unknown): History | undefined {
-  if (!object(content) || content.version !== 1 || !Array.isArray(content.items)) return undefined
+  if (!isObject(content) || content.version !== 1 || !Array.isArray(content.items)) return undefined
   const items: unknown[] = content.items
   const isWhole = items.length <= MOST_ATTEMPTS && items.every(isAttempt)
   return isWhole && new Set(items.map(({ id }) => id)).size === items.length ? { version: 1, items } : undefined
 }
 
 function isAttempt(item: unknown): item is ImportAttempt {
-  if (!object(item)) return false
+  if (!isObject(item)) return false
   const { id, revision, phase, plan, createdAt, updatedAt, sinceState } = item
   return (
     isUuid(id) &&

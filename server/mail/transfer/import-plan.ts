@@ -1,4 +1,4 @@
-import { line, object, whole } from '../../../shared/lib/json.ts'
+import { isNonEmptyLine, isObject, isWholeNumber } from '../../../shared/lib/json.ts'
 import {
   BACKUP_MAILBOX_LIMIT,
   backupKeyword,
@@ -54,11 +54,11 @@ export function invalidImport(): Failure {
 }
 
 function isPlan(given: unknown): given is ImportPlan {
-  if (!object(given)) return false
+  if (!isObject(given)) return false
   const { fingerprint, size, name, mailboxId, seen, receivedAt, organization } = given
   return (
     isRevision(fingerprint) &&
-    whole(size, 1) &&
+    isWholeNumber(size, 1) &&
     isFileName(name) &&
     isId(mailboxId) &&
     typeof seen === 'boolean' &&
@@ -72,12 +72,12 @@ function isPlan(given: unknown): given is ImportPlan {
 }
 
 function isFileName(value: unknown): value is string {
-  return line(value) && value.trim() !== '' && Buffer.byteLength(value) <= 512
+  return isNonEmptyLine(value) && value.trim() !== '' && Buffer.byteLength(value) <= 512
 }
 
 function isOrganization(value: unknown): value is ImportOrganization {
   return (
-    object(value) &&
+    isObject(value) &&
     distinct(value.mailboxIds, isId, 1, BACKUP_MAILBOX_LIMIT) &&
     distinct(value.keywords, backupKeyword, 0, MOST_KEYWORDS)
   )

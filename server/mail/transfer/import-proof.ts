@@ -1,5 +1,5 @@
-import { type JsonObject, object, trueKeys } from '../../../shared/lib/json.ts'
-import { foundObject } from '../../jmap/answers.ts'
+import { type JsonObject, isObject, trueKeys } from '../../../shared/lib/json.ts'
+import { objectIn } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import { MESSAGE_FILE_PROPERTIES } from '../reading/stored-files.ts'
 import { destination, type ImportPlan } from './import-plan.ts'
@@ -27,7 +27,7 @@ export async function proveImport(
 ): Promise<ImportProof | undefined> {
   const read = async () => {
     signal?.throwIfAborted()
-    return foundObject(await mail.call('Email/get', { ids: [emailId], properties: PROPERTIES }), emailId)
+    return objectIn(await mail.call('Email/get', { ids: [emailId], properties: PROPERTIES }), emailId)
   }
   const email = await read()
   if (email?.size !== plan.size || !(anywhere || lostKeywords(email, plan))) return undefined
@@ -58,9 +58,9 @@ export async function checkDestination(mail: TransferMail, plan: ImportPlan): Pr
   const answer = await mail.call('Mailbox/get', { ids: mailboxIds, properties: ['id', 'role', 'myRights'] })
   const isDraft = plan.organization?.keywords.includes('$draft') === true
   const mayHold = (id: string) => {
-    const { role, myRights } = foundObject(answer, id) ?? {}
+    const { role, myRights } = objectIn(answer, id) ?? {}
     return (
-      object(myRights) &&
+      isObject(myRights) &&
       myRights.mayReadItems === true &&
       myRights.mayAddItems === true &&
       (!keywords.includes('$seen') || myRights.maySetSeen === true) &&

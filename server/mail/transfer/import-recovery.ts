@@ -1,6 +1,6 @@
-import { object, text, trueKeys, whole } from '../../../shared/lib/json.ts'
+import { isObject, asObject, isNonEmptyString, trueKeys, isWholeNumber } from '../../../shared/lib/json.ts'
 import type { ImportCandidates, ImportReceipt } from '../../../shared/mail/mail-transfer.ts'
-import { foundObjects, isIdList } from '../../jmap/answers.ts'
+import { objectsIn, isIdList } from '../../jmap/responses.ts'
 import { changesSince } from '../../jmap/changes.ts'
 import { isId } from '../../jmap/ids.ts'
 import { nextPosition } from '../../jmap/paged-read.ts'
@@ -52,11 +52,11 @@ export class ImportRecovery {
 
   /** Messages of the same size in the whole account, since the imported one may have been moved. */
   async candidates(action: unknown, signal: AbortSignal): Promise<ImportCandidates> {
-    const { id, revision, position = 0, query = '', queryState } = object(action) ? action : {}
+    const { id, revision, position = 0, query = '', queryState } = asObject(action)
     const item = this.#get(id)
     if (item.phase !== 'pending' || item.revision !== revision)
       throw new Failure(409, 'IMPORT_CHANGED', 'Import status changed. Check its current result.')
-    const isSearch = whole(position, 0, 10_000_000) && typeof query === 'string' && query.length <= 200
+    const isSearch = isWholeNumber(position, 0, 10_000_000) && typeof query === 'string' && query.length <= 200
     if (!isSearch || !(queryState === undefined ? position === 0 : isId(queryState)))
       throw new Failure(400, 'INVALID_IMPORT_SEARCH', 'Use a shorter search and restart the result list.')
     signal.throwIfAborted()
@@ -65,7 +65,7 @@ export class ImportRecovery {
     const words = query.trim()
     const filter = { minSize: size, maxSize: size + 1, ...(words && { text: words }) }
     const page = await this.#mail.page(
-      { filter, sort: NEWEST_FIRST, position, after: text(queryState) ? queryState : undefined, limit: PAGE },
+      { filter, sort: NEWEST_FIRST, position, after: isNonEmptyString(queryState) ? queryState : undefined, limit: PAGE },
       ['id', 'size', 'subject', 'from', 'receivedAt', 'mailboxIds'],
       () =>
         new Failure(
@@ -86,7 +86,7 @@ export class ImportRecovery {
         id: String(email.id),
         subject: shownSubject(email.subject),
         from: shownAddresses(email.from, 10),
-        receivedAt: text(email.receivedAt) && !Number.isNaN(Date.parse(email.receivedAt)) ? email.receivedAt : null,
+        receivedAt: isNonEmptyString(email.receivedAt) && !Number.isNaN(Date.parse(email.receivedAt)) ? email.receivedAt : null,
         folders: folders[index]!.flatMap((folder) => names.get(folder) ?? []),
       })),
     }
@@ -94,7 +94,7 @@ export class ImportRecovery {
 
   /** Takes the message that the user picked, when it has exactly the bytes of the file. */
   async resolve(action: unknown, signal: AbortSignal): Promise<ImportReceipt> {
-    const { id, revision, emailId } = object(action) ? action : {}
+    const { id, revision, emailId } = asObject(action)
     const item = this.#get(id)
     if (item.phase !== 'pending') return importReceipt(item)
     if (item.revision !== revision || !isId(emailId))
@@ -116,7 +116,7 @@ export class ImportRecovery {
     const ids = new Set<string>()
     let state = sinceState
     for (let round = 0; round < MOST_ROUNDS; round++) {
-      const changes = await changesSince(this.#mail.call, 'Email', { since: state, most: 100 }, uncertain)
+      const changes = await changesSince(this.#mail.call, 'Email', { since: state, max: 100 }, uncertain)
       if (!changes) return this.#inFolder(plan.mailboxId, plan.size)
       const { created, updated, newState, hasMoreChanges } = changes
       for (const id of [...created, ...updated]) ids.add(id)
@@ -144,15 +144,15 @@ export class ImportRecovery {
   async #sameSize(ids: string[], size: number): Promise<string[]> {
     if (ids.length === 0) return []
     const answer = await this.#mail.call('Email/get', { ids, properties: MESSAGE_FILE_PROPERTIES })
-    const emails = foundObjects(answer, 'Invalid message data.')
+    const emails = objectsIn(answer, 'Invalid message data.')
     return emails.filter((email) => email.size === size).map(({ id }) => String(id))
   }
 
   async #folderNames(ids: string[]): Promise<Map<string, string>> {
     if (ids.length === 0) return new Map()
     const answer = await this.#mail.call('Mailbox/get', { ids, properties: ['id', 'name', 'myRights'] })
-    const readable = foundObjects(answer, 'Invalid mailbox data.').filter(
-      ({ name, myRights }) => text(name) && object(myRights) && myRights.mayReadItems === true,
+    const readable = objectsIn(answer, 'Invalid mailbox data.').filter(
+      ({ name, myRights }) => isNonEmptyString(name) && isObject(myRights) && myRights.mayReadItems === true,
     )
     return new Map(readable.map(({ id, name }) => [String(id), String(name).slice(0, 500)]))
   }

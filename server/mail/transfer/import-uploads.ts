@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { Readable } from 'node:stream'
-import { object, whole } from '../../../shared/lib/json.ts'
+import { isObject, isWholeNumber } from '../../../shared/lib/json.ts'
 import { utcTime } from '../../../shared/mail/mail-backup.ts'
 import type { ImportUpload } from '../../../shared/mail/mail-transfer.ts'
 import { attachmentName } from '../../jmap/attachment-name.ts'
 import { sendBlob } from '../../jmap/blobs.ts'
-import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { ExpiringCache } from '../../lib/expiring-cache.ts'
+import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { Failure } from '../../lib/failure.ts'
 import { MailForm } from '../../mime/line-ends.ts'
 import { shownAddresses, shownSubject } from './shown-headers.ts'
@@ -32,8 +33,8 @@ export interface UploadedMessage extends ImportUpload {
  * whoever leaves a reviewed import and begins anew can't release them.
  */
 const uploads = perSignIn(() => ({
-  files: new ShortMemory<UploadedMessage>({ lifetime: LIFETIME, most: MOST_FILES }),
-  granted: new ShortMemory<UploadedMessage>({ lifetime: LIFETIME }),
+  files: new ExpiringCache<UploadedMessage>({ lifetimeMs: LIFETIME, maxSize: MOST_FILES }),
+  granted: new ExpiringCache<UploadedMessage>({ lifetimeMs: LIFETIME }),
 }))
 
 export function uploadsOf({ connection }: TransferMail): ReturnType<typeof uploads> {
@@ -43,7 +44,7 @@ export function uploadsOf({ connection }: TransferMail): ReturnType<typeof uploa
 /** Most bytes of a file that the mail server takes. */
 export function uploadLimit({ connection }: TransferMail): number {
   const limit = connection.session.coreLimits.maxSizeUpload
-  return whole(limit, 1) ? limit : USUAL_LIMIT
+  return isWholeNumber(limit, 1) ? limit : USUAL_LIMIT
 }
 
 interface SourceFile {
@@ -62,7 +63,7 @@ export async function uploadMessage(
   if (!mail.connection.session.uploadUrl)
     throw new Failure(403, 'IMPORT_DISABLED', 'This server does not provide mail uploads.')
   const limit = uploadLimit(mail)
-  if (!name || !/\.eml$/i.test(name) || !whole(size, 1, limit))
+  if (!name || !/\.eml$/i.test(name) || !isWholeNumber(size, 1, limit))
     throw new Failure(400, 'INVALID_IMPORT_FILE', 'Choose a nonempty .eml message within the server upload limit.')
 
   const accountId = mail.account.id
@@ -77,7 +78,7 @@ export async function uploadMessage(
     content: form ? Readable.from(form.watch(content)) : content,
   }
   const complaint = 'This server uses an unsupported upload address.'
-  const sent = await sendBlob(mail.connection, file, { limit, signal, complaint })
+  const sent = await sendBlob(mail.connection, file, { limit, signal, urlErrorMessage: complaint })
   if (!sent) throw new Failure(502, 'INVALID_IMPORT_UPLOAD', 'The server did not confirm the complete message file.')
   signal.throwIfAborted()
   const { blobId, sha256 } = sent
@@ -96,8 +97,8 @@ export async function uploadMessage(
 
 async function read(mail: TransferMail, blobId: string) {
   const { parsed } = await mail.call('Email/parse', { blobIds: [blobId], properties: SUMMARY })
-  const email = object(parsed) ? parsed[blobId] : undefined
-  if (!object(email)) throw new Failure(400, 'INVALID_IMPORT_MIME', 'This file could not be parsed as an email.')
+  const email = isObject(parsed) ? parsed[blobId] : undefined
+  if (!isObject(email)) throw new Failure(400, 'INVALID_IMPORT_MIME', 'This file could not be parsed as an email.')
   const { subject, from, to, sentAt, hasAttachment } = email
   return {
     subject: shownSubject(subject),

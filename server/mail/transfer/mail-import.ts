@@ -1,11 +1,11 @@
-import { type JsonObject, object } from '../../../shared/lib/json.ts'
+import { type JsonObject, isObject, asObject } from '../../../shared/lib/json.ts'
 import type { ImportFolder, ImportOptions, ImportReceipt, ImportReview } from '../../../shared/mail/mail-transfer.ts'
-import { foundObjects, outcomeOf } from '../../jmap/answers.ts'
+import { objectsIn, outcomeOf } from '../../jmap/responses.ts'
 import { MAIL } from '../../jmap/capabilities.ts'
-import { type GuardWords, guardedWrite } from '../../jmap/guarded-write.ts'
+import { type GuardFailures, guardedWrite } from '../../jmap/guarded-write.ts'
 import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
-import { inTurn } from '../../lib/turns.ts'
+import { runLimited } from '../../lib/concurrency.ts'
 import { type Found, findImportDuplicate } from './import-duplicates.ts'
 import {
   type ImportAttempt,
@@ -45,7 +45,7 @@ export class MailImport {
   /** Checks an uploaded file against the account and notes what is to be done with it. */
   async review(action: unknown, signal: AbortSignal): Promise<ImportReview> {
     this.checkEnabled()
-    const wish = object(action) ? action : {}
+    const wish = asObject(action)
     const file = this.#upload(wish.uploadId, 'Review this file again. Its temporary upload has expired.')
     const plan = importPlan({ ...planned(file, wish) })
     await checkDestination(this.#mail, plan)
@@ -59,7 +59,7 @@ export class MailImport {
   /** Gives a review a fresh upload of its file. One that was sent already is never made ready again. */
   async renew(action: unknown, signal: AbortSignal): Promise<ImportReview> {
     this.checkEnabled()
-    const { id, revision, uploadId } = object(action) ? action : {}
+    const { id, revision, uploadId } = asObject(action)
     const item = this.#journal.get(this.#mail.scope, id)
     if (item.phase !== 'prepared') return reviewed(item)
     const changed = () => new Failure(409, 'IMPORT_CHANGED', 'This review changed. Check its current status.')
@@ -91,7 +91,7 @@ export class MailImport {
     if (item.phase !== 'prepared') return importReceipt(item)
     // One after another: each has to see the message that the one before it made.
     const key = JSON.stringify(['import', ...this.#mail.scope, item.plan.fingerprint])
-    return importReceipt(await inTurn(key, 1, () => this.#execute(item.id, revision)))
+    return importReceipt(await runLimited(key, 1, () => this.#execute(item.id, revision)))
   }
 
   /** Drops a review together with its upload. */
@@ -119,11 +119,11 @@ export class MailImport {
   async #folders(): Promise<ImportFolder[]> {
     const properties = ['id', 'name', 'parentId', 'role', 'sortOrder', 'myRights']
     const answer = await this.#mail.call('Mailbox/get', { ids: null, properties })
-    const folders = foundObjects(answer, 'Invalid mailbox data.').sort(
+    const folders = objectsIn(answer, 'Invalid mailbox data.').sort(
       (a, b) => Number(a.sortOrder) - Number(b.sortOrder) || String(a.name).localeCompare(String(b.name)),
     )
     return folders.flatMap(({ id, name, role, parentId, myRights }) => {
-      const { mayReadItems, mayAddItems, maySetSeen, maySetKeywords } = object(myRights) ? myRights : {}
+      const { mayReadItems, mayAddItems, maySetSeen, maySetKeywords } = asObject(myRights)
       if (mayReadItems !== true || mayAddItems !== true) return []
       return {
         id: String(id),
@@ -195,7 +195,7 @@ export class MailImport {
     const call = { method: 'Email/import', accountId: account.id, using: [MAIL], callId: 'import' }
     const emails = { message: importedMessage(plan, blobId) }
     const send = (guard: JsonObject) =>
-      guardedWrite(connection, { ...call, args: { ...guard, emails } }, words, { ids: 'all', reread: lookAgain })
+      guardedWrite(connection, { ...call, args: { ...guard, emails } }, failures, { ids: 'all', reread: lookAgain })
     try {
       const answer = await send({ ifInState: state }).catch((error: unknown) => {
         // Cyrus knows no such guard and refuses the whole call, so that nothing was made.
@@ -204,7 +204,7 @@ export class MailImport {
       })
       const created = outcomeOf(answer, 'created', 'message')?.value
       const refused = outcomeOf(answer, 'notCreated', 'message')?.value
-      if (!object(created)) throw object(refused) ? new Refused(String(refused.type)) : uncertain()
+      if (!isObject(created)) throw isObject(refused) ? new Refused(String(refused.type)) : uncertain()
       const emailId = String(created.id)
       const proof = await proveImport(this.#mail, emailId, plan).catch(() => undefined)
       if (!proof) throw uncertain()
@@ -237,10 +237,10 @@ class Refused extends Failure {
   }
 }
 
-const words: GuardWords = {
+const failures: GuardFailures = {
   changed: () => new Refused('stateMismatch'),
-  lost: uncertain,
-  refused: (type) => new Refused(type),
+  noResponse: uncertain,
+  methodError: (type) => new Refused(type),
 }
 
 /** What the user wants done with a file, in the form of a plan. */
@@ -252,7 +252,7 @@ function planned(file: UploadedMessage, { restore, mailboxId, seen, useMessageDa
       throw new Failure(400, 'INVALID_IMPORT', 'Choose a destination and read status.')
     return { fingerprint, size, name, mailboxId, seen, receivedAt: useMessageDate ? sentAt : null }
   }
-  const { sha256, mailboxIds, keywords, receivedAt } = object(restore) ? restore : {}
+  const { sha256, mailboxIds, keywords, receivedAt } = asObject(restore)
   if (sha256 !== file.sha256 || !Array.isArray(mailboxIds) || !Array.isArray(keywords))
     throw new Failure(400, 'INVALID_IMPORT_BACKUP', 'The uploaded message does not match the selected backup.')
   const organization = { mailboxIds, keywords }

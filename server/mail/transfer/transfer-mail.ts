@@ -1,24 +1,24 @@
 import { createHash } from 'node:crypto'
 import type { MailAccount } from '../../../shared/accounts/session.ts'
-import { type JsonObject, text, whole } from '../../../shared/lib/json.ts'
-import { inOrder, isIdList } from '../../jmap/answers.ts'
-import { smallBlobs, toldBlobs } from '../../jmap/blob-portions.ts'
+import { type JsonObject, isNonEmptyString, isWholeNumber } from '../../../shared/lib/json.ts'
+import { orderByIds, isIdList } from '../../jmap/responses.ts'
+import { getSmallBlobs, getBlobProperty } from '../../jmap/blob-batches.ts'
 import type { BlobDownload } from '../../jmap/blob-streams.ts'
 import { openBlob } from '../../jmap/blobs.ts'
 import { BLOB, MAIL } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { isId } from '../../jmap/ids.ts'
-import { fromAnswer, underWay } from '../../jmap/joint-reads.ts'
-import { endOfPage, type Place, readOnFrom } from '../../jmap/paged-read.ts'
-import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
+import { resultReference, awaitLater } from '../../jmap/batched-reads.ts'
+import { pageCursor, type PageStart, readFromCursor } from '../../jmap/paged-read.ts'
+import { type ReadRules, type ReadCall, readCall } from '../../jmap/read-call.ts'
 import { downloadTemplate } from '../../jmap/url-template.ts'
 import { Failure } from '../../lib/failure.ts'
 import type { Scope } from '../../vault/scope-files.ts'
-import { readWords } from '../reading/read-words.ts'
+import { readFailures } from '../reading/read-words.ts'
 import { MESSAGE_FILE_PROPERTIES, messageFile } from '../reading/stored-files.ts'
 import { readSummaries } from '../reading/summaries.ts'
 
-const AREA: ReadArea = {
+const READ_RULES: ReadRules = {
   methods: {
     'Mailbox/get': [MAIL],
     'Email/query': [MAIL],
@@ -27,9 +27,9 @@ const AREA: ReadArea = {
     'Email/parse': [MAIL],
     'Blob/get': [BLOB],
   },
-  ...readWords,
+  ...readFailures,
   errors: {
-    ...readWords.errors,
+    ...readFailures.errors,
     anchorNotFound: [409, 'MAIL_CHANGED', 'Mail changed while loading. Refresh this view.'],
   },
 }
@@ -78,7 +78,7 @@ export class TransferMail {
     if (!account) throw new Failure(400, 'INVALID_ACCOUNT', 'Choose an available account.')
     this.connection = connection
     this.account = account
-    this.call = readCall(connection, account.id, AREA)
+    this.call = readCall(connection, account.id, READ_RULES)
     this.#tellsBlobs = capabilities.includes(BLOB) && account.capabilities.includes(BLOB)
   }
 
@@ -98,31 +98,31 @@ export class TransferMail {
    * ended with, wherever that stands by now; counted from the top only where nothing of it is left.
    */
   async page({ position, after = '', ...query }: PageQuery, properties: string[], invalid: () => Failure) {
-    const read = (place: Place) => this.#page({ ...query, ...place }, properties, invalid)
+    const read = (place: PageStart) => this.#page({ ...query, ...place }, properties, invalid)
     const gone = new Failure(409, 'MAIL_CHANGED', 'Mail changed while loading. Refresh this view.')
-    const reading = after === '' ? read({ position }) : readOnFrom(position, after, read, () => gone)
+    const reading = after === '' ? read({ position }) : readFromCursor(position, after, read, () => gone)
     const page = await reading.catch((error: unknown) => {
       if (error !== gone) throw error
       return read({ position })
     })
-    return { ...page, end: endOfPage(page.ids, position) }
+    return { ...page, end: pageCursor(page.ids, position) }
   }
 
   async #page(
-    query: { limit: number } & JsonObject & Place,
+    query: { limit: number } & JsonObject & PageStart,
     properties: string[],
     invalid: () => Failure,
   ): Promise<Omit<MessagePage, 'end'>> {
     const before = this.state()
     const list = this.call('Email/query', { collapseThreads: false, calculateTotal: true, ...query })
-    const messages = underWay(this.call('Email/get', { ids: fromAnswer(list, '/ids'), properties }))
+    const messages = awaitLater(this.call('Email/get', { ids: resultReference(list, '/ids'), properties }))
     const [state, { ids, total, position }] = await Promise.all([before, list])
-    if (!isIdList(ids) || ids.length > query.limit || !text(state)) throw invalid()
+    if (!isIdList(ids) || ids.length > query.limit || !isNonEmptyString(state)) throw invalid()
     // Past the end some servers answer for position 0.
-    const isPlace = ids.length === 0 || (whole(position) && ('anchor' in query || query.position === position))
+    const isPlace = ids.length === 0 || (isWholeNumber(position) && ('anchor' in query || query.position === position))
     const end = ids.length === 0 ? 0 : Number(position) + ids.length
-    if (!isPlace || !whole(total, end)) throw invalid()
-    const emails = inOrder(ids, await readSummaries(this.call, ids, properties, messages))
+    if (!isPlace || !isWholeNumber(total, end)) throw invalid()
+    const emails = orderByIds(ids, await readSummaries(this.call, ids, properties, messages))
     return { ids, total, isLast: ids.length === 0 || end >= total, emails, state }
   }
 
@@ -138,7 +138,7 @@ export class TransferMail {
     if (!file || !isId(email.id))
       throw new Failure(404, 'DOWNLOAD_UNAVAILABLE', 'This message or attachment is no longer available.')
     const { blobId, size, name } = file
-    if (!whole(size)) throw new Failure(502, 'INVALID_DOWNLOAD_SIZE', 'The server returned an invalid download size.')
+    if (!isWholeNumber(size)) throw new Failure(502, 'INVALID_DOWNLOAD_SIZE', 'The server returned an invalid download size.')
     return { id: email.id, blobId, size, name }
   }
 
@@ -163,12 +163,12 @@ export class TransferMail {
 
   /** The checksums that the mail server works out itself, by blob id. */
   async toldChecksums(files: MessageFile[]): Promise<Map<string, string>> {
-    const told = this.#tellsBlobs ? await toldBlobs(this.call, files, 'digest:sha-256') : new Map<string, string>()
+    const told = this.#tellsBlobs ? await getBlobProperty(this.call, files, 'digest:sha-256') : new Map<string, string>()
     return new Map([...told].map(([blobId, digest]) => [blobId, Buffer.from(digest, 'base64').toString('hex')]))
   }
 
   /** The bytes of small messages, by blob id; some may be missing. */
   async smallFiles(files: MessageFile[]): Promise<Map<string, Buffer>> {
-    return this.#tellsBlobs ? smallBlobs(this.call, files) : new Map()
+    return this.#tellsBlobs ? getSmallBlobs(this.call, files) : new Map()
   }
 }

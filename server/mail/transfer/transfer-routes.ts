@@ -11,8 +11,8 @@ import {
   uploadGate,
   vault,
 } from '../../http/guards.ts'
-import { disconnectSignal } from '../../http/reply.ts'
-import { type Guard, type Route, read, type SignedInExchange, write } from '../../http/route.ts'
+import { disconnectSignal } from '../../http/response.ts'
+import { type Guard, type Route, get, type SignedInExchange, post } from '../../http/route.ts'
 import { sendArchive } from '../../http/send-download.ts'
 import { Failure } from '../../lib/failure.ts'
 import { exportArchive } from './export-archive.ts'
@@ -52,7 +52,7 @@ const declaredSize: Guard = ({ query, request }) => {
 export function exportRoutes(now: () => number): Route[] {
   const tickets = new ExportTickets<ExportManifest>(now)
   return [
-    write(
+    post(
       'api/mail-export-prepare',
       [
         originCheck,
@@ -73,7 +73,7 @@ export function exportRoutes(now: () => number): Route[] {
         return tickets.issue(exchange.session, manifest)
       },
     ),
-    read('api/mail-export', [downloadGate('DOWNLOAD_BUSY'), noIdleLimit, longWork], async (exchange) => {
+    get('api/mail-export', [downloadGate('DOWNLOAD_BUSY'), noIdleLimit, longWork], async (exchange) => {
       const { query, response, session } = exchange
       const accountId = query.get('accountId')
       const manifest = tickets.get(session, accountId, query.get('ticket'))
@@ -94,10 +94,10 @@ export function importRoutes(journal: ImportJournal | undefined, now: () => numb
   const toTheEnd = new AbortController().signal
   const guards = [...importGuards, body()]
   return [
-    read('api/mail-import-options', [storage], (exchange) =>
+    get('api/mail-import-options', [storage], (exchange) =>
       importing(exchange, exchange.query.get('accountId')).options(),
     ),
-    write('api/mail-import-upload', [...importGuards, drain, declaredSize], async (exchange) => {
+    post('api/mail-import-upload', [...importGuards, drain, declaredSize], async (exchange) => {
       const { query, request, response } = exchange
       // Nothing waits here for a busy mail server: the page knows better when to go on.
       const mail = transferMail(exchange, query.get('accountId'))
@@ -105,38 +105,38 @@ export function importRoutes(journal: ImportJournal | undefined, now: () => numb
       const file = { name: query.get('name'), size: Number(query.get('size')), content: request }
       return uploadMessage(mail, file, now, disconnectSignal(response))
     }),
-    write('api/mail-import-review', [...importGuards, body(REVIEW_BYTES)], (exchange) => {
+    post('api/mail-import-review', [...importGuards, body(REVIEW_BYTES)], (exchange) => {
       const signal = disconnectSignal(exchange.response)
       return importing(exchange, exchange.body.accountId, signal).review(exchange.body.action, signal)
     }),
-    write('api/mail-import-renew', guards, (exchange) => {
+    post('api/mail-import-renew', guards, (exchange) => {
       const signal = disconnectSignal(exchange.response)
       return importing(exchange, exchange.body.accountId, signal).renew(exchange.body.action, signal)
     }),
-    write('api/mail-import-execute', guards, (exchange) => {
+    post('api/mail-import-execute', guards, (exchange) => {
       const { accountId, id, revision } = exchange.body
       return importing(exchange, accountId, toTheEnd).execute(id, revision)
     }),
-    write('api/mail-import-check', guards, (exchange) =>
+    post('api/mail-import-check', guards, (exchange) =>
       recovering(exchange, exchange.body.accountId, toTheEnd).check(exchange.body.id),
     ),
-    write('api/mail-import-candidates', guards, (exchange) => {
+    post('api/mail-import-candidates', guards, (exchange) => {
       const signal = disconnectSignal(exchange.response)
       return recovering(exchange, exchange.body.accountId, signal).candidates(exchange.body.action, signal)
     }),
-    write('api/mail-import-resolve', guards, (exchange) => {
+    post('api/mail-import-resolve', guards, (exchange) => {
       const signal = disconnectSignal(exchange.response)
       return recovering(exchange, exchange.body.accountId, signal).resolve(exchange.body.action, signal)
     }),
-    write('api/mail-import-cancel', guards, (exchange) => {
+    post('api/mail-import-cancel', guards, (exchange) => {
       importing(exchange, exchange.body.accountId).cancel(exchange.body.id, exchange.body.revision)
       return { ok: true }
     }),
-    write('api/mail-import-forget', guards, (exchange) => {
+    post('api/mail-import-forget', guards, (exchange) => {
       importing(exchange, exchange.body.accountId).forget(exchange.body.id, exchange.body.revision)
       return { ok: true }
     }),
-    write('api/mail-import-release', guards, (exchange) => {
+    post('api/mail-import-release', guards, (exchange) => {
       importing(exchange, exchange.body.accountId).release(exchange.body.uploadId)
       return { ok: true }
     }),
@@ -149,6 +149,6 @@ function transferMail(
   accountId: unknown,
   patience?: AbortSignal,
 ): TransferMail {
-  mailServer.patience = patience
+  mailServer.retryUntil = patience
   return new TransferMail(mailServer, accountId)
 }

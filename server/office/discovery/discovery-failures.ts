@@ -16,6 +16,6 @@ export function editorUnavailable(cause?: string): Failure {
 }
 
 function told(failure: Failure, cause?: string): Failure {
-  if (cause) failure.report = `Documents cannot be opened: the editor ${cause}.`
+  if (cause) failure.logMessage = `Documents cannot be opened: the editor ${cause}.`
   return failure
 }

@@ -23,7 +23,7 @@ test('the settings say where the editor is, and where it finds the documents', (
 })
 
 test.each([
-  ['a misspelt setting', { discoverUrl: discoveryUrl }, '"discoverUrl" is no setting here'],
+  ['a misspelt setting', { discoverUrl: discoveryUrl }, 'unknown setting "discoverUrl"'],
   ['an editor without https', { discoveryUrl: 'http://office.test/' }, 'discoveryUrl must'],
   ['an origin with a path', { discoveryUrl, editorOrigins: ['https://office.test/x'] }, 'editorOrigins must'],
   ['an editor on the pages of Tavro', { discoveryUrl: 'https://mail.test/hosting/discovery' }, 'host name of its own'],
@@ -102,7 +102,7 @@ test.each([
   ['under another name', 'https://docs.test/edit?', 'has its pages at https://docs.test, which is missing in editorO'],
 ])('an editor that is set up %s is told to whoever can mend it', (_, urlsrc, cause) => {
   const reading = () => parse(inZone(action('name="edit" ext="odt"', urlsrc)))
-  expect(reading).toThrow(expect.objectContaining({ report: expect.stringContaining(cause) }))
+  expect(reading).toThrow(expect.objectContaining({ logMessage: expect.stringContaining(cause) }))
 })
 
 test('the address of the editor gets the language and the document', () => {
@@ -130,7 +130,7 @@ test('what the editor offers is asked once for all, and not believed for longer 
   answer = () => new Response('', { status: 404 })
   await expect(discovery.get()).rejects.toMatchObject({
     ...{ status: 503, code: 'OFFICE_EDITOR_UNAVAILABLE' },
-    report: `Documents cannot be opened: the editor answers with status 404. It was asked at ${discoveryUrl}.`,
+    logMessage: `Documents cannot be opened: the editor answers with status 404. It was asked at ${discoveryUrl}.`,
   })
   answer = () => new Response('x'.repeat(1_048_577))
   await expect(discovery.get()).rejects.toMatchObject({ status: 502, code: 'OFFICE_DISCOVERY_INVALID' })

@@ -38,7 +38,7 @@ export class OfficeDiscovery {
       this.#known = { actions, expires: this.#now() + LIFETIME }
       return actions
     } catch (error) {
-      if (error instanceof Failure && error.report) error.report += ` It was asked at ${this.#settings.discoveryUrl}.`
+      if (error instanceof Failure && error.logMessage) error.logMessage += ` It was asked at ${this.#settings.discoveryUrl}.`
       throw error
     }
   }

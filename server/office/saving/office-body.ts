@@ -4,9 +4,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { FILE_CHUNK_SIZE, type StagedChunk } from '../../../shared/files/file-uploads.ts'
-import { whole } from '../../../shared/lib/json.ts'
+import { isWholeNumber } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
-import { open, sealInPieces } from '../../vault/seal.ts'
+import { decrypt, encryptToBuffers } from '../../vault/encryption.ts'
 import { BODY_FOLDER } from './body-folders.ts'
 
 const IDLE = 30_000
@@ -116,7 +116,7 @@ class Spool {
 
   async #write(chunk: Buffer): Promise<void> {
     const index = this.#chunks.length
-    const sealed = sealInPieces(this.#key, String(index), chunk)
+    const sealed = encryptToBuffers(this.#key, String(index), chunk)
     await writeFile(join(this.#folder, `${index}.bin`), sealed, { mode: 0o600, flag: 'wx' })
     this.#chunks.push({ offset: index * FILE_CHUNK_SIZE, size: chunk.length, hash: hash('sha256', chunk) })
   }
@@ -125,7 +125,7 @@ class Spool {
     for (const [index, chunk] of this.#chunks.entries()) {
       this.#assertActive()
       if (this.#isOver) throw invalid()
-      const bytes = open(this.#key, String(index), await readFile(join(this.#folder, `${index}.bin`)))
+      const bytes = decrypt(this.#key, String(index), await readFile(join(this.#folder, `${index}.bin`)))
       if (hash('sha256', bytes) !== chunk.hash) throw invalid()
       yield bytes
     }
@@ -177,7 +177,7 @@ function enter(person: string): () => void {
 /** The number that a header holds; refuses what is none. */
 export function declaredLength(value: string): number {
   const length = /^(0|[1-9]\d{0,15})$/.test(value) ? Number(value) : Number.NaN
-  if (whole(length)) return length
+  if (isWholeNumber(length)) return length
   throw invalid()
 }
 

@@ -1,5 +1,5 @@
 import type { IncomingHttpHeaders } from 'node:http'
-import { hasControls } from '../../../shared/lib/plain-text.ts'
+import { hasControlCharacters } from '../../../shared/lib/plain-text.ts'
 import { Failure } from '../../lib/failure.ts'
 import { declaredLength } from './office-body.ts'
 import { decodeUtf7 } from './utf7.ts'
@@ -37,7 +37,7 @@ export function officeRelativeRequest(headers: IncomingHttpHeaders, sourceName: 
 export function officeHeaderName(value: unknown): string {
   const isHeader = typeof value === 'string' && value.length <= LONGEST_HEADER && /^[ -~]+$/.test(value)
   const name = isHeader ? decodeUtf7(value) : undefined
-  if (name?.isWellFormed() && !hasControls(name)) return name.normalize()
+  if (name?.isWellFormed() && !hasControlCharacters(name)) return name.normalize()
   throw invalidName()
 }
 

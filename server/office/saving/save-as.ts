@@ -6,7 +6,7 @@ import type { FileStaging } from '../../files/staging/file-staging.ts'
 import { FileStagingService } from '../../files/staging/file-staging-service.ts'
 import { contentHash } from '../../files/writing/content-hash.ts'
 import { findByName } from '../../files/writing/places.ts'
-import { sameName } from '../../jmap/file-names.ts'
+import { isSameFileName } from '../../jmap/file-names.ts'
 import { Failure } from '../../lib/failure.ts'
 import { revisionOf } from '../../lib/revision.ts'
 import { documentType, fileChanged, type OfficeDocuments, readDocument } from '../documents.ts'
@@ -92,7 +92,7 @@ export class SaveAs {
         if (isPassing(error)) throw error
       }
     const found = stage.result && (await files.get([stage.result.id])).tree.find(stage.result.id)
-    const isSame = found && sameName(found.name, stage.name) && found.size === body.size
+    const isSame = found && isSameFileName(found.name, stage.name) && found.size === body.size
     if (isSame && (await contentHash(files, found)) === body.hash) return found
     await this.#staging.discard(stages.scope, id, [])
     return undefined

@@ -2,7 +2,7 @@ import { type ReactNode, useCallback, useEffect, useEffectEvent, useMemo, useSta
 import type { PublicSession } from '../../../shared/accounts/session.ts'
 import { connectionHealthKey } from '../../api/connection-health.ts'
 import { useStore } from '../../lib/use-store.ts'
-import { lazyPart } from '../../ui/LazyPart.tsx'
+import { lazyComponent } from '../../ui/LazyComponent.tsx'
 import { NotificationsContext } from '../../ui/notifications-entry.ts'
 import { everySession, isExpired, type SharedThing } from '../connection-state.ts'
 import { type Connections, useConnections } from '../connections.ts'
@@ -12,7 +12,7 @@ import { DueReminders } from './DueReminders.tsx'
 import { usePushSubscription } from './push/push-subscription.ts'
 import { watchSharingUpdates } from './sharing/sharing-updates.ts'
 
-const NotificationDialog = lazyPart(
+const NotificationDialog = lazyComponent(
   () => import('./NotificationDialog.tsx').then((part) => part.NotificationDialog),
   'Opening notifications...',
 )

@@ -1,10 +1,10 @@
 import { useEffect, useEffectEvent, useMemo } from 'react'
 import { createPortal } from 'react-dom'
 import { calendarSource } from '../../api/calendar-source.ts'
-import { type DueReminder, reminderKey, tellWindows } from '../../api/reminder-notices.ts'
+import { type DueReminder, reminderKey, broadcastReminder } from '../../api/reminder-notices.ts'
 import { startText } from '../../events/EventFacts.tsx'
 import { ReminderAlertPanel } from '../../events/ReminderAlertPanel.tsx'
-import { ownTimeZone } from '../../lib/local-date-time.ts'
+import { localTimeZone } from '../../lib/local-date-time.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { useTopModal } from '../../ui/use-top-modal.ts'
@@ -33,9 +33,9 @@ export function DueReminderCards({ cards }: { cards: Card[] }) {
 function DueReminderCard({ notice, about, alerts }: Card) {
   const session = useStore(alerts, (state) => state.session)
   const source = useMemo(() => calendarSource(session), [session])
-  const zone = ownTimeZone()
+  const zone = localTimeZone()
   const { title } = about.item
-  const close = () => tellWindows({ over: notice })
+  const close = () => broadcastReminder({ over: notice })
   const open = () => {
     close()
     alerts.openNotice(notice)
@@ -63,7 +63,7 @@ function DueReminderCard({ notice, about, alerts }: Card) {
         </button>
         <IconButton name="x" label={`Close the reminder of ${title}`} onClick={close} />
       </header>
-      <ReminderAlertPanel source={source} target={notice} zone={zone} onBusy={() => {}} />
+      <ReminderAlertPanel source={source} target={notice} timeZone={zone} onBusy={() => {}} />
     </article>
   )
 }

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react'
-import { type DueReminder, followDueReminders, reminderKey } from '../../api/reminder-notices.ts'
-import { lazyPart } from '../../ui/LazyPart.tsx'
+import { type DueReminder, onReminderBroadcast, reminderKey } from '../../api/reminder-notices.ts'
+import { lazyComponent } from '../../ui/LazyComponent.tsx'
 import type { ConnectionAlerts } from './connection-alerts.ts'
 
-const DueReminderCards = lazyPart(
+const DueReminderCards = lazyComponent(
   () => import('./DueReminderCards.tsx').then((part) => part.DueReminderCards),
   'A reminder is due...',
 )
@@ -16,7 +16,7 @@ export function DueReminders({ signedIn }: { signedIn: ConnectionAlerts[] }) {
   const [due, setDue] = useState<DueReminder[]>([])
   useEffect(
     () =>
-      followDueReminders((news) => {
+      onReminderBroadcast((news) => {
         const told = 'due' in news ? news.due.notice : news.over
         const isOther = ({ notice }: DueReminder) =>
           notice.scope !== told.scope || reminderKey(notice) !== reminderKey(told)

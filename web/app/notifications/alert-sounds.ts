@@ -1,5 +1,5 @@
 import { unlessAborted } from '../../../shared/lib/unless-aborted.ts'
-import { besidePage } from '../../lib/page-address.ts'
+import { pageRelativeUrl } from '../../lib/page-url.ts'
 
 const ALERT_SOUNDS = { mail: 'sounds/amber.ogg', calendar: 'sounds/evensong.ogg' }
 
@@ -38,7 +38,7 @@ function addressOf(kind: AlertSound): Promise<string> {
 }
 
 async function load(file: string): Promise<string> {
-  const reply = await fetch(besidePage(file))
+  const reply = await fetch(pageRelativeUrl(file))
   if (!reply.ok) throw new Error('Alert sound unavailable.')
   return URL.createObjectURL(new Blob([await reply.arrayBuffer()], { type: 'audio/ogg' }))
 }

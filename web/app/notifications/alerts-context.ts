@@ -30,7 +30,7 @@ export function useAlertsOfPage(): AlertsOfPage {
 /** The sign-in whose choices are shown: that of the shown mailbox, until the user picks another. */
 export function useChosenAlerts() {
   const { all, active } = useAlertsOfPage()
-  const [chosen, choose] = useState('')
+  const [chosen, setChosen] = useState('')
   const alerts = all.find(({ state }) => connectionHealthKey(state.session) === chosen) ?? active ?? all[0]
-  return { alerts, choose }
+  return { alerts, choose: setChosen }
 }

@@ -1,8 +1,8 @@
 import type { ReminderSource } from '../../../shared/calendar/reminders.ts'
-import { object } from '../../../shared/lib/json.ts'
+import { asObject, isObject } from '../../../shared/lib/json.ts'
 import type { HealthNotice } from '../../api/connection-health.ts'
-import { tellExpired, withConnection } from '../../api/request.ts'
-import { besidePage } from '../../lib/page-address.ts'
+import { reportExpired, withConnection } from '../../api/request.ts'
+import { pageRelativeUrl } from '../../lib/page-url.ts'
 
 /** Who wants to hear of the reminders of one sign-in. */
 interface CalendarAlertListener {
@@ -132,7 +132,7 @@ class AlertStream {
   constructor(current: ReadonlySet<CalendarAlertListener>, { ready, failed }: StreamEvents) {
     this.#current = current
     this.#listeners = [...current]
-    this.#source = new EventSource(besidePage(`api/${streamPath(this.#listeners)}`))
+    this.#source = new EventSource(pageRelativeUrl(`api/${streamPath(this.#listeners)}`))
     this.#source.addEventListener('error', () => failed(this.#source.readyState === EventSource.CLOSED))
     if (this.#listeners.length === 1) this.#hearOne(ready)
     else this.#hearSeveral(ready)
@@ -170,7 +170,7 @@ class AlertStream {
       awaited = new Set(this.#listeners)
     })
     this.#source.addEventListener('calendarAlert', ({ data }) =>
-      this.#tell(data, (listener, { notice }) => object(notice) && listener.notice(notice)),
+      this.#tell(data, (listener, { notice }) => isObject(notice) && listener.notice(notice)),
     )
     this.#source.addEventListener('sourceReady', ({ data }) => {
       this.#tell(data, (listener) => {
@@ -183,7 +183,7 @@ class AlertStream {
         answer(listener)
         listener.error()
         const { connectionId, connectionVersion } = listener
-        if (ENDED.includes(String(code))) tellExpired({ connectionId, connectionVersion })
+        if (ENDED.includes(String(code))) reportExpired({ connectionId, connectionVersion })
       })
     })
   }
@@ -214,7 +214,7 @@ function streamPath(listeners: CalendarAlertListener[]): string {
 function parsed(text: string): Record<string, unknown> {
   try {
     const event: unknown = JSON.parse(text)
-    return object(event) ? event : {}
+    return asObject(event)
   } catch {
     return {}
   }

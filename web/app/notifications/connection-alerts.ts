@@ -1,13 +1,13 @@
 import type { PublicSession } from '../../../shared/accounts/session.ts'
 import { type CalendarReminderNotice, calendarNoticeOf } from '../../api/reminder-notices.ts'
-import { messageOf } from '../../lib/message-of.ts'
+import { errorMessage } from '../../lib/error-message.ts'
 import {
-  announced,
+  newNotificationOptions,
   closeScopeNotifications,
   ensureNotificationWorker,
-  type NoticeKind,
+  type NotificationKind,
   notificationsSupported,
-  notificationTag,
+  notificationTagPrefix,
 } from '../../lib/notification-target.ts'
 import { Store } from '../../lib/store.ts'
 import { onPreferenceChange } from '../../ui/stored-preference.ts'
@@ -86,9 +86,8 @@ export class ConnectionAlerts extends Store<AlertsState> {
     )
     this.effect(
       () => [this.state.scope],
-      () => {
-        const { scope } = this.state
-        if (!scope) return undefined
+      (scope) => {
+        if (!scope) return
         const release = holdNotificationFocus(scope)
         return () => {
           release()
@@ -98,7 +97,7 @@ export class ConnectionAlerts extends Store<AlertsState> {
     )
     this.effect(
       () => [this.state.scope, this.state.expired],
-      () => (this.state.scope && !this.state.expired ? followClickedNotices(this.openNotice) : undefined),
+      (scope, expired) => (scope && !expired ? followClickedNotices(this.openNotice) : undefined),
     )
     for (const kind of ['mail', 'calendar'] as const)
       this.effect(
@@ -155,8 +154,8 @@ export class ConnectionAlerts extends Store<AlertsState> {
         const played = prefs.sound && (await playAlertSound('mail'))
         await target.showNotification('Tavro notifications are ready', {
           body: 'New inbox mail will appear here.',
-          tag: `${notificationTag(scope)}test`,
-          ...announced(),
+          tag: `${notificationTagPrefix(scope)}test`,
+          ...newNotificationOptions(),
           silent: !prefs.sound || played,
         })
       } catch {
@@ -176,13 +175,13 @@ export class ConnectionAlerts extends Store<AlertsState> {
   }
 
   /** The accounts that there are of a kind. */
-  #accounts(kind: NoticeKind): string[] {
+  #accounts(kind: NotificationKind): string[] {
     const { accounts, calendarAlertsAvailable, calendarAccounts } = this.state.session
     if (kind === 'mail') return idsOf(accounts)
     return calendarAlertsAvailable ? idsOf(calendarAccounts) : []
   }
 
-  #chosen(kind: NoticeKind): string[] {
+  #chosen(kind: NotificationKind): string[] {
     const { accounts, calendars = [] } = this.state.prefs
     const chosen = kind === 'mail' ? accounts : calendars
     return this.#accounts(kind).filter((id) => chosen.includes(id))
@@ -194,7 +193,7 @@ export class ConnectionAlerts extends Store<AlertsState> {
   }
 
   /** The chosen accounts are told of. For the sound, and for reminders in the page itself, there is no choice. */
-  #followed(kind: NoticeKind): Followed {
+  #followed(kind: NotificationKind): Followed {
     const { expired, prefs } = this.state
     const chosen = this.#chosen(kind)
     if (!expired && this.isOn && chosen.length > 0) return { show: true, accounts: chosen }
@@ -234,7 +233,7 @@ export class ConnectionAlerts extends Store<AlertsState> {
     return notice !== null
   }
 
-  #watch(kind: NoticeKind, { show, accounts }: Followed): (() => void) | undefined {
+  #watch(kind: NotificationKind, { show, accounts }: Followed): (() => void) | undefined {
     const { scope, session } = this.state
     if (!scope) return undefined
     const report = (text: string) => this.set(kind === 'mail' ? { mailStatus: text } : { calendarStatus: text })
@@ -257,7 +256,7 @@ export class ConnectionAlerts extends Store<AlertsState> {
     try {
       await work()
     } catch (error) {
-      this.set({ error: messageOf(error, otherwise) })
+      this.set({ error: errorMessage(error, otherwise) })
     } finally {
       this.set({ busy: false })
     }

@@ -1,6 +1,6 @@
-import { object, text } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isObject } from '../../../shared/lib/json.ts'
 import type { NewMailItem } from '../../../shared/mail/notifications.ts'
-import { announced, type NotificationTarget, notificationTag } from '../../lib/notification-target.ts'
+import { newNotificationOptions, type NotificationTarget, notificationTagPrefix } from '../../lib/notification-target.ts'
 import { playAlertSound } from './alert-sounds.ts'
 import type { NotificationPrefs } from './preferences.ts'
 
@@ -35,8 +35,8 @@ export async function showMailNotification(
   const played = sound && (await playAlertSound('mail'))
   await target.showNotification(title, {
     body,
-    tag: `${notificationTag(scope)}${accountId}`,
-    ...announced(),
+    tag: `${notificationTagPrefix(scope)}${accountId}`,
+    ...newNotificationOptions(),
     data: { scope, accountId, id: items[0]!.id } satisfies MailNotice,
     silent: !sound || played,
   })
@@ -44,8 +44,8 @@ export async function showMailNotification(
 
 /** The message that a clicked notification names, when it is one of this mailbox. */
 export function mailNoticeOf(data: unknown, scope: string, accounts: string[]): MailNotice | null {
-  if (!object(data) || data.kind === 'calendar' || data.scope !== scope) return null
+  if (!isObject(data) || data.kind === 'calendar' || data.scope !== scope) return null
   const { id } = data
   const accountId = accounts.find((account) => account === data.accountId)
-  return accountId !== undefined && text(id, 1024) ? { scope, accountId, id } : null
+  return accountId !== undefined && isNonEmptyString(id, 1024) ? { scope, accountId, id } : null
 }

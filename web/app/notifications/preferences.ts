@@ -1,6 +1,6 @@
-import { text } from '../../../shared/lib/json.ts'
+import { isNonEmptyString } from '../../../shared/lib/json.ts'
 import { connectionKey } from '../../api/draft-scope.ts'
-import { readStoredObject, store } from '../../lib/browser-storage.ts'
+import { readStoredObject, writeStored } from '../../lib/browser-storage.ts'
 import { sha256 } from '../../lib/sha256.ts'
 
 /** What one mailbox identity may tell its user in this browser, and how. */
@@ -49,11 +49,11 @@ export function readNotificationPrefs(scope: string): NotificationPrefs {
 
 /** False when the browser refused to store them. */
 export function writeNotificationPrefs(scope: string, prefs: NotificationPrefs): boolean {
-  const stored = store(notificationPrefsKey(scope), JSON.stringify(prefs))
+  const stored = writeStored(notificationPrefsKey(scope), JSON.stringify(prefs))
   if (stored) window.dispatchEvent(new Event(PREFERENCES_CHANGED))
   return stored
 }
 
 function accountIds(stored: unknown): string[] {
-  return Array.isArray(stored) ? stored.filter((id) => text(id, 1024)).slice(0, MOST_ACCOUNTS) : []
+  return Array.isArray(stored) ? stored.filter((id) => isNonEmptyString(id, 1024)).slice(0, MOST_ACCOUNTS) : []
 }

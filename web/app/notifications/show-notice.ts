@@ -1,9 +1,9 @@
-import type { HandOvers } from '../../workspace/hand-overs.ts'
+import type { WorkspaceCommands } from '../../workspace/workspace-commands.ts'
 import { type PendingNotice, showsMailboxOf } from '../connection-state.ts'
 import type { Connections } from '../connections.ts'
 
 /** Shows what a clicked notification is about, or its mailbox first. */
-export function showNotice(connections: Connections, offered: Partial<HandOvers>): void {
+export function showNotice(connections: Connections, offered: Partial<WorkspaceCommands>): void {
   const state = connections.state
   const { notice } = state
   if (!notice) return
@@ -18,7 +18,7 @@ export function showNotice(connections: Connections, offered: Partial<HandOvers>
 }
 
 /** Nothing while nobody offers to show it. */
-function wayTo({ session, target }: PendingNotice, offered: Partial<HandOvers>): (() => void) | undefined {
+function wayTo({ session, target }: PendingNotice, offered: Partial<WorkspaceCommands>): (() => void) | undefined {
   const { openMessage, openReminder, openFiles, openContacts, openCalendars } = offered
   if (!('kind' in target)) return openMessage && (() => openMessage(target.id))
   if (target.kind === 'calendar') {

@@ -1,15 +1,15 @@
 import type { AlertDetail } from '../../../shared/calendar/reminders.ts'
 import { fetchCalendarAlertDetail } from '../../api/reminder-detail.ts'
-import { type CalendarReminderNotice, calendarNoticeOf, reminderKey, tellWindows } from '../../api/reminder-notices.ts'
+import { type CalendarReminderNotice, calendarNoticeOf, reminderKey, broadcastReminder } from '../../api/reminder-notices.ts'
 import { ApiError } from '../../api/request.ts'
 import { pageClock, pause } from '../../lib/clock.ts'
 import {
-  announced,
+  newNotificationOptions,
   closeScopeNotifications,
   ensureNotificationWorker,
   type NotificationTarget,
   notificationIcon,
-  notificationTag,
+  notificationTagPrefix,
 } from '../../lib/notification-target.ts'
 import { sha256 } from '../../lib/sha256.ts'
 import { playAlertSound } from './alert-sounds.ts'
@@ -105,15 +105,15 @@ class Reminders {
     const allowed = Notification.permission === 'granted' ? this.#target : undefined
     const isInUse = await hasNotificationFocus(scope)
     const isUnwanted = enabled && calendars !== undefined && !calendars.includes(notice.accountId)
-    if ((isInUse || !allowed) && !isUnwanted) tellWindows({ due: { notice, about: detail } })
+    if ((isInUse || !allowed) && !isUnwanted) broadcastReminder({ due: { notice, about: detail } })
     const target = whileActive || !isInUse ? allowed : undefined
     const played = sound && (await playAlertSound('calendar'))
     if (!target) return
     const { title, body } = calendarReminderText(detail, previews)
     await target.showNotification(title, {
       body,
-      tag: notificationTag(scope, 'calendar') + (await sha256(key)),
-      ...announced(),
+      tag: notificationTagPrefix(scope, 'calendar') + (await sha256(key)),
+      ...newNotificationOptions(),
       data: notice,
       silent: !sound || played,
     })
@@ -152,7 +152,7 @@ async function refreshShownReminders(
 ): Promise<{ cursor: number; failed: number }> {
   const { scope, signal } = watch
   const all = await target.getNotifications()
-  const shown = all.filter(({ tag }) => tag.startsWith(notificationTag(scope, 'calendar')))
+  const shown = all.filter(({ tag }) => tag.startsWith(notificationTagPrefix(scope, 'calendar')))
   if (shown.length === 0 || signal.aborted) return { cursor: 0, failed: 0 }
   const from = cursor % shown.length
   const looked = [...shown.slice(from), ...shown.slice(0, from)].slice(0, MOST_REFRESHED)

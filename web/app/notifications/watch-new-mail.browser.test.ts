@@ -1,19 +1,19 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { readStoredObject, store } from '../../lib/browser-storage.ts'
+import { readStoredObject, writeStored } from '../../lib/browser-storage.ts'
 import { readNotificationPrefs } from './preferences.ts'
 import { watchNewMail } from './watch-new-mail.ts'
 
 const KEY = 'tavro:mail-watch:v1:ada'
 afterEach(() => {
   vi.restoreAllMocks()
-  store(KEY, null)
+  writeStored(KEY, null)
 })
 
 test.each([
   ['goes on where the last one has ended', 60_000, 's1'],
   ['takes what came over night as known', 8 * 3_600_000, null],
 ])('the tab that watches next %s', async (_, ago, from) => {
-  store(KEY, JSON.stringify({ time: Date.now() - ago, states: { a: 's1' } }))
+  writeStored(KEY, JSON.stringify({ time: Date.now() - ago, states: { a: 's1' } }))
   const asked: (string | null)[] = []
   vi.spyOn(window, 'fetch').mockImplementation(async (input) => {
     const url = new URL(input instanceof Request ? input.url : input, location.href)

@@ -1,10 +1,10 @@
 import type { PublicSession } from '../../../shared/accounts/session.ts'
-import { object } from '../../../shared/lib/json.ts'
+import { isObject } from '../../../shared/lib/json.ts'
 import type { MailNotificationBatch, NewMailItem } from '../../../shared/mail/notifications.ts'
 import { ApiError, connectionApi, withParameters } from '../../api/request.ts'
-import { readStoredObject, store } from '../../lib/browser-storage.ts'
+import { readStoredObject, writeStored } from '../../lib/browser-storage.ts'
 import { pageClock, pause } from '../../lib/clock.ts'
-import { messageOf } from '../../lib/message-of.ts'
+import { errorMessage } from '../../lib/error-message.ts'
 import {
   closeScopeNotifications,
   ensureNotificationWorker,
@@ -45,7 +45,7 @@ export function watchNewMail(watch: Watch): Promise<void> {
     try {
       target = show ? await ensureNotificationWorker() : undefined
     } catch (error) {
-      if (!signal.aborted) report(messageOf(error, 'Notification delivery is unavailable.'))
+      if (!signal.aborted) report(errorMessage(error, 'Notification delivery is unavailable.'))
       return
     }
     const news = new NewMail(watch, target)
@@ -81,7 +81,7 @@ class NewMail {
     const { time, states } = readStoredObject(this.#key)
     const isRecent = typeof time === 'number' && Date.now() - time < HANDED_ON
     this.#start = isRecent ? time : Date.now()
-    const known = Object.entries(isRecent && object(states) ? states : {})
+    const known = Object.entries(isRecent && isObject(states) ? states : {})
     this.#states = new Map(known.filter((entry): entry is [string, string] => typeof entry[1] === 'string'))
   }
 
@@ -92,7 +92,7 @@ class NewMail {
 
   /** Nobody wants to hear of new mail any more: what comes from now on is no news later. */
   end(): void {
-    store(this.#key, null)
+    writeStored(this.#key, null)
   }
 
   /** Asks each account once, one after the other. */
@@ -122,7 +122,7 @@ class NewMail {
     for (const { id } of batch.items) this.#seen.add(`${accountId}:${id}`)
     this.#states.set(accountId, batch.state)
     if (!signal.aborted)
-      store(this.#key, JSON.stringify({ time: Date.now(), states: Object.fromEntries(this.#states) }))
+      writeStored(this.#key, JSON.stringify({ time: Date.now(), states: Object.fromEntries(this.#states) }))
     return batch.hasMore
   }
 

@@ -1,10 +1,10 @@
 import { useState } from 'react'
-import { messageOf } from '../../lib/message-of.ts'
+import { errorMessage } from '../../lib/error-message.ts'
 import { readTextFile } from '../../lib/read-text-file.ts'
 import { FileButton } from '../../ui/FileButton.tsx'
 import { checkCertificateFile } from './provider-settings.ts'
 
-const LIMITS = { bytes: 65_536, tooLarge: 'That file is too large to be a certificate.' }
+const LIMITS = { maxBytes: 65_536, tooLarge: 'That file is too large to be a certificate.' }
 const ACCEPTED = '.pem,.crt,.cer,application/x-pem-file,application/x-x509-ca-cert,application/pkix-cert'
 
 export interface ChosenCertificate {
@@ -61,6 +61,6 @@ async function readCertificate(file: File) {
   try {
     return checkCertificateFile(await readTextFile(file, LIMITS))
   } catch (error) {
-    return { problem: messageOf(error, 'That file could not be read.') }
+    return { problem: errorMessage(error, 'That file could not be read.') }
   }
 }

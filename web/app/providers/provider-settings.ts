@@ -1,6 +1,6 @@
 import type { ProviderEndpoint, ProviderSettings } from '../../../shared/accounts/session.ts'
-import { line, object, text, whole } from '../../../shared/lib/json.ts'
-import { readStoredList, store } from '../../lib/browser-storage.ts'
+import { isNonEmptyLine, isNonEmptyString, isObject, isWholeNumber } from '../../../shared/lib/json.ts'
+import { readStoredList, writeStored } from '../../lib/browser-storage.ts'
 
 const KEY = 'tavro:other-providers'
 const SAVED_PROVIDER_LIMIT = 20
@@ -74,7 +74,7 @@ export function buildBridgeSettings(
 }
 
 export function isPortText(typed: string): boolean {
-  return /^\d{1,5}$/.test(typed) && whole(Number(typed), 1, 65_535)
+  return /^\d{1,5}$/.test(typed) && isWholeNumber(Number(typed), 1, 65_535)
 }
 
 /** The certificate in a file that a server or a bridge has exported, or why there is none. */
@@ -94,18 +94,18 @@ export function checkCertificateFile(file: string): { certificate: string } | { 
 }
 
 function isProviderSettings(value: unknown): value is ProviderSettings {
-  if (!object(value) || !isEndpoint(value.imap) || !isEndpoint(value.smtp)) return false
+  if (!isObject(value) || !isEndpoint(value.imap) || !isEndpoint(value.smtp)) return false
   const { login, network, certificate } = value
-  if (login !== undefined && !line(login, LONGEST_LOGIN)) return false
+  if (login !== undefined && !isNonEmptyLine(login, LONGEST_LOGIN)) return false
   if (![undefined, 'private', 'loopback'].includes(network as undefined)) return false
-  return certificate === undefined || (text(certificate, CERTIFICATE_TEXT_LIMIT) && !holdsKey(certificate))
+  return certificate === undefined || (isNonEmptyString(certificate, CERTIFICATE_TEXT_LIMIT) && !holdsKey(certificate))
 }
 
 function isEndpoint(value: unknown): value is ProviderEndpoint {
-  if (!object(value)) return false
+  if (!isObject(value)) return false
   const { host, port, security } = value
-  const isHost = text(host, 253) && /^[a-z\d](?:[a-z\d.-]*[a-z\d])?$/.test(host)
-  return isHost && whole(port, 1, 65_535) && [undefined, 'starttls', 'tls'].includes(security as undefined)
+  const isHost = isNonEmptyString(host, 253) && /^[a-z\d](?:[a-z\d.-]*[a-z\d])?$/.test(host)
+  return isHost && isWholeNumber(port, 1, 65_535) && [undefined, 'starttls', 'tls'].includes(security as undefined)
 }
 
 function holdsKey(pem: string): boolean {
@@ -133,5 +133,5 @@ function othersThan(domain: string): Saved[] {
 }
 
 function saveList(list: Saved[]): void {
-  store(KEY, JSON.stringify(list.slice(0, SAVED_PROVIDER_LIMIT)))
+  writeStored(KEY, JSON.stringify(list.slice(0, SAVED_PROVIDER_LIMIT)))
 }

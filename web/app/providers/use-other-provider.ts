@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react'
 import type { FoundProvider, HostAndPort, ProviderSettings } from '../../../shared/accounts/session.ts'
 import { apiPostJson } from '../../api/request.ts'
-import { messageOf } from '../../lib/message-of.ts'
+import { errorMessage } from '../../lib/error-message.ts'
 import type { ChosenCertificate } from './CertificateField.tsx'
 import {
   buildProviderSettings,
@@ -89,7 +89,7 @@ export function useOtherProvider(email: string, { privateHosts, onPreset, onBrid
       const found = await apiPostJson('provider-discover', { email: email.trim() }, undefined, signal, LOOKUP_TIMEOUT)
       if (!signal.aborted) take(found)
     } catch (error) {
-      const message = messageOf(error, 'The settings could not be looked up.')
+      const message = errorMessage(error, 'The settings could not be looked up.')
       if (!signal.aborted) change({ phase: { name: 'failed', message } })
     }
   }

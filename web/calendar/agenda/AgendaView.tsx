@@ -1,10 +1,10 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { addDays, dateOf } from '../../lib/calendar-dates.ts'
-import { counted } from '../../lib/counted.ts'
+import { pluralize } from '../../lib/pluralize.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { useNavigationMemory } from '../../ui/navigation-memory.ts'
-import { useKeptFocus } from '../../ui/use-kept-focus.ts'
+import { useRestoreFocus } from '../../ui/use-restore-focus.ts'
 import { LeftOutSeries } from '../LeftOutSeries.tsx'
 import { extendAgendaWindows, initialAgendaWindows } from '../loading/event-windows.ts'
 import { EventRow } from '../rows/EventRow.tsx'
@@ -74,7 +74,7 @@ function Agenda({ positionKey }: { positionKey: string }) {
   })
 
   const view = useRef<HTMLDivElement>(null)
-  useKeptFocus(view, loading, () => () => view.current?.querySelector('footer button') ?? scroller.current)
+  useRestoreFocus(view, loading, () => () => view.current?.querySelector('footer button') ?? scroller.current)
 
   const goBeyond = (direction: 1 | -1) => {
     scroll.release()
@@ -134,7 +134,7 @@ function Agenda({ positionKey }: { positionKey: string }) {
 }
 
 function countText(events: number, tasks: number): string {
-  return counted(events, 'event') + (tasks ? ` · ${counted(tasks, 'task')}` : '')
+  return pluralize(events, 'event') + (tasks ? ` · ${pluralize(tasks, 'task')}` : '')
 }
 
 interface BackToTodayProps {

@@ -10,7 +10,7 @@ interface BirthdayEventDialogProps extends Pick<BirthdayEvent, 'birthday'> {
 }
 
 export function BirthdayEventDialog({ birthday, onClose }: BirthdayEventDialogProps) {
-  const openContact = useStore(useWorkspace().handOvers, (offered) => offered.openContact)
+  const openContact = useStore(useWorkspace().commands, (offered) => offered.openContact)
   const { name, date, dateType, accountId, contactId, uid } = birthday
   return (
     <Dialog

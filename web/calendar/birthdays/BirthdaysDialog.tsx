@@ -4,7 +4,7 @@ import {
   birthdayOccurrences,
   type ContactBirthday,
 } from '../../../shared/contacts/birthdays.ts'
-import { accountToShow } from '../../api/account-to-show.ts'
+import { initialAccount } from '../../api/initial-account.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { formatLongDate } from '../../lib/calendar-dates.ts'
 import { useStore } from '../../lib/use-store.ts'
@@ -28,7 +28,7 @@ const LAST_YEAR = 9998
 
 /** The birthdays of a year, whether or not the calendar shows them. */
 export function BirthdaysDialog({ contacts, initialYear, onClose }: BirthdaysDialogProps) {
-  const [accountId, setAccountId] = useState(accountToShow(contacts)?.id ?? '')
+  const [accountId, setAccountId] = useState(initialAccount(contacts)?.id ?? '')
   const [year, setYear] = useState(initialYear)
   const [list] = useState(() => new BirthdayList('Refresh birthdays.'))
   const { load, busy, error } = useStore(list, (state) => state)
@@ -103,7 +103,7 @@ interface BirthdayProps {
 }
 
 function Birthday({ accountId, occurrence, onClose }: BirthdayProps) {
-  const openContact = useStore(useWorkspace().handOvers, (offered) => offered.openContact)
+  const openContact = useStore(useWorkspace().commands, (offered) => offered.openContact)
   const { date, name, contactId, uid, dateType } = occurrence
   const open = () => {
     onClose()

@@ -1,6 +1,6 @@
 import type { BirthdayPage, ContactBirthday } from '../../../shared/contacts/birthdays.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
-import { messageOf } from '../../lib/message-of.ts'
+import { errorMessage } from '../../lib/error-message.ts'
 import { Store } from '../../lib/store.ts'
 
 /** The pages so far as one. */
@@ -65,13 +65,13 @@ export class BirthdayList extends Store<BirthdayState> {
     const before = this.state.load
     this.#endReading()
     this.set({ busy: true, error: '' })
-    this.#endReading = this.ask(
+    this.#endReading = this.request(
       (signal) => this.#readOn(page, from, signal),
       (load) => {
         this.set({ load, busy: false })
         if (load !== before) this.#onChange()
       },
-      (error) => this.set({ busy: false, error: messageOf(error, 'Birthdays could not load.') }),
+      (error) => this.set({ busy: false, error: errorMessage(error, 'Birthdays could not load.') }),
     )
   }
 

@@ -1,6 +1,6 @@
 import type { ContactBirthday } from '../../../shared/contacts/birthdays.ts'
-import { objectOf } from '../../../shared/lib/json.ts'
-import { accountToShow } from '../../api/account-to-show.ts'
+import { asObject } from '../../../shared/lib/json.ts'
+import { initialAccount } from '../../api/initial-account.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { Store } from '../../lib/store.ts'
 import { accountPreference } from '../../ui/account-preference.ts'
@@ -15,7 +15,7 @@ interface BirthdayChoice {
 }
 
 const preference = accountPreference('tavro.contact-birthdays.v1', (stored): BirthdayChoice => {
-  const { enabled, chosen } = objectOf(stored)
+  const { enabled, chosen } = asObject(stored)
   return { enabled: enabled === true, chosen: typeof chosen === 'string' ? chosen : '' }
 })
 
@@ -34,11 +34,9 @@ export class ContactBirthdays extends Store<BirthdayChoice> {
     this.#onChange = onChange
     this.list = new BirthdayList('Refresh the calendar.', onChange)
     this.effect(
-      () => [this.contacts, this.state.enabled, this.accountId],
-      () => {
-        const { contacts, accountId } = this
-        return contacts && accountId && this.state.enabled ? this.list.open(contacts, accountId) : undefined
-      },
+      () => [this.state.enabled, this.contacts, this.accountId],
+      (enabled, contacts, accountId) =>
+        enabled && contacts && accountId ? this.list.open(contacts, accountId) : undefined,
     )
   }
 
@@ -48,7 +46,7 @@ export class ContactBirthdays extends Store<BirthdayChoice> {
 
   /** The chosen account, while it is there. */
   get accountId(): string {
-    return accountToShow(this.contacts, this.state.chosen)?.id ?? ''
+    return initialAccount(this.contacts, this.state.chosen)?.id ?? ''
   }
 
   get shown(): { accountId: string; items: ContactBirthday[] } | undefined {

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { AvailabilityResult, BusyPeriod } from '../../../shared/calendar/calendar.ts'
 import { usableAddress } from '../../../shared/mail/mail-address.ts'
-import { messageOf } from '../../lib/message-of.ts'
+import { errorMessage } from '../../lib/error-message.ts'
 import { useTask } from '../../ui/use-task.ts'
 import { availabilityWindow } from './availability-window.ts'
 import type { EditingPlace } from './editing-place.ts'
@@ -41,7 +41,7 @@ export function AvailabilityPanel({ source, account, fields, zone }: Availabilit
     try {
       return await source.availability(account, { email, utcStart, utcEnd }, signal)
     } catch (error) {
-      return unknown(messageOf(error, 'Could not check. Try again.'))
+      return unknown(errorMessage(error, 'Could not check. Try again.'))
     }
   }
   const check = () =>

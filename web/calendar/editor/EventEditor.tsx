@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { EventScope, EventSummary } from '../../../shared/calendar/calendar.ts'
-import { calendarForNew, hasOwnReminders } from '../../events/calendar-rights.ts'
-import { plainScope, ScopeQuestion } from '../../events/ScopeQuestion.tsx'
+import { defaultCalendarId, hasOwnReminders } from '../../events/calendar-rights.ts'
+import { impliedScope, ScopeQuestion } from '../../events/ScopeQuestion.tsx'
 import { defaultSlot } from '../../lib/calendar-dates.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
@@ -30,7 +30,7 @@ interface EventEditorProps extends EditingPlace {
 /** Creates, changes and deletes one event, or one date of a series. */
 export function EventEditor(props: EventEditorProps) {
   const { event, onClose } = props
-  const [scope, setScope] = useState(() => plainScope(event))
+  const [scope, setScope] = useState(() => impliedScope(event))
   if (!event) return <NewEvent {...props} />
   if (scope) return <StoredEvent {...props} event={event} scope={scope} />
   return (
@@ -51,7 +51,7 @@ function NewEvent(props: EventEditorProps) {
     newEvent(defaultSlot(date, initialMinutes, initialDuration), {
       title: initialTitle,
       zone,
-      calendarId: calendarForNew(calendars, initialCalendar),
+      calendarId: defaultCalendarId(calendars, initialCalendar),
       hasDefaults: hasOwnReminders(source, account),
     }),
   )
@@ -62,7 +62,7 @@ type Opened = Awaited<ReturnType<typeof openMovedEvent>>
 
 function StoredEvent(props: EventEditorProps & { event: EventSummary; scope: EventScope }) {
   const { source, account, event, scope, timeChange, zone, onClose, onSaved } = props
-  const { answer, error, run, retry } = useLatestRequest<Opened>('Event could not load.')
+  const { data, error, run, retry } = useLatestRequest<Opened>('Event could not load.')
   // A source that was made anew leads to the same event: what is typed stays.
   const open = useEffectEvent(async (signal: AbortSignal): Promise<Opened> => {
     if (!timeChange) return { view: await source.editor(account, event, scope, signal) }
@@ -74,8 +74,8 @@ function StoredEvent(props: EventEditorProps & { event: EventSummary; scope: Eve
     run((signal) => open(signal))
   }, [run])
 
-  if (answer && !answer.saved) {
-    const { view, moved, error: refusal } = answer
+  if (data && !data.saved) {
+    const { view, moved, error: refusal } = data
     return (
       <EventFormDialog
         {...props}

@@ -57,7 +57,7 @@ export function EventFields({ form, view, source, account, calendars, zone, chil
       </Field>
       <div className="entry-columns">
         <div className="form">
-          <TimeFields key={form.fillings} form={form} zone={zone} />
+          <TimeFields key={form.resetCount} form={form} zone={zone} />
           <RepeatFields
             words={REPEAT_WORDS}
             value={values.repeat}
@@ -68,7 +68,7 @@ export function EventFields({ form, view, source, account, calendars, zone, chil
           {view?.fields.hasOverrides && !ofDate && (
             <CheckField
               label="Clear existing exceptions if changing the series timing or repeat pattern"
-              {...form.flag('clearOverrides')}
+              {...form.checkbox('clearOverrides')}
             />
           )}
           <Locations locations={values.locations} onChange={(locations) => change({ locations })} />
@@ -92,7 +92,7 @@ export function EventFields({ form, view, source, account, calendars, zone, chil
             disabled={ofDate}
             onChange={(calendarIds) => change({ calendarIds })}
           />
-          <Reminder key={form.fillings} {...{ form, view, source, account }} />
+          <Reminder key={form.resetCount} {...{ form, view, source, account }} />
           <Choices form={form} ofDate={ofDate} />
           {source.legacyCalendarAlerts && values.privacy !== 'public' && (
             <p className="note">

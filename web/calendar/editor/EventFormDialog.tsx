@@ -50,7 +50,7 @@ export function EventFormDialog(props: EventFormDialogProps) {
     write: (action) => source.save(account, action),
   })
   const { view, setView, form, busy, save, remove } = editor
-  const { values, shown } = form
+  const { values, initialValues } = form
   const target: EventTarget = view ? targetOf(view) : { uid, scope: 'series' }
   const notice = useGuestNotice(form, view, view?.notificationsAvailable ?? source.schedulingAvailable)
   const [files, setFiles] = useState<File[]>([])
@@ -60,7 +60,7 @@ export function EventFormDialog(props: EventFormDialogProps) {
   const newId = savedId ?? (event ? undefined : view?.id)
 
   const submit = () => {
-    const action = saveAction(target, values, shown, view?.fields)
+    const action = saveAction(target, values, initialValues, view?.fields)
     return save({ ...action, notifyParticipants: notice.ofChange }, async (id) => {
       const missing = await attachFiles(source, account, id, files)
       if (!missing) return onSaved(id, false)

@@ -1,11 +1,11 @@
 import { useEffect, useEffectEvent, useId, useState } from 'react'
 import type { EventScope, EventSummary, ReminderChoice, ReminderView } from '../../../shared/calendar/calendar.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
-import { plainScope, ScopeQuestion } from '../../events/ScopeQuestion.tsx'
+import { impliedScope, ScopeQuestion } from '../../events/ScopeQuestion.tsx'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { Form } from '../../ui/Form.tsx'
-import { LeaveQuestion } from '../../ui/LeaveQuestion.tsx'
+import { DiscardConfirmation } from '../../ui/DiscardConfirmation.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useForm } from '../../ui/use-form.ts'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
@@ -24,7 +24,7 @@ const TITLE = { area: 'YOUR CALENDAR', title: 'Event reminders' }
 
 /** Changes the user's own reminders of an event and nothing else of it. */
 export function EventRemindersDialog(props: EventRemindersDialogProps) {
-  const [scope, setScope] = useState(() => plainScope(props.event))
+  const [scope, setScope] = useState(() => impliedScope(props.event))
   if (scope) return <ScopedReminders {...props} scope={scope} />
   return (
     <Dialog {...TITLE} closeLabel="Close reminders" onClose={props.onClose}>
@@ -38,7 +38,7 @@ const KEEP: { reminder: ReminderChoice } = { reminder: { mode: 'keep' } }
 function ScopedReminders(props: EventRemindersDialogProps & { scope: EventScope }) {
   const { source, account, event, scope, onClose, onSaved } = props
   const reading = useLatestRequest<ReminderView>('Reminders could not load.')
-  const { answer: view, run: read } = reading
+  const { data: view, run: read } = reading
   const form = useForm(KEEP)
   const { busy: saving, error: refusal, run, setError } = useTask()
   const formId = useId()
@@ -61,7 +61,7 @@ function ScopedReminders(props: EventRemindersDialogProps & { scope: EventScope 
   }
   const reload = () => {
     setError('')
-    form.show(KEEP)
+    form.reset(KEEP)
     reading.retry()
   }
   const question = 'Discard your unsaved reminder choice?'
@@ -71,11 +71,11 @@ function ScopedReminders(props: EventRemindersDialogProps & { scope: EventScope 
       {...TITLE}
       closeLabel="Close reminders"
       busy={busy}
-      holdsWork={form.changed}
+      hasUnsavedWork={form.changed}
       onClose={close}
       footer={
         form.leaving ? (
-          <LeaveQuestion form={form} disabled={busy} />
+          <DiscardConfirmation form={form} disabled={busy} />
         ) : (
           <>
             <button type="button" disabled={busy} onClick={close}>
@@ -103,7 +103,7 @@ function ScopedReminders(props: EventRemindersDialogProps & { scope: EventScope 
           )}
           <fieldset disabled={busy || !view.canOverride}>
             <ReminderPicker
-              key={form.fillings}
+              key={form.resetCount}
               {...{ source, account }}
               value={reminder}
               current={view.reminderSummary}

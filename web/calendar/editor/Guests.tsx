@@ -1,6 +1,6 @@
 import type { KeyboardEvent } from 'react'
 import type { GuestEntry } from '../../../shared/calendar/calendar.ts'
-import { isComposing } from '../../lib/composing.ts'
+import { isComposing } from '../../lib/is-composing.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { EditableRows } from '../../ui/EditableRows.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
@@ -30,16 +30,16 @@ export function Guests({ guests, ofSeries, owner, onChange }: GuestsProps) {
       title="People"
       icon="users"
       rows={guests}
-      most={MOST_GUESTS}
-      add="Add person"
+      maxRows={MOST_GUESTS}
+      addLabel="Add person"
       hint={ofSeries ? 'Edit the whole series to change its guests.' : owner && `Invitations come from ${owner}.`}
-      blank={() => ({ id: randomUuid(), name: '', email: '', optional: false, organizer: false })}
-      thing="guest"
+      createRow={() => ({ id: randomUuid(), name: '', email: '', optional: false, organizer: false })}
+      rowName="guest"
       isFixed={({ organizer }) => organizer}
       disabled={ofSeries}
       onChange={onChange}
     >
-      {(guest, { text, flag }, number) => (
+      {(guest, { text, checkbox }, number) => (
         <>
           <Field label={guest.organizer ? 'Organizer' : `Guest ${number}`}>
             <input
@@ -64,7 +64,7 @@ export function Guests({ guests, ofSeries, owner, onChange }: GuestsProps) {
               {...text('name')}
             />
           </Field>
-          {!guest.organizer && <CheckField label="Optional" disabled={ofSeries} {...flag('optional')} />}
+          {!guest.organizer && <CheckField label="Optional" disabled={ofSeries} {...checkbox('optional')} />}
         </>
       )}
     </EditableRows>

@@ -16,10 +16,10 @@ export function Locations({ locations, onChange }: LocationsProps) {
       title="Locations"
       icon="map-pin"
       rows={locations}
-      most={MOST_LOCATIONS}
-      add="Add location"
-      blank={() => ({ id: randomUuid(), name: '', description: '' })}
-      thing="location"
+      maxRows={MOST_LOCATIONS}
+      addLabel="Add location"
+      createRow={() => ({ id: randomUuid(), name: '', description: '' })}
+      rowName="location"
       onChange={onChange}
     >
       {(_, { text }, number) => (

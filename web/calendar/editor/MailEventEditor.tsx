@@ -1,9 +1,9 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { CalendarItem } from '../../../shared/calendar/calendar.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
-import { isWritable } from '../../events/calendar-rights.ts'
+import { isCalendarWritable } from '../../events/calendar-rights.ts'
 import { todayInZone } from '../../lib/calendar-dates.ts'
-import { ownTimeZone } from '../../lib/local-date-time.ts'
+import { localTimeZone } from '../../lib/local-date-time.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { EventEditor } from './EventEditor.tsx'
@@ -26,7 +26,7 @@ export function MailEventEditor({ source, account, title, onClose, onSaved, onEr
     const items = await source.calendars(account, signal).catch(() => undefined)
     if (signal.aborted) return
     if (!items) onError('Calendars could not load. Try Add to calendar again.')
-    else if (items.some(isWritable)) setCalendars(items)
+    else if (items.some(isCalendarWritable)) setCalendars(items)
     else onError('No writable calendar is available for this account.')
   })
   useEffect(() => {
@@ -40,7 +40,7 @@ export function MailEventEditor({ source, account, title, onClose, onSaved, onEr
         <StatusLine busy>Loading calendars…</StatusLine>
       </Dialog>
     )
-  const zone = ownTimeZone()
+  const zone = localTimeZone()
   return (
     <EventEditor
       {...{ source, account, calendars, zone, onClose, onSaved }}

@@ -1,5 +1,5 @@
 import type { EventEditorView } from '../../../shared/calendar/calendar.ts'
-import { type CalendarSlot, dateTimeText } from '../../lib/calendar-dates.ts'
+import { type CalendarSlot, isoDateTime } from '../../lib/calendar-dates.ts'
 import { eventTiming } from '../../lib/event-timing.ts'
 import type { EventMoveDraft } from '../event-move.ts'
 import { inZone } from './event-times.ts'
@@ -63,5 +63,5 @@ const placed = (time: string, zone: string) => Temporal.PlainDateTime.from(time)
 const exactly = (time: Temporal.PlainDateTime, zone: string) => time.toZonedDateTime(zone, { disambiguation: 'reject' })
 
 function stored(time: Temporal.PlainDateTime, timeZone: string | null, zone: string): string {
-  return dateTimeText(timeZone ? exactly(time, zone).withTimeZone(timeZone).toPlainDateTime() : time)
+  return isoDateTime(timeZone ? exactly(time, zone).withTimeZone(timeZone).toPlainDateTime() : time)
 }

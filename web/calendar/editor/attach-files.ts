@@ -1,5 +1,5 @@
 import type { CalendarSource } from '../../api/calendar-source.ts'
-import { messageOf } from '../../lib/message-of.ts'
+import { errorMessage } from '../../lib/error-message.ts'
 
 /** Attaches files to an event that was just made, whatever becomes of each. Tells what did not go; empty when all did. */
 export async function attachFiles(source: CalendarSource, account: string, id: string, files: File[]): Promise<string> {
@@ -10,7 +10,7 @@ export async function attachFiles(source: CalendarSource, account: string, id: s
       await source.addAttachment(account, id, file)
     } catch (error) {
       names.push(file.name)
-      reason ??= messageOf(error, '')
+      reason ??= errorMessage(error, '')
     }
   }
   if (reason === undefined) return ''

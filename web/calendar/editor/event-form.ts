@@ -7,8 +7,8 @@ import type {
   ReminderChoice,
   RepeatChoice,
 } from '../../../shared/calendar/calendar.ts'
-import { cutToBytes } from '../../../shared/lib/plain-text.ts'
-import { type CalendarSlot, dateTimeText } from '../../lib/calendar-dates.ts'
+import { truncateToBytes } from '../../../shared/lib/plain-text.ts'
+import { type CalendarSlot, isoDateTime } from '../../lib/calendar-dates.ts'
 import { descriptionAsText } from '../../safe-html/description-text.ts'
 import { changedFields } from '../../ui/use-form.ts'
 import { inZone, isUtc } from './event-times.ts'
@@ -45,7 +45,7 @@ export function newEvent(
   return {
     ...slot,
     // The subject of a message may have more than one line.
-    title: cutToBytes(title.replace(/\s+/g, ' '), LONGEST_TITLE),
+    title: truncateToBytes(title.replace(/\s+/g, ' '), LONGEST_TITLE),
     allDay: false,
     timeZone: zone,
     calendarIds: calendarId === undefined ? [] : [calendarId],
@@ -69,7 +69,7 @@ export function shownTimes(
 ): Pick<EventForm, 'start' | 'end' | 'timeZone'> {
   const { timeZone, allDay } = fields
   if (recurring || allDay || !isUtc(timeZone)) return { start, end, timeZone }
-  const shown = (time: string) => dateTimeText(inZone(time, timeZone, zone))
+  const shown = (time: string) => isoDateTime(inZone(time, timeZone, zone))
   return { start: shown(start), end: shown(end), timeZone: zone }
 }
 

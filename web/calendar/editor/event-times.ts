@@ -1,4 +1,4 @@
-import { addDays, type CalendarSlot, dateOf, dateTimeText, midnight } from '../../lib/calendar-dates.ts'
+import { addDays, type CalendarSlot, dateOf, isoDateTime, midnight } from '../../lib/calendar-dates.ts'
 
 type Times = CalendarSlot & { allDay: boolean }
 
@@ -31,5 +31,5 @@ function shifted(time: string, from: string, to: string): string {
 /** The event keeps its length. */
 export function withStart({ start, end }: CalendarSlot, newStart: string): CalendarSlot {
   const length = Temporal.PlainDateTime.from(start).until(end, { largestUnit: 'day' })
-  return { start: newStart, end: dateTimeText(Temporal.PlainDateTime.from(newStart).add(length)) }
+  return { start: newStart, end: isoDateTime(Temporal.PlainDateTime.from(newStart).add(length)) }
 }

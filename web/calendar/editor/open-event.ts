@@ -1,7 +1,7 @@
 import type { EventEditorView, EventScope } from '../../../shared/calendar/calendar.ts'
 import type { CalendarSource, ListedEvent } from '../../api/calendar-source.ts'
 import type { CalendarSlot } from '../../lib/calendar-dates.ts'
-import { messageOf } from '../../lib/message-of.ts'
+import { errorMessage } from '../../lib/error-message.ts'
 import type { EventMoveDraft } from '../event-move.ts'
 import { applyEventMove } from './apply-event-move.ts'
 import { formOf, saveAction, targetOf } from './event-form.ts'
@@ -57,6 +57,6 @@ async function carryOut(
     await source.save(account, { ...action, timeOnly: true })
     return { view, saved: true }
   } catch (error) {
-    return { view, moved, error: messageOf(error, 'The event could not be saved.') }
+    return { view, moved, error: errorMessage(error, 'The event could not be saved.') }
   }
 }

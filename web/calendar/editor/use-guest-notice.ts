@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { EventEditorView } from '../../../shared/calendar/calendar.ts'
-import { ownTimeZone } from '../../lib/local-date-time.ts'
+import { localTimeZone } from '../../lib/local-date-time.ts'
 import { changedFields, type FormState } from '../../ui/use-form.ts'
 import type { EventForm } from './event-form.ts'
 
@@ -25,26 +25,26 @@ function hasGuests({ attendees }: Pick<EventForm, 'attendees'>): boolean {
 
 /** Of what is over nobody is told. */
 function isAhead({ end, timeZone }: Pick<EventForm, 'end' | 'timeZone'>): boolean {
-  return Temporal.PlainDateTime.from(end).toZonedDateTime(timeZone || ownTimeZone()).epochMilliseconds > Date.now()
+  return Temporal.PlainDateTime.from(end).toZonedDateTime(timeZone || localTimeZone()).epochMilliseconds > Date.now()
 }
 
 /** Guests hear of what becomes of an event wherever mail can be sent, unless the user decides otherwise. */
 export function useGuestNotice(
-  { values, shown }: Pick<FormState<EventForm>, 'values' | 'shown'>,
+  { values, initialValues }: Pick<FormState<EventForm>, 'values' | 'initialValues'>,
   view: EventEditorView | undefined,
   available: boolean,
 ): GuestNoticeChoice {
-  const [wanted, choose] = useState(true)
+  const [wanted, setWanted] = useState(true)
   const tells = wanted && available
   const isSeries = (view?.scope === 'series' && view.recurring) || 'interval' in values.repeat
   const concerns = (form: EventForm) => isSeries || isAhead(form)
-  const ofEnd = view !== undefined && hasGuests(shown) && concerns(shown)
-  const ofChange = (hasGuests(shown) || hasGuests(values)) && concerns(values)
-  const isSeen = !view || changedFields(shown, values).some((field) => !OWN_FIELDS.includes(field))
+  const ofEnd = view !== undefined && hasGuests(initialValues) && concerns(initialValues)
+  const ofChange = (hasGuests(initialValues) || hasGuests(values)) && concerns(values)
+  const isSeen = !view || changedFields(initialValues, values).some((field) => !OWN_FIELDS.includes(field))
   return {
     available,
     tells,
-    choose,
+    choose: setWanted,
     isOpen: ofChange || ofEnd,
     ofChange: tells && ofChange && isSeen,
     ofEnd: tells && ofEnd,

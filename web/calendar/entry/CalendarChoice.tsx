@@ -1,5 +1,5 @@
 import type { CalendarItem } from '../../../shared/calendar/calendar.ts'
-import { isWritable } from '../../events/calendar-rights.ts'
+import { isCalendarWritable } from '../../events/calendar-rights.ts'
 import './calendar-choice.css'
 
 interface CalendarChoiceProps {
@@ -12,7 +12,7 @@ interface CalendarChoiceProps {
 
 /** The calendars that an event or a task lies in. Those that take no changes are shown only where it already lies. */
 export function CalendarChoice({ legend, calendars, chosen, disabled, onChange }: CalendarChoiceProps) {
-  const offered = calendars.filter((calendar) => isWritable(calendar) || chosen.includes(calendar.id))
+  const offered = calendars.filter((calendar) => isCalendarWritable(calendar) || chosen.includes(calendar.id))
   return (
     <fieldset className="calendar-choice" disabled={disabled}>
       <legend>{legend}</legend>
@@ -21,7 +21,7 @@ export function CalendarChoice({ legend, calendars, chosen, disabled, onChange }
           <input
             type="checkbox"
             checked={chosen.includes(calendar.id)}
-            disabled={!isWritable(calendar)}
+            disabled={!isCalendarWritable(calendar)}
             onChange={({ target }) =>
               onChange(target.checked ? [...chosen, calendar.id] : chosen.filter((id) => id !== calendar.id))
             }

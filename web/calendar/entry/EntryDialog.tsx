@@ -1,10 +1,10 @@
 import { type ReactNode, useId, useRef, useState } from 'react'
-import { tellEventAdded } from '../../events/event-added.ts'
+import { notifyCalendarChanged } from '../../events/calendar-changed.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Confirmation } from '../../ui/Confirmation.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { Form } from '../../ui/Form.tsx'
-import { LeaveQuestion } from '../../ui/LeaveQuestion.tsx'
+import { DiscardConfirmation } from '../../ui/DiscardConfirmation.tsx'
 import type { FormState } from '../../ui/use-form.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
 import type { EntryEditor } from './use-entry-editor.ts'
@@ -61,7 +61,7 @@ export function EntryDialog(props: EntryDialogProps) {
   const goBack = () => {
     onClose()
     // What has failed here may have happened all the same.
-    if (error) tellEventAdded()
+    if (error) notifyCalendarChanged()
   }
   const close = () => leave(goBack, DISCARD, holdsWork && !done)
   const remove = async () => {
@@ -95,7 +95,7 @@ export function EntryDialog(props: EntryDialogProps) {
           </button>
         </Confirmation>
       )
-    if (form.leaving) return <LeaveQuestion form={form} disabled={busy} />
+    if (form.leaving) return <DiscardConfirmation form={form} disabled={busy} />
     return (
       <>
         {onRemove && (
@@ -132,7 +132,7 @@ export function EntryDialog(props: EntryDialogProps) {
       className="entry-dialog"
       bodyRef={body}
       busy={busy}
-      holdsWork={holdsWork && !done}
+      hasUnsavedWork={holdsWork && !done}
       onClose={close}
       footer={footer()}
     >

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { EventActionResult } from '../../../shared/calendar/calendar.ts'
-import { OpenWrite, settledUnless } from '../../api/open-write.ts'
+import { UnconfirmedWrite, isClientErrorExcept } from '../../api/unconfirmed-write.ts'
 import { ApiError } from '../../api/request.ts'
 import { type FormState, useForm } from '../../ui/use-form.ts'
 import { useTask } from '../../ui/use-task.ts'
@@ -49,7 +49,7 @@ export function useEntryEditor<View, Values extends object, Action>(
   const [isStored, setStored] = useState(opened !== undefined)
   const form = useForm(initial, changes)
   const { busy, error, run } = useTask(refusal)
-  const [attempt] = useState(() => new OpenWrite<Action, EventActionResult>(settledUnless(uncertain)))
+  const [attempt] = useState(() => new UnconfirmedWrite<Action, EventActionResult>(isClientErrorExcept(uncertain)))
   const send = (action: Action) =>
     write(action).catch((failure: unknown) => {
       if (failure instanceof ApiError && [uncertain, altered].includes(failure.code)) setStored(true)
@@ -71,7 +71,7 @@ export function useEntryEditor<View, Values extends object, Action>(
             const next = await read()
             attempt.forget()
             setView(next)
-            form.show(formOf(next))
+            form.reset(formOf(next))
           }, failures.load)
       : undefined,
   }

@@ -16,7 +16,7 @@ const INTERVALS = [15, 30, HOUR, 3 * HOUR, 6 * HOUR, 12 * HOUR, DAY, 7 * DAY]
 
 export function SubscriptionForm({ id, form, disabled, onSubmit }: SubscriptionFormProps) {
   const { revision, refreshMinutes } = form.values
-  const intervals = [...new Set([...INTERVALS, form.shown.refreshMinutes])].sort((a, b) => a - b)
+  const intervals = [...new Set([...INTERVALS, form.initialValues.refreshMinutes])].sort((a, b) => a - b)
   return (
     <Form id={id} className="subscription-form" onSubmit={onSubmit}>
       <h3>{revision ? 'Edit subscription' : 'Add a calendar'}</h3>
@@ -61,7 +61,7 @@ export function SubscriptionForm({ id, form, disabled, onSubmit }: SubscriptionF
           </select>
         </Field>
       </div>
-      <CheckField label="Show with my calendars" disabled={disabled} {...form.flag('visible')} />
+      <CheckField label="Show with my calendars" disabled={disabled} {...form.checkbox('visible')} />
       <p className="note">
         The calendar host receives a request from Tavro when refreshed. Feed alarms and attachments are not activated.
         Private-network addresses are not supported.

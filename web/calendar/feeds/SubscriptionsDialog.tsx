@@ -1,10 +1,10 @@
 import { type CSSProperties, useEffect, useId, useState } from 'react'
 import type { FeedAction, FeedSubscription, FeedSubscriptionList } from '../../../shared/calendar/calendar-feeds.ts'
-import { ownTimeZone } from '../../lib/local-date-time.ts'
+import { localTimeZone } from '../../lib/local-date-time.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Confirmation } from '../../ui/Confirmation.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
-import { LeaveQuestion } from '../../ui/LeaveQuestion.tsx'
+import { DiscardConfirmation } from '../../ui/DiscardConfirmation.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useForm } from '../../ui/use-form.ts'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
@@ -29,7 +29,7 @@ const DISCARD = { question: 'Discard these edits?', discard: 'Discard edits' }
 /** Adds, changes, refreshes and removes the calendars that an account follows. */
 export function SubscriptionsDialog({ api, account, onClose, onChanged }: SubscriptionsDialogProps) {
   const reading = useLatestRequest<FeedSubscriptionList>('Subscriptions could not load.')
-  const { answer, run: load } = reading
+  const { data, run: load } = reading
   const form = useForm<FeedSubscription>(newFeedRecord)
   const [editing, setEditing] = useState(false)
   const [removing, setRemoving] = useState<FeedSubscription>()
@@ -41,7 +41,7 @@ export function SubscriptionsDialog({ api, account, onClose, onChanged }: Subscr
   }, [api, account, load])
 
   const edit = (feed: FeedSubscription) => {
-    form.show(feed)
+    form.reset(feed)
     setStatus('')
     setError('')
     setEditing(true)
@@ -75,7 +75,7 @@ export function SubscriptionsDialog({ api, account, onClose, onChanged }: Subscr
     setStatus('')
     const refreshed = await run(
       async () => {
-        const range = { from: Date.now() - 7 * DAY, to: Date.now() + 90 * DAY, timeZone: ownTimeZone() }
+        const range = { from: Date.now() - 7 * DAY, to: Date.now() + 90 * DAY, timeZone: localTimeZone() }
         const events = await api.events(account, { id, revision, force: true, range })
         onChanged()
         if ('stale' in events && events.stale)
@@ -88,7 +88,7 @@ export function SubscriptionsDialog({ api, account, onClose, onChanged }: Subscr
   }
   const close = () => form.leave(onClose, DISCARD, editing)
   const failure = error || reading.error
-  const feeds = answer?.items ?? []
+  const feeds = data?.items ?? []
 
   return (
     <Dialog
@@ -97,12 +97,12 @@ export function SubscriptionsDialog({ api, account, onClose, onChanged }: Subscr
       title="Subscriptions"
       closeLabel="Close subscriptions"
       busy={busy}
-      holdsWork={editing && form.changed}
+      hasUnsavedWork={editing && form.changed}
       onClose={close}
       footer={
         editing ? (
           <>
-            <LeaveQuestion form={form} disabled={busy} />
+            <DiscardConfirmation form={form} disabled={busy} />
             <button type="button" disabled={busy} onClick={stopEditing}>
               Cancel
             </button>
@@ -121,11 +121,11 @@ export function SubscriptionsDialog({ api, account, onClose, onChanged }: Subscr
         Follow holidays, schedules and other calendars. Their events stay read-only and refresh while your calendar is
         open.
       </p>
-      {reading.busy && !answer && <StatusLine busy>Loading subscriptions...</StatusLine>}
+      {reading.busy && !data && <StatusLine busy>Loading subscriptions...</StatusLine>}
       {editing ? (
         <SubscriptionForm id={formId} form={form} disabled={busy} onSubmit={save} />
       ) : (
-        answer && (
+        data && (
           <>
             {feeds.length === 0 && <p className="subscriptions-empty">No subscribed calendars yet.</p>}
             <ul className="subscriptions">

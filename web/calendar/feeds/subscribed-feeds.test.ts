@@ -3,7 +3,7 @@ import type { EventPage } from '../../../shared/calendar/calendar.ts'
 import type { FeedEvents, FeedSubscription } from '../../../shared/calendar/calendar-feeds.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { ApiError } from '../../api/request.ts'
-import { settled, TestClock } from '../../lib/test-clock.ts'
+import { flushPromises, TestClock } from '../../lib/test-clock.ts'
 import { emptyPage, newFeedRecord } from '../added-calendars.ts'
 import { type FeedNotice, withSubscribedFeeds } from './subscribed-feeds.ts'
 
@@ -26,12 +26,12 @@ function start(names: string[], changes: Partial<FeedSubscription> = {}, { read 
     if (state.isDown) throw new Error('The line is cut.')
     return { items: feeds }
   }
-  const events = (_: string, { id, force, kept }: Asked & { kept: boolean }) =>
+  const events = (_: string, { id, force, cachedOnly }: Asked & { cachedOnly: boolean }) =>
     new Promise<FeedEvents>((resolve, fail) => {
       const event = (title: string) => ({ id: title, title, description: '', location: '' })
       const before = { events: read.map(event), skippedTasks: 0, stale: false, lastSuccessAt: read.length }
-      if (kept && state.isTorn) return fail(new Error('Its events cannot be read.'))
-      if (kept) return resolve({ ...before, isDue } as unknown as FeedEvents)
+      if (cachedOnly && state.isTorn) return fail(new Error('Its events cannot be read.'))
+      if (cachedOnly) return resolve({ ...before, isDue } as unknown as FeedEvents)
       const answer = (titles: string[], more = {}) => {
         resolve({
           events: titles.map(event),
@@ -40,7 +40,7 @@ function start(names: string[], changes: Partial<FeedSubscription> = {}, { read 
           lastSuccessAt: 1,
           ...more,
         } as unknown as FeedEvents)
-        return settled()
+        return flushPromises()
       }
       asked.push({ id, force, answer, fail })
     })
@@ -72,7 +72,7 @@ function start(names: string[], changes: Partial<FeedSubscription> = {}, { read 
 test('a silent host holds back the own events for a moment only, once, and is named', async () => {
   const { clock, asked, state, titles, messages } = start(['Tides', 'Moon'])
   const listed = titles()
-  await clock.pass(1500)
+  await clock.advance(1500)
   expect(await listed).toEqual(['Own'])
   expect(messages()).toEqual(['Tides', 'Moon'].map((name) => expect.stringContaining(`${name}: Still loading.`)))
   expect(asked.map(({ id }) => id)).toEqual(['Tides', 'Moon'])
@@ -80,7 +80,7 @@ test('a silent host holds back the own events for a moment only, once, and is na
 
   await asked[0]!.answer(['Low'])
   await asked[1]!.answer(['Full'])
-  await clock.pass(250)
+  await clock.advance(250)
   expect(state.arrivals).toBe(1)
   expect(await titles()).toEqual(['Own', 'Low', 'Full'])
   expect(messages()).toEqual([])
@@ -88,16 +88,16 @@ test('a silent host holds back the own events for a moment only, once, and is na
   // What it said before stays while it is silent again.
   state.round++
   const again = titles()
-  await clock.pass(1500)
+  await clock.advance(1500)
   expect(await again).toEqual(['Own', 'Low', 'Full'])
 })
 
 test('answers are kept until the next round, busy servers are asked again, and failures are told', async () => {
   const { clock, asked, state, titles, messages } = start(['Tides'])
   const listed = titles()
-  await clock.pass(0)
+  await clock.advance(0)
   asked[0]!.fail(new ApiError(429, 'FEED_BUSY', 'Busy.'))
-  await clock.pass(250)
+  await clock.advance(250)
   await asked[1]!.answer(['Low', 'High'], { skippedTasks: 2 })
   expect(await listed).toEqual(['Own', 'Low', 'High'])
   expect(await titles({ query: ' LOW ' })).toEqual(['Own', 'Low'])
@@ -109,7 +109,7 @@ test('answers are kept until the next round, busy servers are asked again, and f
 
   state.round++
   const refreshed = titles()
-  await clock.pass(0)
+  await clock.advance(0)
   asked[2]!.fail(new Error('The line is cut.'))
   expect(await refreshed).toEqual(['Own', 'Low', 'High'])
   expect(messages()).toEqual(['Tides: The line is cut.'])
@@ -117,7 +117,7 @@ test('answers are kept until the next round, busy servers are asked again, and f
   state.round++
   state.isDown = true
   const unlisted = titles()
-  await clock.pass(0)
+  await clock.advance(0)
   await asked[3]!.answer(['Low'])
   expect(await unlisted).toEqual(['Own', 'Low'])
   expect(messages()).toEqual(['Subscriptions: The line is cut.'])
@@ -126,14 +126,14 @@ test('answers are kept until the next round, busy servers are asked again, and f
 test('nobody waits again for a host that was silent until it failed, nor stands behind it', async () => {
   const { clock, asked, titles } = start(['Tides', 'Moon'])
   const listed = titles()
-  await clock.pass(750)
+  await clock.advance(750)
   await asked[1]!.answer(['Full'])
-  await clock.pass(750)
+  await clock.advance(750)
   expect(await listed).toEqual(['Own', 'Full'])
   asked[0]!.fail(new Error('The line is cut.'))
-  await settled()
+  await flushPromises()
   const longer = titles({ before: '2031-03-11T00:00:00' })
-  await clock.pass(0)
+  await clock.advance(0)
   await asked[3]!.answer(['Full', 'New'])
   expect(await longer).toEqual(['Own', 'Full', 'New'])
 })
@@ -141,7 +141,7 @@ test('nobody waits again for a host that was silent until it failed, nor stands 
 test('a slow host is asked for other days as soon as it has answered', async () => {
   const { clock, asked, titles } = start(['Tides'])
   const listed = Promise.all([titles(), titles({ before: '2031-03-11T00:00:00' })])
-  await clock.pass(1500)
+  await clock.advance(1500)
   await listed
   expect(asked).toHaveLength(1)
   await asked[0]!.answer(['Low'])
@@ -151,20 +151,20 @@ test('a slow host is asked for other days as soon as it has answered', async () 
 test('what nobody waits for any more is not asked for, and costs nothing that was known', async () => {
   const { clock, asked, state, titles, messages } = start(['Tides', 'Moon'])
   const listed = titles()
-  await clock.pass(0)
+  await clock.advance(0)
   await asked[0]!.answer(['Low'])
   await asked[1]!.answer(['Full'])
   expect(await listed).toEqual(['Own', 'Low', 'Full'])
   state.round++
   const left = new AbortController()
   const given = titles({}, left.signal).catch((error) => error.name)
-  await clock.pass(0)
+  await clock.advance(0)
   left.abort()
   expect(await given).toBe('AbortError')
-  await clock.pass(750)
+  await clock.advance(750)
   expect(asked.map(({ id }) => id)).toEqual(['Tides', 'Moon', 'Tides'])
   const again = titles()
-  await clock.pass(1500)
+  await clock.advance(1500)
   expect([await again, messages()]).toEqual([['Own', 'Low', 'Full'], []])
   expect(asked).toHaveLength(4)
 })
@@ -172,13 +172,13 @@ test('what nobody waits for any more is not asked for, and costs nothing that wa
 test('what the server has kept of a calendar shows while its host is silent, and is enough until it is time', async () => {
   const silent = start(['Tides'], {}, { read: ['Low'] })
   const listed = silent.titles()
-  await silent.clock.pass(1500)
+  await silent.clock.advance(1500)
   const isOld = 'Tides: Being refreshed. Showing the last saved events.'
   expect([await listed, silent.messages()]).toEqual([['Own', 'Low'], [isOld]])
   // Also on other days, without waiting again.
   expect(await silent.titles({ before: '2031-03-11T00:00:00' })).toEqual(['Own', 'Low'])
   await silent.asked[0]!.answer(['Low'], { stale: true })
-  await silent.clock.pass(250)
+  await silent.clock.advance(250)
   expect(silent.state.arrivals).toBe(1)
   expect([await silent.titles(), silent.messages()]).toEqual([
     ['Own', 'Low'],
@@ -193,7 +193,7 @@ test('where nothing can be made of what the server has kept, the host is asked a
   const { clock, asked, state, titles, messages } = start(['Tides'])
   state.isTorn = true
   const listed = titles()
-  await clock.pass(0)
+  await clock.advance(0)
   await asked[0]!.answer(['Low'])
   expect([await listed, messages()]).toEqual([['Own', 'Low'], []])
 })
@@ -202,7 +202,7 @@ test('a hidden calendar is read only when it is chosen', async () => {
   const { clock, asked, titles, messages } = start(['Tides'], { visible: false })
   expect(await titles()).toEqual(['Own'])
   const chosen = titles({ calendarId: 'tavro:feed:Tides' })
-  await clock.pass(0)
+  await clock.advance(0)
   await asked[0]!.answer(['Low'])
   expect([await chosen, asked[0]!.force]).toEqual([['Low'], true])
   expect(await titles({ calendarId: 'tavro:feed:Moon' })).toEqual([])

@@ -2,8 +2,8 @@ import type { CalendarItem, EventRange } from '../../../shared/calendar/calendar
 import type { FeedEvents, FeedRange, FeedSubscription } from '../../../shared/calendar/calendar-feeds.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { type Clock, pause } from '../../lib/clock.ts'
-import { counted } from '../../lib/counted.ts'
-import { messageOf } from '../../lib/message-of.ts'
+import { pluralize } from '../../lib/pluralize.ts'
+import { errorMessage } from '../../lib/error-message.ts'
 import {
   emptyPage,
   FEED_CALENDAR_PREFIX,
@@ -161,7 +161,7 @@ class SubscribedFeeds {
     try {
       return { items: (await this.#feeds.list(accountId)).items }
     } catch (error) {
-      return { items: (await before)?.items ?? [], failure: messageOf(error, NOT_LISTED) }
+      return { items: (await before)?.items ?? [], failure: errorMessage(error, NOT_LISTED) }
     }
   }
 
@@ -184,7 +184,7 @@ class SubscribedFeeds {
       reading.isGivenUp = reading.signals.every(({ aborted }) => aborted)
       // The server reads a hidden calendar only when it must.
       const force = !visible
-      return reading.isGivenUp ? undefined : this.#feeds.events(accountId, { id, revision, force, kept, range })
+      return reading.isGivenUp ? undefined : this.#feeds.events(accountId, { id, revision, force, cachedOnly: kept, range })
     }
     if (!outcome.answer) reading.known = this.#askKept(reading, ask)
     reading.ended = this.#ask(reading, ask)
@@ -215,7 +215,7 @@ class SubscribedFeeds {
     } catch (error) {
       this.#came(reading, {
         answer: reading.outcome.answer,
-        failure: messageOf(error, 'This subscription could not load.'),
+        failure: errorMessage(error, 'This subscription could not load.'),
       })
     }
   }
@@ -276,7 +276,7 @@ function noticesOf({ feed: { id, name }, outcome: { answer, failure } }: Reading
   if (skippedTasks)
     notices.push(
       notice(
-        `${counted(skippedTasks, 'task')} in this feed ${skippedTasks === 1 ? 'is' : 'are'} not shown as calendar events.`,
+        `${pluralize(skippedTasks, 'task')} in this feed ${skippedTasks === 1 ? 'is' : 'are'} not shown as calendar events.`,
         `${id}:tasks`,
       ),
     )

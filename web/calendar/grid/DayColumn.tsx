@@ -1,7 +1,7 @@
 import { type CSSProperties, memo } from 'react'
 import type { EventSummary } from '../../../shared/calendar/calendar.ts'
 import { formatLongDate } from '../../lib/calendar-dates.ts'
-import { droppedText, endsOnDay, eventTimeLabel } from '../../lib/event-timing.ts'
+import { eventStatusLabel, endsOnDay, eventTimeLabel } from '../../lib/event-timing.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { useCalendar, useEventContextMenu } from '../use-calendar.ts'
 import { type LaneBlock, layoutDayLanes } from './day-lanes.ts'
@@ -100,7 +100,7 @@ function EventBlock({ block: { event, start, end, lane, lanes }, day, zone, drag
     ({ dialog }) => dialog?.kind === 'edit-event' && dialog.timeChange?.original === event,
   )
   const label = eventTimeLabel(event, zone)
-  const dropped = droppedText(event)
+  const dropped = eventStatusLabel(event)
   const name = [label, event.title, dropped].filter(Boolean)
   const classes = [
     'time-event',

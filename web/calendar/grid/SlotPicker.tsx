@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type MouseEvent, useRef, useState } from 'react'
 import { formatLongDate } from '../../lib/calendar-dates.ts'
-import { timeOfDay } from '../../lib/event-timing.ts'
+import { formatTimeOfDay } from '../../lib/event-timing.ts'
 import { useCalendar } from '../use-calendar.ts'
 
 /** Minutes after midnight, and how many it lasts. */
@@ -20,7 +20,7 @@ export function SlotPicker({ day }: { day: string }) {
   const calendar = useCalendar()
   const [{ start, duration }, setSlot] = useState<Slot>({ start: MORNING, duration: HOUR })
   const highlight = useRef<HTMLSpanElement>(null)
-  const time = timeOfDay(start)
+  const time = formatTimeOfDay(start)
   const choose = (slot: Slot) => {
     if (slot.start !== start || slot.duration !== duration) setSlot(slot)
   }

@@ -1,5 +1,5 @@
 import type { EventSummary } from '../../../shared/calendar/calendar.ts'
-import { dateOf, dateTimeText, defaultSlot, visibleDays } from '../../lib/calendar-dates.ts'
+import { dateOf, isoDateTime, defaultSlot, visibleDays } from '../../lib/calendar-dates.ts'
 import { endsOnDay, eventTiming } from '../../lib/event-timing.ts'
 import { Store } from '../../lib/store.ts'
 import type { EventEditorRequest } from '../calendar-dialog.ts'
@@ -343,5 +343,5 @@ function distance(from: Point, to: Point): number {
 
 function isElsewhere({ original, start, end, zone }: EventMoveDraft): boolean {
   const timing = eventTiming(original, zone)!
-  return dateTimeText(timing.start) !== start || dateTimeText(timing.end) !== end
+  return isoDateTime(timing.start) !== start || isoDateTime(timing.end) !== end
 }

@@ -1,5 +1,5 @@
 import type { CalendarItem, EventSummary, TaskSummary } from '../../../shared/calendar/calendar.ts'
-import { isShown } from '../../events/calendar-rights.ts'
+import { isCalendarVisible } from '../../events/calendar-rights.ts'
 import { dateOf } from '../../lib/calendar-dates.ts'
 import { daysCoveredByEvent, eventTiming } from '../../lib/event-timing.ts'
 import type { EventWindow } from './event-windows.ts'
@@ -23,7 +23,7 @@ export interface DayIndex {
 
 /** With a calendar chosen, the server has left out the others. */
 export function itemFilter(calendars: CalendarItem[], calendarId: string, showCompleted: boolean): ItemFilter {
-  const visible = new Set(calendars.filter(isShown).map(({ id }) => id))
+  const visible = new Set(calendars.filter(isCalendarVisible).map(({ id }) => id))
   const event = ({ calendarIds }: EventSummary) => calendarId !== '' || calendarIds.some((id) => visible.has(id))
   const isOver = ({ progress }: TaskSummary) => progress === 'completed' || progress === 'cancelled'
   return { event, task: (task) => event(task) && (showCompleted || !isOver(task)) }

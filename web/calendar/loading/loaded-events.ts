@@ -1,8 +1,8 @@
 import type { EventSummary } from '../../../shared/calendar/calendar.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { pause } from '../../lib/clock.ts'
-import { keepEqual } from '../../lib/keep-equal.ts'
-import { messageOf } from '../../lib/message-of.ts'
+import { reuseIfEqual } from '../../lib/reuse-if-equal.ts'
+import { errorMessage } from '../../lib/error-message.ts'
 import { Store } from '../../lib/store.ts'
 import type { Calendar } from '../calendar-store.ts'
 import { type EventMoveDraft, movedEvent } from '../event-move.ts'
@@ -51,19 +51,17 @@ export class LoadedEvents extends Store<LoadedState> {
     this.#pages = pages
     this.effect(
       () => [calendar.state.moved],
-      () => {
-        if (calendar.state.moved) this.#move(calendar.state.moved)
-        return undefined
+      (moved) => {
+        if (moved) this.#move(moved)
       },
     )
     const count = () => calendar.state.refreshes + calendar.state.changes
-    let known = count()
+    let lastCount = count()
     this.effect(
       () => [count()],
-      () => {
-        if (count() !== known) this.refresh()
-        known = count()
-        return undefined
+      (newCount) => {
+        if (newCount !== lastCount) this.refresh()
+        lastCount = newCount
       },
     )
     this.effect(
@@ -112,10 +110,10 @@ export class LoadedEvents extends Store<LoadedState> {
 
   #read(): () => void {
     this.set({ loading: true, error: '' })
-    return this.ask(
+    return this.request(
       (signal) => this.#load(this.state.reading, signal),
       () => this.set({ loading: false }),
-      (error) => this.set({ loading: false, error: messageOf(error, this.#failure) }),
+      (error) => this.set({ loading: false, error: errorMessage(error, this.#failure) }),
     )
   }
 
@@ -123,7 +121,7 @@ export class LoadedEvents extends Store<LoadedState> {
     const { source, workspace } = this.#calendar
     const { accountId, zone: timeZone, calendarId, query } = this.#calendar.state.place
     if (!source) return
-    if (query) await pause(workspace.surroundings.clock, TYPING_PAUSE, signal)
+    if (query) await pause(workspace.environment.clock, TYPING_PAUSE, signal)
     const pages = recognising(this.#pages(source), this.state.windows)
     const filters = { timeZone, calendarId, query }
     let read = windows
@@ -156,7 +154,7 @@ export class LoadedEvents extends Store<LoadedState> {
 function recognising(source: PageSource, windows: EventWindow[]): PageSource {
   const items = windows.flatMap(({ page }) => (page ? [...page.items, ...page.tasks] : []))
   const known = new Map(items.map((item) => [item.id, item]))
-  const recognise = <Item extends EventSummary>(item: Item) => keepEqual(known.get(item.id) as Item | undefined, item)
+  const recognise = <Item extends EventSummary>(item: Item) => reuseIfEqual(known.get(item.id) as Item | undefined, item)
   return {
     async list(...question) {
       const page = await source.list(...question)

@@ -34,7 +34,7 @@ export function CalendarFields({ form, calendar }: CalendarFieldsProps) {
       <p className="note">
         Used for reminders and availability of events without their own time zone. Existing event times stay as saved.
       </p>
-      <CheckField label="Show in the calendar overview" {...form.flag('isVisible')} />
+      <CheckField label="Show in the calendar overview" {...form.checkbox('isVisible')} />
       <p className="calendar-preview" style={colorStyle(values.color)}>
         <strong>{values.name || 'Your calendar'}</strong>
         <small>

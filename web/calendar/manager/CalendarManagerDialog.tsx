@@ -1,7 +1,7 @@
 import type { CalendarItem, CalendarSettings } from '../../../shared/calendar/calendar.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
-import { isWritable } from '../../events/calendar-rights.ts'
-import { ownTimeZone } from '../../lib/local-date-time.ts'
+import { isCalendarWritable } from '../../events/calendar-rights.ts'
+import { localTimeZone } from '../../lib/local-date-time.ts'
 import { CheckField } from '../../ui/Field.tsx'
 import { ManagerDialog } from '../../ui/manager/ManagerDialog.tsx'
 import { type ManagerWords, useManager } from '../../ui/manager/use-manager.ts'
@@ -55,10 +55,10 @@ export function CalendarManagerDialog({ source, account, onClose, onChanged }: C
       title="Manage calendars"
       closeLabel="Close calendar settings"
       noteOf={({ isSubscribed }) => (isSubscribed ? '' : ' (Not subscribed)')}
-      mayBeDefault={calendar?.isSubscribed === true && isWritable(calendar)}
+      mayBeDefault={calendar?.isSubscribed === true && isCalendarWritable(calendar)}
       onClose={onClose}
     >
-      {calendar && <CheckField label="Subscribe to this calendar" {...form.flag('isSubscribed')} />}
+      {calendar && <CheckField label="Subscribe to this calendar" {...form.checkbox('isSubscribed')} />}
       <CalendarFields form={form} calendar={calendar} />
     </ManagerDialog>
   )
@@ -66,7 +66,7 @@ export function CalendarManagerDialog({ source, account, onClose, onChanged }: C
 
 function formOf(calendar?: CalendarItem): Required<CalendarSettings> {
   if (!calendar)
-    return { name: '', color: NEW_CALENDAR_COLOR, timeZone: ownTimeZone(), isSubscribed: true, isVisible: true }
+    return { name: '', color: NEW_CALENDAR_COLOR, timeZone: localTimeZone(), isSubscribed: true, isVisible: true }
   const { name, color, timeZone, isSubscribed, isVisible } = calendar
   return { name, color, timeZone, isSubscribed, isVisible }
 }

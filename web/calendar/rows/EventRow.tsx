@@ -1,6 +1,6 @@
 import type { CSSProperties } from 'react'
 import type { EventSummary } from '../../../shared/calendar/calendar.ts'
-import { droppedText, eventTimeLabel } from '../../lib/event-timing.ts'
+import { eventStatusLabel, eventTimeLabel } from '../../lib/event-timing.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { useCalendar, useEventContextMenu } from '../use-calendar.ts'
 import './event-row.css'
@@ -11,7 +11,7 @@ export function EventRow({ event }: { event: EventSummary }) {
   const openMenu = useEventContextMenu()
   const zone = useStore(calendar, ({ place }) => place.zone)
   const time = eventTimeLabel(event, zone)
-  const dropped = droppedText(event)
+  const dropped = eventStatusLabel(event)
   const notes = [event.recurring && 'Repeats', dropped, event.isDraft && 'Draft']
   return (
     <button

@@ -39,8 +39,8 @@ interface TaskDetailDialogProps {
 
 /** A task, or one date of a repeating one: to read, to complete, and on the way to its editor. */
 export function TaskDetailDialog(props: TaskDetailDialogProps) {
-  const { navigationScope, source, account, task, calendars, zone, reminderTarget, onClose, onChanged, onEdit } = props
-  const { answer: detail, busy: reading, error: readError, run: read, retry } = useLatestRequest<TaskView>(NOT_LOADED)
+  const { navigationScope, source, account, task, calendars, zone: timeZone, reminderTarget, onClose, onChanged, onEdit } = props
+  const { data: detail, busy: reading, error: readError, run: read, retry } = useLatestRequest<TaskView>(NOT_LOADED)
   const { busy: saving, error: saveError, run, setError } = useTask()
   const [reminding, setReminding] = useState(false)
   const [exporting, setExporting] = useState(false)
@@ -50,12 +50,12 @@ export function TaskDetailDialog(props: TaskDetailDialogProps) {
   // The same task however often the page has made its source or its list anew.
   const load = useEffectEvent((signal: AbortSignal) => {
     const { id, uid, due, start } = task
-    return source.task(account, id, { uid, due, start, recurrenceId: task.recurrenceId ?? '', timeZone: zone }, signal)
+    return source.task(account, id, { uid, due, start, recurrenceId: task.recurrenceId ?? '', timeZone }, signal)
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: on another clock it is another request
   useEffect(() => {
     read((signal) => load(signal))
-  }, [read, zone])
+  }, [read, timeZone])
   const reload = () => {
     setError('')
     retry()
@@ -71,7 +71,7 @@ export function TaskDetailDialog(props: TaskDetailDialogProps) {
   const complete = ({ id, baseId, uid, due, start, recurrenceId, revision, recurring }: TaskView) =>
     run(async () => {
       await source.completeTask(account, {
-        ...{ id: baseId, selectionId: id, uid, due, start, revision, timeZone: zone },
+        ...{ id: baseId, selectionId: id, uid, due, start, revision, timeZone },
         recurrenceId: recurrenceId ?? '',
         ...(recurring && { scope: 'occurrence' }),
         done: !isDone,
@@ -95,7 +95,7 @@ export function TaskDetailDialog(props: TaskDetailDialogProps) {
               <button type="button" className="button aside" disabled={busy} onClick={() => setExporting(true)}>
                 Download
               </button>
-              <EditButtons detail={detail} zone={zone} disabled={busy} onEdit={onEdit} />
+              <EditButtons detail={detail} zone={timeZone} disabled={busy} onEdit={onEdit} />
             </>
           )}
           <button type="button" disabled={busy} onClick={onClose}>
@@ -116,12 +116,12 @@ export function TaskDetailDialog(props: TaskDetailDialogProps) {
       }
     >
       <p>{badges(shown)}</p>
-      <FactList facts={factsOf(shown, calendars, zone)} />
+      <FactList facts={factsOf(shown, calendars, timeZone)} />
       {reminderTarget && (
         <ReminderAlertPanel
           source={source}
           target={reminderTarget}
-          zone={zone}
+          timeZone={timeZone}
           disabled={saving}
           onBusy={setReminding}
           // The reminder is a part of the task, which is another one for the server now.
@@ -188,7 +188,7 @@ interface EditButtonsProps {
   onEdit(task: TaskReference): void
 }
 
-function EditButtons({ detail, zone, disabled, onEdit }: EditButtonsProps) {
+function EditButtons({ detail, zone: timeZone, disabled, onEdit }: EditButtonsProps) {
   const { id, baseId, uid, due, start, recurrenceId, recurring, canComplete, canEditOccurrence, canEditSeries } = detail
   return (
     <>
@@ -201,7 +201,7 @@ function EditButtons({ detail, zone, disabled, onEdit }: EditButtonsProps) {
         <button
           type="button"
           disabled={disabled}
-          onClick={() => onEdit({ id, uid, occurrence: { due, start, recurrenceId, timeZone: zone } })}
+          onClick={() => onEdit({ id, uid, occurrence: { due, start, recurrenceId, timeZone } })}
         >
           Edit occurrence
         </button>

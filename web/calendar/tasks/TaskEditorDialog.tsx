@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { TaskEditorView } from '../../../shared/calendar/tasks.ts'
-import { calendarForNew } from '../../events/calendar-rights.ts'
+import { defaultCalendarId } from '../../events/calendar-rights.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
@@ -18,14 +18,14 @@ interface TaskEditorDialogProps extends TaskEditingPlace {
 
 /** Creates, changes and deletes a task, a series of them, or one date of it. */
 export function TaskEditorDialog({ task, initialCalendar, ...place }: TaskEditorDialogProps) {
-  const [blank] = useState(() => newTask(calendarForNew(place.calendars, initialCalendar)))
+  const [blank] = useState(() => newTask(defaultCalendarId(place.calendars, initialCalendar)))
   if (!task) return <TaskFormDialog {...place} initial={blank} />
   return <StoredTask {...place} task={task} />
 }
 
 function StoredTask({ task, ...place }: TaskEditingPlace & { task: TaskReference }) {
   const { source, account, onClose } = place
-  const { answer: view, error, run, retry } = useLatestRequest<TaskEditorView>('Task could not load.')
+  const { data: view, error, run, retry } = useLatestRequest<TaskEditorView>('Task could not load.')
   // A source that was made anew leads to the same task: what is typed stays.
   const read = useEffectEvent((signal?: AbortSignal) =>
     source.taskEditor(account, task.id, task.uid, signal, task.occurrence),

@@ -53,7 +53,7 @@ export function TaskFields({ form, view, calendars, shown, canRemind }: TaskFiel
           {...form.text('title')}
         />
       </Field>
-      {!ofSeries && <CheckField label="Completed" {...form.flag('done')} />}
+      {!ofSeries && <CheckField label="Completed" {...form.checkbox('done')} />}
       {progress && progress !== 'needs-action' && progress !== 'completed' && (
         <p className="note">Current status: {progress}. This stays unchanged unless you change Completed.</p>
       )}
@@ -126,7 +126,7 @@ function Schedule({ form, view, shown }: Omit<TaskFieldsProps, 'calendars' | 'ca
           {view?.fields.hasOverrides && (
             <CheckField
               label="If changing the repeat schedule, remove individual occurrence changes, including completion and reminders."
-              {...form.flag('clearOverrides')}
+              {...form.checkbox('clearOverrides')}
             />
           )}
         </>

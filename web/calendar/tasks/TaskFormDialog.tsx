@@ -54,7 +54,7 @@ export function TaskFormDialog(props: TaskFormDialogProps) {
       }}
       words={{ save: `Save ${thing}`, remove: `Delete ${thing}`, removeQuestion: view ? deleteQuestion(view) : '' }}
       canEdit={view?.canEdit !== false}
-      onSave={() => save(saveAction(view ?? uid, form.values, form.shown), () => onSaved(false))}
+      onSave={() => save(saveAction(view ?? uid, form.values, form.initialValues), () => onSaved(false))}
       onRemove={view && (() => remove(deleteAction(view), () => onSaved(true)))}
       onClose={() => (view && !opened ? onSaved(false) : onClose())}
     >

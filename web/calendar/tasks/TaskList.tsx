@@ -1,12 +1,12 @@
 import { type CSSProperties, memo, useRef } from 'react'
 import type { TaskSummary } from '../../../shared/calendar/calendar.ts'
 import { formatLongDate } from '../../lib/calendar-dates.ts'
-import { counted } from '../../lib/counted.ts'
+import { pluralize } from '../../lib/pluralize.ts'
 import { eventTimeLabel, eventTiming } from '../../lib/event-timing.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Icon } from '../../ui/Icon.tsx'
-import { useKeptFocus } from '../../ui/use-kept-focus.ts'
+import { useRestoreFocus } from '../../ui/use-restore-focus.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
 import { useCalendar, useLoadedEvents, useNow } from '../use-calendar.ts'
 import { groupTasks } from './task-groups.ts'
@@ -44,7 +44,7 @@ function Tasks() {
   })
   // Whoever looks for a few tasks among many events presses "Load more tasks" again and again.
   const list = useRef<HTMLElement>(null)
-  useKeptFocus(list, loading, () => () => list.current?.querySelector('button') ?? null)
+  useRestoreFocus(list, loading, () => () => list.current?.querySelector('button') ?? null)
   return (
     <section ref={list} className="task-list" aria-label="Task list" aria-busy={loading}>
       {error && (
@@ -74,7 +74,7 @@ function Tasks() {
       </div>
       <footer className="list-footer">
         <span role="status">
-          {loading ? 'Loading tasks...' : `${counted(shown.length, 'task')} shown`}
+          {loading ? 'Loading tasks...' : `${pluralize(shown.length, 'task')} shown`}
           {hasMore && !loading && ' · More records have not loaded yet'}
         </span>
         {hasMore && !error && (

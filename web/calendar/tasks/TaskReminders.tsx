@@ -43,11 +43,11 @@ export function TaskReminders({ form: { values, change }, fields, disabled }: Ta
         <EditableRows
           title="Reminder times"
           icon="bell"
-          thing="reminder"
-          add="Add reminder"
+          rowName="reminder"
+          addLabel="Add reminder"
           rows={times}
-          most={MOST}
-          blank={() => reminderAt(NEXT)}
+          maxRows={MOST}
+          createRow={() => reminderAt(NEXT)}
           onChange={setTimes}
         >
           {(time, { change: set }, number) => (

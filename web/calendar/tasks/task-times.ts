@@ -45,8 +45,8 @@ export function switchTaskTimeMode(times: TaskTimes, side: TaskSide, mode: TimeM
 }
 
 /** What repeats has to start at some time. */
-export function withStart(times: TaskTimes, { date, zone }: ShownDay): TaskTimes {
+export function withStart(times: TaskTimes, { date, zone: timeZone }: ShownDay): TaskTimes {
   if (times.start) return times
   if (times.due) return { ...times, start: times.due }
-  return { ...times, start: `${date}T${USUAL.start}`, allDay: false, timeZone: zone }
+  return { ...times, start: `${date}T${USUAL.start}`, allDay: false, timeZone }
 }

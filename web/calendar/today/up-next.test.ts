@@ -2,11 +2,11 @@ import { expect, test } from 'vitest'
 import type { EventSummary } from '../../../shared/calendar/calendar.ts'
 import { eventIsOver, pickUpNext } from './up-next.ts'
 
-const zone = 'Europe/Berlin'
+const timeZone = 'Europe/Berlin'
 const event = (title: string, start: string, more: Partial<EventSummary> = {}) =>
-  ({ title, start: `${start}:00`, duration: 'PT1H', timeZone: zone, showWithoutTime: false, ...more }) as EventSummary
+  ({ title, start: `${start}:00`, duration: 'PT1H', timeZone, showWithoutTime: false, ...more }) as EventSummary
 const allDay = { showWithoutTime: true, duration: 'P1D', timeZone: null }
-const at = (time: string) => Temporal.ZonedDateTime.from(`2024-05-06T${time}[${zone}]`).epochMilliseconds
+const at = (time: string) => Temporal.ZonedDateTime.from(`2024-05-06T${time}[${timeZone}]`).epochMilliseconds
 
 test.each([
   ['the one that runs is not next', [event('a', '2024-05-06T09:00'), event('b', '2024-05-06T10:30')], '09:40', 'b'],
@@ -35,11 +35,11 @@ test.each([
     'b',
   ],
 ])('%s', (_, events, time, title) => {
-  expect(pickUpNext(events, '2024-05-06', zone, at(time))?.title).toBe(title)
+  expect(pickUpNext(events, '2024-05-06', timeZone, at(time))?.title).toBe(title)
 })
 
 test('an event is over at its end, a whole day never', () => {
-  const over = (one: EventSummary, time: string) => eventIsOver(one, zone, at(time))
+  const over = (one: EventSummary, time: string) => eventIsOver(one, timeZone, at(time))
   const timed = event('a', '2024-05-06T09:00')
   expect([over(timed, '09:59'), over(timed, '10:00'), over(event('b', '2024-05-05T00:00', allDay), '10:00')]).toEqual([
     false,

@@ -1,6 +1,6 @@
 import type { EventSummary } from '../../../shared/calendar/calendar.ts'
 import { addDays } from '../../lib/calendar-dates.ts'
-import { droppedText, eventTiming } from '../../lib/event-timing.ts'
+import { eventStatusLabel, eventTiming } from '../../lib/event-timing.ts'
 
 const DAYS_AHEAD = 31
 
@@ -11,7 +11,7 @@ export function pickUpNext(events: EventSummary[], date: string, zone: string, n
   const limit = addDays(date, DAYS_AHEAD)
   let next: { event: EventSummary; at: number; allDay: boolean } | undefined
   for (const event of events) {
-    const timing = droppedText(event) ? undefined : eventTiming(event, zone)
+    const timing = eventStatusLabel(event) ? undefined : eventTiming(event, zone)
     if (!timing) continue
     const { allDay, startInstant } = timing
     const day = timing.firstDay

@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import type { CalendarItem } from '../../../shared/calendar/calendar.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
-import { isChosen } from '../../api/write-in-turn.ts'
-import { calendarForNew, isWritable } from '../../events/calendar-rights.ts'
+import { isSelected } from '../../api/write-sequentially.ts'
+import { defaultCalendarId, isCalendarWritable } from '../../events/calendar-rights.ts'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { FileButton } from '../../ui/FileButton.tsx'
 import { NamedOptions } from '../../ui/NamedOptions.tsx'
@@ -30,20 +30,20 @@ interface CalendarImportDialogProps {
 /** Brings events and tasks in from a file: first they are looked at, then the chosen ones are written one by one. */
 export function CalendarImportDialog(props: CalendarImportDialogProps) {
   const { source, account, calendars, calendarId, zone, onClose, onChanged } = props
-  const { clock } = useWorkspace().surroundings
-  const form = useForm({ calendarId: calendarForNew(calendars, calendarId) ?? '', reminders: true })
+  const { clock } = useWorkspace().environment
+  const form = useForm({ calendarId: defaultCalendarId(calendars, calendarId) ?? '', reminders: true })
   const [fileName, setFileName] = useState('')
   const run = useReviewedRun<ImportRow>(clock, 'Preview cancelled.')
   // One file goes into one calendar, over as many runs as it takes.
-  const { rows, busy, begun, chosen } = run
+  const { rows, busy, hasStarted, selectedCount } = run
 
   const review = ([file]: File[]) => {
     setFileName(file!.name)
-    return run.review((telling) => reviewImportFile(source, account, file!, telling), 'The file could not be reviewed.')
+    return run.review((context) => reviewImportFile(source, account, file!, context), 'The file could not be reviewed.')
   }
   const start = async () => {
     await run.write(
-      (telling) => importSelectedEntries(source, account, form.values, rows, telling),
+      (context) => importSelectedEntries(source, account, form.values, rows, context),
       'Entries could not be imported.',
     )
     onChanged()
@@ -55,26 +55,26 @@ export function CalendarImportDialog(props: CalendarImportDialogProps) {
       closeLabel="Close calendar import"
       className={rows.length > 0 ? 'calendar-import reviewed' : 'calendar-import'}
       run={run}
-      stop={begun ? 'Stop after current entry' : 'Stop preview'}
-      stopping="Stopping after the current entry is checked..."
-      progressLabel={begun ? 'Calendar import progress' : 'Calendar review progress'}
-      loss={run.open ? LOSS : undefined}
+      stopLabel={hasStarted ? 'Stop after current entry' : 'Stop preview'}
+      stoppingStatus="Stopping after the current entry is checked..."
+      progressLabel={hasStarted ? 'Calendar import progress' : 'Calendar review progress'}
+      discardPrompt={run.hasUnconfirmed ? LOSS : undefined}
       onClose={onClose}
       actions={
         <button
           type="button"
           className="primary"
-          aria-busy={busy && begun}
-          disabled={busy || !form.values.calendarId || chosen === 0}
+          aria-busy={busy && hasStarted}
+          disabled={busy || !form.values.calendarId || selectedCount === 0}
           onClick={start}
         >
-          {busy && begun ? 'Importing...' : `Import ${chosen || ''} ${chosen === 1 ? 'entry' : 'entries'}`}
+          {busy && hasStarted ? 'Importing...' : `Import ${selectedCount || ''} ${selectedCount === 1 ? 'entry' : 'entries'}`}
         </button>
       }
     >
       <div className="form">
         <p>Review an ICS calendar or JSON backup before adding events and tasks. Up to 5,000 entries and 16 MiB.</p>
-        <fieldset className="form" disabled={busy || begun}>
+        <fieldset className="form" disabled={busy || hasStarted}>
           <Field label="Calendar">
             <Destinations calendars={calendars} {...form.text('calendarId')} />
           </Field>
@@ -84,7 +84,7 @@ export function CalendarImportDialog(props: CalendarImportDialogProps) {
             </FileButton>
             <strong>{fileName}</strong>
           </div>
-          <CheckField label="Keep display reminders from the file" {...form.flag('reminders')} />
+          <CheckField label="Keep display reminders from the file" {...form.checkbox('reminders')} />
         </fieldset>
         <p className="note">
           Import never sends invitations or replies. Email alarms and calendar default reminders stay off.{' '}
@@ -92,11 +92,11 @@ export function CalendarImportDialog(props: CalendarImportDialogProps) {
             ? 'Explicit display reminders will be kept.'
             : 'Imported entries will have no reminders.'}
         </p>
-        <ReplacementNote count={rows.filter((row) => isChosen(row) && row.existing).length} />
+        <ReplacementNote count={rows.filter((row) => isSelected(row) && row.existing).length} />
       </div>
       {rows.length > 0 && (
         // On its first page stands why an import has stopped.
-        <ImportList key={String(run.open)} rows={rows} zone={zone} disabled={busy} onChange={run.show} />
+        <ImportList key={String(run.hasUnconfirmed)} rows={rows} zone={zone} disabled={busy} onChange={run.setRows} />
       )}
     </RunDialog>
   )
@@ -116,11 +116,11 @@ interface DestinationsProps extends ReturnType<ReturnType<typeof useForm<{ calen
 }
 
 function Destinations({ calendars, ...select }: DestinationsProps) {
-  const writable = calendars.filter(isWritable)
+  const writable = calendars.filter(isCalendarWritable)
   return (
     <select aria-label="Import destination calendar" {...select}>
       {writable.length === 0 && <option value="">No writable calendars</option>}
-      <NamedOptions of={writable} />
+      <NamedOptions items={writable} />
     </select>
   )
 }

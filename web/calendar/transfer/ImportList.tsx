@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { isChosen, isPending } from '../../api/write-in-turn.ts'
+import { isSelected, isPending } from '../../api/write-sequentially.ts'
 import { showInView } from '../../ui/show-in-view.ts'
 import { inZone, isUtc } from '../editor/event-times.ts'
 import { type ImportRow, isNew } from './import-run.ts'
@@ -29,7 +29,7 @@ export function ImportList({ rows, zone, disabled, onChange }: ImportListProps) 
         <button type="button" disabled={disabled} onClick={() => select(() => false)}>
           Select none
         </button>
-        <span>{rows.filter(isChosen).length} selected</span>
+        <span>{rows.filter(isSelected).length} selected</span>
       </header>
       <ul>
         {rows.slice(first, last).map((row, index) => (
@@ -70,12 +70,12 @@ interface ImportEntryProps {
 function ImportEntry({ row, zone, disabled, onSelect }: ImportEntryProps) {
   const { record, status, existing, error } = row
   return (
-    <li className={status === 'ready' ? undefined : status} ref={status === 'open' ? showInView : undefined}>
+    <li className={status === 'ready' ? undefined : status} ref={status === 'unconfirmed' ? showInView : undefined}>
       <label>
         <input
           type="checkbox"
           aria-label={`${existing ? 'Replace' : 'Import'} ${record.title}`}
-          checked={isChosen(row)}
+          checked={isSelected(row)}
           disabled={disabled || !isPending(row)}
           onChange={({ target }) => onSelect(target.checked)}
         />

@@ -29,20 +29,20 @@ function start(count: number, there: string[] = [], lost = new Set<string>()) {
       return { id: title }
     },
   } as unknown as CalendarSource
-  const telling = {
+  const context = {
     stop: new AbortController().signal,
     clock: { after: () => () => {} },
-    tell: (status: string) => told.push(status),
-    show: (next: ImportRow[]) => {
+    setStatus: (status: string) => told.push(status),
+    setRows: (next: ImportRow[]) => {
       rows = next
     },
-    advance: () => {},
+    setProgress: () => {},
   }
   return {
     ...{ told, batches, sent },
     rows: () => rows,
-    review: () => reviewImportFile(source, 'a', new File(['x'], 'walks.ics'), telling),
-    run: () => importSelectedEntries(source, 'a', { calendarId: 'c', reminders: false }, rows, telling),
+    review: () => reviewImportFile(source, 'a', new File(['x'], 'walks.ics'), context),
+    run: () => importSelectedEntries(source, 'a', { calendarId: 'c', reminders: false }, rows, context),
     select: (title: string) => {
       rows = rows.map((row) => (row.record.title === title ? { ...row, selected: true } : row))
     },

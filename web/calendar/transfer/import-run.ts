@@ -1,8 +1,8 @@
 import type { CalendarImportRecord, ExistingEntry } from '../../../shared/calendar/calendar-files.ts'
-import { afterLimit } from '../../api/after-limit.ts'
+import { retryAfterRateLimit } from '../../api/rate-limit.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
-import { isChosen, type ReviewedRow, type RunTelling, type WriteSteps, writeInTurn } from '../../api/write-in-turn.ts'
-import { counted } from '../../lib/counted.ts'
+import { isSelected, type ReviewedRow, type RunContext, type WriteSteps, writeSequentially } from '../../api/write-sequentially.ts'
+import { pluralize } from '../../lib/pluralize.ts'
 import { readTextFile } from '../../lib/read-text-file.ts'
 
 /** One event or task of the file. */
@@ -13,7 +13,7 @@ export interface ImportRow extends ReviewedRow {
 }
 
 type PreparedRecord = Extract<CalendarImportRecord, { entry: unknown }>
-type Telling = RunTelling<ImportRow>
+type Context = RunContext<ImportRow>
 type Transfer = Pick<CalendarSource, 'prepareImport' | 'previewImport' | 'importEntry'>
 
 interface ImportOptions {
@@ -30,11 +30,11 @@ export function isNew({ existing, status }: ImportRow): boolean {
 }
 
 /** Reads a file and looks for its entries in the account; nothing is written. */
-export async function reviewImportFile(source: Transfer, account: string, file: File, telling: Telling): Promise<void> {
-  const { stop, tell, show, advance } = telling
-  tell('Reading calendar file...')
+export async function reviewImportFile(source: Transfer, account: string, file: File, context: Context): Promise<void> {
+  const { stop, setStatus, setRows, setProgress } = context
+  setStatus('Reading calendar file...')
   const content = await readTextFile(file, {
-    bytes: LARGEST_FILE,
+    maxBytes: LARGEST_FILE,
     tooLarge: 'Choose a calendar file up to 16 MiB.',
     malformed: 'Save the calendar file as UTF-8 before importing it.',
   })
@@ -46,14 +46,14 @@ export async function reviewImportFile(source: Transfer, account: string, file: 
     const batch = records.slice(rows.length, rows.length + BATCH)
     const done = rows.length + batch.length
     const status = `Checking ${done} of ${total} entries...`
-    tell(status)
-    rows.push(...(await afterLimit(telling, status, () => reviewed(source, account, batch, stop))))
+    setStatus(status)
+    rows.push(...(await retryAfterRateLimit(context, status, () => reviewed(source, account, batch, stop))))
     stop.throwIfAborted()
-    advance?.({ done, total })
+    setProgress?.({ done, total })
   }
-  show(withFirst('blocked', rows))
-  const leftOut = skipped ? ` ${counted(skipped, 'journal or other entry', 'journal or other entries')} left out.` : ''
-  tell(`${counted(total, 'entry', 'entries')} reviewed. Nothing has been imported yet.${leftOut}`)
+  setRows(withFirst('blocked', rows))
+  const leftOut = skipped ? ` ${pluralize(skipped, 'journal or other entry', 'journal or other entries')} left out.` : ''
+  setStatus(`${pluralize(total, 'entry', 'entries')} reviewed. Nothing has been imported yet.${leftOut}`)
 }
 
 /** What went wrong comes first: nobody looks for it among thousands. */
@@ -84,7 +84,7 @@ export async function importSelectedEntries(
   account: string,
   { calendarId, reminders }: ImportOptions,
   before: ImportRow[],
-  telling: Telling,
+  context: Context,
 ): Promise<void> {
   const steps: WriteSteps<ImportRow> = {
     status: ({ record }, { done, total }) => `Importing ${done} of ${total}: ${record.title}`,
@@ -93,12 +93,12 @@ export async function importSelectedEntries(
       const mode = existing ? 'replace' : 'create'
       await source.importEntry(account, { entry, calendarId, mode, reminders, existing })
     },
-    otherwise: 'Import could not be confirmed. Retry this entry to check it.',
-    endsRun: () => true,
+    fallbackError: 'Import could not be confirmed. Retry this entry to check it.',
+    stopsRun: () => true,
   }
-  const rows = await writeInTurn(before, steps, telling)
+  const rows = await writeSequentially(before, steps, context)
   const imported = rows.filter(({ status }) => status === 'done').length
-  const isStopped = rows.some(isChosen)
-  telling.show(withFirst('open', rows))
-  telling.tell(`${imported} imported.${isStopped ? ' Stopped. Remaining entries are still selected.' : ''}`)
+  const isStopped = rows.some(isSelected)
+  context.setRows(withFirst('unconfirmed', rows))
+  context.setStatus(`${imported} imported.${isStopped ? ' Stopped. Remaining entries are still selected.' : ''}`)
 }

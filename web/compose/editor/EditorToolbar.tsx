@@ -17,14 +17,14 @@ import {
   Undo2,
 } from 'lucide-react'
 import { type KeyboardEvent, useLayoutEffect, useRef } from 'react'
-import { partLines } from './line-commands.ts'
+import { splitLines } from './line-commands.ts'
 import type { MessageEditor } from './message-editor.ts'
 import { ToolButton } from './ToolButton.tsx'
 
 interface EditorToolbarProps {
   editor: MessageEditor
   disabled: boolean
-  /** The further formatting is open. */
+  /** Whether the additional formatting panel is open. */
   more: boolean
   moreId: string
   imageBusy?: boolean
@@ -43,8 +43,8 @@ const MARKS: Toggle[] = [
   ['strike', 'Strikethrough', Strikethrough, (chain) => chain.toggleStrike()],
 ]
 const BLOCKS: Toggle[] = [
-  ['bulletList', 'Bulleted list', List, (chain) => chain.command(partLines).toggleBulletList()],
-  ['orderedList', 'Numbered list', ListOrdered, (chain) => chain.command(partLines).toggleOrderedList()],
+  ['bulletList', 'Bulleted list', List, (chain) => chain.command(splitLines).toggleBulletList()],
+  ['orderedList', 'Numbered list', ListOrdered, (chain) => chain.command(splitLines).toggleOrderedList()],
   ['blockquote', 'Quote', TextQuote, (chain) => chain.toggleBlockquote()],
 ]
 
@@ -156,26 +156,28 @@ function toolbarState({ editor }: { editor: Editor }) {
   }
 }
 
-/** The Tab key stops once, so that the text is near; the arrow keys lead from one control to the next. */
+/**
+ * The toolbar is a single tab stop, so that the text can be reached quickly. The arrow keys move between its controls.
+ */
 function useArrowKeys() {
   const ref = useRef<HTMLDivElement>(null)
-  const stop = useRef<HTMLElement>(undefined)
+  const tabStop = useRef<HTMLElement>(undefined)
   const controls = () => Array.from(ref.current!.querySelectorAll<HTMLElement>('select:enabled, button:enabled'))
-  const stopAt = (wanted?: HTMLElement) => {
+  const setTabStop = (preferred?: HTMLElement) => {
     const all = controls()
-    stop.current = all.find((control) => control === wanted) ?? all[0]
-    for (const control of all) control.tabIndex = control === stop.current ? 0 : -1
+    tabStop.current = all.find((control) => control === preferred) ?? all[0]
+    for (const control of all) control.tabIndex = control === tabStop.current ? 0 : -1
   }
 
-  useLayoutEffect(() => stopAt(stop.current))
+  useLayoutEffect(() => setTabStop(tabStop.current))
 
   const onKeyDown = (event: KeyboardEvent) => {
     const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key]
     if (!step) return
     event.preventDefault()
     const all = controls()
-    stopAt(all[(all.indexOf(event.target as HTMLElement) + step + all.length) % all.length])
-    stop.current?.focus()
+    setTabStop(all[(all.indexOf(event.target as HTMLElement) + step + all.length) % all.length])
+    tabStop.current?.focus()
   }
   return { ref, onKeyDown }
 }

@@ -9,7 +9,7 @@ interface ImageSettingsProps {
 
 const WIDTHS = [120, 240, 480, 720, 1200]
 
-/** For the image that is selected. */
+/** The settings of the selected image. */
 export function ImageSettings({ editor, disabled, onRemove }: ImageSettingsProps) {
   const { cid, alt, width } = useEditorState({
     editor: editor.framework,
@@ -36,7 +36,7 @@ export function ImageSettings({ editor, disabled, onRemove }: ImageSettingsProps
           onChange={(event) => editor.setImageAttribute('width', Number(event.target.value) || null)}
         >
           <option value="">Original</option>
-          {/* An image from elsewhere can have a width of its own. */}
+          {/* An image from another program can have any width. */}
           {[...new Set([...WIDTHS, ...(width ? [width] : [])])].map((pixels) => (
             <option key={pixels} value={pixels}>
               {pixels} px

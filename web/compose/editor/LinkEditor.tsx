@@ -37,7 +37,7 @@ export function LinkEditor({ editor, disabled, onClose }: LinkEditorProps) {
           aria-invalid={error !== ''}
           onChange={(event) => setAddress(event.target.value)}
           onKeyDown={(event) => {
-            // They would save the draft, or close the whole message.
+            // Enter would save the draft, and Escape would close the composer.
             if (event.key === 'Enter' || event.key === 'Escape') event.preventDefault()
             if (event.key === 'Escape') cancel()
           }}

@@ -4,7 +4,7 @@ import { useEditorState } from '@tiptap/react'
 import { CodeXml } from 'lucide-react'
 import { useState } from 'react'
 import { richColor } from '../../../shared/lib/rich-text.ts'
-import { openLineBelow } from './line-commands.ts'
+import { ensureLineBelow } from './line-commands.ts'
 import type { MessageEditor } from './message-editor.ts'
 import { ToolButton } from './ToolButton.tsx'
 
@@ -26,7 +26,7 @@ const ALIGNMENTS = [
   { value: 'justify', label: 'Justify' },
 ]
 const DEFAULT = { value: '', label: 'Default' }
-const MOST_TABLE_LINES = 10
+const MAX_TABLE_SIZE = 10
 
 type Command = (chain: ChainedCommands) => ChainedCommands
 
@@ -44,7 +44,7 @@ const TABLE_ACTIONS: [string, Command][] = [
   ['Remove table', (chain) => chain.deleteTable()],
 ]
 
-/** What is needed less often. */
+/** Formatting that is needed less often. */
 export function MoreFormatting({ id, editor, disabled }: PanelProps & { id: string }) {
   const { framework } = editor
   const state = useEditorState({ editor: framework, selector: textState })
@@ -80,7 +80,7 @@ export function MoreFormatting({ id, editor, disabled }: PanelProps & { id: stri
         text="Text"
         names={['Text color', 'Apply text color', 'Reset text color']}
         color={state.color}
-        otherwise="#000000"
+        defaultColor="#000000"
         disabled={disabled}
         onChoose={(color) => run((chain) => (color ? chain.setColor(color) : chain.unsetColor()))}
       />
@@ -88,7 +88,7 @@ export function MoreFormatting({ id, editor, disabled }: PanelProps & { id: stri
         text="Highlight"
         names={['Text highlight color', 'Apply highlight', 'Remove highlight']}
         color={state.backgroundColor}
-        otherwise="#274c66"
+        defaultColor="#274c66"
         disabled={disabled}
         onChoose={(color) => run((chain) => (color ? chain.setBackgroundColor(color) : chain.unsetBackgroundColor()))}
       />
@@ -110,11 +110,11 @@ export function MoreFormatting({ id, editor, disabled }: PanelProps & { id: stri
 
 function textState({ editor }: { editor: Editor }) {
   const { fontSize, fontFamily, color, backgroundColor } = editor.getAttributes('textStyle')
-  const known = (options: { value: string }[], value?: string) =>
+  const offered = (options: { value: string }[], value?: string) =>
     options.some((option) => option.value === value) ? value! : ''
   return {
-    fontSize: known(SIZES, fontSize),
-    fontFamily: known(FONTS, fontFamily),
+    fontSize: offered(SIZES, fontSize),
+    fontFamily: offered(FONTS, fontFamily),
     alignment: ALIGNMENTS.find(({ value }) => editor.isActive({ textAlign: value }))?.value ?? 'left',
     color: color as string | undefined,
     backgroundColor: backgroundColor as string | undefined,
@@ -151,14 +151,14 @@ interface ColorChoiceProps {
   text: string
   names: [picker: string, apply: string, reset: string]
   color?: string
-  otherwise: string
+  defaultColor: string
   disabled: boolean
   onChoose(color: string | null): void
 }
 
-function ColorChoice({ text, names, color, otherwise, disabled, onChoose }: ColorChoiceProps) {
+function ColorChoice({ text, names, color, defaultColor, disabled, onChoose }: ColorChoiceProps) {
   const [picker, apply, reset] = names
-  const shown = richColor(color) ?? otherwise
+  const selected = richColor(color) ?? defaultColor
   return (
     <span className="rich-text-color">
       <label>
@@ -166,12 +166,12 @@ function ColorChoice({ text, names, color, otherwise, disabled, onChoose }: Colo
         <input
           type="color"
           aria-label={picker}
-          value={shown}
+          value={selected}
           disabled={disabled}
           onChange={(event) => onChoose(event.target.value)}
         />
       </label>
-      <button type="button" className="link" aria-label={apply} disabled={disabled} onClick={() => onChoose(shown)}>
+      <button type="button" className="link" aria-label={apply} disabled={disabled} onClick={() => onChoose(selected)}>
         Apply
       </button>
       <button
@@ -188,11 +188,11 @@ function ColorChoice({ text, names, color, otherwise, disabled, onChoose }: Colo
 }
 
 function TableActions({ editor: { framework }, disabled }: PanelProps) {
-  const possible = useEditorState({
+  const enabled = useEditorState({
     editor: framework,
     selector: ({ editor }) => TABLE_ACTIONS.map(([, command]) => command(editor.can().chain()).run()),
   })
-  const options = TABLE_ACTIONS.map(([label], index) => ({ value: label, label, disabled: !possible[index] }))
+  const options = TABLE_ACTIONS.map(([label], index) => ({ value: label, label, disabled: !enabled[index] }))
   return (
     <Choice
       text="Table"
@@ -202,7 +202,7 @@ function TableActions({ editor: { framework }, disabled }: PanelProps) {
       disabled={disabled}
       onChoose={(chosen) => {
         const command = TABLE_ACTIONS.find(([label]) => label === chosen)?.[1]
-        if (command) command(ownStep(framework.chain())).run()
+        if (command) command(asUndoStep(framework.chain())).run()
       }}
     />
   )
@@ -213,15 +213,15 @@ function TableInsert({ editor: { framework }, disabled }: PanelProps) {
   const [columns, setColumns] = useState('3')
   const [headerRow, setHeaderRow] = useState(true)
   const insert = () =>
-    ownStep(framework.chain().focus())
-      .command(({ tr }) => openLineBelow(tr, tr.selection.to))
+    asUndoStep(framework.chain().focus())
+      .command(({ tr }) => ensureLineBelow(tr, tr.selection.to))
       .insertTable({ rows: Number(rows), cols: Number(columns), withHeaderRow: headerRow })
       .run()
 
   return (
     <span className="rich-text-table" role="group" aria-label="Insert a table">
-      <LineCount text="Rows" label="Table rows" value={rows} disabled={disabled} onChange={setRows} />
-      <LineCount text="Columns" label="Table columns" value={columns} disabled={disabled} onChange={setColumns} />
+      <SizeField text="Rows" label="Table rows" value={rows} disabled={disabled} onChange={setRows} />
+      <SizeField text="Columns" label="Table columns" value={columns} disabled={disabled} onChange={setColumns} />
       <label>
         <input
           type="checkbox"
@@ -232,14 +232,14 @@ function TableInsert({ editor: { framework }, disabled }: PanelProps) {
         />
         <span>Header row</span>
       </label>
-      <button type="button" disabled={disabled || !isLineCount(rows) || !isLineCount(columns)} onClick={insert}>
+      <button type="button" disabled={disabled || !isTableSize(rows) || !isTableSize(columns)} onClick={insert}>
         Insert table
       </button>
     </span>
   )
 }
 
-interface LineCountProps {
+interface SizeFieldProps {
   text: string
   label: string
   value: string
@@ -247,7 +247,7 @@ interface LineCountProps {
   onChange(value: string): void
 }
 
-function LineCount({ text, label, value, disabled, onChange }: LineCountProps) {
+function SizeField({ text, label, value, disabled, onChange }: SizeFieldProps) {
   return (
     <label>
       <span>{text}</span>
@@ -255,7 +255,7 @@ function LineCount({ text, label, value, disabled, onChange }: LineCountProps) {
         type="number"
         aria-label={label}
         min={1}
-        max={MOST_TABLE_LINES}
+        max={MAX_TABLE_SIZE}
         value={value}
         disabled={disabled}
         onChange={(event) => onChange(event.target.value)}
@@ -264,13 +264,13 @@ function LineCount({ text, label, value, disabled, onChange }: LineCountProps) {
   )
 }
 
-function isLineCount(value: string): boolean {
+function isTableSize(value: string): boolean {
   const count = Number(value)
-  return Number.isInteger(count) && count >= 1 && count <= MOST_TABLE_LINES
+  return Number.isInteger(count) && count >= 1 && count <= MAX_TABLE_SIZE
 }
 
-/** Undo takes back just this. */
-function ownStep(chain: ChainedCommands): ChainedCommands {
+/** Starts a new undo step. */
+function asUndoStep(chain: ChainedCommands): ChainedCommands {
   return chain.command(({ tr }) => {
     closeHistory(tr)
     return true

@@ -8,7 +8,7 @@ import type { ComposerAttachment } from '../composer-draft.ts'
 import { isStoredUnchanged } from '../test-server-rules.ts'
 import { RichTextEditor, type RichTextEditorProps, type RichTextHandle } from './RichTextEditor.tsx'
 
-/** Hands back what it gets, as the composer does. */
+/** Passes the changed HTML back to the editor, like the composer. */
 function Parent({ html, onChange, ...props }: RichTextEditorProps) {
   const [text, setText] = useState(html)
   const change = (next: string, plain: string) => {
@@ -50,7 +50,7 @@ const wordLine = ([level, sign, text]: string[]) =>
 
 const requested = (name: string) => performance.getEntriesByType('resource').some((entry) => entry.name.includes(name))
 
-test('text, formatting and lists are written as the server stores them, and undone step by step', async () => {
+test('text, formatting and lists are written as the server stores them, and can be undone', async () => {
   const { text, button, onChange, written } = await open('')
   await text.click()
   await button('Bold').click()
@@ -69,7 +69,7 @@ test('text, formatting and lists are written as the server stores them, and undo
   expect(onChange).toHaveBeenLastCalledWith('<p><br></p>', '')
 })
 
-test('the plain text of a list has its signs and numbers', async () => {
+test('the plain text of a list contains its bullets and numbers', async () => {
   const list = '<ol start="3"><li><p>row</p><ul><li><p>far</p><p>out</p></li></ul></li><li><p>rest</p></li></ol>'
   const { text, onChange } = await open(`${list}<p>Bye</p>`)
   await text.click()
@@ -77,7 +77,7 @@ test('the plain text of a list has its signs and numbers', async () => {
   expect(onChange.mock.lastCall![1]).toBe('3. row\n   - far\n     out\n4. rest\n\nBye!')
 })
 
-test('empty lines and spaces at the end arrive, and are the same when the message is opened again', async () => {
+test('keeps empty lines and trailing spaces, also when the message is opened again', async () => {
   const { text, written, unmount } = await open('')
   await text.click()
   await userEvent.keyboard('a {Enter}{Enter}b{Shift>}{Enter}{/Shift}')
@@ -91,7 +91,7 @@ test('empty lines and spaces at the end arrive, and are the same when the messag
   expect(again.onChange).toHaveBeenLastCalledWith('<p>a&nbsp;</p><p><br></p><p>b<br>c</p>', 'a \n\n\n\nb\nc')
 })
 
-test('what runs from the right says so, since mail programs do not look, and the server stores it', async () => {
+test("sets the direction of right-to-left text, because mail programs don't detect it", async () => {
   const { text, button, written } = await open('')
   await text.click()
   await userEvent.keyboard('שלום Anna{Enter}Hello{Enter}')
@@ -102,7 +102,7 @@ test('what runs from the right says so, since mail programs do not look, and the
   expect(await isStoredUnchanged(written()!)).toBe(true)
 })
 
-test('tabs and the space that begins a line within a paragraph keep their place', async () => {
+test('keeps tabs and leading spaces of lines', async () => {
   const { text, written } = await open('')
   await text.click()
   paste(text.element(), 'Oak\t4 m', 'text/plain')
@@ -110,7 +110,7 @@ test('tabs and the space that begins a line within a paragraph keep their place'
   expect(written()).toBe('<p>Oak&nbsp;&nbsp;&nbsp; 4 m<br>&nbsp;Ash</p>')
 })
 
-test('plain text keeps its lines, empty ones as well, and the formatting around it', async () => {
+test('pasted plain text keeps its empty lines and takes on the current formatting', async () => {
   const { text, button, onChange } = await open('')
   await text.click()
   await button('Bold').click()
@@ -120,7 +120,7 @@ test('plain text keeps its lines, empty ones as well, and the formatting around 
   expect(onChange).toHaveBeenLastCalledWith(html, 'To: all,\n\nfirst\nsecond')
 })
 
-test('of lines that were pasted as text each becomes an item of a list', async () => {
+test('each line of pasted text becomes a list item', async () => {
   const { text, button, written } = await open('')
   await text.click()
   paste(text.element(), 'Bring:\neggs\nmilk\nThanks', 'text/plain')
@@ -129,13 +129,14 @@ test('of lines that were pasted as text each becomes an item of a list', async (
   expect(written()).toBe('<p>Bring:</p><ul><li><p>eggs</p></li><li><p>milk</p></li></ul><p>Thanks</p>')
 })
 
-/** What Chromium and Safari add to a text that was selected on a dark page. */
-const OF_PAGE = 'color: #dce5ed; font-size: 15px; -webkit-text-stroke-width: 0px; background-color: rgb(16, 37, 41)'
+/** The styles that Chromium and Safari add when copying from a dark page. */
+const COMPUTED_STYLE =
+  'color: #dce5ed; font-size: 15px; -webkit-text-stroke-width: 0px; background-color: rgb(16, 37, 41)'
 
 test.each([
-  ['Chromium or Safari', (text: string) => `<span style="${OF_PAGE}; white-space: pre-wrap">${text}</span>`],
+  ['Chromium or Safari', (text: string) => `<span style="${COMPUTED_STYLE}; white-space: pre-wrap">${text}</span>`],
   ['Firefox', (text: string) => text],
-])('a letter that %s has copied from the reader keeps its lines', async (_, copied) => {
+])('a message that was copied from the reader in %s keeps its lines', async (_, copied) => {
   const { text, written } = await open('')
   await text.click()
   const link = (shown: string) => `<a href="https://a.test/">${shown}</a>`
@@ -150,26 +151,26 @@ test.each([
 
 test.each([
   [
-    'a letter in Thunderbird',
+    'a message in Thunderbird',
     '<p>Anna<br>\n      Pond Street 1<br>\n    </p>\n    <pre>a\nb</pre>',
     'Anna\nPond Street 1\n\na\nb',
   ],
   ['LibreOffice', '<p>Anna<br/>\nPond Street 1</p>', 'Anna\nPond Street 1'],
-])('what was copied from %s gets no lines of its source', async (_, html, plain) => {
+])('ignores the line breaks in the source of what was copied from %s', async (_, html, plain) => {
   const { text, written } = await open('')
   await text.click()
   paste(text.element(), html, 'text/html', plain)
   expect(written()).toMatch(/^<p>Anna<br>Pond Street 1<\/p>(<pre>|$)/)
 })
 
-test('a list that was copied from a page gets no items between its own', async () => {
+test('a list that was copied from a web page gets no empty items', async () => {
   const { text, written } = await open('')
   await text.click()
   paste(text.element(), '<ul>\n<li>eggs</li>\n<li>milk</li>\n</ul>', 'text/html', 'eggs\nmilk')
   expect(written()).toBe('<ul><li><p>eggs</p></li><li><p>milk</p></li></ul>')
 })
 
-test('a pasted web table keeps its formatting, and nothing of it is fetched', async () => {
+test('a pasted web table keeps its formatting, and loads nothing from the web', async () => {
   const { text, onChange, written, getByRole } = await open('<p>Above</p>')
   await text.click()
   paste(
@@ -189,7 +190,7 @@ test('a pasted web table keeps its formatting, and nothing of it is fetched', as
     .element(getByRole('status'))
     .toHaveTextContent('Supported formatting is kept. Remote embedded media is omitted.')
 
-  // Shows that a request would have been seen.
+  // Makes sure that the test would notice a request.
   new Image().src = '/control.png'
   await expect.poll(() => requested('control')).toBe(true)
   expect(requested('tracker')).toBe(false)
@@ -213,11 +214,11 @@ test.each([
     '<p>a</p><p><br></p><p>b</p><p><br></p><p><br></p><p>c</p><p>d</p>',
   ],
   [
-    'a letter with an empty line at the end of a paragraph',
+    'a message with an empty line at the end of a paragraph',
     '<p>a<br>\n  <br>\n</p><p>b<br><br></p><p>c<span>d<br></span>\n</p>',
     '<p>a<br><br></p><p>b<br><br></p><p>cd</p>',
   ],
-  ['a letter without paragraphs', 'a<br>\n  <br>\n  b<br>\n', '<p>a<br><br>b</p>'],
+  ['a message without paragraphs', 'a<br>\n  <br>\n  b<br>\n', '<p>a<br><br>b</p>'],
   [
     'a dark page',
     '<p><span style="color: rgb(220, 229, 237)">light</span> <span style="color: #c00000">red</span></p>',
@@ -229,7 +230,7 @@ test.each([
     '<p><span style="color: #ff0000">a</span><span style="background-color: #ffff00">b</span></p>',
   ],
   [
-    'a program for code',
+    'a code editor',
     '<div style="white-space: pre;"><div><span>if (a)</span></div><div><span>    </span><span>b()</span></div></div>',
     '<p>if (a)</p><p>&nbsp;&nbsp;&nbsp; b()</p>',
   ],
@@ -244,14 +245,14 @@ test.each([
       .join('')}<p>Then:</p>${wordLine(['level1', '1.', 'row'])}`,
     '<p>Bring:</p><ul><li><p>boots</p><ul><li><p>dry ones</p></li></ul></li><li><p>tea</p></li></ul><p>Then:</p><ol><li><p>row</p></li></ol>',
   ],
-])('what was copied from %s reads as it did there', async (_, html, expected) => {
+])('keeps the look of what was copied from %s', async (_, html, expected) => {
   const { text, written } = await open('')
   await text.click()
   paste(text.element(), html)
   expect(written()).toBe(expected)
 })
 
-test('opening a text that ends in a list or table, and looking around in it, changes nothing', async () => {
+test('opening a text that ends with a list or table, and moving the caret, changes nothing', async () => {
   for (const html of ['<ul><li>one</li></ul>', '<table><tr><td>a</td></tr></table>', '<h2>Title</h2>']) {
     const { text, onChange, unmount } = await open(html)
     await text.click()
@@ -263,7 +264,7 @@ test('opening a text that ends in a list or table, and looking around in it, cha
   }
 })
 
-test('a keystroke in a long reply is checked once, and only where it happened', async () => {
+test('a keystroke in a long reply sanitizes only the changed paragraph, once', async () => {
   const paragraph = `<p>${'quoted text '.repeat(80)}</p>`
   const { text, onChange } = await open(paragraph.repeat(210))
   await text.click()
@@ -276,7 +277,7 @@ test('a keystroke in a long reply is checked once, and only where it happened', 
   sanitize.mockRestore()
 })
 
-test('a text that the parent changes comes in, and is not reported back', async () => {
+test('shows HTML that the parent has changed, without calling onChange', async () => {
   const onChange = vi.fn()
   const screen = await render(<RichTextEditor html="<p>one</p>" onChange={onChange} />)
   await expect.element(screen.getByText('one')).toBeVisible()
@@ -285,7 +286,7 @@ test('a text that the parent changes comes in, and is not reported back', async 
   expect(onChange).not.toHaveBeenCalled()
 })
 
-/** Only begins like a picture, so that it has bytes but cannot be shown. */
+/** Starts like a GIF, but can't be decoded. */
 const gif = new Blob(['GIF89a', 'broken'], { type: 'image/gif' })
 const picture = (cid: string): ComposerAttachment => ({
   blobId: cid,
@@ -295,7 +296,7 @@ const picture = (cid: string): ComposerAttachment => ({
   size: gif.size,
 })
 
-test('images stand in the order in which they came, and one undo brings a removed one back', async () => {
+test('inserts images in order, and restores all copies of a removed one with a single undo', async () => {
   const images = [picture('a'), picture('b')]
   const { text, handle, button, written } = await open('<p>before</p>', { images })
   await text.click()
@@ -313,7 +314,7 @@ test('images stand in the order in which they came, and one undo brings a remove
   expect(written()).toBe(all)
 })
 
-test('a logo that is a line of its own in a signature brings no empty line', async () => {
+test("a logo on its own line in a signature doesn't add an empty line", async () => {
   const logo = '<img src="cid:a@tavro.invalid" alt="Logo">'
   const { text, written } = await open(`<p>x</p><p><a href="https://a.test/">${logo}</a></p><p>y</p>`, {
     images: [picture('a')],
@@ -324,13 +325,9 @@ test('a logo that is a line of its own in a signature brings no empty line', asy
 })
 
 test.each([
-  ['ends the text', '', /<img [^>]+><p>below<\/p>$/],
-  [
-    'stands above the signature',
-    '<p></p><p><b>Mira</b></p>',
-    /<img [^>]+><p>below<\/p><p><strong>Mira<\/strong><\/p>$/,
-  ],
-])('typing goes on below an image that %s', async (_, html, expected) => {
+  ['is at the end of the text', '', /<img [^>]+><p>below<\/p>$/],
+  ['is above the signature', '<p></p><p><b>Mira</b></p>', /<img [^>]+><p>below<\/p><p><strong>Mira<\/strong><\/p>$/],
+])('typing continues below an image that %s', async (_, html, expected) => {
   const { text, handle, written } = await open(html, { images: [picture('a')] })
   handle.focus()
   await expect.element(text).toHaveFocus()
@@ -339,19 +336,19 @@ test.each([
   expect(written()).toMatch(expected)
 })
 
-test('an image that comes back after its file was removed says that it is not sent', async () => {
+test("an image that is restored after its file was removed says that it won't be sent", async () => {
   const images = [picture('a')]
   const html = '<p>x</p><img src="cid:a@tavro.invalid" alt="">'
   const { handle, button, getByText, written, rerender } = await open(html, { images })
   handle.removeImage(images[0]!.cid!)
   await rerender(<Parent ref={{ current: null }} html={html} images={[]} onChange={() => {}} />)
   await button('Undo formatting or typing').click()
-  await expect.element(getByText('This image is not part of the message any more')).toBeVisible()
+  await expect.element(getByText('This image is no longer part of the message')).toBeVisible()
   await expect.element(button('Retry image preview')).not.toBeInTheDocument()
   expect(written()).toBe('<p>x</p>')
 })
 
-test('the keyboard alone reaches the tools and leaves the editor, and redo never undoes', async () => {
+test('the toolbar can be reached and left with the keyboard, and redo never undoes', async () => {
   const { text, button, written } = await open('<p>x</p>')
   await text.click()
   await userEvent.keyboard('{Tab}{ArrowRight}')
@@ -368,7 +365,7 @@ test('the keyboard alone reaches the tools and leaves the editor, and redo never
   await expect.element(button('Bold')).not.toHaveFocus()
 })
 
-test('an image says why it cannot be seen, and can be tried again', async () => {
+test("an image that can't be shown gives the reason and can be retried", async () => {
   const images = [picture('a'), { ...picture('b'), size: 5 }, { ...picture('c'), sourceId: 'm', partId: '2' }]
   const html = images.map(({ cid }) => `<img src="cid:${cid}">`).join('')
   const loadImage = vi.fn().mockRejectedValue(new Error('The server is away.'))
@@ -381,7 +378,7 @@ test('an image says why it cannot be seen, and can be tried again', async () => 
   expect(text.element().querySelectorAll('figure')).toHaveLength(3)
 })
 
-test('a small picture is shown as small as it arrives', async () => {
+test('a small image is shown in its real size', async () => {
   const canvas = new OffscreenCanvas(16, 16)
   canvas.getContext('2d')
   const image = await canvas.convertToBlob()
@@ -392,7 +389,7 @@ test('a small picture is shown as small as it arrives', async () => {
   expect(getByRole('img', { name: 'Logo' }).element().getBoundingClientRect().width).toBe(16)
 })
 
-test('a selected image can be described and sized, and stays selected', async () => {
+test('the description and size of a selected image can be changed while it stays selected', async () => {
   const { text, getByRole, getByLabelText, written } = await open('<img src="cid:a@tavro.invalid" alt="">', {
     images: [picture('a')],
   })
@@ -402,7 +399,7 @@ test('a selected image can be described and sized, and stays selected', async ()
   expect(written()).toBe('<img src="cid:a@tavro.invalid" alt="A pier" width="240">')
 })
 
-test('links lead to whole and harmless addresses only', async () => {
+test('links accept only complete and harmless addresses', async () => {
   const { text, button, getByLabelText, getByRole, written } = await open('')
   await text.click()
   await button('Edit link').click()
@@ -427,7 +424,7 @@ test('links lead to whole and harmless addresses only', async () => {
   expect(written()).not.toContain('<a')
 })
 
-test('tables have a sound size, and each change to them is one step back', async () => {
+test('tables have a limited size, and each change to them can be undone separately', async () => {
   const { text, button, getByRole, written } = await open('')
   await text.click()
   await userEvent.keyboard('x')
@@ -448,7 +445,7 @@ test('tables have a sound size, and each change to them is one step back', async
   expect(written()).toBe('<p>x</p>')
 })
 
-test('a table above the signature has a line below it to go on in', async () => {
+test('inserting a table above the signature adds an empty line below it', async () => {
   const { button, handle, written } = await open('<p></p><p>Mira</p>')
   handle.focus()
   await button('More formatting').click()
@@ -456,7 +453,7 @@ test('a table above the signature has a line below it to go on in', async () => 
   expect(written()).toMatch(/<\/table><p><br><\/p><p>Mira<\/p>$/)
 })
 
-test('while disabled the text stays as it is', async () => {
+test("the text can't be changed while the editor is disabled", async () => {
   const { text, handle, disable, button, onChange } = await open('<p>sent</p>')
   await button('Edit link').click()
   await disable()

@@ -13,12 +13,12 @@ import './editor.css'
 
 export interface RichTextHandle {
   ready: boolean
-  /** `characters`: how far into the text the caret goes. */
+  /** `characters` is the position of the caret in the text. */
   focus(characters?: number): void
   insertText(text: string): void
-  /** False when nothing was inserted. */
+  /** Returns false if nothing was inserted. */
   insertHtml(html: string, images?: readonly ComposerAttachment[], atCaptured?: boolean): boolean
-  /** Keeps the place for an image that still has to be chosen or uploaded. */
+  /** Remembers the caret position for an image that still has to be selected or uploaded. */
   captureImagePosition(): void
   insertImage(image: ComposerAttachment, width: number): boolean
   removeImage(cid: string): void
@@ -28,22 +28,22 @@ export interface RichTextEditorProps extends ImageFiles {
   ref?: Ref<RichTextHandle>
   html: string
   disabled?: boolean
-  /** Names the text. */
+  /** The accessible name of the text field. */
   label?: string
-  /** The files that the text may show as images. */
+  /** The attachments that the text may contain as images. */
   images?: readonly ComposerAttachment[]
   imageBusy?: boolean
   imageRemovalNotice?: string
   onChange(html: string, text: string): void
-  /** Gives up the formatting. */
+  /** Called when the user switches to plain text. */
   onPlain?(): void
-  /** Lets the user choose an image, for `insertImage`. */
+  /** Called when the user wants to insert an image. It is then inserted with `insertImage`. */
   onInsertImage?(): void
 }
 
 const NO_IMAGES: ComposerAttachment[] = []
 
-/** Edits one formatted text. Another text needs another editor: give it a `key`. */
+/** An editor for one formatted text. Give it a `key`, so that another text gets a new editor. */
 export function RichTextEditor(props: RichTextEditorProps) {
   const { ref, html, images = NO_IMAGES, disabled = false, label = 'Message body', onChange } = props
   const [editor, setEditor] = useState<MessageEditor | null>(null)
@@ -56,7 +56,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
     return () => created.destroy()
   }, [])
 
-  // Before anything else can be typed: a text that arrives late would take the place of a newer one.
+  // A layout effect, because HTML that is set late would replace what was typed since.
   useLayoutEffect(() => {
     if (!editor?.ready) return
     editor.events = { onChange, onNotice: setNotice }
@@ -83,9 +83,9 @@ interface OpenEditorProps extends RichTextEditorProps {
 
 function OpenEditor(props: OpenEditorProps) {
   const { editor, disabled, notice, onPlain, onInsertImage } = props
-  /** Counts the openings: each begins with the link at the caret. */
+  /** `count` is the `key` of the link editor, so that it always opens with the link at the caret. */
   const [link, setLink] = useState({ open: false, count: 0 })
-  const [asksPlain, setAsksPlain] = useState(false)
+  const [confirmsPlain, setConfirmsPlain] = useState(false)
   const [more, setMore] = useState(false)
   const moreId = useId()
   const content = useRef<HTMLDivElement>(null)
@@ -96,7 +96,7 @@ function OpenEditor(props: OpenEditorProps) {
   return (
     <section className="rich-text-editor" aria-label="Formatted message">
       <div ref={content} className="rich-text-content" />
-      {/* Above the text, but the Tab key comes to that first. */}
+      {/* Shown above the text, but the Tab key reaches the text first. */}
       <div className="rich-text-tools">
         <EditorToolbar
           editor={editor}
@@ -107,7 +107,7 @@ function OpenEditor(props: OpenEditorProps) {
           onMore={() => setMore(!more)}
           onLink={() => setLink({ open: true, count: link.count + 1 })}
           onInsertImage={onInsertImage}
-          onPlain={onPlain && (() => setAsksPlain(true))}
+          onPlain={onPlain && (() => setConfirmsPlain(true))}
         />
         {more && <MoreFormatting id={moreId} editor={editor} disabled={disabled} />}
         {hasImage && <ImageSettings editor={editor} disabled={disabled} onRemove={(cid) => removeImage(props, cid)} />}
@@ -119,7 +119,7 @@ function OpenEditor(props: OpenEditorProps) {
             onClose={() => setLink({ ...link, open: false })}
           />
         )}
-        {asksPlain && (
+        {confirmsPlain && (
           <div className="rich-text-panel rich-text-question">
             <p>
               Switch to plain text? Formatting and link targets will be removed. Message text stays. Images become file
@@ -129,7 +129,7 @@ function OpenEditor(props: OpenEditorProps) {
               type="button"
               className="quiet"
               onClick={() => {
-                setAsksPlain(false)
+                setConfirmsPlain(false)
                 editor.resume()
               }}
             >
@@ -179,25 +179,25 @@ function handleOf(
   }
 }
 
-/** Keeps the pictures of the attached images loaded. */
+/** Loads the previews of the attached images. */
 function usePreviews(
   editor: MessageEditor | null,
   images: readonly ComposerAttachment[],
   { localImages, loadImage }: ImageFiles,
 ): void {
   const [attempt, setAttempt] = useState(0)
-  // The list is made anew with every keystroke.
-  const shown = images.filter(composerImageKey)
-  const wanted = JSON.stringify(
-    shown.map((image) => [composerImageKey(image), image.blobId, image.sourceId, image.partId]),
+  // `images` is a new array after each keystroke, so compare its content.
+  const inlineImages = images.filter(composerImageKey)
+  const imageIds = JSON.stringify(
+    inlineImages.map((image) => [composerImageKey(image), image.blobId, image.sourceId, image.partId]),
   )
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `wanted` stands for the images
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `imageIds` identifies the images
   useEffect(() => {
     if (!editor?.ready) return
     const cancel = new AbortController()
     editor.previews.retry = () => setAttempt(attempt + 1)
-    loadPreviews(editor.previews, shown, { localImages, loadImage }, attempt, cancel.signal)
+    loadPreviews(editor.previews, inlineImages, { localImages, loadImage }, attempt, cancel.signal)
     return () => cancel.abort()
-  }, [editor, wanted, localImages, loadImage, attempt])
+  }, [editor, imageIds, localImages, loadImage, attempt])
 }

@@ -6,8 +6,8 @@ interface ToolButtonProps extends Omit<ComponentProps<'button'>, 'children' | 'a
   label: string
 }
 
-/** A button of the editor. Its icons are loaded with the editor only, and pressing it leaves the text selected. */
-export function ToolButton({ icon: Drawing, label, title = label, ...button }: ToolButtonProps) {
+/** A button of the editor. Its icons are loaded only with the editor, and clicking it keeps the text selected. */
+export function ToolButton({ icon: Icon, label, title = label, ...button }: ToolButtonProps) {
   return (
     <button
       type="button"
@@ -18,7 +18,7 @@ export function ToolButton({ icon: Drawing, label, title = label, ...button }: T
       aria-description={title === label ? '' : undefined}
       onMouseDown={(event) => event.preventDefault()}
     >
-      <Drawing className="icon" strokeWidth={1.8} aria-hidden="true" />
+      <Icon className="icon" strokeWidth={1.8} aria-hidden="true" />
     </button>
   )
 }

@@ -8,16 +8,16 @@ import type { ImagePreviewRegistry } from './image-previews.ts'
 import { InlineImage } from './inline-image.ts'
 import { ReadableTextStyle } from './text-style.ts'
 
-// Mail programs bring no style sheet for tables, so each cell says how it looks.
+// Mail programs have no style sheet for tables, so the style is set on each cell.
 const CELL = { HTMLAttributes: { style: 'border: 1px solid #78909c; padding: 8px; vertical-align: top' } }
 
-/** With nothing left to redo the framework would take the same keys for undo. */
+/** If there is nothing to redo, Tiptap would handle the same keys as undo. */
 const Redo = Extension.create({
   name: 'redoKeys',
   addKeyboardShortcuts: () => ({ 'Shift-Mod-z': ({ editor }) => editor.commands.redo() || true }),
 })
 
-/** What can be written, within what a message may hold. */
+/** The Tiptap extensions for the formatting that a message may contain. */
 export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
   return [
     StarterKit.configure({

@@ -1,32 +1,32 @@
 import type { FetchedFile } from '../../api/source.ts'
-import { messageOf } from '../../lib/message-of.ts'
+import { errorMessage } from '../../lib/error-message.ts'
 import { composerImageKey, sniffInlineImageFile } from '../attachments.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
 import { readBlobAsDataUrl } from '../data-url.ts'
 
-/** It loads while it has neither an address nor an error. */
+/** The image is loading while there is neither a URL nor an error. */
 interface ImagePreview {
-  /** Names the load that it came from; without it there is nothing to load. */
+  /** Identifies the attempt to load it. Undefined if there is nothing to load. */
   key?: string
   url?: string
   error?: string
 }
 
-/** Where the page may have or get the bytes of an image. */
+/** Where to get the content of images. */
 export interface ImageFiles {
   /** By image key or upload id. */
   localImages?: ReadonlyMap<string, Blob>
   loadImage?(sourceId: string, partId: string, signal?: AbortSignal): Promise<Pick<FetchedFile, 'blob'>>
 }
 
-/** Undo can bring an image back to the text after its file was removed. */
-const DETACHED = 'This image is not part of the message any more, because its file was removed.'
+/** Undo can restore an image in the text after its file was removed. */
+const DETACHED = 'This image is no longer part of the message, because its file was removed.'
 
-/** The pictures behind the images of one editor. The images in the text follow it by themselves. */
+/** The previews of the images in one editor. The views of the images subscribe to it. */
 export class ImagePreviewRegistry {
   readonly #entries = new Map<string, ImagePreview>()
   readonly #listeners = new Set<() => void>()
-  /** Loads again what failed. */
+  /** Retries the images that could not load. */
   retry: () => void = () => {}
 
   get(imageKey: string): ImagePreview | undefined {
@@ -52,7 +52,7 @@ export class ImagePreviewRegistry {
   }
 }
 
-/** Loads what is not loaded yet. An image that failed is tried again with the next `attempt` only. */
+/** Loads missing previews. An image that could not load is retried only if `attempt` has changed. */
 export function loadPreviews(
   previews: ImagePreviewRegistry,
   images: readonly ComposerAttachment[],
@@ -60,17 +60,17 @@ export function loadPreviews(
   attempt: number,
   signal: AbortSignal,
 ): void {
-  const keyed = new Map(images.map((image) => [composerImageKey(image) ?? '', image]))
-  keyed.delete('')
-  previews.keepOnly(new Set(keyed.keys()))
-  for (const [imageKey, image] of keyed) {
+  const imagesByKey = new Map(images.map((image) => [composerImageKey(image) ?? '', image]))
+  imagesByKey.delete('')
+  previews.keepOnly(new Set(imagesByKey.keys()))
+  for (const [imageKey, image] of imagesByKey) {
     const key = JSON.stringify([image.blobId, image.sourceId, image.partId, attempt])
-    const before = previews.get(imageKey)
-    if (before?.url || (before?.error && before.key === key)) continue
+    const existing = previews.get(imageKey)
+    if (existing?.url || (existing?.error && existing.key === key)) continue
     previews.set(imageKey, { key })
     previewOf(imageKey, image, files, signal)
       .then((url) => ({ key, url }))
-      .catch((error) => ({ key, error: messageOf(error, 'The image preview could not load.') }))
+      .catch((error) => ({ key, error: errorMessage(error, 'The image preview could not load.') }))
       .then((preview) => signal.aborted || previews.set(imageKey, preview))
   }
 }

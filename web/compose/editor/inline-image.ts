@@ -4,7 +4,7 @@ import type { NodeView } from '@tiptap/pm/view'
 import { imageCid, imageWidth } from '../composer-html.ts'
 import { ImagePreviewRegistry } from './image-previews.ts'
 
-/** An image inside the message: it only names an attached file, whose picture the registry has. */
+/** An image in the message. It refers to an attached file by content id, and the registry has its preview. */
 export const InlineImage = Node.create<{ previews: ImagePreviewRegistry }>({
   name: 'inlineImage',
   group: 'block',

@@ -1,8 +1,8 @@
 import type { Command } from '@tiptap/core'
 import type { Transaction } from '@tiptap/pm/state'
 
-/** Makes paragraphs of the chosen lines that only a break parts, so that each becomes an item of a list. */
-export const partLines: Command = ({ tr, editor }) => {
+/** Splits the selected lines of a paragraph into paragraphs, so that each becomes a list item. */
+export const splitLines: Command = ({ tr, editor }) => {
   if (editor.isActive('listItem')) return true
   const { $from, $to, from, to } = tr.selection
   const breaks: number[] = []
@@ -11,19 +11,22 @@ export const partLines: Command = ({ tr, editor }) => {
   })
   const before = breaks.findLast((position) => position < from) ?? 0
   const after = breaks.find((position) => position >= to) ?? to
-  const chosen = breaks.filter((position) => position >= before && position <= after)
-  // In this order the selection stays at its lines.
-  for (const position of chosen.reverse()) tr.split(position + 1).delete(position, position + 1)
+  const selected = breaks.filter((position) => position >= before && position <= after)
+  // In reverse order, so that the selection stays on its lines.
+  for (const position of selected.reverse()) tr.split(position + 1).delete(position, position + 1)
   return true
 }
 
-/** What is put at the end of a line needs one below it to go on in, or that would be the signature. */
-export function openLineBelow(tr: Transaction, position: number): true {
+/**
+ * Inserts an empty line below what is about to be inserted at the end of a line, unless there is one. Otherwise, the
+ * user would continue in the signature.
+ */
+export function ensureLineBelow(tr: Transaction, position: number): true {
   const $position = tr.doc.resolve(position)
   const { parent, parentOffset } = $position
   if (!parent.isTextblock || parentOffset < parent.content.size) return true
   const below = tr.doc.resolve($position.after()).nodeAfter
-  const isFree = !below || (below.type.name === 'paragraph' && below.childCount === 0)
-  if (!isFree) tr.insert($position.after(), parent.type.schema.nodes.paragraph!.create())
+  const hasEmptyLine = !below || (below.type.name === 'paragraph' && below.childCount === 0)
+  if (!hasEmptyLine) tr.insert($position.after(), parent.type.schema.nodes.paragraph!.create())
   return true
 }

@@ -7,35 +7,35 @@ import { isAllowedComposerLink, sanitizeComposerHtml, textToHtmlParagraph } from
 import { type Content, ContentWriter, readableHtml } from './editor-content.ts'
 import { editorExtensions } from './extensions.ts'
 import { ImagePreviewRegistry } from './image-previews.ts'
-import { openLineBelow } from './line-commands.ts'
+import { ensureLineBelow } from './line-commands.ts'
 import { pastedHtml } from './pasted-html.ts'
 import { pastedText } from './pasted-lines.ts'
 
-/** The tools stay over the text when it scrolls: the caret must not go under them. */
-const UNDER_TOOLS = { top: 60, right: 0, bottom: 12, left: 0 }
+/** The toolbar covers the top of the text while scrolling. The caret must not be hidden under it. */
+const SCROLL_MARGIN = { top: 60, right: 0, bottom: 12, left: 0 }
 
 interface EditorEvents {
   onChange(html: string, text: string): void
   onNotice(notice: string): void
 }
 
-/** One text under edit. Whatever HTML comes in or goes out is reduced to what a message may hold. */
+/** Edits one formatted text with Tiptap. All HTML that comes in or goes out is sanitized. */
 export class MessageEditor {
   readonly element = document.createElement('div')
   readonly previews = new ImagePreviewRegistry()
   readonly framework: Editor
-  /** Replaced at every render of the component, so that they are never out of date. */
+  /** Replaced whenever the component renders, so that the callbacks are current. */
   events: EditorEvents
   #images: readonly ComposerAttachment[]
   #imageKeys: string
   #writer: ContentWriter
-  /** The HTML that the parent has, as it knows it. */
-  #known: string
+  /** The HTML that the parent component has. */
+  #parentHtml: string
   #content: Content
-  /** What is pasted just now, as plain text. */
-  #plain = ''
-  /** Where the next image goes. */
-  #captured: number | null = null
+  /** The plain text of what is being pasted. */
+  #pastedText = ''
+  /** Where to insert the next image. */
+  #imagePosition: number | null = null
 
   constructor(html: string, images: readonly ComposerAttachment[], label: string, events: EditorEvents) {
     this.events = events
@@ -49,23 +49,24 @@ export class MessageEditor {
       injectCSS: false,
       editorProps: {
         attributes: { role: 'textbox', 'aria-multiline': 'true', 'aria-label': label, class: 'rich-text' },
-        scrollThreshold: UNDER_TOOLS,
-        scrollMargin: UNDER_TOOLS,
+        scrollThreshold: SCROLL_MARGIN,
+        scrollMargin: SCROLL_MARGIN,
         transformPastedHTML: (pasted) => this.#pasted(pasted),
         clipboardTextParser: pastedText,
         handleDOMEvents: {
-          // It is for the dialog around.
+          // Escape belongs to the dialog.
           keydown: (_, { key }) => key === 'Escape',
-          paste: (_, { clipboardData }) => this.#keepPlain(clipboardData),
-          drop: (_, { dataTransfer }) => this.#keepPlain(dataTransfer),
+          paste: (_, { clipboardData }) => this.#rememberText(clipboardData),
+          drop: (_, { dataTransfer }) => this.#rememberText(dataTransfer),
         },
-        // Files are for the parent to take.
+        // Files are handled by the composer.
         handleDrop: (_, event) => (event.dataTransfer?.files.length ?? 0) > 0,
       },
-      onTransaction: ({ transaction, appendedTransactions }) => this.#follow([transaction, ...appendedTransactions]),
+      onTransaction: ({ transaction, appendedTransactions }) =>
+        this.#mapImagePosition([transaction, ...appendedTransactions]),
       onUpdate: () => this.#changed(),
     })
-    this.#known = html
+    this.#parentHtml = html
     this.#content = this.#writer.write(this.framework.state.doc)
   }
 
@@ -96,24 +97,24 @@ export class MessageEditor {
     this.#writer = new ContentWriter(images)
   }
 
-  /** Takes over a text that changed outside. What comes back from `onChange` is known and costs nothing. */
+  /** Shows HTML that was changed from outside. HTML that `onChange` has reported is ignored. */
   setHtml(html: string): void {
-    if (html === this.#known) return
-    this.#known = html
+    if (html === this.#parentHtml) return
+    this.#parentHtml = html
     const clean = sanitizeComposerHtml(html, this.#images)
     if (clean === this.#writer.write(this.framework.state.doc).html) return
     this.framework.commands.setContent(readableHtml(clean, this.#images), { emitUpdate: false })
     this.#content = this.#writer.write(this.framework.state.doc)
   }
 
-  /** Puts the caret behind so many characters of the text. */
+  /** Focuses the text, with the caret after the given number of characters. */
   focus(characters: number): void {
     const { doc } = this.framework.state
-    const near = Selection.near(doc.resolve(Math.min(characters + 1, doc.content.size)))
-    this.framework.commands.focus(characters ? near.from : 'start')
+    const selection = Selection.near(doc.resolve(Math.min(characters + 1, doc.content.size)))
+    this.framework.commands.focus(characters ? selection.from : 'start')
   }
 
-  /** Puts the focus back to where the caret was. */
+  /** Focuses the text again at the last caret position. */
   resume(): void {
     this.framework.commands.focus()
   }
@@ -122,24 +123,24 @@ export class MessageEditor {
     this.framework.chain().focus().insertContentAt(this.#caret(), textToHtmlParagraph(text)).run()
   }
 
-  insertHtml(html: string, images: readonly ComposerAttachment[] = [], atCaptured = false): boolean {
+  insertHtml(html: string, images: readonly ComposerAttachment[] = [], atImagePosition = false): boolean {
     if (!this.#writable) return false
-    this.#merge(images)
-    const position = (atCaptured ? this.#captured : null) ?? this.#caret()
-    if (atCaptured) this.#captured = null
+    this.#addImages(images)
+    const position = (atImagePosition ? this.#imagePosition : null) ?? this.#caret()
+    if (atImagePosition) this.#imagePosition = null
     return this.framework.chain().focus().insertContentAt(position, readableHtml(html, this.#images)).run()
   }
 
   captureImagePosition(): void {
-    this.#captured = this.#caret()
+    this.#imagePosition = this.#caret()
   }
 
-  /** Images that are inserted one after the other stand so. */
+  /** Several images are inserted in the order of the calls. */
   insertImage(image: ComposerAttachment, width: number): boolean {
     const { cid, name } = image
     if (!this.#writable || !cid) return false
-    this.#merge([image])
-    const position = this.#captured ?? this.#caret()
+    this.#addImages([image])
+    const position = this.#imagePosition ?? this.#caret()
     const { inlineImage, paragraph } = this.framework.schema.nodes
     const node = inlineImage!.create({ cid, alt: name, width })
     let after = position
@@ -147,22 +148,22 @@ export class MessageEditor {
       .chain()
       .focus()
       .command(({ tr }) => {
-        openLineBelow(tr, position)
+        ensureLineBelow(tr, position)
         tr.replaceRangeWith(position, position, node)
         tr.mapping.maps.at(-1)?.forEach((_from, _to, _start, end) => {
           after = end
         })
-        // The image itself would be selected, and replaced by what is typed next.
+        // Without a paragraph after it, the image would be selected, and replaced by the next keystroke.
         if (!tr.doc.resolve(after).nodeAfter) tr.insert(after, paragraph!.create())
         tr.setSelection(Selection.near(tr.doc.resolve(after))).scrollIntoView()
         return true
       })
       .run()
-    this.#captured = after
+    this.#imagePosition = after
     return inserted
   }
 
-  /** One undo brings all of them back. */
+  /** Removes all copies of an image as one undo step. */
   removeImage(cid: string): boolean {
     if (!this.#writable) return false
     const { state, view } = this.framework
@@ -182,7 +183,7 @@ export class MessageEditor {
     view.dispatch(state.tr.setNodeAttribute(state.selection.from, name, value))
   }
 
-  /** False when a message may not link there. */
+  /** Returns false if messages may not contain the link. */
   applyLink(address: string): boolean {
     const href = address.trim()
     if (!isAllowedComposerLink(href)) return false
@@ -197,19 +198,19 @@ export class MessageEditor {
     this.framework.chain().focus().extendMarkRange('link').unsetLink().run()
   }
 
-  /** The HTML alone does not always tell where lines end. */
-  #keepPlain(data: DataTransfer | null): false {
-    this.#plain = data?.getData('text/plain') ?? ''
+  /** The HTML doesn't always show where lines end. */
+  #rememberText(data: DataTransfer | null): false {
+    this.#pastedText = data?.getData('text/plain') ?? ''
     return false
   }
 
   #pasted(html: string): string {
     this.events.onNotice('Supported formatting is kept. Remote embedded media is omitted.')
-    return pastedHtml(html, this.#plain)
+    return pastedHtml(html, this.#pastedText)
   }
 
-  /** A new image can go into the text before the parent lists it. */
-  #merge(images: readonly ComposerAttachment[]): void {
+  /** A new image can be inserted before the parent component has added it to `images`. */
+  #addImages(images: readonly ComposerAttachment[]): void {
     const merged = new Map([...this.#images, ...images].map((image) => [composerImageKey(image), image]))
     if (images.length) this.setImages([...merged.values()])
   }
@@ -219,16 +220,16 @@ export class MessageEditor {
     return selection instanceof NodeSelection ? selection.to : selection.from
   }
 
-  #follow(transactions: readonly Transaction[]): void {
+  #mapImagePosition(transactions: readonly Transaction[]): void {
     for (const { mapping } of transactions)
-      if (this.#captured !== null) this.#captured = mapping.map(this.#captured, -1)
+      if (this.#imagePosition !== null) this.#imagePosition = mapping.map(this.#imagePosition, -1)
   }
 
   #changed(): void {
     const content = this.#writer.write(this.framework.state.doc)
     if (content.html === this.#content.html && content.text === this.#content.text) return
     this.#content = content
-    this.#known = content.html
+    this.#parentHtml = content.html
     this.events.onChange(content.html, content.text)
   }
 }

@@ -7,9 +7,9 @@ import {
   SIGNATURE_IMAGES_LIMIT,
   signatureImageData,
 } from '../../../shared/mail/signature-images.ts'
-import { messageOf } from '../../lib/message-of.ts'
+import { errorMessage } from '../../lib/error-message.ts'
 import { FileField } from '../../ui/FileButton.tsx'
-import { lazyPart } from '../../ui/LazyPart.tsx'
+import { lazyComponent } from '../../ui/LazyComponent.tsx'
 import { newImageWidth } from '../attachments.ts'
 import { textToHtmlParagraph } from '../composer-html.ts'
 import { readBlobAsDataUrl } from '../data-url.ts'
@@ -24,17 +24,17 @@ import {
   withSignatureFile,
 } from '../signatures/signature-html.ts'
 
-const RichTextEditorLazy = lazyPart(
+const RichTextEditorLazy = lazyComponent(
   () => import('../editor/RichTextEditor.tsx').then((module) => module.RichTextEditor),
   'Opening signature editor...',
 )
 
 interface FormattedSignatureProps {
-  /** As it will be saved, images included. */
+  /** The HTML that will be saved, with its images embedded. */
   signature: string
   plainSignature: string
-  /** The mail server has only the words of it. */
-  keptHere?: boolean
+  /** The mail server has stored only the text of the signature, because there was no room for the rest. */
+  isStoredHere?: boolean
   disabled: boolean
   imageBusy: boolean
   onChange(signature: string): void
@@ -43,14 +43,14 @@ interface FormattedSignatureProps {
   onError(error: string): void
 }
 
-/** Shows a sender's formatted signature, and edits it on request. Another sender needs another one: give it a `key`. */
+/** Shows and edits a sender's formatted signature. Give it a `key`, so that another sender gets a new editor. */
 export function FormattedSignature(props: FormattedSignatureProps) {
   const { signature, plainSignature, disabled, imageBusy, onChange, onPlainSignature, onError } = props
   const [edited, setEdited] = useState<SignatureImageSet | null>(null)
   const editor = useRef<RichTextHandle>(null)
-  const chooser = useRef<HTMLInputElement>(null)
+  const fileInput = useRef<HTMLInputElement>(null)
   const blocked = disabled || imageBusy
-  const takeEditor = useCallback((opened: RichTextHandle | null) => {
+  const setEditor = useCallback((opened: RichTextHandle | null) => {
     editor.current = opened
     if (opened?.ready) opened.focus()
   }, [])
@@ -62,7 +62,7 @@ export function FormattedSignature(props: FormattedSignatureProps) {
       onError('')
       if (!signature) onChange(inlineSignatureImages(set.html, set))
     } catch (failure) {
-      onError(messageOf(failure, 'The signature images could not load.'))
+      onError(errorMessage(failure, 'The signature images could not load.'))
     }
   }
   const addImage = async (file: File) => {
@@ -72,12 +72,12 @@ export function FormattedSignature(props: FormattedSignatureProps) {
     try {
       const added = await readSignatureFile(file, edited)
       const width = await newImageWidth(file)
-      // The editor has to know the image before it can take it.
+      // The editor accepts an image only if it is in `images`.
       flushSync(() => setEdited((set) => set && withSignatureFile(set, added)))
       if (!editor.current?.insertImage(added.record, width))
         throw new Error('The image could not be inserted. Try again.')
     } catch (failure) {
-      onError(messageOf(failure, 'The image could not load.'))
+      onError(errorMessage(failure, 'The image could not load.'))
     } finally {
       props.onImageBusy(false)
     }
@@ -92,7 +92,7 @@ export function FormattedSignature(props: FormattedSignatureProps) {
       </p>
       {edited ? (
         <RichTextEditorLazy
-          ref={takeEditor}
+          ref={setEditor}
           label="Formatted signature"
           html={edited.html}
           images={edited.images}
@@ -104,20 +104,20 @@ export function FormattedSignature(props: FormattedSignatureProps) {
             setEdited((set) => set && { ...set, html })
             onChange(inlineSignatureImages(html, edited))
           }}
-          onInsertImage={() => chooser.current?.click()}
+          onInsertImage={() => fileInput.current?.click()}
         />
       ) : signature ? (
         <SignaturePreview signature={signature} />
       ) : (
         <p className="signature-none">No formatted signature.</p>
       )}
-      {props.keptHere && (
+      {props.isStoredHere && (
         <p className="note">
-          Your mail server has no room for all of this signature. Tavro keeps it here; other programs show its text.
+          This signature is too large for your mail server, so Tavro stores it. Other programs only show its text.
         </p>
       )}
       <FileField
-        ref={chooser}
+        ref={fileInput}
         label="Choose signature image"
         accept={[...RASTER_TYPES].join()}
         onFiles={([file]) => file && addImage(file)}
@@ -163,13 +163,13 @@ export function FormattedSignature(props: FormattedSignatureProps) {
 }
 
 function SignaturePreview({ signature }: { signature: string }) {
-  const leadNowhere = (event: MouseEvent) => event.preventDefault()
+  const preventNavigation = (event: MouseEvent) => event.preventDefault()
   return (
-    // biome-ignore lint/a11y/useKeyWithClickEvents: the Enter key on a link clicks it, too
+    // biome-ignore lint/a11y/useKeyWithClickEvents: pressing Enter on a link also fires a click event
     <section
       className="signature-preview"
       aria-label="Signature preview"
-      onClick={leadNowhere}
+      onClick={preventNavigation}
       // biome-ignore lint/security/noDangerouslySetInnerHtml: it has just been sanitized
       dangerouslySetInnerHTML={{ __html: storedSignatureHtml(signature) }}
     />
@@ -180,10 +180,10 @@ async function readSignatureFile(file: File, { html, images }: SignatureImageSet
   if (file.size > SIGNATURE_IMAGE_LIMIT) throw new Error('Choose a signature image no larger than 128 KiB.')
   const image = signatureImageData(await readBlobAsDataUrl(file, file.type))
   if (!image) throw new Error('Choose a PNG, JPEG, GIF or WebP image.')
-  // What was deleted from the text does not count: it is not saved.
-  const shown = images.filter(({ cid }) => html.includes(`cid:${cid}`))
-  const bytes = shown.reduce((sum, { size }) => sum + size, file.size)
-  if (shown.length >= SIGNATURE_IMAGE_COUNT || bytes > SIGNATURE_IMAGES_LIMIT)
+  // Images that were deleted from the text aren't saved, so they don't count.
+  const usedImages = images.filter(({ cid }) => html.includes(`cid:${cid}`))
+  const bytes = usedImages.reduce((sum, { size }) => sum + size, file.size)
+  if (usedImages.length >= SIGNATURE_IMAGE_COUNT || bytes > SIGNATURE_IMAGES_LIMIT)
     throw new Error('Use up to four images, totaling no more than 256 KiB.')
   return signatureFile(image, file.name)
 }

@@ -1,7 +1,7 @@
 import { useId, useState } from 'react'
 import type { IdentityCreateAction } from '../../../shared/mail/identities.ts'
 import type { SenderIdentity } from '../../../shared/mail/mail.ts'
-import { OpenWrite, settledBy } from '../../api/open-write.ts'
+import { hasErrorCode, UnconfirmedWrite } from '../../api/unconfirmed-write.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { Field } from '../../ui/Field.tsx'
@@ -16,11 +16,11 @@ interface NewSenderDialogProps {
   initialName?: string
   initialEmail?: string
   onClose(): void
-  /** Gets the sender as the server confirmed it. */
+  /** Called with the sender as the server has stored it. */
   onCreated(identity: SenderIdentity): void
 }
 
-const REFUSED = settledBy([
+const REJECTIONS = hasErrorCode([
   'INVALID_IDENTITY',
   'IDENTITY_REJECTED',
   'IDENTITIES_DISABLED',
@@ -30,11 +30,11 @@ const REFUSED = settledBy([
 
 export function NewSenderDialog({ initialName = '', initialEmail = '', onClose, onCreated }: NewSenderDialogProps) {
   const workspace = useWorkspace()
-  const [attempt] = useState(() => new OpenWrite<IdentityCreateAction, SenderIdentity>(REFUSED))
+  const [attempt] = useState(() => new UnconfirmedWrite<IdentityCreateAction, SenderIdentity>(REJECTIONS))
   const form = useForm({ name: initialName, email: initialEmail })
   const { busy, error, run } = useTask()
   const formId = useId()
-  const open = attempt.request !== undefined
+  const isPending = attempt.request !== undefined
 
   const submit = () =>
     run(async () => {
@@ -47,7 +47,7 @@ export function NewSenderDialog({ initialName = '', initialEmail = '', onClose, 
       title="Add sender"
       closeLabel="Close add sender"
       busy={busy}
-      holdsWork={form.changed}
+      hasUnsavedWork={form.changed}
       onClose={onClose}
       footer={
         <>
@@ -55,7 +55,7 @@ export function NewSenderDialog({ initialName = '', initialEmail = '', onClose, 
             Cancel
           </button>
           <button type="submit" form={formId} className="primary" disabled={busy} aria-busy={busy}>
-            {busy ? 'Checking sender…' : open ? 'Check sender' : 'Add sender'}
+            {busy ? 'Checking sender…' : isPending ? 'Check sender' : 'Add sender'}
           </button>
         </>
       }
@@ -70,7 +70,7 @@ export function NewSenderDialog({ initialName = '', initialEmail = '', onClose, 
             data-autofocus
             aria-label="New sender display name"
             maxLength={250}
-            readOnly={open}
+            readOnly={isPending}
             {...form.text('name')}
           />
         </Field>
@@ -81,7 +81,7 @@ export function NewSenderDialog({ initialName = '', initialEmail = '', onClose, 
             required
             maxLength={320}
             autoComplete="off"
-            readOnly={open}
+            readOnly={isPending}
             {...form.text('email')}
           />
         </Field>
@@ -92,7 +92,7 @@ export function NewSenderDialog({ initialName = '', initialEmail = '', onClose, 
       </p>
       {error && (
         <Alert>
-          {error} {open && <small>These details are kept until the previous attempt is checked.</small>}
+          {error} {isPending && <small>These details are kept until the previous attempt is checked.</small>}
         </Alert>
       )}
     </Dialog>

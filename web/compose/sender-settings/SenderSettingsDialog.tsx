@@ -4,7 +4,7 @@ import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { Form } from '../../ui/Form.tsx'
-import { LeaveQuestion } from '../../ui/LeaveQuestion.tsx'
+import { DiscardConfirmation } from '../../ui/DiscardConfirmation.tsx'
 import { useForm } from '../../ui/use-form.ts'
 import { useTask } from '../../ui/use-task.ts'
 import { workspaceScope } from '../../workspace/account.ts'
@@ -19,9 +19,9 @@ import './sender-settings.css'
 
 interface SenderSettingsDialogProps {
   onClose(): void
-  /** The sender to begin with; else the first. */
+  /** The sender to show first. Defaults to the first one. */
   senderId?: string
-  /** Begins with a new sender. */
+  /** Opens the dialog for a new sender. */
   startAdding?: boolean
 }
 
@@ -31,8 +31,8 @@ const DISCARD = { question: 'Discard the changes to this sender?', discard: 'Dis
 export function SenderSettingsDialog({ onClose, senderId, startAdding = false }: SenderSettingsDialogProps) {
   const workspace = useWorkspace()
   const options = useWritingOptions()
-  const { identities = [], identityEditingEnabled: editable = false } = options ?? {}
-  const extensible = options?.identityCreationEnabled === true
+  const { identities = [], identityEditingEnabled: canEdit = false } = options ?? {}
+  const canAdd = options?.identityCreationEnabled === true
   const scope = workspaceScope(useSource())
   const [identity, setIdentity] = useState<SenderIdentity>()
   const form = useForm(EMPTY_FORM)
@@ -46,14 +46,14 @@ export function SenderSettingsDialog({ onClose, senderId, startAdding = false }:
   const locked = loading || !identity
   const select = (chosen: SenderIdentity | undefined) => {
     setIdentity(chosen)
-    form.show(chosen ? formOf(chosen) : EMPTY_FORM)
+    form.reset(chosen ? formOf(chosen) : EMPTY_FORM)
     setError('')
   }
   const load = () =>
     run(async () => {
       const { identities: loaded } = await workspace.account.refreshWritingOptions()
-      const wanted = identity?.id ?? senderId
-      select(loaded.find(({ id }) => id === wanted) ?? loaded[0])
+      const preferredId = identity?.id ?? senderId
+      select(loaded.find(({ id }) => id === preferredId) ?? loaded[0])
     }, 'Sender settings could not load.')
   const save = () => {
     if (!identity || busy) return
@@ -66,7 +66,7 @@ export function SenderSettingsDialog({ onClose, senderId, startAdding = false }:
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, before the dialog is painted
   useLayoutEffect(() => {
-    // Shown again after a new sign-in, it keeps what was typed.
+    // When the dialog is shown again after signing in, unsaved edits are kept.
     if (!changed) load()
   }, [])
 
@@ -77,13 +77,13 @@ export function SenderSettingsDialog({ onClose, senderId, startAdding = false }:
         closeLabel="Close sender settings"
         className="sender-settings"
         busy={busy}
-        holdsWork={changed}
+        hasUnsavedWork={changed}
         onClose={close}
         footer={
           <>
             {changed && !form.leaving && <small>Save or discard your changes before switching senders.</small>}
             {error && <Alert>{error}</Alert>}
-            <LeaveQuestion form={form} />
+            <DiscardConfirmation form={form} />
             <button type="button" className="quiet" disabled={busy} onClick={load}>
               {changed ? 'Discard & reload' : 'Reload'}
             </button>
@@ -94,7 +94,7 @@ export function SenderSettingsDialog({ onClose, senderId, startAdding = false }:
               type="submit"
               form={formId}
               className="primary"
-              disabled={busy || !changed || !editable}
+              disabled={busy || !changed || !canEdit}
               aria-busy={loading}
             >
               {loading ? 'Loading…' : 'Save changes'}
@@ -105,10 +105,10 @@ export function SenderSettingsDialog({ onClose, senderId, startAdding = false }:
         <header>
           <p>
             Set the name, reply address, automatic Bcc, and signature for each sender.{' '}
-            {extensible ? 'Changes are saved to your mail server.' : 'Tavro keeps them for this mailbox.'}
+            {canAdd ? 'Changes are saved to your mail server.' : 'Changes are saved in Tavro for this mailbox.'}
           </p>
-          {extensible && (
-            <button type="button" disabled={busy || changed || !editable} onClick={() => setAdding(true)}>
+          {canAdd && (
+            <button type="button" disabled={busy || changed || !canEdit} onClick={() => setAdding(true)}>
               Add sender
             </button>
           )}
@@ -171,10 +171,10 @@ export function SenderSettingsDialog({ onClose, senderId, startAdding = false }:
             <SignatureUsageSettings key={scope} scope={scope} disabled={busy} />
           </div>
           <FormattedSignature
-            key={form.fillings}
+            key={form.resetCount}
             signature={form.values.htmlSignature}
             plainSignature={form.values.textSignature}
-            keptHere={identity?.signatureKeptHere && identity.htmlSignature === form.values.htmlSignature}
+            isStoredHere={identity?.signatureKeptHere && identity.htmlSignature === form.values.htmlSignature}
             disabled={locked}
             imageBusy={imageBusy}
             onChange={(htmlSignature) => form.change({ htmlSignature })}

@@ -4,7 +4,7 @@ import { addressListText } from '../../../shared/mail/mail-address.ts'
 import { changedFields } from '../../ui/use-form.ts'
 import { parseAddressList } from '../sender.ts'
 
-/** A sender as the dialog edits it. Addresses are text, separated by commas. */
+/** The form of a sender. Addresses are separated by commas. */
 interface SenderForm {
   name: string
   replyTo: string
@@ -19,7 +19,7 @@ export function formOf({ name, replyTo, bcc, textSignature, htmlSignature }: Sen
   return { name, replyTo: addressListText(replyTo), bcc: addressListText(bcc), textSignature, htmlSignature }
 }
 
-/** Says only what changed, so that a field is never written back just because it was shown. */
+/** Includes only what has changed, so that a field isn't overwritten just because it was shown. */
 export function saveActionOf(identity: SenderIdentity, form: SenderForm): IdentitySaveAction {
   const { id, name, textSignature, htmlSignature, replyTo, bcc } = identity
   const changed = changedFields(formOf(identity), form)

@@ -21,7 +21,7 @@ const mira: SenderIdentity = {
 }
 const shop: SenderIdentity = { ...mira, id: 'shop', name: '', email: 'shop@tavro.test' }
 
-/** What the server makes of a save. */
+/** The sender as the server stores it. */
 function savedIdentity(identity: SenderIdentity, action: IdentitySaveAction): SenderIdentity {
   return {
     ...identity,
@@ -52,7 +52,7 @@ async function open(dialog: React.ReactNode, identityEditingEnabled = true, iden
   return { ...screen, mail, button }
 }
 
-test('an attempt whose outcome is open is made again just as it was', async () => {
+test('a request whose outcome is unknown is repeated unchanged', async () => {
   const created = vi.fn()
   const { mail, button, getByLabelText, getByRole } = await open(
     <NewSenderDialog initialEmail="shop@tavro.test" onClose={() => {}} onCreated={created} />,
@@ -75,7 +75,7 @@ test('an attempt whose outcome is open is made again just as it was', async () =
   expect(created).toHaveBeenCalledExactlyOnceWith({ ...shop, name: 'The shop' })
 })
 
-test('a save says only what changed, and nothing is dropped unasked', async () => {
+test('saves only what has changed, and asks before edits are discarded', async () => {
   const closed = vi.fn()
   const { mail, button, getByLabelText } = await open(<SenderSettingsDialog onClose={closed} />)
   const name = getByLabelText('Sender display name')
@@ -105,7 +105,7 @@ test('a save says only what changed, and nothing is dropped unasked', async () =
   expect(closed).toHaveBeenCalledOnce()
 })
 
-test('a formatted signature begins with the plain one and takes its images along', async () => {
+test('a new formatted signature starts with the plain one, and embeds its images', async () => {
   const { mail, button, getByLabelText, getByRole, getByText } = await open(<SenderSettingsDialog onClose={() => {}} />)
   await button('Add formatted signature').click()
   await expect.element(getByRole('textbox', { name: 'Formatted signature' })).toHaveTextContent('MiraTavro')
@@ -133,7 +133,7 @@ test('a formatted signature begins with the plain one and takes its images along
   await expect.element(getByRole('region', { name: 'Signature preview' })).toHaveTextContent('MiraTavro')
 })
 
-test('without the right to edit senders nothing can be saved', async () => {
+test('nothing can be saved without permission to edit senders', async () => {
   const { button, getByLabelText } = await open(<SenderSettingsDialog senderId="shop" onClose={() => {}} />, false)
   await expect.element(getByLabelText('Sender to configure')).toHaveValue('shop')
   await getByLabelText('Sender display name').fill('Other')
@@ -141,8 +141,8 @@ test('without the right to edit senders nothing can be saved', async () => {
   await expect.element(button('Add sender')).toBeDisabled()
 })
 
-test('a mailbox that has one sender for good offers no other', async () => {
+test('no sender can be added to a mailbox with a fixed sender', async () => {
   const { button, getByText } = await open(<SenderSettingsDialog onClose={() => {}} />, true, false)
-  await expect.element(getByText(/Tavro keeps them for this mailbox\.$/)).toBeVisible()
+  await expect.element(getByText(/Changes are saved in Tavro for this mailbox\.$/)).toBeVisible()
   await expect.element(button('Add sender')).not.toBeInTheDocument()
 })

@@ -9,14 +9,14 @@ interface SenderListProps {
   onOpen(dialog: 'sender' | 'add-sender', senderId?: string): void
 }
 
-const LONGEST_SIGNATURE = 60
+const MAX_PREVIEW_LENGTH = 60
 
-/** The names and addresses that mail can be sent from. */
+/** The names and addresses that the user can send from. */
 export function SenderList({ onOpen }: SenderListProps) {
-  const { identities = [], identityCreationEnabled: extensible = false } = useWritingOptions() ?? {}
+  const { identities = [], identityCreationEnabled: canAdd = false } = useWritingOptions() ?? {}
   const busy = useBusy()
   return (
-    <SettingsBlock title="Senders and signatures" scope={extensible ? 'server' : undefined}>
+    <SettingsBlock title="Senders and signatures" scope={canAdd ? 'server' : undefined}>
       {identities.map((identity) => (
         <div key={identity.id} className="settings-mailbox">
           <Avatar name={identity.name || identity.email}>{(identity.name || identity.email)[0]?.toUpperCase()}</Avatar>
@@ -35,7 +35,7 @@ export function SenderList({ onOpen }: SenderListProps) {
           </button>
         </div>
       ))}
-      {extensible && (
+      {canAdd && (
         <SettingsRow label="Add a sender" note="Another name or alias you send as">
           <button type="button" disabled={busy} onClick={() => onOpen('add-sender')}>
             Add sender
@@ -49,7 +49,7 @@ export function SenderList({ onOpen }: SenderListProps) {
 function senderSummary({ textSignature, replyTo, bcc }: SenderIdentity): string {
   const [firstLine = ''] = textSignature.trim().split('\n')
   return [
-    firstLine ? `Signature: “${firstLine.slice(0, LONGEST_SIGNATURE)}”` : 'No signature',
+    firstLine ? `Signature: “${firstLine.slice(0, MAX_PREVIEW_LENGTH)}”` : 'No signature',
     replyTo.length ? 'Reply-To set' : 'no Reply-To',
     bcc.length ? 'auto Bcc' : 'no auto Bcc',
   ].join(' · ')

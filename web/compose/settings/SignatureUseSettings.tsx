@@ -15,7 +15,7 @@ const PLACEMENTS = [
   { value: 'after', label: 'Below the quoted message' },
 ]
 
-/** Which messages of an account are signed by themselves. */
+/** Selects which messages get a signature automatically. */
 export function SignatureUseSettings({ scope }: { scope: string }) {
   const { preferences, outcome, change } = useSignaturePreferences(scope)
   return (
@@ -49,7 +49,7 @@ export function SignatureUseSettings({ scope }: { scope: string }) {
           onChange={(value) => change({ placement: value === 'after' ? 'after' : 'before' })}
         />
       </SettingsBlock>
-      {outcome === 'refused' && (
+      {outcome === 'failed' && (
         <Alert className="settings-error">
           These preferences could not be saved. Your previous choices are still in use.
         </Alert>

@@ -23,7 +23,7 @@ export function WritingSettings({ undoSend, onOpen }: WritingSettingsProps) {
   const scope = workspaceScope(source)
   const hasTemplates = options?.draftsEnabled === true && accountSource(source, scope)?.templates !== undefined
   const busy = useBusy()
-  const [refused, setRefused] = useState(false)
+  const [saveFailed, setSaveFailed] = useState(false)
   return (
     <>
       {editable && <SenderList onOpen={onOpen} />}
@@ -34,7 +34,7 @@ export function WritingSettings({ undoSend, onOpen }: WritingSettingsProps) {
           note="Time to take a message back after Send"
           value={undoSend.seconds}
           options={UNDO_OPTIONS}
-          onChange={(value) => setRefused(!undoSend.choose(Number(value)))}
+          onChange={(value) => setSaveFailed(!undoSend.choose(Number(value)))}
         />
       </SettingsBlock>
       {hasTemplates && (
@@ -46,7 +46,7 @@ export function WritingSettings({ undoSend, onOpen }: WritingSettingsProps) {
           </SettingsRow>
         </SettingsBlock>
       )}
-      {refused && <Alert className="settings-error">This browser could not save the undo send setting.</Alert>}
+      {saveFailed && <Alert className="settings-error">This browser could not save the undo send setting.</Alert>}
     </>
   )
 }

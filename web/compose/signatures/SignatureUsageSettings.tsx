@@ -9,7 +9,10 @@ const KINDS = [
   ['forwards', 'Forwards'],
 ] as const
 
-/** When a signature goes in by itself. For another account make another panel: give it the scope as `key`. */
+/**
+ * Selects when a signature is inserted automatically. Use the scope as the `key`, so that another account gets its own
+ * state.
+ */
 export function SignatureUsageSettings({ scope, disabled }: { scope: DraftScope; disabled: boolean }) {
   const { preferences, outcome, change } = useSignaturePreferences(scope)
 
@@ -43,7 +46,7 @@ export function SignatureUsageSettings({ scope, disabled }: { scope: DraftScope;
       </small>
       <StatusLine
         error={
-          outcome === 'refused'
+          outcome === 'failed'
             ? 'These preferences could not be saved. Your previous choices are still in use.'
             : undefined
         }

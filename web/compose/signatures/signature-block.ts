@@ -10,17 +10,17 @@ export function signatureText(identity?: Signatures): string {
   return identity.textSignature.trim() ? identity.textSignature : signatureHtmlToText(identity.htmlSignature)
 }
 
-/** A signature as it stands in a plain body, set off from the text around it. Without a signature it is empty. */
+/** A signature as it is inserted into a plain body, separated from the text around it. Empty if there is none. */
 export function signatureBlock(text = ''): string {
   return text.trim() ? `\n\n${text.replaceAll('\r\n', '\n').trimEnd()}\n` : ''
 }
 
-/** Signs a new body. `appliedSignature` is the block to look for when the sender changes; null when there is none. */
+/** Adds the signature to a new body. `appliedSignature` is the text to replace when the sender changes, or null. */
 export function applySignature(
   body: string,
   identity: Signatures | undefined,
   enabled: boolean,
-  after: boolean,
+  isAfterQuote: boolean,
   images: readonly ComposerAttachment[] = [],
 ): { body: string; html?: string; appliedSignature: string | null } {
   if (!enabled) return { body, appliedSignature: null }
@@ -28,13 +28,15 @@ export function applySignature(
   const block = signatureBlock(signatureHtmlToText(signature) || signatureText(identity))
   const text = textToHtml(body)
   return {
-    body: after ? body + block : block + body,
-    ...(signature && { html: after ? text + signature : `<p></p>${signature}${text}` }),
+    body: isAfterQuote ? body + block : block + body,
+    ...(signature && { html: isAfterQuote ? text + signature : `<p></p>${signature}${text}` }),
     appliedSignature: block,
   }
 }
 
-/** Swaps the signature that the composer put into a body. What the user has changed there is left for review. */
+/**
+ * Replaces the signature that the composer has inserted. If the user has edited it, it is kept and `review` is true.
+ */
 export function replaceSignature(
   body: string,
   applied: string | null,
@@ -46,7 +48,7 @@ export function replaceSignature(
   return { body: parts.join(block), applied: block, review: false }
 }
 
-/** A plain body as a formatted one, with the formatted signature in the place of the plain one. */
+/** Converts a plain body to HTML, and replaces its plain signature with the formatted one. */
 export function bodyHtmlWithSignature(
   body: string,
   applied: string | null,
@@ -55,7 +57,7 @@ export function bodyHtmlWithSignature(
 ): string {
   const signature = normalizeSignatureHtml(identity?.htmlSignature, images)
   const [before = '', after = '', ...more] = applied && signature ? body.split(applied) : []
-  const isOnce = !!applied && body.includes(applied) && !more.length
-  if (!signature || !isOnce) return textToHtml(body)
+  const isUnique = !!applied && body.includes(applied) && !more.length
+  if (!signature || !isUnique) return textToHtml(body)
   return textToHtml(before) + signature + textToHtml(after)
 }

@@ -6,25 +6,25 @@ import {
   signatureImageData,
 } from '../../../shared/mail/signature-images.ts'
 import { sanitizeToFragment } from '../../safe-html/html-sanitizer.ts'
-import { withoutGaps } from '../../safe-html/html-text.ts'
+import { collapseBlankLines } from '../../safe-html/html-text.ts'
 import { contentId } from '../attachments.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
-import { composerFragment, imageCid, markupOf, sanitizeComposerHtml } from '../composer-html.ts'
+import { composerFragment, htmlOf, imageCid, sanitizeComposerHtml } from '../composer-html.ts'
 
-/** A formatted signature as the editor and messages take it: its images stand beside it, named by content id. */
+/** A formatted signature whose images are separate files, as in a message. The HTML refers to them by content id. */
 export interface SignatureImageSet {
   html: string
   images: ComposerAttachment[]
   files: Map<string, File>
-  /** The images as `data:` addresses. */
+  /** The images as `data:` URLs, by content id. */
   data: Map<string, string>
 }
 
 const BLOCKS = 'table, p, ul, ol, blockquote, h2, h3, pre, hr'
 const LINES = 'p, br, li, h2, h3, blockquote, pre, hr, tr'
-const LONGEST_NAME = 200
+const MAX_NAME_LENGTH = 200
 
-/** A signature, perhaps written by another program, as a part of a formatted message. */
+/** Converts a signature, which another program may have written, to the HTML of formatted messages. */
 export function normalizeSignatureHtml(html?: string, images: readonly ComposerAttachment[] = []): string {
   return normalized(signatureFragment(html), images)
 }
@@ -37,7 +37,7 @@ export function signatureHtmlToText(html: string): string {
   }
   for (const cell of fragment.querySelectorAll('td, th')) cell.append('\t')
   for (const line of fragment.querySelectorAll(LINES)) line.append('\n')
-  return withoutGaps(fragment.textContent)
+  return collapseBlankLines(fragment.textContent)
 }
 
 export function hasSignatureImages(html: string): boolean {
@@ -45,7 +45,7 @@ export function hasSignatureImages(html: string): boolean {
   return Array.from(images).some((image) => signatureImageData(image.getAttribute('src')))
 }
 
-/** Takes the embedded images out of a stored signature, because messages carry none. */
+/** Extracts the embedded images of a stored signature, because messages can't contain `data:` URLs. */
 export function extractSignatureImages(html?: string): SignatureImageSet {
   const fragment = signatureFragment(html)
   let set: SignatureImageSet = { html: '', images: [], files: new Map(), data: new Map() }
@@ -66,16 +66,16 @@ export function extractSignatureImages(html?: string): SignatureImageSet {
   return { ...set, html: normalized(fragment, set.images) }
 }
 
-/** An image of a signature under a content id of its own. */
+/** An image of a signature with its own content id. */
 interface SignatureFile {
   record: ComposerAttachment
   file: File
   dataUrl: string
 }
 
-export function signatureFile({ type, bytes, dataUrl }: SignatureImage, named: string): SignatureFile {
+export function signatureFile({ type, bytes, dataUrl }: SignatureImage, alt: string): SignatureFile {
   const cid = contentId()
-  const name = (named || `Signature.${type.slice('image/'.length)}`).slice(0, LONGEST_NAME)
+  const name = (alt || `Signature.${type.slice('image/'.length)}`).slice(0, MAX_NAME_LENGTH)
   const record = { name, size: bytes.length, type, blobId: cid, cid, editorImageId: cid }
   return { record, file: new File([bytes], name, { type }), dataUrl }
 }
@@ -90,7 +90,7 @@ export function withSignatureFile(set: SignatureImageSet, { record, file, dataUr
   }
 }
 
-/** Puts the images back into the signature, as the mail server stores it. */
+/** Embeds the images in the signature again, as the mail server stores it. */
 export function inlineSignatureImages(html: string, { images, data }: Pick<SignatureImageSet, 'images' | 'data'>) {
   const fragment = composerFragment(normalizeSignatureHtml(html, images), images)
   for (const image of fragment.querySelectorAll('img')) {
@@ -98,10 +98,10 @@ export function inlineSignatureImages(html: string, { images, data }: Pick<Signa
     if (source) image.setAttribute('src', source)
     else image.remove()
   }
-  return markupOf(fragment)
+  return htmlOf(fragment)
 }
 
-/** A stored signature, fit to be shown. */
+/** Returns a stored signature as HTML that is safe to display. */
 export function storedSignatureHtml(html: string): string {
   try {
     const set = extractSignatureImages(html)
@@ -115,7 +115,7 @@ function signatureFragment(html = ''): DocumentFragment {
   return sanitizeToFragment(html, ['div', ...RICH_TAGS], RICH_ATTRIBUTE_NAMES)
 }
 
-/** Messages know no div: one around blocks goes, one around text becomes a paragraph. */
+/** Removes `div` elements, which messages don't use. One that contains text becomes a paragraph. */
 function normalized(fragment: DocumentFragment, images: readonly ComposerAttachment[]): string {
   for (const division of Array.from(fragment.querySelectorAll('div')).reverse()) {
     if (division.querySelector(BLOCKS)) {
@@ -128,5 +128,5 @@ function normalized(fragment: DocumentFragment, images: readonly ComposerAttachm
     paragraph.append(...division.childNodes)
     division.replaceWith(paragraph)
   }
-  return sanitizeComposerHtml(markupOf(fragment), images)
+  return sanitizeComposerHtml(htmlOf(fragment), images)
 }

@@ -1,8 +1,8 @@
 import type { DraftScope } from '../../api/draft-scope.ts'
-import { readStoredObject, store } from '../../lib/browser-storage.ts'
-import type { ReplyMode } from '../../workspace/hand-overs.ts'
+import { readStoredObject, writeStored } from '../../lib/browser-storage.ts'
+import type { ReplyMode } from '../../workspace/workspace-commands.ts'
 
-/** When a signature goes into a new message by itself, and on which side of what is quoted. */
+/** Which new messages get a signature automatically, and whether it is placed before or after the quoted text. */
 export interface SignaturePreferences {
   newMessages: boolean
   replies: boolean
@@ -14,16 +14,16 @@ const SIGNATURE_PREFERENCES_KEY = 'tavro.signature-preferences.v1:'
 const DEFAULT: SignaturePreferences = { newMessages: true, replies: true, forwards: true, placement: 'before' }
 
 export function readSignaturePreferences(scope: DraftScope): SignaturePreferences {
-  return (scope && soundPreferences(readStoredObject(SIGNATURE_PREFERENCES_KEY + scope))) || DEFAULT
+  return (scope && validPreferences(readStoredObject(SIGNATURE_PREFERENCES_KEY + scope))) || DEFAULT
 }
 
-/** False when nothing was stored. */
+/** Returns false if the browser could not store them. */
 export function writeSignaturePreferences(scope: DraftScope, preferences: SignaturePreferences): boolean {
-  const sound = soundPreferences(preferences)
-  return scope !== '' && sound !== undefined && store(SIGNATURE_PREFERENCES_KEY + scope, JSON.stringify(sound))
+  const valid = validPreferences(preferences)
+  return scope !== '' && valid !== undefined && writeStored(SIGNATURE_PREFERENCES_KEY + scope, JSON.stringify(valid))
 }
 
-/** Whether a message of this kind is signed by itself; a new message has no mode. */
+/** Whether a signature is inserted automatically. New messages have no mode. */
 export function signatureWantedFor(
   { newMessages, replies, forwards }: SignaturePreferences,
   mode?: ReplyMode,
@@ -33,7 +33,7 @@ export function signatureWantedFor(
   return mode === 'forward' ? forwards : replies
 }
 
-function soundPreferences(
+function validPreferences(
   value: Partial<Record<keyof SignaturePreferences, unknown>>,
 ): SignaturePreferences | undefined {
   const { newMessages, replies, forwards, placement } = value

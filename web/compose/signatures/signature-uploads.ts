@@ -8,20 +8,23 @@ import { extractSignatureImages, type SignatureImageSet } from './signature-html
 type UploadImage = (file: File, signal?: AbortSignal) => Promise<DraftUpload>
 
 interface SignatureUploads<Identity> extends SignatureImageSet {
-  /** The text showed every image of the signature before. */
+  /** Whether the body already contained all images of the signature. */
   alreadyPresent: boolean
-  /** The sender with the signature in its new form. */
+  /** The sender with a signature that refers to the uploaded images. */
   identity: Identity
 }
 
-const REUSED_FOR = 30 * 60_000
-
-/** A logo would use up the uploads of a sign-in, so each uploader keeps its latest answers. */
-const uploaded = new WeakMap<UploadImage, Map<string, { answer: DraftUpload; time: number }>>()
+const REUSE_PERIOD_MS = 30 * 60_000
 
 /**
- * Makes the images of a sender's signature files of a draft. The same image always gets the same content id, and so
- * stays one file. `upload` has to be the same function for as long as account and sign-in are the same.
+ * Recent uploads by the function that made them. Without them, a logo in each message would soon reach the upload limit
+ * of the session.
+ */
+const recentUploads = new WeakMap<UploadImage, Map<string, { upload: DraftUpload; time: number }>>()
+
+/**
+ * Attaches the images of a sender's signature to a draft. The same image always gets the same content id, so that it is
+ * attached only once. `upload` must be the same function while the account and the session stay the same.
  */
 export async function uploadSignatureImages<Identity extends Pick<SenderIdentity, 'htmlSignature'> | undefined>(
   identity: Identity,
@@ -30,11 +33,11 @@ export async function uploadSignatureImages<Identity extends Pick<SenderIdentity
   attachments: readonly ComposerAttachment[] = [],
   limits?: WritingOptions['limits'],
 ): Promise<SignatureUploads<Identity>> {
-  const set = await namedByContent(extractSignatureImages(identity?.htmlSignature), signal)
-  // Also one that the text does not show just now.
-  const attached = (image: ComposerAttachment) =>
+  const set = await withContentHashes(extractSignatureImages(identity?.htmlSignature), signal)
+  // Includes images that were removed from the body.
+  const attachmentOf = (image: ComposerAttachment) =>
     attachments.find((one) => composerImageKey(one) === image.cid && one.type === image.type && one.size === image.size)
-  const missing = set.images.filter((image) => !attached(image))
+  const missing = set.images.filter((image) => !attachmentOf(image))
   if (missing.length && !upload)
     throw new Error('Signature images require attachment uploads. Retry or open this draft without a signature.')
   if (missing.length && !hasRoom(attachments, missing, limits))
@@ -46,7 +49,7 @@ export async function uploadSignatureImages<Identity extends Pick<SenderIdentity
   for (const image of set.images) {
     signal.throwIfAborted()
     const cid = image.cid!
-    const record = attached(image) ?? (await uploadOnce(upload!, set.files.get(cid)!, cid, signal))
+    const record = attachmentOf(image) ?? (await uploadOnce(upload!, set.files.get(cid)!, cid, signal))
     signal.throwIfAborted()
     images.push({ ...record, cid, editorImageId: cid })
   }
@@ -58,35 +61,35 @@ export async function uploadSignatureImages<Identity extends Pick<SenderIdentity
   }
 }
 
-/** For when the server no longer knows them: after its restart the sign-in goes on, but its uploads are gone. */
+/** Called when the server no longer has the uploads. They are lost when it restarts, while the session goes on. */
 export function forgetUploads(upload: UploadImage | undefined): void {
-  if (upload) uploaded.delete(upload)
+  if (upload) recentUploads.delete(upload)
 }
 
-/** Names each image by what it shows, and keeps one of those that are the same. */
-async function namedByContent(set: SignatureImageSet, signal: AbortSignal): Promise<SignatureImageSet> {
-  const named: SignatureImageSet = { html: set.html, images: [], files: new Map(), data: new Map() }
+/** Derives each content id from a hash of the image, and removes duplicates. */
+async function withContentHashes(set: SignatureImageSet, signal: AbortSignal): Promise<SignatureImageSet> {
+  const result: SignatureImageSet = { html: set.html, images: [], files: new Map(), data: new Map() }
   for (const image of set.images) {
     signal.throwIfAborted()
-    const before = image.cid!
-    const file = set.files.get(before)!
+    const oldCid = image.cid!
+    const file = set.files.get(oldCid)!
     const cid = contentId(`signature-${await sha256(file)}`)
     signal.throwIfAborted()
-    // Both are unique texts of the page's own making, so that no parser is needed to find them.
-    named.html = named.html.replaceAll(`cid:${before}`, `cid:${cid}`)
-    if (!named.files.has(cid)) named.images.push({ ...image, cid, editorImageId: cid })
-    named.files.set(cid, file)
-    named.data.set(cid, set.data.get(before)!)
+    // Both ids are unique and were created by this page, so the HTML doesn't have to be parsed.
+    result.html = result.html.replaceAll(`cid:${oldCid}`, `cid:${cid}`)
+    if (!result.files.has(cid)) result.images.push({ ...image, cid, editorImageId: cid })
+    result.files.set(cid, file)
+    result.data.set(cid, set.data.get(oldCid)!)
   }
-  return named
+  return result
 }
 
 async function uploadOnce(upload: UploadImage, file: File, cid: string, signal: AbortSignal): Promise<DraftUpload> {
-  const answers = uploaded.get(upload) ?? new Map()
-  uploaded.set(upload, answers)
-  const known = answers.get(cid)
-  if (known && Date.now() - known.time < REUSED_FOR) return known.answer
-  const answer = await upload(file, signal)
-  answers.set(cid, { answer, time: Date.now() })
-  return answer
+  const uploads = recentUploads.get(upload) ?? new Map()
+  recentUploads.set(upload, uploads)
+  const recent = uploads.get(cid)
+  if (recent && Date.now() - recent.time < REUSE_PERIOD_MS) return recent.upload
+  const result = await upload(file, signal)
+  uploads.set(cid, { upload: result, time: Date.now() })
+  return result
 }

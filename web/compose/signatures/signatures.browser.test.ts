@@ -14,7 +14,7 @@ import {
 import { readSignaturePreferences, signatureWantedFor, writeSignaturePreferences } from './signature-preferences.ts'
 import { uploadSignatureImages } from './signature-uploads.ts'
 
-/** An image of so many bytes, which only begins like one. */
+/** A fake GIF of the given size. */
 function picture(size = 12, mark = 'A'): string {
   return `data:image/gif;base64,${btoa(`GIF89a${mark.repeat(size - 6)}`)}`
 }
@@ -33,12 +33,12 @@ test.each([
   ],
   ['<a href="https://tavro.test/">site</a>', '<a href="https://tavro.test/">site</a>', 'site (https://tavro.test/)'],
   [image(picture()), '', ''],
-])('the signature %s', (html, normalized, text) => {
+])('normalizes the signature %s', (html, normalized, text) => {
   expect(normalizeSignatureHtml(html)).toBe(normalized)
   expect(signatureHtmlToText(html)).toBe(text)
 })
 
-test('a signature gives its images away and gets them back', () => {
+test('extracts the images of a signature and embeds them again', () => {
   const html = `<p>Mira</p>${image(picture(), 'Logo')}${image('data:image/gif;base64,AAAA')}${image('https://x.test/a')}`
   const set = extractSignatureImages(html)
   expect(set.images).toMatchObject([{ name: 'Logo', type: 'image/gif', size: 12 }])
@@ -52,7 +52,7 @@ test('a signature gives its images away and gets them back', () => {
   expect(storedSignatureHtml(`<p>Mira</p>${image(picture()).repeat(5)}`)).toBe('<p>Mira</p>')
 })
 
-test('the same image is one file of the draft, and is uploaded once', async () => {
+test('attaches and uploads the same image only once', async () => {
   const sender = { id: 'me', htmlSignature: image(picture()) + image(picture()) }
   const send = upload()
   const first = await uploadSignatureImages(sender, send, signal)
@@ -66,13 +66,13 @@ test('the same image is one file of the draft, and is uploaded once', async () =
   const again = await uploadSignatureImages(sender, undefined, signal, first.images)
   expect(again).toMatchObject({ alreadyPresent: true, images: first.images })
   expect(send).toHaveBeenCalledOnce()
-  // Another sign-in does not know what this one has uploaded.
+  // Uploads belong to a session, so another one has to upload the image again.
   const other = upload()
   await uploadSignatureImages(sender, other, signal)
   expect(other).toHaveBeenCalledOnce()
 })
 
-test('a logo that the text does not show just now comes back as the same file', async () => {
+test('a logo that was removed from the body is inserted again as the same file', async () => {
   const sender = { htmlSignature: image(picture()) }
   const { images } = await uploadSignatureImages(sender, upload(), signal)
   const hidden = markReferencedImages(images)
@@ -81,7 +81,7 @@ test('a logo that the text does not show just now comes back as the same file', 
   expect(withSignatureImages({ localImages: new Map() }, hidden, again)).toEqual(images)
 })
 
-test('images that the draft cannot take are refused before anything is uploaded', async () => {
+test('rejects images that exceed the limits before uploading any', async () => {
   const sender = { htmlSignature: image(picture()) }
   const send = upload()
   const full = Array<ComposerAttachment>(20).fill({ blobId: 'b', size: 1, name: 'a', type: 'text/plain' })
@@ -96,7 +96,7 @@ test('images that the draft cannot take are refused before anything is uploaded'
 const plain = { textSignature: 'Mira\r\nTavro\n', htmlSignature: '' }
 const rich = { textSignature: '', htmlSignature: '<p><b>Mira</b></p>' }
 
-test('a new body is signed on the side that is asked for', () => {
+test('adds the signature before or after the text', () => {
   const block = '\n\nMira\nTavro\n'
   expect(applySignature('> Hi', plain, true, false)).toEqual({ body: `${block}> Hi`, appliedSignature: block })
   expect(applySignature('> Hi', plain, false, false)).toEqual({ body: '> Hi', appliedSignature: null })
@@ -115,11 +115,11 @@ test.each([
   [' ', '', { body: '[new] ', applied: '[new]', review: false }],
   ['text', '', { body: 'text', applied: null, review: true }],
   ['text', null, { body: 'text', applied: null, review: true }],
-])('in %j the signature %j is replaced: %o', (body, applied, expected) => {
+])('in %j, replaces the signature %j: %o', (body, applied, expected) => {
   expect(replaceSignature(body, applied, '[new]')).toEqual(expected)
 })
 
-test('a plain body becomes a formatted one around its signature', () => {
+test('converts a plain body to HTML with the formatted signature', () => {
   expect(bodyHtmlWithSignature('a<b\r\n[s]c', '[s]', rich)).toBe('<p>a&lt;b<br><br></p><p><b>Mira</b></p><p>c</p>')
   expect(bodyHtmlWithSignature('Hi\n\n  > you\n\n\n', null, rich)).toBe(
     '<p>Hi</p><p>\u00a0 &gt; you</p><p><br><br></p>',
@@ -128,7 +128,7 @@ test('a plain body becomes a formatted one around its signature', () => {
   expect(bodyHtmlWithSignature('a[s]', '[s]', plain)).toBe('<p>a[s]</p>')
 })
 
-test('preferences are kept for each account, and nothing unsound is read', () => {
+test('stores the preferences per account, and ignores invalid ones', () => {
   const stored = { newMessages: false, replies: true, forwards: false, placement: 'after' } as const
   expect(writeSignaturePreferences('a', stored)).toBe(true)
   expect(readSignaturePreferences('a')).toEqual(stored)

@@ -12,7 +12,7 @@ function Form({ field }: { field: 'replies' | 'forwards' }) {
   )
 }
 
-test('two forms that are open at once keep what the other one changed', async () => {
+test("two open forms don't overwrite each other's changes", async () => {
   const screen = await render(
     <>
       <Form field="replies" />

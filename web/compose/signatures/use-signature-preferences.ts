@@ -6,13 +6,13 @@ import {
   writeSignaturePreferences,
 } from './signature-preferences.ts'
 
-/** The preferences of an account for a form that changes them. What the browser refuses to store is not taken over. */
+/** The signature preferences of an account, for a form. A change that the browser can't store has no effect. */
 export function useSignaturePreferences(scope: DraftScope) {
-  const [last, setLast] = useState<{ outcome: 'saved' | 'refused' } | null>(null)
+  const [lastChange, setLastChange] = useState<{ outcome: 'saved' | 'failed' } | null>(null)
   const change = (changed: Partial<SignaturePreferences>) => {
     const saved = writeSignaturePreferences(scope, { ...readSignaturePreferences(scope), ...changed })
-    setLast({ outcome: saved ? 'saved' : 'refused' })
+    setLastChange({ outcome: saved ? 'saved' : 'failed' })
   }
-  // Not kept: another form for them can be open above this one, or in another tab.
-  return { preferences: readSignaturePreferences(scope), outcome: last?.outcome, change }
+  // Read each time, because another form or tab may have changed them.
+  return { preferences: readSignaturePreferences(scope), outcome: lastChange?.outcome, change }
 }

@@ -1,13 +1,13 @@
-import { lazyPart } from '../../ui/LazyPart.tsx'
+import { lazyComponent } from '../../ui/LazyComponent.tsx'
 import { accountSource, workspaceScope } from '../../workspace/account.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
 
-const TemplatesDialog = lazyPart(
+const TemplatesDialog = lazyComponent(
   () => import('./TemplatesDialog.tsx').then((part) => part.TemplatesDialog),
   'Opening templates...',
 )
 
-/** The templates of the account that the settings belong to. */
+/** The templates of the account that the settings are open for. */
 export function AccountTemplates({ onClose }: { onClose(): void }) {
   const source = useSource()
   const scope = workspaceScope(source)

@@ -1,37 +1,37 @@
 import { useEffect, useState } from 'react'
 import { Icon } from '../../ui/Icon.tsx'
-import { lazyPart } from '../../ui/LazyPart.tsx'
+import { lazyComponent } from '../../ui/LazyComponent.tsx'
 import { isLocked } from '../composer.ts'
 import { useComposer, useComposerState, useWriting } from '../use-composer.ts'
 import { composerFields, insertTemplate } from './insert-template.ts'
 
-const TemplatesDialog = lazyPart(
+const TemplatesDialog = lazyComponent(
   () => import('./TemplatesDialog.tsx').then((part) => part.TemplatesDialog),
   'Opening templates...',
 )
 
-/** Puts reusable messages into the one that is being written. */
+/** Inserts templates into the message. */
 export function ComposerTemplates() {
   const composer = useComposer()
   const templates = useWriting(({ source }) => source?.templates)
   const scope = useWriting(({ source }) => source?.draftScope)
   const locked = useComposerState(isLocked)
   const [open, setOpen] = useState(false)
-  const usable = templates !== undefined && !locked
+  const canInsert = templates !== undefined && !locked
 
   useEffect(() => {
-    if (!usable) return
-    const press = (event: KeyboardEvent) => {
+    if (!canInsert) return
+    const handleKey = (event: KeyboardEvent) => {
       const { key, target, ctrlKey, metaKey, altKey } = event
       if (key.toLowerCase() !== 't' || ctrlKey || metaKey || altKey || !(target instanceof HTMLElement)) return
-      // Dialogs lie above each other, and only the composer's own means this key.
+      // The shortcut works only in the composer itself, not in a dialog above it.
       if (!target.closest('.dialog')?.matches('.composer') || isTyping(target)) return
       event.preventDefault()
       setOpen(true)
     }
-    addEventListener('keydown', press)
-    return () => removeEventListener('keydown', press)
-  }, [usable])
+    addEventListener('keydown', handleKey)
+    return () => removeEventListener('keydown', handleKey)
+  }, [canInsert])
 
   if (!templates) return null
   const { subject = '', body = '', html } = composer.state.record?.draft ?? {}

@@ -2,20 +2,23 @@ import { useId, useState } from 'react'
 import { Confirmation } from '../../ui/Confirmation.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { Form } from '../../ui/Form.tsx'
-import { lazyPart } from '../../ui/LazyPart.tsx'
+import { lazyComponent } from '../../ui/LazyComponent.tsx'
 import { textToHtml } from '../composer-html.ts'
 import { categoriesOf } from './TemplateList.tsx'
 import type { TemplatesModel } from './use-templates.ts'
 
-const RichTextEditor = lazyPart(
+const RichTextEditor = lazyComponent(
   () => import('../editor/RichTextEditor.tsx').then((module) => module.RichTextEditor),
   'Opening editor...',
 )
 
 export function TemplateEditor({ model, formId }: { model: TemplatesModel; formId: string }) {
   const { form, step, locked } = model
-  /** The filling of the form at which it was asked whether to delete: a reloaded template needs a new question. */
-  const [asked, setAsked] = useState<number>()
+  /**
+   * The value of `form.fillings` when the user was asked whether to delete the template. After reloading it, the
+   * question is asked again.
+   */
+  const [deletionAsked, setDeletionAsked] = useState<number>()
   const categoriesId = useId()
   const template = step.kind === 'edit' ? step.template : undefined
   const { body, html } = form.values
@@ -51,7 +54,7 @@ export function TemplateEditor({ model, formId }: { model: TemplatesModel; formI
             <option key={name} value={name} />
           ))}
         </datalist>
-        <CheckField label="Favorite" disabled={locked} {...form.flag('favorite')} />
+        <CheckField label="Favorite" disabled={locked} {...form.checkbox('favorite')} />
         <p className="note">
           {
             'Use {{date}}, {{sender_name}}, {{sender_email}}, or {{subject}} for message details. Fields such as {{recipient_name}}, {{company}}, and your own {{project}} are filled in before insertion. Attachments and embedded images are not saved in templates.'
@@ -70,7 +73,7 @@ export function TemplateEditor({ model, formId }: { model: TemplatesModel; formI
           </>
         ) : (
           <RichTextEditor
-            key={form.fillings}
+            key={form.resetCount}
             label="Template body"
             html={html}
             disabled={locked}
@@ -81,7 +84,7 @@ export function TemplateEditor({ model, formId }: { model: TemplatesModel; formI
       </Form>
       {template && (
         <div className="button-row">
-          <button type="button" className="danger" disabled={locked} onClick={() => setAsked(form.fillings)}>
+          <button type="button" className="danger" disabled={locked} onClick={() => setDeletionAsked(form.resetCount)}>
             Delete template
           </button>
           <button type="button" disabled={locked} onClick={model.copy}>
@@ -92,12 +95,12 @@ export function TemplateEditor({ model, formId }: { model: TemplatesModel; formI
           </button>
         </div>
       )}
-      {template && asked === form.fillings && (
+      {template && deletionAsked === form.resetCount && (
         <Confirmation
           label="Delete template"
           question={`Delete “${template.title}”? Messages already using it are unchanged.`}
         >
-          <button type="button" disabled={locked} onClick={() => setAsked(undefined)}>
+          <button type="button" disabled={locked} onClick={() => setDeletionAsked(undefined)}>
             Keep template
           </button>
           <button type="button" className="danger" disabled={locked} onClick={() => model.remove(template)}>

@@ -12,8 +12,8 @@ interface TemplateFillProps {
   formId: string
   step: FillStep
   builtIn: FieldValues
-  filled: Attempt<FilledTemplate>
-  /** The message has a subject already. */
+  filled: Result<FilledTemplate>
+  /** Whether the message already has a subject. */
   hasSubject: boolean
   busy: boolean
   onType(values: FieldValues): void
@@ -21,26 +21,26 @@ interface TemplateFillProps {
 }
 
 type FillStep = Extract<TemplatesStep, { kind: 'fill' }>
-/** Whether a template can be inserted as it stands is told beside it, not as an error. */
-type Attempt<T> = { value: T } | { error: string }
+/** A value, or why there is none. It is shown as a note instead of an error. */
+type Result<T> = { value: T } | { error: string }
 
-export function filledTemplate({ template, values }: FillStep, builtIn: FieldValues): Attempt<FilledTemplate> {
-  return attempt(() => fillTemplate(template, builtIn, values))
+export function filledTemplate({ template, values }: FillStep, builtIn: FieldValues): Result<FilledTemplate> {
+  return resultOf(() => fillTemplate(template, builtIn, values))
 }
 
 export function TemplateFill(props: TemplateFillProps) {
   const { formId, step, builtIn, filled, hasSubject, busy, onType, onInsert } = props
   const { template, values } = step
   const [useSubject, setUseSubject] = useState(!hasSubject && template.subject !== '')
-  const missing = useMemo(
-    () => attempt(() => templateFields(template).filter((name) => !builtIn[name]?.trim())),
+  const unfilled = useMemo(
+    () => resultOf(() => templateFields(template).filter((name) => !builtIn[name]?.trim())),
     [template, builtIn],
   )
   return (
     <Form id={formId} onSubmit={() => 'value' in filled && onInsert(filled.value, useSubject)}>
       <h3>{template.title}</h3>
-      {'value' in missing &&
-        missing.value.map((name) => (
+      {'value' in unfilled &&
+        unfilled.value.map((name) => (
           <Field key={name} label={name.replaceAll('_', ' ')}>
             <input
               type="text"
@@ -72,7 +72,7 @@ export function TemplateFill(props: TemplateFillProps) {
   )
 }
 
-function attempt<T>(make: () => T): Attempt<T> {
+function resultOf<T>(make: () => T): Result<T> {
   try {
     return { value: make() }
   } catch (failure) {

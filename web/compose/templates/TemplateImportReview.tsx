@@ -30,7 +30,7 @@ export function TemplateImportReview({ name, rows, chosen, readOnly, onChoose }:
               checked={chosen.has(row.id)}
               onChange={() => toggle(row.id)}
             />
-            <small>{standing(row)}</small>
+            <small>{statusText(row)}</small>
             <details>
               <summary>Preview content</summary>
               <TemplatePreview template={row.template} />
@@ -47,7 +47,7 @@ export function TemplateImportReview({ name, rows, chosen, readOnly, onChoose }:
   )
 }
 
-function standing({ template, duplicate, sameTitle }: TemplateImportRow): string {
+function statusText({ template, duplicate, sameTitle }: TemplateImportRow): string {
   const state = duplicate
     ? 'Already present or repeated in this file'
     : sameTitle

@@ -7,7 +7,7 @@ import type { TemplatesModel } from './use-templates.ts'
 
 interface TemplateListProps {
   model: TemplatesModel
-  /** What is being written, which can become a template. */
+  /** The message in the composer, which can be saved as a template. */
   message?: Pick<TemplateContent, 'subject' | 'body' | 'html'>
   onChoose(template: MailTemplate): void
 }
@@ -15,7 +15,7 @@ interface TemplateListProps {
 export function TemplateList({ model, message, onChoose }: TemplateListProps) {
   const { items, busy, filter, setFilter } = model
   const { search, category, view } = filter
-  const shown = filterTemplates(items, search, category, view)
+  const matches = filterTemplates(items, search, category, view)
   const categories = categoriesOf(items)
   return (
     <>
@@ -51,7 +51,7 @@ export function TemplateList({ model, message, onChoose }: TemplateListProps) {
         <StatusLine busy>Loading templates...</StatusLine>
       ) : (
         <ul className="template-list">
-          {shown.map((template) => (
+          {matches.map((template) => (
             <li key={template.id}>
               <button type="button" className="template-choice" onClick={() => onChoose(template)}>
                 <strong>
@@ -73,7 +73,7 @@ export function TemplateList({ model, message, onChoose }: TemplateListProps) {
           ))}
         </ul>
       )}
-      {!busy && shown.length === 0 && (
+      {!busy && matches.length === 0 && (
         <p className="note">
           {items.length ? 'No templates match these filters.' : 'Save a reusable message to start your library.'}
         </p>
@@ -83,7 +83,7 @@ export function TemplateList({ model, message, onChoose }: TemplateListProps) {
           New template
         </button>
         {message && (
-          <button type="button" disabled={busy} onClick={() => model.keep(message)}>
+          <button type="button" disabled={busy} onClick={() => model.saveMessage(message)}>
             Save this message as a template
           </button>
         )}

@@ -2,7 +2,7 @@ import type { TemplateContent } from '../../../shared/mail/templates.ts'
 import { sanitizeComposerHtml } from '../composer-html.ts'
 import '../editor/editor.css'
 
-/** What a template says, with links that lead nowhere yet. */
+/** Shows the content of a template. Its links can't be clicked. */
 export function TemplatePreview({ template }: { template: Pick<TemplateContent, 'subject' | 'body' | 'html'> }) {
   const { subject, body, html } = template
   return (
@@ -11,7 +11,7 @@ export function TemplatePreview({ template }: { template: Pick<TemplateContent, 
       {html === undefined ? (
         <p className="template-text">{body}</p>
       ) : (
-        // biome-ignore lint/security/noDangerouslySetInnerHtml: made safe here, by the rules of the composer
+        // biome-ignore lint/security/noDangerouslySetInnerHtml: it is sanitized here
         <div className="rich-text" dangerouslySetInnerHTML={{ __html: sanitizeComposerHtml(html) }} />
       )}
     </div>

@@ -2,7 +2,7 @@ import { useId } from 'react'
 import type { TemplateMembers } from '../../api/source.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
-import { LeaveQuestion } from '../../ui/LeaveQuestion.tsx'
+import { DiscardConfirmation } from '../../ui/DiscardConfirmation.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { TemplateEditor } from './TemplateEditor.tsx'
 import { type FilledTemplate, filledTemplate, TemplateFill } from './TemplateFill.tsx'
@@ -15,16 +15,16 @@ import './templates.css'
 interface TemplatesDialogProps {
   source: TemplateMembers
   onClose(): void
-  /** Given where a message is being written. */
+  /** Set in the composer, to insert templates into the message. */
   writing?: {
     builtIn: FieldValues
     message: FilledTemplate
-    /** Throws when the message cannot take it now. */
+    /** Throws if the message can't be changed now. */
     insert(filled: FilledTemplate, useSubject: boolean): void
   }
 }
 
-/** The reusable messages of an account: to look through, write, copy elsewhere, and put into a message. */
+/** Manages the templates of an account, and inserts them into a message. */
 export function TemplatesDialog({ source, writing, onClose }: TemplatesDialogProps) {
   const model = useTemplates(source)
   const { step, busy, form, locked } = model
@@ -37,11 +37,11 @@ export function TemplatesDialog({ source, writing, onClose }: TemplatesDialogPro
       closeLabel="Close templates"
       className="templates"
       busy={busy}
-      holdsWork={step.kind === 'edit' && form.changed}
+      hasUnsavedWork={step.kind === 'edit' && form.changed}
       onClose={close}
       footer={
         <>
-          {step.kind === 'edit' && <LeaveQuestion form={form} disabled={locked} />}
+          {step.kind === 'edit' && <DiscardConfirmation form={form} disabled={locked} />}
           {step.kind === 'list' ? (
             <button type="button" onClick={close}>
               Done
@@ -55,7 +55,7 @@ export function TemplatesDialog({ source, writing, onClose }: TemplatesDialogPro
         </>
       }
     >
-      <p key={step.kind} ref={toTop} className="note">
+      <p key={step.kind} ref={scrollToTop} className="note">
         Private to this account in this Tavro installation.
       </p>
       {model.status && step.kind === 'list' && <StatusLine>{model.status}</StatusLine>}
@@ -90,8 +90,8 @@ export function TemplatesDialog({ source, writing, onClose }: TemplatesDialogPro
   )
 }
 
-/** Each step begins at its top, however far down the one before was read. */
-function toTop(first: HTMLElement | null): void {
+/** Each step starts at the top, however far the previous one was scrolled. */
+function scrollToTop(first: HTMLElement | null): void {
   first?.parentElement?.scrollTo(0, 0)
 }
 
@@ -110,7 +110,7 @@ interface MainButtonProps {
 function MainButton({ model, formId, insertable }: MainButtonProps) {
   const { step, busy, pending, form } = model
   if (step.kind === 'list') return null
-  // The first try is under way as long as nothing is said about it.
+  // While the first attempt is running, the button doesn't say "Retry".
   if (pending && !busy) {
     return (
       <button type="button" className="primary" onClick={model.retry}>
@@ -127,11 +127,11 @@ function MainButton({ model, formId, insertable }: MainButtonProps) {
     )
   }
   const unchanged = step.kind === 'edit' && (!form.values.title.trim() || (step.template && !form.changed))
-  const unfit = step.kind === 'fill' ? !insertable : unchanged
-  const insertion = busy ? 'Inserting...' : 'Insert template'
+  const isInvalid = step.kind === 'fill' ? !insertable : unchanged
+  const insertText = busy ? 'Inserting...' : 'Insert template'
   return (
-    <button type="submit" form={formId} className="primary" disabled={busy || unfit} aria-busy={busy}>
-      {step.kind === 'fill' ? insertion : 'Save template'}
+    <button type="submit" form={formId} className="primary" disabled={busy || isInvalid} aria-busy={busy}>
+      {step.kind === 'fill' ? insertText : 'Save template'}
     </button>
   )
 }

@@ -11,7 +11,7 @@ export function composerFields(composer: Composer): FieldValues {
   return builtInTemplateFields(sender?.name ?? '', fromEmail || sendingAddress(composer) || '', subject)
 }
 
-/** Puts a template into the message, at the caret. Nothing that is written there goes. */
+/** Inserts a template at the caret. The existing text is kept. */
 export function insertTemplate(composer: Composer, filled: FilledTemplate, useSubject: boolean): void {
   const { record } = composer.state
   if (!record || isLocked(composer.state))
@@ -26,24 +26,25 @@ export function insertTemplate(composer: Composer, filled: FilledTemplate, useSu
   composer.set({ status: 'Template inserted. Review the message before sending.' })
 }
 
-/** A formatted template makes the whole message a formatted one. */
+/** Inserts a template into plain text. If it is formatted, the message becomes a formatted one. */
 function insertIntoText(composer: Composer, text: string, { body, html }: FilledTemplate): void {
   const caret = composer.fields.body?.selectionStart ?? text.length
   const [before, after] = [text.slice(0, caret), text.slice(caret)]
   const formatted = (part: string) => (part ? textToHtml(part) : '')
-  const upToHere = `${before}${body}\n\n`
+  const textToCaret = `${before}${body}\n\n`
   if (html !== undefined) {
     const start = formatted(before)
-    // For the editor that is about to open; what stands before the template ends a paragraph there.
+    // The position in the formatted editor that is about to open, where the text before the template is a paragraph of
+    // its own.
     composer.caret = (start && `${before}\n\n`).length + body.length
-    composer.edit({ body: upToHere + after, html: start + html + formatted(after) })
+    composer.edit({ body: textToCaret + after, html: start + html + formatted(after) })
     return
   }
-  composer.edit({ body: upToHere + after })
-  // Once the dialog of the templates has gone and has given the focus back.
+  composer.edit({ body: textToCaret + after })
+  // Wait until the template dialog has closed and returned the focus.
   requestAnimationFrame(() => {
     const field = composer.fields.body
     field?.focus()
-    field?.setSelectionRange(upToHere.length, upToHere.length)
+    field?.setSelectionRange(textToCaret.length, textToCaret.length)
   })
 }

@@ -1,22 +1,22 @@
 import type { TemplateContent } from '../../../shared/mail/templates.ts'
-import { composerFragment, markupOf, sanitizeComposerHtml } from '../composer-html.ts'
+import { composerFragment, htmlOf, sanitizeComposerHtml } from '../composer-html.ts'
 
 type TemplateText = Pick<TemplateContent, 'subject' | 'body' | 'html'>
 export type FieldValues = Record<string, string>
 
 const TEMPLATE_FIELD_PATTERN = /\{\{\s*([A-Za-z][A-Za-z0-9_]{0,39})\s*\}\}/g
-const MOST_FIELDS = 30
-const LONGEST_VALUE = 4_000
-const LONGEST = { subject: 998, body: 64_000, html: 128_000 }
+const MAX_FIELDS = 30
+const MAX_VALUE_LENGTH = 4_000
+const MAX_LENGTHS = { subject: 998, body: 64_000, html: 128_000 }
 
-/** The names of a template's fields, each once, as they first appear. */
+/** The distinct fields of a template, in order of appearance. */
 export function templateFields({ subject, body, html }: TemplateText): string[] {
   const names = new Set([...fieldsIn(subject), ...fieldsIn(body), ...(html ? fieldsInHtml(html) : [])])
-  if (names.size > MOST_FIELDS) throw new Error('Use at most 30 fields in one template.')
+  if (names.size > MAX_FIELDS) throw new Error('Use at most 30 fields in one template.')
   return [...names]
 }
 
-/** What the composer knows itself. */
+/** The fields that are filled in automatically. */
 export function builtInTemplateFields(
   senderName: string,
   senderEmail: string,
@@ -26,16 +26,16 @@ export function builtInTemplateFields(
   return { date: now.toLocaleDateString(), sender_name: senderName, sender_email: senderEmail, subject }
 }
 
-/** The template with its fields filled in; built-in values come before what the user typed. */
+/** Returns the template with its fields filled in. Built-in values take precedence over what the user typed. */
 export function fillTemplate(template: TemplateText, builtIn: FieldValues, typed: FieldValues): TemplateText {
   const values = new Map<string, string>()
   for (const name of templateFields(template)) {
     const value = [builtIn, typed].map((given) => fieldValue(given, name)).find((text) => text.trim())
     if (!value) throw new Error(`Fill in ${name.replaceAll('_', ' ')} before inserting.`)
-    if (value.length > LONGEST_VALUE) throw new Error('Keep each field under 4,000 characters.')
+    if (value.length > MAX_VALUE_LENGTH) throw new Error('Keep each field under 4,000 characters.')
     values.set(name, value)
   }
-  // A function, since "$&" in a text would mean something to `replaceAll`.
+  // A function, because "$&" in a replacement string has a special meaning.
   const fill = (text: string) => text.replaceAll(TEMPLATE_FIELD_PATTERN, (_, name: string) => values.get(name)!)
   const filled = {
     subject: fill(template.subject).replace(/[\r\n]+/g, ' '),
@@ -43,12 +43,12 @@ export function fillTemplate(template: TemplateText, builtIn: FieldValues, typed
     ...(template.html && { html: filledHtml(template.html, fill) }),
   }
   const { subject, body, html = '' } = filled
-  if (subject.length > LONGEST.subject || body.length > LONGEST.body || html.length > LONGEST.html)
+  if (subject.length > MAX_LENGTHS.subject || body.length > MAX_LENGTHS.body || html.length > MAX_LENGTHS.html)
     throw new Error('The filled template is too long. Shorten the field values.')
   return filled
 }
 
-/** "constructor" is a name like any other. */
+/** Ignores inherited properties, as a field may be called "constructor". */
 function fieldValue(values: FieldValues, name: string): string {
   return Object.hasOwn(values, name) ? (values[name] ?? '') : ''
 }
@@ -71,7 +71,7 @@ function fieldsInHtml(html: string): string[] {
 function filledHtml(html: string, fill: (text: string) => string): string {
   const fragment = composerFragment(html, [])
   for (const node of textNodes(fragment)) node.data = fill(node.data)
-  return sanitizeComposerHtml(markupOf(fragment))
+  return sanitizeComposerHtml(htmlOf(fragment))
 }
 
 function textNodes(fragment: DocumentFragment): Text[] {

@@ -1,5 +1,5 @@
-import { object } from '../../../shared/lib/json.ts'
-import { byteLength, plainLine, plainText } from '../../../shared/lib/plain-text.ts'
+import { asObject, isObject } from '../../../shared/lib/json.ts'
+import { byteLength, isPlainText, isPlainTextLine } from '../../../shared/lib/plain-text.ts'
 import {
   isBlankTemplate,
   type MailTemplate,
@@ -13,37 +13,37 @@ import { templateFields } from './template-fields.ts'
 
 const FORMAT = 'tavro-mail-templates'
 const VERSION = 1
-export const LARGEST_TEMPLATE_FILE = 4_194_304
+export const MAX_TEMPLATE_FILE_BYTES = 4_194_304
 export const TEMPLATE_FILE_TOO_LARGE = 'Choose a template export smaller than 4 MB.'
 
-/** A template of a file, as it would be imported. */
+/** A template in an import file, as it would be imported. */
 export interface TemplateImportRow {
-  /** The new template's id: a repeated import says it again. */
+  /** The id of the new template. A repeated request uses the same one. */
   id: string
   template: TemplateContent
-  /** The account has it already, or the file says it twice. */
+  /** The account already has it, or the file contains it twice. */
   duplicate: boolean
   sameTitle: boolean
-  /** Something of its HTML was left out. */
+  /** Unsupported HTML was removed. */
   normalized: boolean
 }
 
-/** Reads a file that `serializeTemplates` has written. One bad template refuses all of it. */
+/** Parses a file written by `serializeTemplates`. If one template is invalid, none is imported. */
 export function parseTemplateFile(text: string, current: readonly MailTemplate[]): TemplateImportRow[] {
-  if (byteLength(text) > LARGEST_TEMPLATE_FILE) throw new Error(TEMPLATE_FILE_TOO_LARGE)
+  if (byteLength(text) > MAX_TEMPLATE_FILE_BYTES) throw new Error(TEMPLATE_FILE_TOO_LARGE)
   const file = parsed(text.replace(/^\uFEFF/, ''))
-  if (!object(file) || file.format !== FORMAT || file.version !== VERSION || !isShortList(file.items))
+  if (!isObject(file) || file.format !== FORMAT || file.version !== VERSION || !isShortList(file.items))
     throw new Error('Choose a version 1 Tavro template export with at most 100 templates.')
-  const known = new Set(current.map(templateContentKey))
+  const existing = new Set(current.map(templateContentKey))
   const titles = new Set(current.map(({ title }) => title))
   return file.items.map((item, index) => {
     const template = importedTemplate(item, index + 1)
     const key = templateContentKey(template)
-    const duplicate = known.has(key)
+    const duplicate = existing.has(key)
     const sameTitle = !duplicate && titles.has(template.title)
-    known.add(key)
+    existing.add(key)
     titles.add(template.title)
-    const normalized = template.html !== undefined && object(item) && template.html !== item.html
+    const normalized = template.html !== undefined && isObject(item) && template.html !== item.html
     return { id: randomUuid(), template, duplicate, sameTitle, normalized }
   })
 }
@@ -65,27 +65,27 @@ function isShortList(items: unknown): items is unknown[] {
 }
 
 function importedTemplate(item: unknown, number: number): TemplateContent {
-  const { title, category, subject, body, html, favorite } = object(item) ? item : {}
-  // Making it safe can make it longer, and the server would refuse the whole import without naming the template.
-  const safe = typeof html === 'string' ? sanitizeComposerHtml(html) : undefined
+  const { title, category, subject, body, html, favorite } = asObject(item)
+  // Sanitizing can make the HTML longer, and the server would then reject the whole import without naming the template.
+  const sanitized = typeof html === 'string' ? sanitizeComposerHtml(html) : undefined
   if (
-    !plainLine(title, TEMPLATE_TEXT.title) ||
+    !isPlainTextLine(title, TEMPLATE_TEXT.title) ||
     title.trim() === '' ||
-    !plainLine(category, TEMPLATE_TEXT.category) ||
-    !plainLine(subject, TEMPLATE_TEXT.subject) ||
-    !plainText(body, TEMPLATE_TEXT.body) ||
-    (html !== undefined && !(plainText(html, TEMPLATE_TEXT.html) && plainText(safe, TEMPLATE_TEXT.html))) ||
+    !isPlainTextLine(category, TEMPLATE_TEXT.category) ||
+    !isPlainTextLine(subject, TEMPLATE_TEXT.subject) ||
+    !isPlainText(body, TEMPLATE_TEXT.body) ||
+    (html !== undefined && !(isPlainText(html, TEMPLATE_TEXT.html) && isPlainText(sanitized, TEMPLATE_TEXT.html))) ||
     typeof favorite !== 'boolean'
   )
     throw new Error(`Template ${number} has missing, invalid, or oversized fields. Nothing was imported.`)
-  if (isBlankTemplate({ subject, body, html: safe }))
+  if (isBlankTemplate({ subject, body, html: sanitized }))
     throw new Error(`Template ${number} is empty. Nothing was imported.`)
   const template = {
     title: title.trim(),
     category: category.trim(),
     subject,
     body: body.replaceAll('\r\n', '\n'),
-    ...(safe !== undefined && { html: safe }),
+    ...(sanitized !== undefined && { html: sanitized }),
     favorite,
   }
   templateFields(template)
@@ -96,7 +96,7 @@ function portableTemplate({ title, category, subject, body, html, favorite }: Te
   return { title, category, subject, body, ...(html !== undefined && { html }), favorite }
 }
 
-/** Two templates with the same key are the same to the user; the server writes bold and italics in its own way. */
+/** Templates with the same key look the same to the user. The server stores `b` and `i` as `strong` and `em`. */
 function templateContentKey({ title, category, subject, body, html }: TemplateContent): string {
   const text =
     html &&

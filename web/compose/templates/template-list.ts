@@ -2,7 +2,7 @@ import type { MailTemplate } from '../../../shared/mail/templates.ts'
 
 export type TemplateView = 'all' | 'favorites' | 'recent'
 
-/** The templates that match, in the order in which they are listed. */
+/** Returns the matching templates in display order. */
 export function filterTemplates(
   templates: readonly MailTemplate[],
   search: string,
@@ -10,7 +10,7 @@ export function filterTemplates(
   view: TemplateView,
 ): MailTemplate[] {
   const words = search.trim().toLocaleLowerCase().split(/\s+/)
-  const found = templates.filter((template) => {
+  const matches = templates.filter((template) => {
     const text = [template.title, template.category, template.subject, template.body].join(' ').toLocaleLowerCase()
     return (
       (!category || template.category === category) &&
@@ -19,7 +19,7 @@ export function filterTemplates(
       words.every((word) => text.includes(word))
     )
   })
-  return found.sort((a, b) => {
+  return matches.sort((a, b) => {
     const first = view === 'recent' ? b.lastUsedAt - a.lastUsedAt : Number(b.favorite) - Number(a.favorite)
     return first || a.title.localeCompare(b.title)
   })

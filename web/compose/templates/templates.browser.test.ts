@@ -17,7 +17,7 @@ const template = (more: Partial<MailTemplate> = {}): MailTemplate => ({
   ...more,
 })
 
-test('fields are found once each, and only whole ones in text', () => {
+test('finds each field once, and only complete ones in text', () => {
   const text = { subject: '{{name}} {{2nd}} {{constructor}}', body: '{{ name }} {{Name}}', html: '<p>{{ place }}</p>' }
   expect(templateFields(text)).toEqual(['name', 'constructor', 'Name', 'place'])
   const html = (content: string) => () => templateFields({ subject: '', body: '', html: content })
@@ -27,7 +27,7 @@ test('fields are found once each, and only whole ones in text', () => {
   expect(() => templateFields({ subject: '', body: many })).toThrow('Use at most 30 fields')
 })
 
-test('a value is put in as it was typed, whatever it looks like', () => {
+test('inserts values exactly as they were typed', () => {
   const text = { subject: 'For {{name}}', body: '{{name}}', html: '<p>{{name}}, <b>{{date}}</b></p>' }
   expect(fillTemplate(text, { date: 'today' }, { name: '<b>$&</b>\nx' })).toEqual({
     subject: 'For <b>$&</b> x',
@@ -39,7 +39,7 @@ test('a value is put in as it was typed, whatever it looks like', () => {
   expect(() => fillTemplate(missing, {}, { constructor: 'x' })).toThrow('Fill in recipient name before inserting.')
 })
 
-test('a file brings all of its templates or none, and says which are there already', () => {
+test('imports all templates of a file or none, and marks existing ones', () => {
   const file = (...items: object[]) => JSON.stringify({ format: 'tavro-mail-templates', version: 1, items })
   const current = [template()]
   const again = `\uFEFF${serializeTemplates([...current, template({ favorite: true }), template({ body: 'Other' })])}`
@@ -62,7 +62,7 @@ test('a file brings all of its templates or none, and says which are there alrea
   expect(() => parseTemplateFile('x', [])).toThrow('This file is not valid JSON.')
 })
 
-test('lists show favorites first, and recent ones by their last use', () => {
+test('sorts templates by favorite, and recent ones by last use', () => {
   const all = [
     template(),
     template({ title: 'Zoo', favorite: true, lastUsedAt: 1 }),

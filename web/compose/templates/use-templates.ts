@@ -5,8 +5,8 @@ import type {
   MailTemplateResult,
   TemplateContent,
 } from '../../../shared/mail/templates.ts'
-import { OpenWrite } from '../../api/open-write.ts'
 import type { TemplateMembers } from '../../api/source.ts'
+import { UnconfirmedWrite } from '../../api/unconfirmed-write.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { readTextFile } from '../../lib/read-text-file.ts'
 import { downloadBlob } from '../../lib/start-download.ts'
@@ -15,7 +15,7 @@ import { useTask } from '../../ui/use-task.ts'
 import { sanitizeComposerHtml } from '../composer-html.ts'
 import { type FieldValues, templateFields } from './template-fields.ts'
 import {
-  LARGEST_TEMPLATE_FILE,
+  MAX_TEMPLATE_FILE_BYTES,
   parseTemplateFile,
   serializeTemplates,
   TEMPLATE_FILE_TOO_LARGE,
@@ -25,15 +25,15 @@ import type { TemplateView } from './template-list.ts'
 
 export type TemplatesStep =
   | { kind: 'list' }
-  /** Without a template a new one is written. */
+  /** `template` is undefined while creating one. */
   | { kind: 'edit'; id: string; template?: MailTemplate }
-  /** With what was typed for the fields that the message does not know. */
+  /** `values` are those that the user has typed for fields that can't be filled in automatically. */
   | { kind: 'fill'; template: MailTemplate; values: FieldValues }
   | { kind: 'import'; name: string; rows: TemplateImportRow[]; chosen: ReadonlySet<string> }
 
 interface TemplateFilter {
   search: string
-  /** Empty for all. */
+  /** Empty for all categories. */
   category: string
   view: TemplateView
 }
@@ -41,24 +41,24 @@ interface TemplateFilter {
 export type TemplatesModel = ReturnType<typeof useTemplates>
 
 const LIST: TemplatesStep = { kind: 'list' }
-const EVERYTHING: TemplateFilter = { search: '', category: '', view: 'all' }
+const NO_FILTER: TemplateFilter = { search: '', category: '', view: 'all' }
 const EMPTY: TemplateContent = { title: '', category: '', subject: '', body: '', html: undefined, favorite: false }
-/** These leave open whether the server has done what it was asked for. */
-const OPEN = ['', 'CONNECTION_FAILED', 'REQUEST_FAILED']
+/** Errors after which it is unknown whether the change was saved. */
+const UNCERTAIN_CODES = ['', 'CONNECTION_FAILED', 'REQUEST_FAILED']
 const UNSAVED = { question: 'Discard these unsaved template edits?', discard: 'Discard edits' }
 
-/** The templates of an account while their dialog is open, and what is being done with them. */
+/** The state of the template dialog, and everything that can be done in it. */
 export function useTemplates(source: TemplateMembers) {
-  const [write] = useState(
-    () => new OpenWrite<MailTemplateAction, MailTemplateResult>(({ code }) => !OPEN.includes(code)),
+  const [attempt] = useState(
+    () => new UnconfirmedWrite<MailTemplateAction, MailTemplateResult>(({ code }) => !UNCERTAIN_CODES.includes(code)),
   )
   const [items, setItems] = useState<MailTemplate[]>([])
   const [step, setStep] = useState<TemplatesStep>(LIST)
-  const [filter, setFilter] = useState(EVERYTHING)
+  const [filter, setFilter] = useState(NO_FILTER)
   const [status, setStatus] = useState('')
   const form = useForm<TemplateContent>(EMPTY)
   const { busy, error, run, setError } = useTask()
-  const pending = write.request
+  const pending = attempt.request
 
   const load = (signal?: AbortSignal) =>
     run(async (stop) => {
@@ -71,20 +71,20 @@ export function useTemplates(source: TemplateMembers) {
     }, 'Templates could not load.')
   // biome-ignore lint/correctness/useExhaustiveDependencies: read once for each account
   useEffect(() => {
-    // After a new sign-in the source is another one of the same account: what was typed stays.
+    // Signing in again creates a new source for the same account. Unsaved edits are kept.
     if (!form.changed) load()
   }, [source])
 
   const edit = (template?: MailTemplate, content = template ? contentOf(template) : EMPTY) => {
     setError('')
-    form.show(content)
+    form.reset(content)
     setStep({ kind: 'edit', id: template?.id ?? randomUuid(), template })
   }
 
   const send = (action: MailTemplateAction) =>
     run(async () => {
       const sent = pending ?? action
-      const answer = await write.send(sent, async (request) => {
+      const answer = await attempt.send(sent, async (request) => {
         const result = await source.act(request)
         const saved = request.kind !== 'save' || result.items.some(({ id }) => id === request.id)
         if (!saved) throw new Error('The saved template could not be confirmed.')
@@ -93,7 +93,7 @@ export function useTemplates(source: TemplateMembers) {
       setItems(answer.items)
       if (sent.kind === 'save') return edit(answer.items.find(({ id }) => id === sent.id))
       if (sent.kind === 'import') {
-        setFilter(EVERYTHING)
+        setFilter(NO_FILTER)
         setStatus(`${answer.added ?? 0} templates added; ${answer.skipped ?? 0} already present.`)
       }
       setStep(LIST)
@@ -109,12 +109,12 @@ export function useTemplates(source: TemplateMembers) {
     busy,
     error,
     pending,
-    /** Nothing can be changed while an answer is awaited, or was lost. */
+    /** Nothing can be edited while a change is being saved or its outcome is unknown. */
     locked: busy || pending !== undefined,
     load,
     edit,
-    /** Begins a template with a message. Its pictures stay where they are: templates have none. */
-    keep({ subject, body, html }: Pick<TemplateContent, 'subject' | 'body' | 'html'>) {
+    /** Creates a template from a message. Images are left out, because templates can't contain any. */
+    saveMessage({ subject, body, html }: Pick<TemplateContent, 'subject' | 'body' | 'html'>) {
       edit(undefined, { ...EMPTY, subject, body, html: html === undefined ? html : sanitizeComposerHtml(html) })
     },
     fill(template: MailTemplate, values: FieldValues = {}) {
@@ -134,10 +134,10 @@ export function useTemplates(source: TemplateMembers) {
       send({ kind: 'save', id: step.id, expectedRevision: step.template?.revision ?? null, template })
     },
     remove: ({ id, revision }: MailTemplate) => send({ kind: 'delete', id, expectedRevision: revision }),
-    /** The next save makes another template of what stands there. */
+    /** Turns the edited template into a new one, which is created by the next save. */
     copy() {
       const { values } = form
-      form.show(EMPTY)
+      form.reset(EMPTY)
       form.change(values)
       setStep({ kind: 'edit', id: randomUuid() })
     },
@@ -150,7 +150,7 @@ export function useTemplates(source: TemplateMembers) {
     readFile: (file: File) =>
       run(async () => {
         setStatus('')
-        const text = await readTextFile(file, { bytes: LARGEST_TEMPLATE_FILE, tooLarge: TEMPLATE_FILE_TOO_LARGE })
+        const text = await readTextFile(file, { maxBytes: MAX_TEMPLATE_FILE_BYTES, tooLarge: TEMPLATE_FILE_TOO_LARGE })
         const rows = parseTemplateFile(text, items)
         const chosen = new Set(rows.filter(({ duplicate }) => !duplicate).map(({ id }) => id))
         setStep({ kind: 'import', name: file.name, rows, chosen })
@@ -166,15 +166,15 @@ export function useTemplates(source: TemplateMembers) {
     use: (template: MailTemplate, insert: () => void) =>
       run(async () => {
         insert()
-        // Only the order of the templates depends on that.
+        // This only affects the order of the templates, so errors don't matter.
         void source.act({ kind: 'use', id: template.id }).catch(() => {})
       }, 'The template could not be inserted.'),
-    /** Leaves what is shown, unless an answer is still to come or edits would be lost. */
-    leave(go: () => void) {
+    /** Leaves the current step, unless a change is pending or the user wants to keep unsaved edits. */
+    leave(proceed: () => void) {
       if (busy) return
       if (pending) return setError('Retry the unconfirmed save before leaving. Your edits are kept here.')
-      if (step.kind === 'edit') form.leave(go, UNSAVED)
-      else go()
+      if (step.kind === 'edit') form.leave(proceed, UNSAVED)
+      else proceed()
     },
     backToList() {
       setError('')

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
-import { allContacts } from '../../api/contact-pages.ts'
+import { loadAllContacts } from '../../api/contact-pages.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { NamedOptions } from '../../ui/NamedOptions.tsx'
@@ -16,7 +16,7 @@ interface BulkDialogProps {
   onClose(): void
 }
 
-const STATES = { ready: 'Ready', blocked: 'Excluded', done: 'Confirmed', open: 'Needs attention' }
+const STATES = { ready: 'Ready', blocked: 'Excluded', done: 'Confirmed', unconfirmed: 'Needs attention' }
 
 /** Changes several contacts at once, after a look at what that means for each. */
 export function BulkDialog({ selection, onClose }: BulkDialogProps) {
@@ -25,43 +25,43 @@ export function BulkDialog({ selection, onClose }: BulkDialogProps) {
   const [kind, setKind] = useState<BulkKind>('add-category')
   const [value, setValue] = useState('')
   const [title, setTitle] = useState('')
-  const run = useReviewedRun<BulkRow>(contacts.workspace.surroundings.clock, 'Review cancelled.')
-  const { rows, busy, begun, chosen } = run
+  const run = useReviewedRun<BulkRow>(contacts.workspace.environment.clock, 'Review cancelled.')
+  const { rows, busy, hasStarted, selectedCount } = run
   const isReviewed = rows.length > 0
 
   const look = () =>
-    run.review(async ({ stop, tell, show }) => {
-      tell('Checking current contacts and permissions...')
+    run.review(async ({ stop, setStatus, setRows }) => {
+      setStatus('Checking current contacts and permissions...')
       const review = await reviewBulkChange(source, accountId, selection, kind, value, stop)
       stop.throwIfAborted()
       setTitle(review.title)
-      show(review.rows)
-      tell('Review the contacts below before applying.')
+      setRows(review.rows)
+      setStatus('Review the contacts below before applying.')
     }, 'The contacts could not be reviewed.')
   const apply = () =>
-    run.write((telling) => applyBulkChange(source, accountId, rows, telling), 'Changes could not be confirmed.')
+    run.write((context) => applyBulkChange(source, accountId, rows, context), 'Changes could not be confirmed.')
   const close = () => {
-    if (begun) contacts.bulkChanged()
+    if (hasStarted) contacts.bulkChanged()
     onClose()
   }
-  const count = `${chosen} ${chosen === 1 ? 'contact' : 'contacts'}`
-  const verb = begun ? 'Apply remaining' : kind === 'delete' ? `Delete ${count}` : `Apply to ${count}`
+  const count = `${selectedCount} ${selectedCount === 1 ? 'contact' : 'contacts'}`
+  const verb = hasStarted ? 'Apply remaining' : kind === 'delete' ? `Delete ${count}` : `Apply to ${count}`
 
   return (
     <RunDialog
       title="Selected contacts"
       closeLabel="Close contact actions"
       run={run}
-      stop="Stop"
-      stopping="Stopping after the current request finishes..."
-      close="Close"
-      loss={run.open ? LOSS : undefined}
-      holdsWork={busy}
+      stopLabel="Stop"
+      stoppingStatus="Stopping after the current request finishes..."
+      closeButton="Close"
+      discardPrompt={run.hasUnconfirmed ? LOSS : undefined}
+      hasUnsavedWork={busy}
       onClose={close}
       actions={
         isReviewed ? (
           <>
-            {!begun && (
+            {!hasStarted && (
               <button type="button" disabled={busy} onClick={run.clear}>
                 Back
               </button>
@@ -70,7 +70,7 @@ export function BulkDialog({ selection, onClose }: BulkDialogProps) {
               type="button"
               className={kind === 'delete' ? 'danger' : 'primary'}
               aria-busy={busy}
-              disabled={busy || chosen === 0}
+              disabled={busy || selectedCount === 0}
               onClick={apply}
             >
               {verb}
@@ -150,7 +150,7 @@ function Reviewed({ title, rows }: { title: string; rows: BulkRow[] }) {
     <>
       <h3>{title}</h3>
       <p>
-        {count('ready') + count('open')} remaining / {count('done')} confirmed{excluded}
+        {count('ready') + count('unconfirmed')} remaining / {count('done')} confirmed{excluded}
       </p>
       <ul aria-label="Reviewed contacts">
         {rows.map(({ id, name, status, error }) => (
@@ -159,7 +159,7 @@ function Reviewed({ title, rows }: { title: string; rows: BulkRow[] }) {
           </li>
         ))}
       </ul>
-      {count('open') > 0 && (
+      {count('unconfirmed') > 0 && (
         <p className="note">
           Retry checks the same reviewed change. A conflict requires closing this review, refreshing contacts and
           reviewing a new selection. Changes already confirmed are never repeated.
@@ -178,9 +178,9 @@ interface GroupChoiceProps {
 /** All groups of the account: there are few. */
 function GroupChoice({ value, disabled, onChange }: GroupChoiceProps) {
   const { source, accountId } = useContactAccount()
-  const { answer: groups, busy, error, run, retry } = useLatestRequest<ContactSummary[]>('Groups could not load.')
+  const { data: groups, busy, error, run, retry } = useLatestRequest<ContactSummary[]>('Groups could not load.')
   useEffect(() => {
-    run((signal) => allContacts(source, accountId, { kind: 'group', sort: 'name' }, signal))
+    run((signal) => loadAllContacts(source, accountId, { kind: 'group', sort: 'name' }, signal))
   }, [source, accountId, run])
   return (
     <>
@@ -192,7 +192,7 @@ function GroupChoice({ value, disabled, onChange }: GroupChoiceProps) {
           onChange={(event) => onChange(event.target.value)}
         >
           <option value="">{busy ? 'Loading groups...' : 'Choose a group'}</option>
-          <NamedOptions of={groups ?? []} />
+          <NamedOptions items={groups ?? []} />
         </select>
       </Field>
       {error && (

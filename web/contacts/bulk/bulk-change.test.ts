@@ -42,7 +42,7 @@ async function apply(source: ContactsSource, rows: BulkRow[]): Promise<BulkRow[]
   const show = (now: BulkRow[]) => {
     last = now
   }
-  await applyBulkChange(source, 'a', rows, { stop: signal, clock: new TestClock(), tell: () => {}, show })
+  await applyBulkChange(source, 'a', rows, { stop: signal, clock: new TestClock(), setStatus: () => {}, setRows: show })
   return last
 }
 
@@ -51,7 +51,7 @@ test('a category is written for each contact that allows it, and again only wher
   const { rows } = await reviewBulkChange(source, 'a', selection, 'add-category', ' Crew ', signal)
   expect(rows.map(({ status }) => status)).toEqual(['ready', 'blocked', 'ready'])
   const first = await apply(source, rows)
-  expect(first.map(({ status }) => status)).toEqual(['open', 'blocked', 'done'])
+  expect(first.map(({ status }) => status)).toEqual(['unconfirmed', 'blocked', 'done'])
   const second = await apply(source, first)
   expect(second.map(({ status }) => status)).toEqual(['done', 'blocked', 'done'])
   expect(saved.map(({ id }) => id)).toEqual(['a', 'c', 'a'])

@@ -6,9 +6,9 @@ import type {
 } from '../../../shared/contacts/contacts.ts'
 import { isAmong } from '../../../shared/contacts/uid-forms.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
-import { isSignInOver } from '../../api/request.ts'
-import { type ReviewedRow, type RunTelling, type WriteSteps, writeInTurn } from '../../api/write-in-turn.ts'
-import { messageOf } from '../../lib/message-of.ts'
+import { isSessionExpired } from '../../api/request.ts'
+import { type ReviewedRow, type RunContext, type WriteSteps, writeSequentially } from '../../api/write-sequentially.ts'
+import { errorMessage } from '../../lib/error-message.ts'
 
 export const BULK_LABELS = {
   'add-category': 'Add category',
@@ -65,8 +65,8 @@ export async function reviewBulkChange(
       if (isGroup) uids.push(memberUid(card, kind, value))
       rows.push({ id, name: card.name, status: 'ready', action })
     } catch (error) {
-      if (signal.aborted || isSignInOver(error)) throw error
-      rows.push({ id, name, status: 'blocked', error: messageOf(error, 'This contact could not be checked.') })
+      if (signal.aborted || isSessionExpired(error)) throw error
+      rows.push({ id, name, status: 'blocked', error: errorMessage(error, 'This contact could not be checked.') })
     }
   }
   const label = BULK_LABELS[kind]
@@ -84,18 +84,18 @@ export async function applyBulkChange(
   source: Source,
   accountId: string,
   reviewed: BulkRow[],
-  telling: RunTelling<BulkRow>,
+  context: RunContext<BulkRow>,
 ): Promise<void> {
   const steps: WriteSteps<BulkRow> = {
     status: () => 'Applying reviewed changes...',
     send: (_, action) => source.save(accountId, action),
-    otherwise: 'This contact could not be checked.',
-    endsRun: isSignInOver,
+    fallbackError: 'This contact could not be checked.',
+    stopsRun: isSessionExpired,
     follow: (rows, { action, status, error }) =>
       rows.map((row) => (row.action === action ? { ...row, status, error } : row)),
   }
-  const rows = await writeInTurn(reviewed, steps, telling)
-  telling.tell(
+  const rows = await writeSequentially(reviewed, steps, context)
+  context.setStatus(
     rows.some((row) => row.status === 'ready')
       ? 'Stopped. Confirmed changes are kept; remaining contacts are still here.'
       : 'Batch finished. Confirmed changes will be skipped on retry.',

@@ -4,8 +4,8 @@ import { copyText } from '../../lib/copy-text.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import type { Action } from '../../ui/action.ts'
-import { menuOf } from '../../ui/action.ts'
-import { offerActions } from '../../ui/context-menu.ts'
+import { toMenu } from '../../ui/action.ts'
+import { registerContextActions } from '../../ui/context-menu.ts'
 import { EmptyState } from '../../ui/EmptyState.tsx'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
@@ -68,7 +68,7 @@ function OpenContact({ contact }: { contact: ContactSummary }) {
   const revision = useStore(contacts, (state) => state.revision)
   // What may be done changes with these.
   useStore(contacts, (state) => state.books)
-  useStore(contacts.workspace.handOvers, ({ write }) => write)
+  useStore(contacts.workspace.commands, ({ compose }) => compose)
   const actions = contactActions(contacts, contact)
   const heading = useRef<HTMLHeadingElement>(null)
   // Who opens a contact goes on there; all others of a long list would lie between.
@@ -76,7 +76,7 @@ function OpenContact({ contact }: { contact: ContactSummary }) {
     if (document.activeElement?.closest('.contact-list')) heading.current?.focus({ preventScroll: true })
   }, [])
   return (
-    <article ref={(pane) => (pane ? offerActions(pane, () => menuOf(actions)) : undefined)}>
+    <article ref={(pane) => (pane ? registerContextActions(pane, () => toMenu(actions)) : undefined)}>
       {/* It stays when the contact is read anew: the keyboard is there after an edit. */}
       <header className="contact-toolbar">
         <IconButton name="arrow-left" label="Back to contacts" onClick={contacts.close} />
@@ -113,7 +113,7 @@ function ContactBody({ heading, contact, actions }: ContactBodyProps) {
   useScrollMemory(scroller, workspaceScope(useSource()), 'contact-detail-scroll', JSON.stringify([accountId, id]), {
     ready: useSection() === 'contacts',
   })
-  const jobTitle = detail.answer?.titles[0]?.name
+  const jobTitle = detail.data?.titles[0]?.name
 
   return (
     <div ref={scroller} className="contact-scroller scroller">
@@ -140,8 +140,8 @@ function ContactBody({ heading, contact, actions }: ContactBodyProps) {
           {detail.error}
         </Alert>
       )}
-      {detail.answer && <ContactProfile detail={detail.answer} />}
-      {!detail.answer && !detail.error && <StatusLine busy>Loading more contact details…</StatusLine>}
+      {detail.data && <ContactProfile detail={detail.data} />}
+      {!detail.data && !detail.error && <StatusLine busy>Loading more contact details…</StatusLine>}
       {kind === 'group' && <GroupMembersPanel group={contact} />}
       <footer className="contact-books">
         <Icon name="book-open" />

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
-import { allContacts } from '../../api/contact-pages.ts'
+import { loadAllContacts } from '../../api/contact-pages.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
@@ -35,8 +35,8 @@ export function DuplicatesDialog({ onClose }: { onClose(): void }) {
       const show = (done: number, total?: number | null) => {
         if (!signal.aborted) setProgress(`${done}${total ? ` of ${total}` : ''} contacts checked`)
       }
-      const { clock } = contacts.workspace.surroundings
-      const all = await allContacts(source, accountId, { bookId: view.bookId, sort: 'name' }, signal, show, clock)
+      const { clock } = contacts.workspace.environment
+      const all = await loadAllContacts(source, accountId, { bookId: view.bookId, sort: 'name' }, signal, show, clock)
       if (!signal.aborted) setResult({ groups: groupDuplicates(all), count: all.length })
     }, 'The duplicate scan failed.')
   }

@@ -6,7 +6,7 @@ import { Alert } from '../../ui/Alert.tsx'
 import { Confirmation } from '../../ui/Confirmation.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { Form } from '../../ui/Form.tsx'
-import { LeaveQuestion } from '../../ui/LeaveQuestion.tsx'
+import { DiscardConfirmation } from '../../ui/DiscardConfirmation.tsx'
 import { SegmentedControl } from '../../ui/SegmentedControl.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useForm } from '../../ui/use-form.ts'
@@ -38,7 +38,7 @@ interface ContactEditorDialogProps {
 export function ContactEditorDialog({ id, kind, fields, onClose }: ContactEditorDialogProps) {
   const contacts = useContacts()
   const { source, accountId } = useContactAccount()
-  const { answer: card, error, run, retry } = useLatestRequest<ContactEditorView>('Contact could not load.')
+  const { data: card, error, run, retry } = useLatestRequest<ContactEditorView>('Contact could not load.')
   const [uid] = useState(() => `urn:uuid:${randomUuid()}`)
   const [reloads, setReloads] = useState(0)
   useEffect(() => {
@@ -112,7 +112,7 @@ function Editor({ card, initial, onReload, reloadError, onClose }: EditorProps) 
   const edited = isNew ? { uid: card.uid } : { id: card.id, revision: card.revision }
   const save = () =>
     send(
-      () => saveEdits(source, accountId, { card: edited, shown: form.shown, typed: values }),
+      () => saveEdits(source, accountId, { card: edited, shown: form.initialValues, typed: values }),
       (id) => contacts.saved(id, isNew ? values : undefined),
     )
   const remove = (shown: EditedCard & { id: string }) =>
@@ -137,7 +137,7 @@ function Editor({ card, initial, onReload, reloadError, onClose }: EditorProps) 
       closeLabel="Close contact editor"
       className="contact-editor"
       busy={busy}
-      holdsWork={changed}
+      hasUnsavedWork={changed}
       onClose={close}
       footer={
         deleting && edited.id !== undefined ? (
@@ -151,7 +151,7 @@ function Editor({ card, initial, onReload, reloadError, onClose }: EditorProps) 
           </Confirmation>
         ) : (
           <>
-            <LeaveQuestion form={form} disabled={busy} />
+            <DiscardConfirmation form={form} disabled={busy} />
             {!isNew && (
               <button type="button" className="danger" disabled={busy} onClick={() => setDeleting(true)}>
                 Delete {thing}

@@ -1,11 +1,11 @@
 import { type ComponentProps, useId } from 'react'
-import { EditableRows, numbered } from '../../ui/EditableRows.tsx'
+import { EditableRows, numberedLabel } from '../../ui/EditableRows.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { blankEmail, blankOrganization, blankPhone, blankTitle, isNameless, MOST_ROWS } from './contact-form.ts'
 import type { SectionProps } from './section.ts'
 
 /** How to reach somebody, and where they work. */
-export function ContactMethods({ form: { values, shown, change } }: SectionProps) {
+export function ContactMethods({ form: { values, initialValues, change } }: SectionProps) {
   const emailTypes = useId()
   const phoneTypes = useId()
   const { emails, phones, organizations, titles, uses } = values
@@ -15,15 +15,15 @@ export function ContactMethods({ form: { values, shown, change } }: SectionProps
         title="Email addresses"
         icon="mail"
         rows={emails}
-        most={MOST_ROWS}
-        add="Add another email"
-        blank={blankEmail}
-        thing="email"
+        maxRows={MOST_ROWS}
+        addLabel="Add another email"
+        createRow={blankEmail}
+        rowName="email"
         onChange={(rows) => change({ emails: rows })}
       >
         {({ id }, { text }, number) => (
           <>
-            <Field label={numbered('Email', number)}>
+            <Field label={numberedLabel('Email', number)}>
               {/* Not of the type for addresses: one that was stored malformed has to be kept. */}
               <input
                 type="text"
@@ -46,15 +46,15 @@ export function ContactMethods({ form: { values, shown, change } }: SectionProps
         title="Phone numbers"
         icon="phone"
         rows={phones}
-        most={MOST_ROWS}
-        add="Add another phone"
-        blank={blankPhone}
-        thing="phone"
+        maxRows={MOST_ROWS}
+        addLabel="Add another phone"
+        createRow={blankPhone}
+        rowName="phone"
         onChange={(rows) => change({ phones: rows })}
       >
         {({ id }, { text }, number) => (
           <>
-            <Field label={numbered('Phone', number)}>
+            <Field label={numberedLabel('Phone', number)}>
               <input
                 type="tel"
                 autoComplete="tel"
@@ -73,17 +73,17 @@ export function ContactMethods({ form: { values, shown, change } }: SectionProps
         title="Company"
         icon="building-2"
         rows={organizations}
-        most={MOST_ROWS}
-        add={organizations.length ? 'Add another company' : 'Add company'}
-        blank={blankOrganization}
-        thing="organization"
+        maxRows={MOST_ROWS}
+        addLabel={organizations.length ? 'Add another company' : 'Add company'}
+        createRow={blankOrganization}
+        rowName="organization"
         onChange={(rows) => change({ organizations: rows })}
       >
         {(company, { text }, number) => (
-          <Field label={numbered('Company', number)}>
+          <Field label={numberedLabel('Company', number)}>
             <input
               type="text"
-              required={!isNameless(company, shown)}
+              required={!isNameless(company, initialValues)}
               aria-label={`Contact organization ${number}`}
               maxLength={1000}
               {...text('name')}
@@ -95,15 +95,15 @@ export function ContactMethods({ form: { values, shown, change } }: SectionProps
         title="Job titles"
         icon="briefcase"
         rows={titles}
-        most={MOST_ROWS}
-        add="Add job title"
-        blank={blankTitle}
-        thing="title"
+        maxRows={MOST_ROWS}
+        addLabel="Add job title"
+        createRow={blankTitle}
+        rowName="title"
         onChange={(rows) => change({ titles: rows })}
       >
         {({ kind, organizationId }, { text }, number) => (
           <>
-            <Field label={numbered('Job title', number)}>
+            <Field label={numberedLabel('Job title', number)}>
               <input type="text" required aria-label={`Job title ${number}`} maxLength={1000} {...text('name')} />
             </Field>
             <Field label="Type">

@@ -16,11 +16,11 @@ export function Dates({ form: { values, change } }: SectionProps) {
       title="Birthdays & anniversaries"
       icon="gift"
       rows={values.anniversaries}
-      most={MOST_ROWS}
-      add="Add date"
+      maxRows={MOST_ROWS}
+      addLabel="Add date"
       hint="Leave the year blank if you only know the month and day."
-      blank={blankDate}
-      thing="date"
+      createRow={blankDate}
+      rowName="date"
       onChange={(anniversaries) => change({ anniversaries })}
     >
       {(date, fields, number) => <DateFields date={date} number={number} fields={fields} />}

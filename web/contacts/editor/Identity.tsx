@@ -20,7 +20,7 @@ export function Identity({ form, id, onPhoto }: IdentityProps) {
   const books = useStore(useContacts(), (state) => state.books)
   const label = contactKind === 'group' ? 'Group name' : 'Full name'
   const chosen = books.filter((book) => addressBookIds.includes(book.id)).map((book) => book.name)
-  const isByParts = hasNameParts(form.shown)
+  const isByParts = hasNameParts(form.initialValues)
   const fullName = (
     <Field label={label}>
       <input

@@ -25,7 +25,7 @@ interface BasicPartsProps extends SectionProps {
   isFirst?: boolean
 }
 
-function BasicParts({ form: { values, shown, change }, parts, isFirst }: BasicPartsProps) {
+function BasicParts({ form: { values, initialValues, change }, parts, isFirst }: BasicPartsProps) {
   return (
     <div className="field-pair">
       {parts.map(({ kind, label, autoComplete }, index) => (
@@ -36,7 +36,7 @@ function BasicParts({ form: { values, shown, change }, parts, isFirst }: BasicPa
             autoComplete={autoComplete}
             maxLength={1000}
             value={namePart(values.structuredName, kind)}
-            onChange={(event) => change(withNamePart(shown, values, kind, event.target.value))}
+            onChange={(event) => change(withNamePart(initialValues, values, kind, event.target.value))}
           />
         </Field>
       ))}
@@ -45,13 +45,13 @@ function BasicParts({ form: { values, shown, change }, parts, isFirst }: BasicPa
 }
 
 export function NameParts({ form }: SectionProps) {
-  const { values, shown, change } = form
+  const { values, initialValues, change } = form
   const { structuredName } = values
   const hasOthers = structuredName.components.some(({ kind }) => !BASIC.some((one) => one.kind === kind))
   return (
     <section className="card" aria-label="Name details">
       <h3>Name details</h3>
-      <BasicParts form={form} parts={hasNameParts(shown) ? OTHERS : BASIC} />
+      <BasicParts form={form} parts={hasNameParts(initialValues) ? OTHERS : BASIC} />
       <p className="note">
         Other programs and phones go by these. The full name above follows, except for what it says of its own.
       </p>
@@ -63,7 +63,7 @@ export function NameParts({ form }: SectionProps) {
             structure={structuredName}
             kinds={nameKinds}
             usual="given"
-            onChange={(changed) => change(withNameParts(shown, values, changed))}
+            onChange={(changed) => change(withNameParts(initialValues, values, changed))}
           />
         </details>
       )}

@@ -9,10 +9,10 @@ export function Notes({ form: { values, change } }: SectionProps) {
       title="Notes"
       icon="notebook-pen"
       rows={values.notes}
-      most={MOST_ROWS}
-      add="Add note"
-      blank={blankNote}
-      thing="note"
+      maxRows={MOST_ROWS}
+      addLabel="Add note"
+      createRow={blankNote}
+      rowName="note"
       onChange={(notes) => change({ notes })}
     >
       {(_, { text }, number) => (

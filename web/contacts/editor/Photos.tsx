@@ -3,14 +3,14 @@ import { Alert } from '../../ui/Alert.tsx'
 import { FileButton } from '../../ui/FileButton.tsx'
 import { Icon } from '../../ui/Icon.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import type { TaskInPage } from '../../ui/use-task.ts'
+import type { TaskHandle } from '../../ui/use-task.ts'
 import { PHOTO_TYPES, preparePhoto } from './prepare-photo.ts'
 import type { SectionProps } from './section.ts'
 
 const MOST_PHOTOS = 20
 
 /** One picture is added, replaced or removed with each save. */
-export function Photos({ form: { values, change }, preparing }: SectionProps & { preparing: TaskInPage }) {
+export function Photos({ form: { values, change }, preparing }: SectionProps & { preparing: TaskHandle }) {
   const { photos, photoChange } = values
   const { busy, error, run } = preparing
   const take = (id: string) => (files: File[]) =>

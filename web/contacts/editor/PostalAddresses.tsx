@@ -12,20 +12,20 @@ import { addressText, addressTexts, followingText, isOwnText, type WrittenText }
 import { PartInput } from './PartInput.tsx'
 import type { SectionProps } from './section.ts'
 
-export function PostalAddresses({ form: { values, shown, change } }: SectionProps) {
+export function PostalAddresses({ form: { values, initialValues, change } }: SectionProps) {
   return (
     <EditableRows
       title="Postal addresses"
       icon="map-pin"
       rows={values.addresses}
-      most={MOST_ROWS}
-      add="Add postal address"
-      blank={blankAddress}
-      thing="postal address"
+      maxRows={MOST_ROWS}
+      addLabel="Add postal address"
+      createRow={blankAddress}
+      rowName="postal address"
       onChange={(addresses) => change({ addresses })}
     >
       {(address, { change }, number) => {
-        const { full = '', ...structure } = shown.addresses.find(({ id }) => id === address.id) ?? EMPTY
+        const { full = '', ...structure } = initialValues.addresses.find(({ id }) => id === address.id) ?? EMPTY
         return <PostalAddress address={address} stored={{ text: full, structure }} number={number} onChange={change} />
       }}
     </EditableRows>

@@ -36,7 +36,7 @@ export const blankNote = () => ({ id: randomUuid(), note: '' })
 export const blankDate = () =>
   ({ id: randomUuid(), kind: 'birth', dateType: 'partial', year: '', month: '', day: '', utc: '' }) as const
 export const blankAddress = (): ContactPostalAddress => ({
-  // Short, so that other programs do not break the line in which the main peer writes it.
+  // Short, so that other programs do not break the line in which Stalwart writes it.
   id: `a${randomUuid().slice(0, 7)}`,
   full: '',
   countryCode: '',

@@ -73,6 +73,25 @@ test('what had arrived although its answer was lost is not added again', async (
   expect(sent).toHaveProperty('phones', [...phones, second])
 })
 
+test('an address stays the same one when the server appends an underscore to its id', async () => {
+  const address = (id: string, value: string, key = '0') => ({
+    ...{ id, full: '', countryCode: '', coordinates: '', timeZone: '', contexts: [], ordered: false, separator: ' ' },
+    components: [{ key, sourceIndex: null, kind: 'locality', value }],
+  })
+  const [ulm, bonn] = [address('a1_', 'Ulm'), address('a2', 'Bonn')]
+  const sent = await savedOn({ addresses: [ulm, bonn] }, { addresses: [address('a1', 'Ulm', 'new')] })
+  expect(sent).toMatchObject({ addresses: [{ id: 'a1_' }, { id: 'a2' }] })
+
+  const shown = formOf({ ...card, addresses: [address('a1', 'Aachen')] })
+  const removed = savedOn({ addresses: [ulm] }, { addresses: [] }, shown)
+  await expect(removed).rejects.toMatchObject({ code: 'CONTACT_CHANGED' })
+
+  // Here the underscore alone tells two addresses apart.
+  const both = formOf({ ...card, addresses: [address('a1', 'Aachen'), ulm] })
+  const left = await savedOn({ addresses: [...both.addresses, bonn] }, { addresses: [ulm] }, both)
+  expect(left).toMatchObject({ addresses: [ulm, bonn] })
+})
+
 test.each<[string, Partial<ContactEditorView>, Partial<ContactForm>]>([
   [
     'one address',

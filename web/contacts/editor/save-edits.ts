@@ -1,5 +1,5 @@
 import type { ContactActionResult } from '../../../shared/contacts/contacts.ts'
-import { object } from '../../../shared/lib/json.ts'
+import { isObject } from '../../../shared/lib/json.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { ApiError } from '../../api/request.ts'
 import { type ContactForm, type EditedCard, formOf, saveAction } from './contact-form.ts'
@@ -72,14 +72,24 @@ function mergedRows(shown: unknown[], typed: unknown[], now: unknown[]): unknown
     const place = rows.findIndex((row) => saysSame(row, before))
     if (place >= 0) rows.splice(place, 1, ...(after === undefined ? [] : [withIdOf(rows[place], after)]))
     else if (after === undefined) {
-      const instead = rowIn(now, before)
+      const instead = savedRowIn(now, before)
       if (instead !== undefined && !isIn(shown, instead)) throw new Clash()
     } else if (!isIn(now, after)) throw new Clash()
   }
   // Whose answer was lost finds what it has added, in the mail server's own words.
   const added = typed.filter((row) => !isBlank(row) && rowIn(known, row) === undefined)
-  const isNew = (row: unknown) => rowIn(now, row) === undefined && !isIn(now, row)
-  return [...rows.map((row) => rowIn(added, row) ?? row), ...added.filter(isNew)]
+  const isNew = (row: unknown) => savedRowIn(now, row) === undefined && !isIn(now, row)
+  const typedAgain = (row: unknown) => {
+    const same = savedRowIn(added, row)
+    return same === undefined ? row : withIdOf(row, same)
+  }
+  return [...rows.map(typedAgain), ...added.filter(isNew)]
+}
+
+/** The same row before or after it was saved: the server may append "_" to the id of an address. */
+function savedRowIn(rows: unknown[], wanted: unknown): unknown {
+  const shortId = (row: unknown) => (isObject(row) ? String(row.id).replace(/(?<=[^_])_+$/, '') : row)
+  return rowIn(rows, wanted) ?? rows.find((row) => shortId(row) === shortId(wanted))
 }
 
 function rowIn(rows: unknown[], wanted: unknown): unknown {
@@ -96,15 +106,15 @@ function saysSame(one: unknown, other: unknown): boolean {
 
 /** The row that the form adds to an empty list, to be filled in. */
 function isBlank(row: unknown): boolean {
-  return object(row) && Object.entries(row).every(([name, value]) => name === 'id' || value === '')
+  return isObject(row) && Object.entries(row).every(([name, value]) => name === 'id' || value === '')
 }
 
 function idOf(row: unknown): unknown {
-  return object(row) ? row.id : row
+  return isObject(row) ? row.id : row
 }
 
 function withIdOf(other: unknown, row: unknown): unknown {
-  return object(row) ? { ...row, id: idOf(other) } : row
+  return isObject(row) ? { ...row, id: idOf(other) } : row
 }
 
 function isSame(one: unknown, other: unknown): boolean {

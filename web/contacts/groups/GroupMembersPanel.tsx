@@ -19,7 +19,7 @@ export function GroupMembersPanel({ group }: { group: ContactSummary }) {
   const { id } = group
   const contacts = useContacts()
   const { source, accountId } = useContactAccount()
-  const write = useStore(contacts.workspace.handOvers, (offered) => offered.write)
+  const write = useStore(contacts.workspace.commands, (offered) => offered.compose)
   const [writing, setWriting] = useState(false)
   const list = usePagedList<MemberRow, MemberPage>(
     {
@@ -33,9 +33,9 @@ export function GroupMembersPanel({ group }: { group: ContactSummary }) {
   )
   // biome-ignore lint/correctness/useExhaustiveDependencies: the group is another object once it was read again
   useEffect(() => {
-    list.keepUp()
+    list.sync()
   }, [list, group])
-  const { rows, total, position, loading, loadingMore, error, answer } = useStore(list, (state) => state)
+  const { rows, total, position, loading, loadingMore, error, lastPage } = useStore(list, (state) => state)
   return (
     <section className="card group-members" aria-label="Group members">
       <header>
@@ -49,7 +49,7 @@ export function GroupMembersPanel({ group }: { group: ContactSummary }) {
           {error}
         </Alert>
       )}
-      {answer && answer.unavailableAccounts.length > 0 && (
+      {lastPage && lastPage.unavailableAccounts.length > 0 && (
         <p>Some contact accounts could not be read. Their member references are preserved.</p>
       )}
       <ul>
@@ -60,7 +60,7 @@ export function GroupMembersPanel({ group }: { group: ContactSummary }) {
       {loading && <StatusLine busy>Loading group members...</StatusLine>}
       {total === 0 && <p>This group has no members yet.</p>}
       {position !== null && position.nextPosition !== null && !error && (
-        <button type="button" disabled={loadingMore} aria-busy={loadingMore} onClick={list.more}>
+        <button type="button" disabled={loadingMore} aria-busy={loadingMore} onClick={list.loadMore}>
           Load more members
         </button>
       )}
@@ -82,7 +82,7 @@ export function GroupMembersPanel({ group }: { group: ContactSummary }) {
 
 function Member({ member }: { member: GroupMember }) {
   const contacts = useContacts()
-  const openContact = useStore(contacts.workspace.handOvers, (offered) => offered.openContact)
+  const openContact = useStore(contacts.workspace.commands, (offered) => offered.openContact)
   const { source, accountId } = useContactAccount()
   const [first] = member.contacts
   if (!first) {

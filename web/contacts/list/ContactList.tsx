@@ -6,10 +6,10 @@ import { EmptyState } from '../../ui/EmptyState.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { LoadMore } from '../../ui/LoadMore.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { useFocusAtRow } from '../../ui/use-focus-at-row.ts'
-import { useFocusBeside } from '../../ui/use-focus-beside.ts'
+import { useRestoreRowFocus } from '../../ui/use-restore-row-focus.ts'
+import { useFocusNeighbor } from '../../ui/use-focus-neighbor.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
-import { walkRows } from '../../ui/walk-rows.ts'
+import { moveRowFocus } from '../../ui/move-row-focus.ts'
 import { workspaceScope } from '../../workspace/account.ts'
 import { useOutage } from '../../workspace/use-outage.ts'
 import { useSection, useSource } from '../../workspace/use-workspace.ts'
@@ -69,10 +69,10 @@ function ContactRows() {
     count: rows.length,
     hasMore,
     loadingMore,
-    loadMore: list.more,
+    loadMore: list.loadMore,
   })
-  useFocusBeside(scroller)
-  useFocusAtRow(scroller, open?.id)
+  useFocusNeighbor(scroller)
+  useRestoreRowFocus(scroller, open?.id)
   const heading = (index: number) => headingOf(rows[index]!, view.sort)
   const picked = useMemo(() => selection && new Set(selection.map(({ id }) => id)), [selection])
   const failure = error || booksError
@@ -84,8 +84,8 @@ function ContactRows() {
       className="contact-list scroller"
       aria-busy={loading}
       inert={outdated}
-      onScroll={list.readAhead}
-      onKeyDown={(event) => walkRows(event, '.contact-row')}
+      onScroll={list.prefetch}
+      onKeyDown={(event) => moveRowFocus(event, '.contact-row')}
     >
       {failure && (
         <Alert
@@ -119,7 +119,7 @@ function ContactRows() {
       </ul>
       {!loading && !error && rows.length === 0 && <EmptyState icon="contact-round" title={emptyText(view)} />}
       {hasMore && !error && (
-        <LoadMore busy={loadingMore} count={rows.length} scroller={scroller} onLoad={list.more}>
+        <LoadMore busy={loadingMore} count={rows.length} scroller={scroller} onLoad={list.loadMore}>
           {view.kind === 'group' ? 'Load more groups' : 'Load more contacts'}
         </LoadMore>
       )}

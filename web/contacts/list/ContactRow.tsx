@@ -1,6 +1,6 @@
 import { memo } from 'react'
 import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
-import { menuOf } from '../../ui/action.ts'
+import { toMenu } from '../../ui/action.ts'
 import { openContextMenu } from '../../ui/context-menu.ts'
 import { contactActions } from '../contact-actions.ts'
 import { ContactThumbnail } from '../photos/ContactThumbnail.tsx'
@@ -42,7 +42,7 @@ export const ContactRow = memo(function ContactRow({ contact, open, picked, full
         data-scroll-id={id}
         aria-current={open || undefined}
         onClick={show}
-        onContextMenu={(event) => openContextMenu(event, menuOf(contactActions(contacts, contact)))}
+        onContextMenu={(event) => openContextMenu(event, toMenu(contactActions(contacts, contact)))}
       >
         <ContactThumbnail key={id} id={id} name={name} />
         <strong dir="auto">{name}</strong>

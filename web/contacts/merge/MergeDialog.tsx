@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { MergeView } from '../../../shared/contacts/contact-merges.ts'
 import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
-import { momentText } from '../../lib/local-date-time.ts'
+import { formatDateTime } from '../../lib/local-date-time.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
@@ -47,7 +47,7 @@ export function MergeDialog({ selection = [], onClose }: MergeDialogProps) {
       closeLabel="Close contact merge"
       className="merge-dialog"
       busy={busy}
-      holdsWork={busy}
+      hasUnsavedWork={busy}
       onClose={close}
       footer={
         <>
@@ -111,7 +111,7 @@ function MergeHistory({ items, busy, onCheck }: MergeHistoryProps) {
           <button key={id} type="button" className="button related-item" disabled={busy} onClick={() => onCheck(id)}>
             <strong>{contacts.find((contact) => contact.id === keeperId)?.name ?? 'Contact merge'}</strong>
             <small>
-              {MERGE_PHASE_LABELS[phase]} · {momentText(updatedAt)}
+              {MERGE_PHASE_LABELS[phase]} · {formatDateTime(updatedAt)}
             </small>
           </button>
         ))}

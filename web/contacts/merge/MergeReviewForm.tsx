@@ -1,6 +1,6 @@
 import type { MergeConflict, MergeReview } from '../../../shared/contacts/contact-merges.ts'
 import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
-import { object, text } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isObject } from '../../../shared/lib/json.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Field } from '../../ui/Field.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
@@ -178,16 +178,20 @@ function rowsText(value: unknown): string {
 }
 
 function nameText(value: unknown): string {
-  const name = object(value) && object(value.name) ? value.name : {}
+  const name = isObject(value) && isObject(value.name) ? value.name : {}
   const components: unknown[] = Array.isArray(name.components) ? name.components : []
-  const parts = components.flatMap((part) => (object(part) && text(part.value) ? `${part.kind} ${part.value}` : []))
-  return [text(name.full) && name.full, parts.length > 0 && `(${parts.join(', ')})`].filter(Boolean).join(' ')
+  const parts = components.flatMap((part) =>
+    isObject(part) && isNonEmptyString(part.value) ? `${part.kind} ${part.value}` : [],
+  )
+  return [isNonEmptyString(name.full) && name.full, parts.length > 0 && `(${parts.join(', ')})`]
+    .filter(Boolean)
+    .join(' ')
 }
 
 /** Members in one order, as mail servers tell them in another each time. */
 function displayValue(value: unknown): string {
   if (typeof value === 'string') return value
   const ordered = (_: string, member: unknown) =>
-    object(member) ? Object.fromEntries(Object.entries(member).sort(([a], [b]) => (a < b ? -1 : 1))) : member
+    isObject(member) ? Object.fromEntries(Object.entries(member).sort(([a], [b]) => (a < b ? -1 : 1))) : member
   return value === null ? 'No value' : (JSON.stringify(value, ordered, 2) ?? 'No value')
 }

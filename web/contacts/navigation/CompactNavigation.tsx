@@ -29,7 +29,7 @@ export function CompactNavigation() {
       <Field label="Address book">
         <select value={bookId} onChange={(event) => contacts.show({ bookId: event.target.value })}>
           <option value="">Subscribed</option>
-          <NamedOptions of={books} />
+          <NamedOptions items={books} />
         </select>
       </Field>
       {!selecting && (

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { ContactPhotoView } from '../../../shared/contacts/contacts.ts'
-import { isPhoto } from '../../api/contact-photo.ts'
-import { messageOf } from '../../lib/message-of.ts'
+import { isPhotoDataUrl } from '../../api/contact-photo.ts'
+import { errorMessage } from '../../lib/error-message.ts'
 import { Avatar } from '../../ui/Avatar.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
@@ -71,7 +71,7 @@ function usePhoto(id: string) {
   const [loading, setLoading] = useState(true)
   const [error, setError] = useState('')
   /** The object makes each choice a new one, so that the same can be tried again. */
-  const [wanted, want] = useState<{ photoId?: string }>({})
+  const [wanted, setWanted] = useState<{ photoId?: string }>({})
   useEffect(() => {
     const cancel = new AbortController()
     const { signal } = cancel
@@ -81,16 +81,16 @@ function usePhoto(id: string) {
       setLoading(true)
       try {
         const answer = await source.photo(accountId, id, signal, wanted)
-        if (answer.uri !== undefined && !isPhoto(answer.uri)) throw new Error('This photo format is unavailable.')
+        if (answer.uri !== undefined && !isPhotoDataUrl(answer.uri)) throw new Error('This photo format is unavailable.')
         if (!signal.aborted) setView(answer)
       } catch (failure) {
         if (signal.aborted) return
-        setError(messageOf(failure, 'The photo could not load.'))
+        setError(errorMessage(failure, 'The photo could not load.'))
         // Which photos there are now: the chosen one can have gone, and then the usual one is shown.
         const answer = await source.photo(accountId, id, signal, { metadataOnly: true })
         if (signal.aborted) return
         setView({ ...answer, uri: undefined })
-        if (wanted.photoId && !answer.photos.some((photo) => photo.id === wanted.photoId)) want({})
+        if (wanted.photoId && !answer.photos.some((photo) => photo.id === wanted.photoId)) setWanted({})
       }
     }
     load()
@@ -103,8 +103,8 @@ function usePhoto(id: string) {
     loading,
     error,
     chosen: wanted.photoId,
-    choose: (photoId: string) => want({ photoId }),
-    retry: () => want({ ...wanted }),
+    choose: (photoId: string) => setWanted({ photoId }),
+    retry: () => setWanted({ ...wanted }),
     fail: setError,
   }
 }

@@ -1,10 +1,10 @@
-import { isPhoto } from '../../api/contact-photo.ts'
+import { isPhotoDataUrl } from '../../api/contact-photo.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
-import { Turns } from '../../lib/turns.ts'
+import { Semaphore } from '../../lib/semaphore.ts'
 
 const MOST_AT_ONCE = 3
 
-const queues = new WeakMap<object, Turns>()
+const queues = new WeakMap<object, Semaphore>()
 
 /** The photo of a contact in a list; a long list asks for a few at a time, in the order in which its rows came into view. */
 export function queuedPhoto(
@@ -13,10 +13,10 @@ export function queuedPhoto(
   id: string,
   signal: AbortSignal,
 ): Promise<string | undefined> {
-  const queue = queues.get(contacts) ?? new Turns(MOST_AT_ONCE)
+  const queue = queues.get(contacts) ?? new Semaphore(MOST_AT_ONCE)
   queues.set(contacts, queue)
-  return queue.take(signal, async () => {
+  return queue.run(signal, async () => {
     const { uri } = await contacts.photo(accountId, id, signal)
-    return isPhoto(uri) ? uri : undefined
+    return isPhotoDataUrl(uri) ? uri : undefined
   })
 }

@@ -35,7 +35,7 @@ export function RelatedDialog<Item extends { id: string }, Page extends ListPage
       onClose={onClose}
       footer={
         <>
-          <button type="button" disabled={loading || loadingMore} onClick={list.again}>
+          <button type="button" disabled={loading || loadingMore} onClick={list.reopen}>
             Refresh
           </button>
           <button type="button" onClick={onClose}>
@@ -63,11 +63,11 @@ export function RelatedDialog<Item extends { id: string }, Page extends ListPage
           </button>
         ))}
       </div>
-      {error && <Alert onRetry={position ? list.more : list.again}>{error}</Alert>}
+      {error && <Alert onRetry={position ? list.loadMore : list.reopen}>{error}</Alert>}
       {loading && <StatusLine busy>{words.loading}</StatusLine>}
       {!loading && !error && rows.length === 0 && <p>{hasMore ? words.noneYet : words.none}</p>}
       {hasMore && !error && (
-        <button type="button" disabled={loadingMore} aria-busy={loadingMore} onClick={list.more}>
+        <button type="button" disabled={loadingMore} aria-busy={loadingMore} onClick={list.loadMore}>
           {words.more}
         </button>
       )}

@@ -26,7 +26,7 @@ const DAYS = 30
 export function RelatedEventsDialog({ contact, onClose }: RelatedEventsDialogProps) {
   const { source, accountId } = useContactAccount()
   const { relatedEvents } = source
-  const openEvent = useStore(useWorkspace().handOvers, (offered) => offered.openEvent)
+  const openEvent = useStore(useWorkspace().commands, (offered) => offered.openEvent)
   const [calendarAccountId, setCalendarAccountId] = useState(relatedEvents?.accounts[0]?.id ?? '')
   const [range] = useState(nextDays)
   const last = useRef<RelatedEventsPage>(null)

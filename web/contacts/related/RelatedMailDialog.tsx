@@ -1,6 +1,6 @@
 import { useRef } from 'react'
 import type { ContactSummary, RelatedMailPage } from '../../../shared/contacts/contacts.ts'
-import { momentText } from '../../lib/local-date-time.ts'
+import { formatDateTime } from '../../lib/local-date-time.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { usePagedList } from '../../workspace/use-paged-list.ts'
 import { useWorkspace } from '../../workspace/use-workspace.ts'
@@ -26,7 +26,7 @@ const WORDS = {
 /** The mail from and to a contact. */
 export function RelatedMailDialog({ contact, onClose }: RelatedMailDialogProps) {
   const { source, accountId } = useContactAccount()
-  const openMessage = useStore(useWorkspace().handOvers, (offered) => offered.openMessage)
+  const openMessage = useStore(useWorkspace().commands, (offered) => offered.openMessage)
   const last = useRef<RelatedMailPage>(null)
   const { relatedMail } = source
   const list = usePagedList<Item, Page>(
@@ -65,6 +65,6 @@ export function RelatedMailDialog({ contact, onClose }: RelatedMailDialogProps) 
 
 function describe({ from, receivedAt, hasAttachment }: Item): string {
   const senders = from.map(({ name, email }) => name || email).join(', ') || 'Unknown sender'
-  const date = receivedAt ? momentText(receivedAt) : ''
+  const date = receivedAt ? formatDateTime(receivedAt) : ''
   return [senders, date || 'Unknown date', hasAttachment && 'Attachment'].filter(Boolean).join(' · ')
 }

@@ -21,7 +21,7 @@ interface ExportDialogProps {
 export function ExportDialog({ selection: picked, direction, onClose }: ExportDialogProps) {
   const contacts = useContacts()
   const { source, accountId } = useContactAccount()
-  const { clock } = contacts.workspace.surroundings
+  const { clock } = contacts.workspace.environment
   const { books, view, open } = useStore(contacts, (state) => state)
   const [selection] = useState(picked.length || !open ? picked : [open])
   const book = books.find(({ id }) => id === view.bookId)
@@ -36,8 +36,8 @@ export function ExportDialog({ selection: picked, direction, onClose }: ExportDi
       setMissing('')
       const ids = scope === 'selection' ? selection.map(({ id }) => id) : undefined
       const options = { format, ids, bookId: scope === 'book' ? book?.id : undefined }
-      const limited = { stop, clock, tell: setStatus }
-      const { file, count, leftOut } = await exportFile(source.transfer, accountId, options, limited)
+      const context = { stop, clock, setStatus }
+      const { file, count, leftOut } = await exportFile(source.transfer, accountId, options, context)
       downloadBlob(file.name, file)
       setStatus(`${count} contacts exported.`)
       if (leftOut.length > 0) setMissing(notWritten(leftOut, format))

@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react'
-import { isChosen, isPending } from '../../api/write-in-turn.ts'
+import { isSelected, isPending } from '../../api/write-sequentially.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Field } from '../../ui/Field.tsx'
@@ -26,8 +26,8 @@ interface ImportDialogProps {
 
 export function ImportDialog({ direction, onClose }: ImportDialogProps) {
   const contacts = useContacts()
-  const { clock } = contacts.workspace.surroundings
-  const isAside = useStore(contacts, ({ transfer }) => transfer?.isAside === true)
+  const { clock } = contacts.workspace.environment
+  const isHidden = useStore(contacts, ({ transfer }) => transfer?.isHidden === true)
   // While it is put aside, another account can be looked at.
   const [account] = useState(useContactAccount())
   const [{ books, view }] = useState(contacts.state)
@@ -36,18 +36,18 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
   const [chosenFile, setChosenFile] = useState<File>()
   const [file, setFile] = useState<ContactFileReader>()
   const run = useReviewedRun<ImportRow>(clock)
-  const { rows, busy, begun, chosen } = run
-  const replaced = rows.filter((row) => isChosen(row) && row.item?.existing).length
+  const { rows, busy, hasStarted, selectedCount } = run
+  const replaced = rows.filter((row) => isSelected(row) && row.item?.existing).length
   const left = file?.left ?? 0
 
   const preview = (next: File, intoBook: string) => {
     setChosenFile(next)
     setFile(undefined)
-    return run.review(async (telling) => {
-      telling.tell('Reading contact file...')
-      const opened = await ContactFileReader.open(source.transfer, accountId, intoBook, next, telling.stop)
+    return run.review(async (context) => {
+      context.setStatus('Reading contact file...')
+      const opened = await ContactFileReader.open(source.transfer, accountId, intoBook, next, context.stop)
       setFile(opened)
-      await previewContacts(opened, telling)
+      await previewContacts(opened, context)
     }, 'The file could not be previewed.')
   }
   /** Which contact exists already depends on the book. */
@@ -57,7 +57,7 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
   }
   const start = async () => {
     await run.write(
-      (telling) => importContacts(source.transfer, accountId, bookId, file!, rows, telling),
+      (context) => importContacts(source.transfer, accountId, bookId, file!, rows, context),
       'Contacts could not be imported.',
     )
     contacts.refresh()
@@ -69,12 +69,16 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
       closeLabel="Close contact transfer"
       className="contact-import"
       run={run}
-      stop={begun ? 'Stop after current contact' : 'Cancel'}
-      stopping="Stopping after the current contact is confirmed..."
+      stopLabel={hasStarted ? 'Stop after current contact' : 'Cancel'}
+      stoppingStatus="Stopping after the current contact is confirmed..."
       progressLabel="Contacts imported"
-      loss={run.open ? LOSS : undefined}
-      holdsWork={busy}
-      besides={{ isAside, show: 'Show import', set: (isAside) => contacts.set({ transfer: { isAside } }) }}
+      discardPrompt={run.hasUnconfirmed ? LOSS : undefined}
+      hasUnsavedWork={busy}
+      aside={{
+        isHidden,
+        setHidden: (isHidden) => contacts.set({ transfer: { isHidden } }),
+        showLabel: 'Show import',
+      }}
       onClose={onClose}
       actions={
         rows.length > 0 && (
@@ -82,16 +86,16 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
             type="button"
             className="primary"
             aria-busy={busy}
-            disabled={busy || !bookId || (chosen === 0 && left === 0)}
+            disabled={busy || !bookId || (selectedCount === 0 && left === 0)}
             onClick={start}
           >
-            {importLabel(begun, chosen, left)}
+            {importLabel(hasStarted, selectedCount, left)}
           </button>
         )
       }
     >
       <AccountName {...account} />
-      {direction(busy || begun)}
+      {direction(busy || hasStarted)}
       {rows.length === 0 && (
         <p>Preview a UTF-8 vCard or JSContact JSON file, as phones and other programs export it.</p>
       )}
@@ -99,14 +103,14 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
         <select
           aria-label="Import into address book"
           value={bookId}
-          disabled={busy || begun}
+          disabled={busy || hasStarted}
           onChange={(event) => chooseBook(event.target.value)}
         >
-          <NamedOptions of={books.filter(({ myRights }) => myRights.mayWrite)} />
+          <NamedOptions items={books.filter(({ myRights }) => myRights.mayWrite)} />
         </select>
       </Field>
       <div className="button-row contact-import-file">
-        {!begun && (
+        {!hasStarted && (
           <FileButton
             label="Contact file"
             accept=".vcf,.vcard,.json,text/vcard,application/json"
@@ -125,7 +129,7 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
             New contacts are selected. Select an existing contact to replace it. Of a contact that the file has twice
             the first entry comes in, unless you select another one in its place.
           </p>
-          <ImportList rows={rows} disabled={busy} begun={begun} onChange={run.show} />
+          <ImportList rows={rows} disabled={busy} begun={hasStarted} onChange={run.setRows} />
         </>
       )}
       {replaced > 0 && (
@@ -183,9 +187,9 @@ function ImportList({ rows, disabled, begun, onChange }: ImportListProps) {
   // Of a long list stays what can still be done something about.
   const isShort = rows.length <= SHOWN_ROWS
   const written = new Set(
-    rows.flatMap(({ item, status }) => (item && ['open', 'done'].includes(status) ? item.uid : [])),
+    rows.flatMap(({ item, status }) => (item && ['unconfirmed', 'done'].includes(status) ? item.uid : [])),
   )
-  const isOpen = (row: ImportRow) => isPending(row) && (row.status === 'open' || !written.has(row.item!.uid))
+  const isOpen = (row: ImportRow) => isPending(row) && (row.status === 'unconfirmed' || !written.has(row.item!.uid))
   const places = [...rows.keys()].filter((place) => isShort || !begun || rows[place]!.status !== 'done')
   return (
     <>
@@ -200,7 +204,7 @@ function ImportList({ rows, disabled, begun, onChange }: ImportListProps) {
                 <input
                   type="checkbox"
                   aria-label={`${item?.existing ? 'Replace' : 'Import'} ${name}`}
-                  checked={isChosen(row)}
+                  checked={isSelected(row)}
                   disabled={disabled || !isOpen(row)}
                   onChange={({ target }) => onChange(withSelected(rows, row, target.checked))}
                 />

@@ -21,9 +21,9 @@ const NOT_PREPARED = 'The contact card could not be prepared.'
 /** Hands the card of a contact on: as a file, in a message, or to another app. */
 export function ShareContactDialog({ contact: { id, name }, onClose }: ShareContactDialogProps) {
   const { source, accountId } = useContactAccount()
-  const write = useStore(useWorkspace().handOvers, ({ writeWithFile }) => writeWithFile)
+  const write = useStore(useWorkspace().commands, ({ composeWithFile }) => composeWithFile)
   const uploads = useWritingOptions()?.uploadsEnabled === true
-  const { answer: file, error: failed, run, retry } = useLatestRequest<File>(NOT_PREPARED)
+  const { data: file, error: failed, run, retry } = useLatestRequest<File>(NOT_PREPARED)
   const { busy, error, run: share } = useTask()
   useEffect(() => {
     run(async (signal) => {

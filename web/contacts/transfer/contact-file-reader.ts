@@ -3,10 +3,10 @@ import type {
   ContactImportRecord,
   ContactPreviewItem,
 } from '../../../shared/contacts/contact-files.ts'
-import { afterLimit } from '../../api/after-limit.ts'
+import { retryAfterRateLimit } from '../../api/rate-limit.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
-import type { ReviewedRow, RunTelling } from '../../api/write-in-turn.ts'
-import { messageOf } from '../../lib/message-of.ts'
+import type { ReviewedRow, RunContext } from '../../api/write-sequentially.ts'
+import { errorMessage } from '../../lib/error-message.ts'
 import { contactPieces, type Piece } from './contact-pieces.ts'
 import { contactText } from './contact-text.ts'
 
@@ -66,16 +66,16 @@ export class ContactFileReader {
   }
 
   /** The next contacts, as the server sees them. One that was stopped begins anew with the next call. */
-  async next(telling: RunTelling<ImportRow>): Promise<ImportRow[]> {
-    const { stop, tell } = telling
+  async next(context: RunContext<ImportRow>): Promise<ImportRow[]> {
+    const { stop, setStatus } = context
     const portion = this.#pieces.slice(this.#read, this.#read + PORTION)
     const rows: ImportRow[] = []
     for (const records of batches(await this.#records(portion, stop), BATCH, sizeOfRecord)) {
       const from = this.#read + rows.length
       const status = `Previewing ${from + 1}–${Math.min(from + records.length, this.count)} of ${this.count} contacts...`
-      tell(status)
+      setStatus(status)
       const preview = () => this.#transfer.preview(this.#accountId, this.#bookId, records, stop)
-      const { items } = await afterLimit(telling, status, preview)
+      const { items } = await retryAfterRateLimit(context, status, preview)
       rows.push(...items.map((item, index) => rowOf(item, records[index]!)))
     }
     this.#read += portion.length
@@ -97,7 +97,7 @@ export class ContactFileReader {
     for (const batch of batches(read, PORTION, sizeOfText)) {
       const texts = batch.filter((each) => typeof each === 'string')
       if (texts.length < batch.length) {
-        records.push({ error: messageOf(batch[0], 'This contact could not be previewed.') })
+        records.push({ error: errorMessage(batch[0], 'This contact could not be previewed.') })
         continue
       }
       const content = this.format === 'json' ? `[${texts.join()}]` : texts.join('')

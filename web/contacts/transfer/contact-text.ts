@@ -1,5 +1,5 @@
 import type { ContactFileFormat } from '../../../shared/contacts/contact-files.ts'
-import { object } from '../../../shared/lib/json.ts'
+import { isObject } from '../../../shared/lib/json.ts'
 import { readTextFile } from '../../lib/read-text-file.ts'
 import { smallPhoto } from '../editor/prepare-photo.ts'
 import type { Piece } from './contact-pieces.ts'
@@ -8,7 +8,7 @@ import type { Piece } from './contact-pieces.ts'
 const LARGEST_CARD = 524_288
 /** With photos, which can be made smaller. */
 const LIMITS = {
-  bytes: 16 * 1024 * 1024,
+  maxBytes: 16 * 1024 * 1024,
   tooLarge: 'A contact exceeds the 512 KiB import limit.',
   malformed: 'Save the contact file as UTF-8 before importing it.',
 }
@@ -46,10 +46,10 @@ async function smallerVcard(text: string): Promise<string> {
 }
 
 async function smallerCard(card: unknown): Promise<unknown> {
-  if (!object(card) || !object(card.media)) return card
+  if (!isObject(card) || !isObject(card.media)) return card
   const media = Object.entries(card.media).map(async ([id, medium]) => {
-    const [, bytes = ''] = /^data:image\/[^,]*;base64,(.*)$/s.exec(object(medium) ? String(medium.uri) : '') ?? []
-    if (!object(medium) || bytes.length < SHORTEST_PHOTO) return [id, medium]
+    const [, bytes = ''] = /^data:image\/[^,]*;base64,(.*)$/s.exec(isObject(medium) ? String(medium.uri) : '') ?? []
+    if (!isObject(medium) || bytes.length < SHORTEST_PHOTO) return [id, medium]
     const { mediaType: _, ...others } = medium
     return [id, { ...others, uri: await smallerPhoto(bytes) }]
   })

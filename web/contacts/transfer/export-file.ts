@@ -1,5 +1,5 @@
 import type { ContactExportOptions, ContactFileFormat } from '../../../shared/contacts/contact-files.ts'
-import { afterLimit, type Limited } from '../../api/after-limit.ts'
+import { retryAfterRateLimit, type RetryContext } from '../../api/rate-limit.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { ApiError } from '../../api/request.ts'
 
@@ -23,11 +23,11 @@ export async function exportFile(
   transfer: Exporting,
   accountId: string,
   options: ContactExportOptions,
-  limited: Limited,
+  context: RetryContext,
 ): Promise<ExportedFile> {
   for (let tries = 1; ; tries++) {
     try {
-      return await exportOnce(transfer, accountId, options, limited)
+      return await exportOnce(transfer, accountId, options, context)
     } catch (error) {
       const isOvertaken = error instanceof ApiError && error.code === 'EXPORT_CHANGED'
       if (!isOvertaken || tries === MOST_TRIES) throw error
@@ -39,7 +39,7 @@ async function exportOnce(
   transfer: Exporting,
   accountId: string,
   options: ContactExportOptions,
-  limited: Limited,
+  context: RetryContext,
 ): Promise<ExportedFile> {
   const { name, type } = FILES[options.format]
   // The browser keeps blobs outside of the page: an address book with photos can be larger than a text may be.
@@ -49,10 +49,10 @@ async function exportOnce(
   let status = 'Preparing export...'
   let place: Pick<ContactExportOptions, 'position' | 'queryState' | 'state'> = {}
   for (;;) {
-    limited.tell(status)
-    const read = () => transfer.export(accountId, { ...options, ...place }, limited.stop)
-    const page = await afterLimit(limited, status, read)
-    limited.stop.throwIfAborted()
+    context.setStatus(status)
+    const read = () => transfer.export(accountId, { ...options, ...place }, context.stop)
+    const page = await retryAfterRateLimit(context, status, read)
+    context.stop.throwIfAborted()
     const text = options.format === 'json' ? page.text.slice(1, -1) : page.text
     if (text) pages.push(new Blob([text]))
     count += page.count

@@ -1,13 +1,13 @@
 import type { ContactImportAction } from '../../../shared/contacts/contact-files.ts'
-import { endOfLimit } from '../../api/after-limit.ts'
-import { ApiError, isSignInOver } from '../../api/request.ts'
-import { isChosen, type RunTelling, type WriteSteps, writeInTurn } from '../../api/write-in-turn.ts'
+import { rateLimitEnd } from '../../api/rate-limit.ts'
+import { ApiError, isSessionExpired } from '../../api/request.ts'
+import { isSelected, type RunContext, type WriteSteps, writeSequentially } from '../../api/write-sequentially.ts'
 import { pause } from '../../lib/clock.ts'
-import { counted } from '../../lib/counted.ts'
+import { pluralize } from '../../lib/pluralize.ts'
 import type { Progress } from '../../lib/task.ts'
 import type { ContactFileReader, ImportRow, Transfer } from './contact-file-reader.ts'
 
-type Telling = RunTelling<ImportRow>
+type Context = RunContext<ImportRow>
 
 /** So many are looked at before anything is written: most address books are no larger. */
 const FIRST = 1000
@@ -18,20 +18,20 @@ const SHORT_PAUSE = 120_000
 const PAUSES = [5000, 30_000, 300_000]
 
 /** Looks at the first contacts of a file; nothing is written. */
-export async function previewContacts(file: ContactFileReader, telling: Telling): Promise<void> {
+export async function previewContacts(file: ContactFileReader, context: Context): Promise<void> {
   let rows: ImportRow[] = []
   while (file.left > 0 && rows.length < FIRST) {
-    const longestPause = rows.length > 0 ? SHORT_PAUSE : undefined
-    const portion = await file.next({ ...telling, longestPause }).catch((error) => {
-      if (rows.length > 0 && endOfLimit(error) !== undefined) return undefined
+    const maxPauseMs = rows.length > 0 ? SHORT_PAUSE : undefined
+    const portion = await file.next({ ...context, maxPauseMs }).catch((error) => {
+      if (rows.length > 0 && rateLimitEnd(error) !== undefined) return undefined
       throw error
     })
     if (!portion) break
     rows = [...rows, ...portion]
-    telling.show(rows)
+    context.setRows(rows)
   }
-  const reviewed = file.left > 0 ? `${rows.length} of ${file.count} contacts` : counted(rows.length, 'contact')
-  telling.tell(`${reviewed} reviewed. Nothing has been imported yet.`)
+  const reviewed = file.left > 0 ? `${rows.length} of ${file.count} contacts` : pluralize(rows.length, 'contact')
+  context.setStatus(`${reviewed} reviewed. Nothing has been imported yet.`)
 }
 
 /**
@@ -44,9 +44,9 @@ export async function importContacts(
   bookId: string,
   file: ContactFileReader,
   before: ImportRow[],
-  telling: Telling,
+  context: Context,
 ): Promise<void> {
-  const { stop, tell, show } = telling
+  const { stop, setStatus, setRows } = context
   let isOver = false
   let earlier = 0
   /** Counted over the whole file, whose rest comes in portions. */
@@ -64,9 +64,9 @@ export async function importContacts(
       const { leftOut } = await transfer.import(accountId, action)
       change({ leftOut, card: undefined, content: undefined })
     },
-    otherwise: 'Import could not be confirmed. Retry this entry.',
-    endsRun: (error) => {
-      isOver = isSignInOver(error)
+    fallbackError: 'Import could not be confirmed. Retry this entry.',
+    stopsRun: (error) => {
+      isOver = isSessionExpired(error)
       return isOver
     },
   }
@@ -77,41 +77,43 @@ export async function importContacts(
     if (!item || item.error !== undefined || !item.card) throw new Error(item?.error)
     return item.card
   }
-  const write = async (portion: ImportRow[], showPortion = show) => {
-    const advance = (progress: Progress) => telling.advance?.(overall(progress))
-    const written = await writeInTurn(portion, steps, { ...telling, show: showPortion, advance })
-    earlier += portion.filter(isChosen).length
+  const write = async (portion: ImportRow[], showPortion = setRows) => {
+    const setProgress = (progress: Progress) => context.setProgress?.(overall(progress))
+    const written = await writeSequentially(portion, steps, { ...context, setRows: showPortion, setProgress })
+    earlier += portion.filter(isSelected).length
     return written
   }
   let rows = await write(before)
   while (file.left > 0 && !stop.aborted && !isOver) {
-    const portion = await nextContacts(file, telling).catch((error) => {
+    const portion = await nextContacts(file, context).catch((error) => {
       if (stop.aborted) return []
       throw error
     })
     const done = rows
-    const showAll = (now: ImportRow[]) => show([...done, ...now])
+    const showAll = (now: ImportRow[]) => setRows([...done, ...now])
     showAll(portion)
     rows = [...done, ...(await write(portion, showAll))]
   }
   const count = (status: ImportRow['status']) => rows.filter((row) => row.status === status).length
-  const failed = count('open') ? `, ${count('open')} need attention` : ''
+  const failed = count('unconfirmed') ? `, ${count('unconfirmed')} need attention` : ''
   const unread = rows.filter(({ status, error }) => status === 'blocked' && error).length
   const refused = unread ? `, ${unread} could not be read` : ''
-  const left = file.left > 0 || rows.some((row) => isChosen(row) && row.status === 'ready')
-  tell(`${count('done')} imported${failed}${refused}.${left ? ' Stopped. Remaining contacts are still selected.' : ''}`)
+  const left = file.left > 0 || rows.some((row) => isSelected(row) && row.status === 'ready')
+  setStatus(
+    `${count('done')} imported${failed}${refused}.${left ? ' Stopped. Remaining contacts are still selected.' : ''}`,
+  )
 }
 
-async function nextContacts(file: ContactFileReader, telling: Telling): Promise<ImportRow[]> {
+async function nextContacts(file: ContactFileReader, context: Context): Promise<ImportRow[]> {
   for (const time of PAUSES) {
     try {
-      return await file.next(telling)
+      return await file.next(context)
     } catch (error) {
       // Also when so many others use Tavro that it has no place for a file.
       if (!(error instanceof ApiError && (error.status === 429 || error.status >= 500))) throw error
-      telling.tell(error.message)
-      await pause(telling.clock, time, telling.stop)
+      context.setStatus(error.message)
+      await pause(context.clock, time, context.stop)
     }
   }
-  return file.next(telling)
+  return file.next(context)
 }

@@ -23,13 +23,13 @@ function listening() {
     queueMicrotask(run)
     return () => {}
   }
-  const telling = {
+  const context = {
     stop: new AbortController().signal,
     clock: { after },
-    tell: (status: string) => told.push(status),
-    show: (rows: ImportRow[]) => shown.push(rows),
+    setStatus: (status: string) => told.push(status),
+    setRows: (rows: ImportRow[]) => shown.push(rows),
   }
-  return { told, shown, telling }
+  return { told, shown, context }
 }
 
 const vcard = (uid: string) => `BEGIN:VCARD\r\nUID:${uid}\r\nEND:VCARD\r\n`
@@ -65,7 +65,7 @@ const opened = (transfer: Transfer, uids: string[]) =>
   )
 
 test('a file is looked at in batches, also when the mail server wants a rest, and each uid is taken once', async () => {
-  const { told, shown, telling } = listening()
+  const { told, shown, context } = listening()
   const uids = [...Array.from({ length: 11 }, (_, index) => `u${index}`), 'u3', 'old']
   let rested = false
   const { preview } = transferOf()
@@ -78,7 +78,7 @@ test('a file is looked at in batches, also when the mail server wants a rest, an
       return preview(...given)
     },
   })
-  await previewContacts(await opened(transfer, uids), telling)
+  await previewContacts(await opened(transfer, uids), context)
   const rows = shown.at(-1) ?? []
   expect(rows.filter(({ selected }) => selected)).toHaveLength(11)
   expect(rows[11]).toMatchObject({ duplicate: true, selected: false })
@@ -89,26 +89,26 @@ test('a file is looked at in batches, also when the mail server wants a rest, an
 })
 
 test('the rest of a large file follows by itself, and what failed is sent again just as it was', async () => {
-  const { told, shown, telling } = listening()
+  const { told, shown, context } = listening()
   const sent: string[] = []
   const transfer = transferOf((operationId) => {
     sent.push(operationId)
     if (sent.length === 2) throw new ApiError(503, 'CONNECTION_FAILED', 'Lost')
   })
   const file = await opened(transfer, [...Array.from({ length: 1200 }, (_, index) => `u${index}`), 'broken', 'old'])
-  await previewContacts(file, telling)
+  await previewContacts(file, context)
   expect([shown.at(-1)?.length, file.left]).toEqual([1000, 202])
-  await importContacts(transfer, 'a', 'book', file, shown.at(-1)!, telling)
+  await importContacts(transfer, 'a', 'book', file, shown.at(-1)!, context)
   expect(told).toContainEqual(expect.stringMatching(/^Importing 1101 of 1202: /))
   expect(told.at(-1)).toBe('1199 imported, 1 need attention, 1 could not be read.')
   expect(shown.at(-1)?.at(-1)).toMatchObject({ selected: false, status: 'ready', item: { name: 'old' } })
-  await importContacts(transfer, 'a', 'book', file, shown.at(-1)!, telling)
+  await importContacts(transfer, 'a', 'book', file, shown.at(-1)!, context)
   expect([sent.length, new Set(sent).size, sent.at(-1)]).toEqual([1201, 1200, 'op-u1'])
   expect(told.at(-1)).toBe('1200 imported, 1 could not be read.')
 })
 
 test('what was read before a long limit can be imported at once; the rest waits, also for the connection', async () => {
-  const { told, shown, telling } = listening()
+  const { told, shown, context } = listening()
   const { preview } = transferOf()
   const failures: ApiError[] = [Object.assign(new ApiError(429, 'RATE_LIMITED', 'Busy'), { retryAfter: 3000 })]
   const transfer = transferOf(undefined, {
@@ -122,16 +122,16 @@ test('what was read before a long limit can be imported at once; the rest waits,
     transfer,
     Array.from({ length: 150 }, (_, index) => `u${index}`),
   )
-  await previewContacts(file, telling)
+  await previewContacts(file, context)
   expect([told.at(-1), file.left]).toEqual(['100 of 150 contacts reviewed. Nothing has been imported yet.', 50])
   failures.push(new ApiError(502, 'CONNECTION_FAILED', 'Out of reach'))
-  await importContacts(transfer, 'a', 'book', file, shown.at(-1)!, telling)
+  await importContacts(transfer, 'a', 'book', file, shown.at(-1)!, context)
   expect(told).toContain('Out of reach')
   expect(told.at(-1)).toBe('150 imported.')
 })
 
 test('a contact that the mail server made wait is left as it was when the import is stopped', async () => {
-  const { told, shown, telling } = listening()
+  const { told, shown, context } = listening()
   const stopping = new AbortController()
   const after = () => {
     queueMicrotask(() => stopping.abort())
@@ -141,8 +141,8 @@ test('a contact that the mail server made wait is left as it was when the import
     throw new ApiError(429, 'RATE_LIMITED', 'Busy')
   })
   const file = await opened(transfer, ['x'])
-  const rows = await file.next(telling)
-  await importContacts(transfer, 'a', 'book', file, rows, { ...telling, stop: stopping.signal, clock: { after } })
+  const rows = await file.next(context)
+  await importContacts(transfer, 'a', 'book', file, rows, { ...context, stop: stopping.signal, clock: { after } })
   expect(shown).toEqual([])
   expect(told.at(-1)).toBe('0 imported. Stopped. Remaining contacts are still selected.')
 })
@@ -171,7 +171,7 @@ test('the pages of an export become one list; one that stands still gives no fil
   }
   const pages = [page('[{"a":1}]', 1), page('[]', 2), page('[{"b":2}]', null)]
   const run = (answers: ContactExportPage[]) =>
-    exportFile({ export: async () => answers.shift()! }, 'a', { format: 'json' }, listening().telling)
+    exportFile({ export: async () => answers.shift()! }, 'a', { format: 'json' }, listening().context)
   const { file, count } = await run(pages)
   expect([await file.text(), count]).toEqual(['[{"a":1},{"b":2}]', 3])
   await expect(run([page('[]', 1), page('[]', 1)])).rejects.toThrow('did not advance')

@@ -2,14 +2,14 @@ import { useRef, useState } from 'react'
 import type { EventAttachment } from '../../../shared/calendar/calendar.ts'
 import type { CalendarAnswers } from '../../../shared/calendar/calendar-answers.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
-import { messageOf } from '../../lib/message-of.ts'
+import { errorMessage } from '../../lib/error-message.ts'
 import { FileButton } from '../../ui/FileButton.tsx'
-import { placeOf } from '../../ui/focusable.ts'
+import { focusReturnTarget } from '../../ui/focusable.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { useKeptFocus } from '../../ui/use-kept-focus.ts'
-import { attachmentSizeLabel, sortFiles } from './event-files.ts'
+import { useRestoreFocus } from '../../ui/use-restore-focus.ts'
+import { attachmentSizeLabel, checkFiles } from './event-files.ts'
 import './event-attachments.css'
 
 export type AttachableEvent = CalendarAnswers['calendar-event']
@@ -35,7 +35,7 @@ export function EventAttachmentsSection(props: EventAttachmentsSectionProps) {
   const [status, setStatus] = useState('')
   const [error, setError] = useState('')
   const section = useRef<HTMLElement>(null)
-  useKeptFocus(section, status !== '', placeOf)
+  useRestoreFocus(section, status !== '', focusReturnTarget)
   const stored = detail?.attachments ?? []
   const canAttach = pending !== undefined || (detail?.attachmentsWritable === true && eventId !== '')
   if (stored.length === 0 && !canAttach) return null
@@ -51,14 +51,14 @@ export function EventAttachmentsSection(props: EventAttachmentsSectionProps) {
         await onChange?.(await step())
       }
     } catch (failure) {
-      setError(messageOf(failure, otherwise))
+      setError(errorMessage(failure, otherwise))
     } finally {
       setStatus('')
       onBusy?.(false)
     }
   }
   const attach = (files: File[]) => {
-    const { accepted, refusal } = sortFiles(files)
+    const { accepted, error: refusal } = checkFiles(files)
     setError(refusal)
     if (accepted.length === 0) return
     if (pending) onPending?.([...pending, ...accepted])

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
-import { attachmentSizeLabel, sortFiles } from './event-files.ts'
+import { attachmentSizeLabel, checkFiles } from './event-files.ts'
 
 test('files that are too large or empty are named, the others go on', () => {
   const file = (name: string, size: number) => ({ name, size }) as File
   const [large, empty, fits] = [file('film', 26_214_401), file('note', 0), file('plan', 26_214_400)]
-  expect(sortFiles([empty, large, fits])).toEqual({ accepted: [fits], refusal: 'film is over 25 MB. note is empty.' })
+  expect(checkFiles([empty, large, fits])).toEqual({ accepted: [fits], error: 'film is over 25 MB. note is empty.' })
 })
 
 test.each([

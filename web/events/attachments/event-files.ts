@@ -11,11 +11,11 @@ export function attachmentSizeLabel(bytes?: number | null): string {
 }
 
 /** Which of the chosen files can be attached, and why the others cannot. */
-export function sortFiles(files: File[]): { accepted: File[]; refusal: string } {
+export function checkFiles(files: File[]): { accepted: File[]; error: string } {
   const tooLarge = files.filter(({ size }) => size > ATTACHMENT_LIMIT)
   const empty = files.filter(({ size }) => size === 0)
-  const refusal = [complaint(tooLarge, 'over 25 MB'), complaint(empty, 'empty')].filter(Boolean).join(' ')
-  return { accepted: files.filter(({ size }) => size > 0 && size <= ATTACHMENT_LIMIT), refusal }
+  const error = [complaint(tooLarge, 'over 25 MB'), complaint(empty, 'empty')].filter(Boolean).join(' ')
+  return { accepted: files.filter(({ size }) => size > 0 && size <= ATTACHMENT_LIMIT), error }
 }
 
 function complaint(files: File[], what: string): string {

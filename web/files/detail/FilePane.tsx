@@ -1,11 +1,11 @@
 import { useEffect, useRef } from 'react'
 import type { FileItem } from '../../../shared/files/files.ts'
-import { downloadPlace } from '../../lib/start-download.ts'
+import { downloadLocation } from '../../lib/start-download.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { previewFormatOf } from '../../preview/preview.ts'
 import { Alert } from '../../ui/Alert.tsx'
-import { type Action, menuOf } from '../../ui/action.ts'
-import { offerActions } from '../../ui/context-menu.ts'
+import { type Action, toMenu } from '../../ui/action.ts'
+import { registerContextActions } from '../../ui/context-menu.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
@@ -27,7 +27,7 @@ function OpenFile({ item }: { item: FileItem }) {
   const files = useFiles()
   const { accountId, collection } = useStore(files, ({ view }) => view)
   // What may be done changes with these.
-  useStore(files.list, ({ answer }) => answer)
+  useStore(files.list, ({ lastPage }) => lastPage)
   useStore(files.library, ({ value }) => value)
   const heading = useRef<HTMLHeadingElement>(null)
   const scroller = useRef<HTMLDivElement>(null)
@@ -39,7 +39,7 @@ function OpenFile({ item }: { item: FileItem }) {
   const { open, preview, document, favorite, download, ...changes } = actions
   return (
     <aside
-      ref={(element) => (element ? offerActions(element, () => menuOf(actions)) : undefined)}
+      ref={(element) => (element ? registerContextActions(element, () => toMenu(actions)) : undefined)}
       className="file-pane"
       aria-label="File details"
     >
@@ -134,7 +134,7 @@ function Download({ item, action }: { item: FileItem; action: Action }) {
           Cancel preparation
         </button>
       )}
-      <p className="note">Track or cancel downloads {downloadPlace('in your browser')}.</p>
+      <p className="note">Track or cancel downloads {downloadLocation('in your browser')}.</p>
       {error && isThis && <Alert>{error}</Alert>}
     </>
   )

@@ -39,17 +39,17 @@ export function DestinationPicker(props: DestinationPickerProps) {
     },
     { first: 'Folders could not load.', more: 'Folders could not load.' },
   )
-  const { rows, answer, loading, loadingMore, position, error } = useStore(list, (state) => state)
+  const { rows, lastPage, loading, loadingMore, position, error } = useStore(list, (state) => state)
   const scroller = useRef<HTMLDivElement>(null)
   const folders = rows.filter(({ kind }) => kind === 'folder')
   const hasMore = position !== null && position.nextPosition !== null
 
   const tell = useEffectEvent(onChange)
-  const open = loading ? undefined : answer
+  const open = loading ? undefined : lastPage
   useEffect(() => tell(open), [open])
   const goesOn = hasMore && !loadingMore && !error && folders.length < ENOUGH_FOLDERS && rows.length < MOST_READ
   useEffect(() => {
-    if (goesOn) list.more()
+    if (goesOn) list.loadMore()
   }, [list, goesOn])
 
   return (
@@ -64,7 +64,7 @@ export function DestinationPicker(props: DestinationPickerProps) {
           >
             All files
           </button>
-          {answer?.breadcrumbs.map((folder) => (
+          {lastPage?.breadcrumbs.map((folder) => (
             <button
               key={folder.id}
               type="button"
@@ -94,13 +94,13 @@ export function DestinationPicker(props: DestinationPickerProps) {
         {loading && rows.length === 0 && <StatusLine busy>Loading destinations...</StatusLine>}
         {!loading && !error && folders.length === 0 && !hasMore && <p className="note">No folders on this page.</p>}
         {hasMore && !error && (
-          <LoadMore busy={loadingMore} disabled={disabled} count={rows.length} scroller={scroller} onLoad={list.more}>
+          <LoadMore busy={loadingMore} disabled={disabled} count={rows.length} scroller={scroller} onLoad={list.loadMore}>
             Load more destinations
           </LoadMore>
         )}
       </div>
       {error && (
-        <Alert onRetry={list.again} retryLabel="Refresh destination">
+        <Alert onRetry={list.reopen} retryLabel="Refresh destination">
           {error}
         </Alert>
       )}

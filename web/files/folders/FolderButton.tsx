@@ -1,5 +1,5 @@
 import { type ComponentProps, type ReactNode, useRef } from 'react'
-import { messageOf } from '../../lib/message-of.ts'
+import { errorMessage } from '../../lib/error-message.ts'
 import { FileField } from '../../ui/FileButton.tsx'
 import { buildFolderTree, type FolderTreeEntry, walkDirectoryHandle } from './chosen-folder.ts'
 
@@ -31,7 +31,7 @@ export function FolderButton({ label, onFolder, onFailure, onReading, ...button 
     try {
       onFolder(await read())
     } catch (error) {
-      onFailure(messageOf(error, 'This folder could not be read.'))
+      onFailure(errorMessage(error, 'This folder could not be read.'))
     }
     onReading?.(false)
   }
@@ -42,7 +42,7 @@ export function FolderButton({ label, onFolder, onFailure, onReading, ...button 
       await take(() => walkDirectoryHandle(directory))
     } catch (error) {
       const isDismissed = error instanceof DOMException && error.name === 'AbortError'
-      if (!isDismissed) onFailure(messageOf(error, 'This folder could not be read.'))
+      if (!isDismissed) onFailure(errorMessage(error, 'This folder could not be read.'))
     }
   }
   return (

@@ -32,7 +32,7 @@ export function FileItemDialog(props: ItemChange & FilePlace & { onClose(): void
       title={title}
       closeLabel="Close file action"
       busy={busy}
-      holdsWork={busy}
+      hasUnsavedWork={busy}
       onClose={onClose}
       footer={
         <>

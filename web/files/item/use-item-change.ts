@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { FileAction, FileActionResult, FilePage } from '../../../shared/files/files.ts'
-import { OpenWrite } from '../../api/open-write.ts'
+import { UnconfirmedWrite } from '../../api/unconfirmed-write.ts'
 import { ApiError } from '../../api/request.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { useTask } from '../../ui/use-task.ts'
@@ -22,7 +22,7 @@ export function useItemChange(props: ItemChange & FilePlace, done: string) {
   const [confirmed, setConfirmed] = useState(false)
   const [outdated, setOutdated] = useState(false)
   const [notice, setNotice] = useState('')
-  const [write] = useState(() => new OpenWrite<FileAction, FileActionResult>(isRefused))
+  const [write] = useState(() => new UnconfirmedWrite<FileAction, FileActionResult>(isRefused))
   const { busy, error, run } = useTask()
   /** Sent, and perhaps done: only the same action can find that out. */
   const open = write.request !== undefined

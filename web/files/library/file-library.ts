@@ -1,7 +1,7 @@
-import { object } from '../../../shared/lib/json.ts'
-import { hasControls } from '../../../shared/lib/plain-text.ts'
-import { readStored, store } from '../../lib/browser-storage.ts'
-import { messageOf } from '../../lib/message-of.ts'
+import { asObject, isObject } from '../../../shared/lib/json.ts'
+import { hasControlCharacters } from '../../../shared/lib/plain-text.ts'
+import { readStored, writeStored } from '../../lib/browser-storage.ts'
+import { errorMessage } from '../../lib/error-message.ts'
 import { Store } from '../../lib/store.ts'
 
 export interface FileLibraryRecord {
@@ -53,9 +53,9 @@ export class FileLibrary extends Store<LibraryState> {
     const before = this.state.error ? this.state.value : readFileLibrary(this.#key)
     try {
       const value = change(before)
-      this.set({ value, error: store(this.#key, JSON.stringify(value)) ? '' : NOT_KEPT })
+      this.set({ value, error: writeStored(this.#key, JSON.stringify(value)) ? '' : NOT_KEPT })
     } catch (error) {
-      this.set({ error: messageOf(error, 'File shortcuts could not be updated.') })
+      this.set({ error: errorMessage(error, 'File shortcuts could not be updated.') })
     }
   }
 
@@ -114,7 +114,7 @@ function parsed(stored: string | null): Record<string, unknown> {
   if (!stored || stored.length > LONGEST_RECORD) return {}
   try {
     const value: unknown = JSON.parse(stored)
-    return object(value) ? value : {}
+    return asObject(value)
   } catch {
     return {}
   }
@@ -125,10 +125,10 @@ function list(value: unknown): unknown[] {
 }
 
 function isOpened(entry: unknown): entry is FileLibraryRecord['recent'][number] {
-  if (!object(entry) || !isValidFileId(entry.id)) return false
+  if (!isObject(entry) || !isValidFileId(entry.id)) return false
   return typeof entry.opened === 'number' && Number.isFinite(entry.opened) && entry.opened > 0
 }
 
 function isValidFileId(value: unknown): value is string {
-  return typeof value === 'string' && value !== '' && value.length <= 2048 && !hasControls(value)
+  return typeof value === 'string' && value !== '' && value.length <= 2048 && !hasControlCharacters(value)
 }

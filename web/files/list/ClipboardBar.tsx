@@ -1,4 +1,4 @@
-import { counted } from '../../lib/counted.ts'
+import { pluralize } from '../../lib/pluralize.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { useFiles } from '../use-files.ts'
@@ -7,12 +7,12 @@ import { useFiles } from '../use-files.ts'
 export function ClipboardBar() {
   const files = useFiles()
   const clipboard = useStore(files, (state) => state.clipboard)
-  const mayPaste = useStore(files.list, ({ answer }) => answer?.mayCreate === true)
+  const mayPaste = useStore(files.list, ({ lastPage }) => lastPage?.mayCreate === true)
   if (!clipboard) return null
   return (
     <div className="files-selection" role="group" aria-label="File clipboard">
       <span role="status">
-        {counted(clipboard.items.length, 'item')} ready to {clipboard.mode === 'copy' ? 'copy' : 'move'}
+        {pluralize(clipboard.items.length, 'item')} ready to {clipboard.mode === 'copy' ? 'copy' : 'move'}
       </span>
       <button type="button" disabled={!mayPaste} onClick={files.paste}>
         <Icon name="clipboard-paste" />

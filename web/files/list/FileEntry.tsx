@@ -1,6 +1,6 @@
 import { type MouseEvent, memo, useRef } from 'react'
 import type { FileItem } from '../../../shared/files/files.ts'
-import { menuOf } from '../../ui/action.ts'
+import { toMenu } from '../../ui/action.ts'
 import { openContextMenu } from '../../ui/context-menu.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
@@ -26,7 +26,7 @@ export const FileEntry = memo(function FileEntry({ item, tile, selected, selecti
   const name = shownName(item)
   const entry = useRef<HTMLLIElement>(null)
   const isFolder = item.kind === 'folder'
-  const menu = (event: MouseEvent) => openContextMenu(event, menuOf(fileActions(files, item)))
+  const menu = (event: MouseEvent) => openContextMenu(event, toMenu(fileActions(files, item)))
   /** Beside the details there is less room, and tiles move. */
   const keepInSight = () => {
     if (files.state.open?.id === item.id)

@@ -4,7 +4,7 @@ import { useStore } from '../../lib/use-store.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { useShellSlots } from '../../ui/ShellSlot.tsx'
-import { useFocusBeside } from '../../ui/use-focus-beside.ts'
+import { useFocusNeighbor } from '../../ui/use-focus-neighbor.ts'
 import { placeActions, selectionActions } from '../file-actions.ts'
 import { FILE_SORT_LABELS, shownName } from '../file-texts.ts'
 import { useFiles } from '../use-files.ts'
@@ -21,7 +21,7 @@ export function FileHeader() {
   const nameOf = useFolderText()
   const hasColumn = useShellSlots() !== null
   const header = useRef<HTMLElement>(null)
-  useFocusBeside(header)
+  useFocusNeighbor(header)
   const title = view.collection === 'folder' ? path.at(-1) : COLLECTIONS.find(({ id }) => id === view.collection)
   return (
     <header ref={header} className="files-header">
@@ -53,7 +53,7 @@ export function FileHeader() {
 function PlaceTools() {
   const files = useFiles()
   const rows = useStore(files.list, (state) => state.rows)
-  useStore(files.list, ({ answer }) => answer)
+  useStore(files.list, ({ lastPage }) => lastPage)
   const newFolder = placeActions(files).find(({ id }) => id === 'new-folder')
   const maySelect = rows.length > 0 && selectionActions(files, rows).some(({ allowed }) => allowed)
   return (
@@ -92,7 +92,7 @@ function ViewChoice() {
 function Order() {
   const files = useFiles()
   const { sort, descending } = useStore(files, ({ view }) => view)
-  const sorts = useStore(files.list, ({ answer }) => answer?.sortOptions) ?? [sort]
+  const sorts = useStore(files.list, ({ lastPage }) => lastPage?.sortOptions) ?? [sort]
   return (
     <div className="files-order">
       <select

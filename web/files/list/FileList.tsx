@@ -5,10 +5,10 @@ import { EmptyState } from '../../ui/EmptyState.tsx'
 import { focusableIn } from '../../ui/focusable.ts'
 import { LoadMore } from '../../ui/LoadMore.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { useFocusAtRow } from '../../ui/use-focus-at-row.ts'
-import { useFocusBeside } from '../../ui/use-focus-beside.ts'
+import { useRestoreRowFocus } from '../../ui/use-restore-row-focus.ts'
+import { useFocusNeighbor } from '../../ui/use-focus-neighbor.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
-import { walkRows } from '../../ui/walk-rows.ts'
+import { moveRowFocus } from '../../ui/move-row-focus.ts'
 import { workspaceScope } from '../../workspace/account.ts'
 import { useSection, useSource } from '../../workspace/use-workspace.ts'
 import { MOST_SELECTED } from '../files-store.ts'
@@ -21,7 +21,7 @@ export function FileList() {
   const files = useFiles()
   const { list } = files
   const { view, open, selecting, selection } = useStore(files, (state) => state)
-  const { rows, answer, position, loading, loadingMore, outdated, error } = useStore(list, (state) => state)
+  const { rows, lastPage, position, loading, loadingMore, outdated, error } = useStore(list, (state) => state)
   const { favorites, view: look } = useStore(files.library, ({ value }) => value)
   const scroller = useRef<HTMLDivElement>(null)
   const hasMore = position !== null && position.nextPosition !== null
@@ -30,11 +30,11 @@ export function FileList() {
     count: rows.length,
     hasMore,
     loadingMore,
-    loadMore: list.more,
+    loadMore: list.loadMore,
   })
-  useFocusBeside(scroller)
+  useFocusNeighbor(scroller)
   useFocusInFolder(scroller, view.folderId, loading)
-  useFocusAtRow(scroller, open?.id)
+  useRestoreRowFocus(scroller, open?.id)
   const picked = useMemo(() => new Set(selection.map(({ id }) => id)), [selection])
   const starred = useMemo(() => new Set(favorites), [favorites])
   return (
@@ -44,9 +44,9 @@ export function FileList() {
       className="file-list scroller"
       aria-busy={loading || loadingMore}
       inert={outdated}
-      onScroll={list.readAhead}
+      onScroll={list.prefetch}
       onClick={({ target, currentTarget }) => target === currentTarget && files.closeDetails()}
-      onKeyDown={(event) => walkRows(event, '.file-row:enabled', columnsOf)}
+      onKeyDown={(event) => moveRowFocus(event, '.file-row:enabled', columnsOf)}
     >
       <ListTroubles />
       {loading && rows.length === 0 && <StatusLine busy>Loading files...</StatusLine>}
@@ -70,9 +70,9 @@ export function FileList() {
           />
         ))}
       </ul>
-      {!loading && !error && rows.length === 0 && <Nothing view={view} isClosed={answer?.isClosed} />}
+      {!loading && !error && rows.length === 0 && <Nothing view={view} isClosed={lastPage?.isClosed} />}
       {hasMore && !error && (
-        <LoadMore busy={loadingMore} count={rows.length} scroller={scroller} onLoad={list.more}>
+        <LoadMore busy={loadingMore} count={rows.length} scroller={scroller} onLoad={list.loadMore}>
           Load more files
         </LoadMore>
       )}

@@ -8,7 +8,7 @@ export function FilesFooter() {
   const files = useFiles()
   const outage = useOutage()
   const source = useStore(files, () => files.source)
-  const { rows, total, answer } = useStore(files.list, (state) => state)
+  const { rows, total, lastPage } = useStore(files.list, (state) => state)
   const isSearch = useStore(files, ({ view }) => view.query !== '')
   const count = `${rows.length.toLocaleString()}${typeof total === 'number' ? ` of ${total.toLocaleString()}` : ''}`
   return (
@@ -23,8 +23,8 @@ export function FilesFooter() {
           Folder uploads
         </button>
       )}
-      <span>{answer ? `${count} items${isSearch ? ' matching this search' : ''}` : 'File storage'}</span>
-      <span>{outage || (answer?.writable ? 'Connected storage' : 'Browse & download')}</span>
+      <span>{lastPage ? `${count} items${isSearch ? ' matching this search' : ''}` : 'File storage'}</span>
+      <span>{outage || (lastPage?.writable ? 'Connected storage' : 'Browse & download')}</span>
     </footer>
   )
 }

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useId, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { FileItem } from '../../../shared/files/files.ts'
 import type { OfficeLaunch, OfficeOptions } from '../../../shared/files/office.ts'
-import { timeText } from '../../lib/local-date-time.ts'
+import { formatTime } from '../../lib/local-date-time.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
@@ -33,7 +33,7 @@ export function OfficeEditorFrame({ item, accountId }: OfficeEditorFrameProps) {
   const close = () => files.changed('')
 
   const ask = useEffectEvent(() => {
-    if (office && !options.answer) options.run((signal) => office.options(accountId, item, signal))
+    if (office && !options.data) options.run((signal) => office.options(accountId, item, signal))
   })
   useEffect(() => ask(), [])
 
@@ -53,7 +53,7 @@ export function OfficeEditorFrame({ item, accountId }: OfficeEditorFrameProps) {
     }, 'The editor could not open.')
 
   if (launch) return <OpenDocument launch={launch} name={name} label={label} frameName={frameName} onClose={close} />
-  const { view = false, edit = false, savedAt } = options.answer ?? {}
+  const { view = false, edit = false, savedAt } = options.data ?? {}
   return (
     <Dialog
       area="DOCUMENT WORKSPACE"
@@ -84,15 +84,15 @@ export function OfficeEditorFrame({ item, accountId }: OfficeEditorFrameProps) {
       {savedAt !== undefined && (
         <p className="note">
           The last changes are not in this file yet: the mail server takes no more for now. They are kept, and saved at
-          about {timeText(savedAt)}. Edit the document after that.
+          about {formatTime(savedAt)}. Edit the document after that.
         </p>
       )}
-      {options.answer && !view && !edit && (
+      {options.data && !view && !edit && (
         <p>This file format is not supported by your configured editor. You can still download it from Files.</p>
       )}
       <StatusLine busy={busy}>{busy && 'Connecting to editor…'}</StatusLine>
       {error && (
-        <Alert onRetry={options.answer ? undefined : options.retry} retryLabel="Retry availability">
+        <Alert onRetry={options.data ? undefined : options.retry} retryLabel="Retry availability">
           {error}
         </Alert>
       )}

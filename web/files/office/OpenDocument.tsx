@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { OfficeLaunch } from '../../../shared/files/office.ts'
-import { timeText } from '../../lib/local-date-time.ts'
+import { formatTime } from '../../lib/local-date-time.ts'
 import { useServerStart } from '../../lib/server-start.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Confirmation } from '../../ui/Confirmation.tsx'
@@ -96,7 +96,7 @@ export function OpenDocument({ launch, name, label, frameName, onClose }: OpenDo
   const ending =
     start !== openedAt
       ? RESTARTED
-      : `Changes can be saved here until ${timeText(launch.accessTokenExpires)}. Save before then, then close and reopen the document.`
+      : `Changes can be saved here until ${formatTime(launch.accessTokenExpires)}. Save before then, then close and reopen the document.`
   const requestCopy = (copy: string) => {
     setNaming(false)
     setCopying('requested')
@@ -110,7 +110,7 @@ export function OpenDocument({ launch, name, label, frameName, onClose }: OpenDo
         label={label}
         closeLabel="Close document editor"
         className="open-document"
-        holdsWork={isEditing}
+        hasUnsavedWork={isEditing}
         onClose={close}
         footer={
           <>

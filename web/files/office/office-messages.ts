@@ -1,4 +1,4 @@
-import { object, text } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isObject } from '../../../shared/lib/json.ts'
 
 /** What the editor tells the page of itself. */
 export type OfficeMessage = 'frame' | 'failed' | 'ready' | 'close' | 'save-as' | SaveResult
@@ -26,10 +26,11 @@ export function parseOfficeMessage(
   frame: Window | null | undefined,
   editorOrigin: string,
 ): OfficeMessage | undefined {
-  if (!frame || source !== frame || origin !== editorOrigin || !text(data, LONGEST_MESSAGE)) return undefined
+  if (!frame || source !== frame || origin !== editorOrigin || !isNonEmptyString(data, LONGEST_MESSAGE))
+    return undefined
   const message = parsed(data)
-  if (!object(message)) return undefined
-  const values = object(message.Values) ? message.Values : undefined
+  if (!isObject(message)) return undefined
+  const values = isObject(message.Values) ? message.Values : undefined
   switch (message.MessageId) {
     case 'UI_Close':
       return 'close'
@@ -59,7 +60,7 @@ function parsed(data: string): unknown {
 
 function saveResult({ success, fileName }: Record<string, unknown>): SaveResult | undefined {
   if (typeof success !== 'boolean') return undefined
-  return { kind: 'save-result', success, name: text(fileName) ? fileName.slice(0, LONGEST_NAME) : '' }
+  return { kind: 'save-result', success, name: isNonEmptyString(fileName) ? fileName.slice(0, LONGEST_NAME) : '' }
 }
 
 function loadingStatus({ Status: status, DocumentLoadedTime: loaded }: Record<string, unknown>) {

@@ -1,6 +1,6 @@
 import type { FileItem } from '../../../shared/files/files.ts'
 import type { FilesSource } from '../../api/files-source.ts'
-import { Turns } from '../../lib/turns.ts'
+import { Semaphore } from '../../lib/semaphore.ts'
 import { decodePreviewBlob, previewFormatOf, readPreviewResponse } from '../../preview/preview.ts'
 import { CAMERA_BYTES, cameraPicture } from './camera-picture.ts'
 
@@ -13,7 +13,7 @@ const LONGEST_SIDE = 560
 const MOST_KEPT = 300
 
 /** The server gives one file at a time. */
-const turns = new Turns(1)
+const turns = new Semaphore(1)
 const kept = new Map<string, Blob>()
 
 /** Whether a file is a picture that lists show as one. */
@@ -52,21 +52,21 @@ async function once(key: string, signal: AbortSignal, read: () => Promise<Blob>)
   const known = kept.get(key)
   if (known) return known
   // Its row and its details may both have waited for it.
-  const small = await turns.take(signal, async () => kept.get(key) ?? shrink(await read()))
+  const small = await turns.run(signal, async () => kept.get(key) ?? shrink(await read()))
   kept.set(key, small)
   if (kept.size > MOST_KEPT) kept.delete(kept.keys().next().value ?? '')
   return small
 }
 
 /** Several photos at once would fill the memory of a phone. */
-const localTurns = new Turns(1)
+const localTurns = new Semaphore(1)
 
 export function isPictureFile({ name, size, type: mediaType }: File): boolean {
   return isPicture({ name, size, mediaType, kind: 'file', downloadable: true })
 }
 
 export async function smallPictureOf(file: File, signal: AbortSignal): Promise<Blob> {
-  return localTurns.take(signal, async () => shrink((await decodePreviewBlob(file, file.type, 'image')).blob))
+  return localTurns.run(signal, async () => shrink((await decodePreviewBlob(file, file.type, 'image')).blob))
 }
 
 async function shrink(picture: Blob): Promise<Blob> {

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { FilePage } from '../../../shared/files/files.ts'
-import { readOneWay } from '../../../shared/lib/plain-text.ts'
-import { counted } from '../../lib/counted.ts'
+import { replaceBidiControls } from '../../../shared/lib/plain-text.ts'
+import { pluralize } from '../../lib/pluralize.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { useReviewedRun } from '../../ui/use-reviewed-run.ts'
 import type { CopyOfItems, FilePlace } from '../file-dialog.ts'
@@ -21,19 +21,19 @@ export function CopyItemsDialog({ items, parentId, duplicate, accountId }: CopyO
   const account = { source: useFilesSource(), accountId }
   const [folder, setFolder] = useState<FilePage>()
   const [destination, setDestination] = useState(TOP)
-  const run = useReviewedRun<CopyRow>(files.workspace.surroundings.clock)
-  const { rows, busy, begun, open, chosen } = run
+  const run = useReviewedRun<CopyRow>(files.workspace.environment.clock)
+  const { rows, busy, hasStarted, hasUnconfirmed, selectedCount } = run
 
   const review = () =>
-    run.review(async (telling) => {
-      const found = await reviewCopy(account, items, folder?.folder?.id ?? null, duplicate, telling)
-      telling.stop.throwIfAborted()
+    run.review(async (context) => {
+      const found = await reviewCopy(account, items, folder?.folder?.id ?? null, duplicate, context)
+      context.stop.throwIfAborted()
       setDestination(found.destination)
-      telling.show(found.rows)
-      telling.tell('')
+      context.setRows(found.rows)
+      context.setStatus('')
     }, 'The copy could not be reviewed.')
   const apply = () =>
-    run.write((telling) => applyCopy(account, { rows, destination }, telling), 'The copy could not be confirmed.')
+    run.write((context) => applyCopy(account, { rows, destination }, context), 'The copy could not be confirmed.')
 
   return (
     <ReviewDialog
@@ -44,13 +44,13 @@ export function CopyItemsDialog({ items, parentId, duplicate, accountId }: CopyO
       run={run}
       review={{ label: 'Review copy', allowed: folder?.mayCreate === true, run: review }}
       write={{
-        label: open ? 'Check and continue' : begun ? 'Copy remaining' : `Copy ${counted(chosen, 'item')}`,
-        allowed: chosen > 0,
+        label: hasUnconfirmed ? 'Check and continue' : hasStarted ? 'Copy remaining' : `Copy ${pluralize(selectedCount, 'item')}`,
+        allowed: selectedCount > 0,
         run: apply,
       }}
       stopping="Stopping after the current item..."
       unconfirmed={UNCONFIRMED}
-      onClose={() => (begun ? files.changed('') : files.closeDialog())}
+      onClose={() => (hasStarted ? files.changed('') : files.closeDialog())}
       choice={
         <>
           <p>
@@ -73,10 +73,10 @@ export function CopyItemsDialog({ items, parentId, duplicate, accountId }: CopyO
       reviewed={
         <ReviewedList
           title={`Copy to ${pathText(destination.path)}`}
-          items={rows.map((row) => ({ ...row, id: row.node.id, label: readOneWay(row.path) }))}
+          items={rows.map((row) => ({ ...row, id: row.node.id, label: replaceBidiControls(row.path) }))}
           done="Copied"
         >
-          {rows.some(({ status, node }) => status === 'open' && node.kind === 'folder') && (
+          {rows.some(({ status, node }) => status === 'unconfirmed' && node.kind === 'folder') && (
             <Alert>
               A folder whose creation response was lost cannot be identified safely by name alone. Its contents stay
               paused. Check the destination before starting a new copy.

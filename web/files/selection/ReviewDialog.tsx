@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import type { ReviewedRow } from '../../api/write-in-turn.ts'
+import type { ReviewedRow } from '../../api/write-sequentially.ts'
 import { RunDialog } from '../../ui/RunDialog.tsx'
 import type { ReviewedRun } from '../../ui/use-reviewed-run.ts'
 import { AccountLine } from '../AccountLine.tsx'
@@ -33,9 +33,9 @@ interface ReviewDialogProps {
 /** The frame of a dialog that does something with several files: first it is chosen, then reviewed, then written. */
 export function ReviewDialog(props: ReviewDialogProps) {
   const { accountId, count, run, choice, review, reviewed, write, stopping, unconfirmed, ...frame } = props
-  const { rows, busy, begun, open, chosen } = run
+  const { rows, busy, hasStarted, hasUnconfirmed, selectedCount } = run
   const isReviewed = rows.length > 0
-  const isOver = begun && !busy && chosen === 0
+  const isOver = hasStarted && !busy && selectedCount === 0
   const step = isReviewed ? write : review
   return (
     <RunDialog
@@ -43,12 +43,12 @@ export function ReviewDialog(props: ReviewDialogProps) {
       area={`${count} SELECTED`}
       className="file-review"
       run={run}
-      stop={begun ? 'Stop after current item' : 'Stop review'}
-      stopping={stopping}
-      close={begun ? 'Done' : 'Cancel'}
+      stopLabel={hasStarted ? 'Stop after current item' : 'Stop review'}
+      stoppingStatus={stopping}
+      closeButton={hasStarted ? 'Done' : 'Cancel'}
       progressLabel="Items settled"
-      loss={
-        open
+      discardPrompt={
+        hasUnconfirmed
           ? {
               label: 'Unconfirmed items',
               question: unconfirmed,
@@ -59,7 +59,7 @@ export function ReviewDialog(props: ReviewDialogProps) {
       }
       actions={
         <>
-          {isReviewed && !begun && (
+          {isReviewed && !hasStarted && (
             <button type="button" disabled={busy} onClick={run.clear}>
               Back
             </button>

@@ -1,6 +1,6 @@
 import { memo, type ReactNode } from 'react'
 import type { FileItem } from '../../../shared/files/files.ts'
-import { isChosen, type ReviewedRow } from '../../api/write-in-turn.ts'
+import { isSelected, type ReviewedRow } from '../../api/write-sequentially.ts'
 import { FilePicture } from '../pictures/FilePicture.tsx'
 import './reviewed-list.css'
 
@@ -24,7 +24,7 @@ interface ReviewedListProps {
 /** What a review has found, and then what became of each item. */
 export function ReviewedList({ title, items, done, children }: ReviewedListProps) {
   const count = (status: ReviewedRow['status']) => items.filter((item) => item.status === status).length
-  const remaining = items.filter(isChosen).length
+  const remaining = items.filter(isSelected).length
   return (
     <section className="reviewed-files" aria-label="Reviewed items">
       <h3 dir="auto">{title}</h3>
@@ -54,7 +54,7 @@ function byNeed(one: ReviewedItem, other: ReviewedItem): number {
   return isFine(one) - isFine(other)
 }
 
-const STATES = { ready: 'Ready', blocked: 'Skipped', open: 'Needs confirmation' }
+const STATES = { ready: 'Ready', blocked: 'Skipped', unconfirmed: 'Needs confirmation' }
 
 interface EntryProps extends Pick<ReviewedItem, 'label' | 'node' | 'status' | 'error'> {
   state: string

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { FileItem, FilePage } from '../../../shared/files/files.ts'
-import { counted } from '../../lib/counted.ts'
+import { pluralize } from '../../lib/pluralize.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { useReviewedRun } from '../../ui/use-reviewed-run.ts'
@@ -21,33 +21,33 @@ export function SelectedFilesDialog({ items, accountId, page }: FilePlace & { it
   const [folder, setFolder] = useState<FilePage>()
   const [destination, setDestination] = useState<ReviewedPlace>()
   const [confirmed, setConfirmed] = useState(false)
-  const run = useReviewedRun<MoveDeleteRow>(files.workspace.surroundings.clock)
-  const { rows, busy, begun, open, chosen } = run
+  const run = useReviewedRun<MoveDeleteRow>(files.workspace.environment.clock)
+  const { rows, busy, hasStarted, hasUnconfirmed, selectedCount } = run
   const isMove = mode === 'move'
   const isElsewhere =
     folder?.mayCreate === true && items.some(({ parentId }) => parentId !== (folder.folder?.id ?? null))
 
   const review = () => {
     setConfirmed(false)
-    return run.review(async (telling) => {
+    return run.review(async (context) => {
       const folderId = isMove ? (folder?.folder?.id ?? null) : undefined
-      const found = await reviewMoveOrDelete(account, items, folderId, telling)
-      telling.stop.throwIfAborted()
+      const found = await reviewMoveOrDelete(account, items, folderId, context)
+      context.stop.throwIfAborted()
       setDestination(found.destination)
-      telling.show(found.rows)
-      telling.tell('')
+      context.setRows(found.rows)
+      context.setStatus('')
     }, 'These files could not be reviewed.')
   }
   const apply = () =>
     run.write(
-      (telling) => applyMoveOrDelete(account, { rows, destination }, telling),
+      (context) => applyMoveOrDelete(account, { rows, destination }, context),
       'The batch could not be confirmed.',
     )
   const close = () => {
-    if (!begun) return files.closeDialog()
+    if (!hasStarted) return files.closeDialog()
     files.settled(rows.filter(({ status }) => status === 'done').map(({ id }) => id))
   }
-  const count = counted(chosen, 'item')
+  const count = pluralize(selectedCount, 'item')
   const verb = isMove ? `Move ${count}` : `Delete ${count} permanently`
 
   return (
@@ -59,8 +59,8 @@ export function SelectedFilesDialog({ items, accountId, page }: FilePlace & { it
       run={run}
       review={{ label: 'Review changes', allowed: !isMove || isElsewhere, run: review }}
       write={{
-        label: open ? 'Check and continue' : begun ? 'Apply remaining' : verb,
-        allowed: chosen > 0 && (isMove || confirmed),
+        label: hasUnconfirmed ? 'Check and continue' : hasStarted ? 'Apply remaining' : verb,
+        allowed: selectedCount > 0 && (isMove || confirmed),
         danger: !isMove,
         run: apply,
       }}
@@ -115,7 +115,7 @@ export function SelectedFilesDialog({ items, accountId, page }: FilePlace & { it
               onChange={(event) => setConfirmed(event.target.checked)}
             />
           )}
-          {chosen === 0 && rows.some(({ status }) => status === 'blocked') && (
+          {selectedCount === 0 && rows.some(({ status }) => status === 'blocked') && (
             <p className="note">Close this review to refresh and review the skipped items separately.</p>
           )}
         </ReviewedList>

@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import type { FileExportTicket } from '../../../shared/files/file-exports.ts'
 import type { FileItem } from '../../../shared/files/files.ts'
-import { counted } from '../../lib/counted.ts'
-import { downloadPlace, startDownload } from '../../lib/start-download.ts'
+import { pluralize } from '../../lib/pluralize.ts'
+import { downloadLocation, startDownload } from '../../lib/start-download.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
@@ -92,7 +92,7 @@ export function ZipDownloadDialog({ items, accountId, onClose }: ZipDownloadDial
   )
 }
 
-const STARTED = `Download started. Check progress, completion or cancellation ${downloadPlace()}. If it fails, prepare the ZIP again.`
+const STARTED = `Download started. Check progress, completion or cancellation ${downloadLocation()}. If it fails, prepare the ZIP again.`
 
 function Selected({ items }: { items: FileItem[] }) {
   return (
@@ -120,7 +120,7 @@ function Prepared({ count, folders, bytes, renamed }: PreparedZip) {
     <>
       <p>
         <strong>
-          {counted(count, 'file')} · {counted(folders, 'folder')} · {size}
+          {pluralize(count, 'file')} · {pluralize(folders, 'folder')} · {size}
         </strong>
       </p>
       <p className="note">
@@ -128,7 +128,7 @@ function Prepared({ count, folders, bytes, renamed }: PreparedZip) {
       </p>
       {renamed > 0 && (
         <p className="note">
-          {counted(renamed, 'name')} will be adjusted inside the ZIP for safe extraction or to keep duplicate names
+          {pluralize(renamed, 'name')} will be adjusted inside the ZIP for safe extraction or to keep duplicate names
           separate. Original names on the server stay unchanged.
         </p>
       )}

@@ -10,7 +10,7 @@ const review = (paths: string[], to: string | null, duplicate = false) =>
   reviewCopy(files.account, files.select(...paths), to && files.id(to), duplicate, untold)
 const apply = async (reviewed: CopyReview) => ({
   ...reviewed,
-  rows: await rowsAfter(reviewed.rows, (telling) => applyCopy(files.account, reviewed, telling)),
+  rows: await rowsAfter(reviewed.rows, (context) => applyCopy(files.account, reviewed, context)),
 })
 const outcomes = ({ rows }: CopyReview) => rows.map(({ path, status }) => [path, status])
 const file = (path: string): SeedFile => ({ path, content: path })
@@ -27,7 +27,7 @@ test('a folder from a Mac is duplicated whole while somebody saves in it, though
   }
   files.lost = 1
   const paused = await apply(await review(['E\u0301te\u0301'], null, true))
-  expect(paused.rows[0]!.status).toBe('open')
+  expect(paused.rows[0]!.status).toBe('unconfirmed')
   const { rows } = await apply(paused)
   expect(rows.filter(({ status }) => status !== 'done')).toEqual([])
   expect(files.sent.length).toBeLessThan(12)

@@ -1,9 +1,9 @@
 import type { FileAction, FileItem } from '../../../shared/files/files.ts'
 import { byteLength } from '../../../shared/lib/plain-text.ts'
-import type { Limited } from '../../api/after-limit.ts'
+import type { RetryContext } from '../../api/rate-limit.ts'
 import { runWithConcurrency } from '../../api/run-with-concurrency.ts'
-import { isChosen, type ReviewedRow, type RunTelling } from '../../api/write-in-turn.ts'
-import { writeTogether } from '../../api/write-together.ts'
+import { isSelected, type ReviewedRow, type RunContext } from '../../api/write-sequentially.ts'
+import { writeInBatches } from '../../api/write-in-batches.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { nameKey, nextCopyName } from '../file-names.ts'
 import { shownName } from '../file-texts.ts'
@@ -54,11 +54,11 @@ export async function reviewCopy(
   selection: FileItem[],
   destinationId: string | null,
   duplicate: boolean,
-  limited: Limited,
+  context: RetryContext,
 ): Promise<CopyReview> {
   checkSelection(selection)
-  const signal = limited.stop
-  const account = patiently(given, 'Checking folder contents, names and permissions...', limited)
+  const signal = context.stop
+  const account = patiently(given, 'Checking folder contents, names and permissions...', context)
   const { source, accountId } = account
   const ids = selection.map(({ id }) => id)
   const { items, writable } = await source.collection(accountId, ids, signal)
@@ -89,15 +89,15 @@ export async function reviewCopy(
 export async function applyCopy(
   account: FileAccount,
   { rows, destination }: CopyReview,
-  telling: RunTelling<CopyRow>,
+  context: RunContext<CopyRow>,
 ): Promise<void> {
-  const after = await writeTogether(
+  const after = await writeInBatches(
     rows,
     {
       ...fileSteps(account),
       status: 'Copying reviewed items...',
-      otherwise: 'This copy could not be checked.',
-      isDue: ({ parentId }) => parentId !== undefined,
+      fallbackError: 'This copy could not be checked.',
+      isReady: ({ parentId }) => parentId !== undefined,
       async prepare(due) {
         const folders = due.map(({ parentId }) => parentId!)
         const now = await readPlaces(
@@ -111,20 +111,20 @@ export async function applyCopy(
           return { kind: 'copy', operationId: randomUuid(), id, revision, name, parentId: parentId! }
         })
       },
-      learn: ({ id }) => ({ createdId: id }),
-      again(row, { code }) {
+      applyResponse: ({ id }) => ({ createdId: id }),
+      retry(row, { code }) {
         const overtaken = (row.overtaken ?? 0) + 1
         const isMeant = code === 'FILES_CHANGED' && overtaken < MOST_OVERTAKEN
         return isMeant ? { ...row, status: 'ready', error: undefined, overtaken } : undefined
       },
       follow: settleContents,
     },
-    telling,
+    context,
   )
-  telling.tell(
-    after.some(({ status }) => status === 'open')
+  context.setStatus(
+    after.some(({ status }) => status === 'unconfirmed')
       ? 'Paused at an unconfirmed copy. Check this operation before starting another.'
-      : after.some(isChosen)
+      : after.some(isSelected)
         ? 'Stopped after the current item. Confirmed copies are kept.'
         : 'Finished this batch. Confirmed copies will not be repeated.',
   )

@@ -10,7 +10,7 @@ const review = (paths: string[], to?: string | null) =>
   reviewMoveOrDelete(files.account, files.select(...paths), to ? files.id(to) : to, untold)
 const apply = async (reviewed: MoveDeleteReview) => ({
   ...reviewed,
-  rows: await rowsAfter(reviewed.rows, (telling) => applyMoveOrDelete(files.account, reviewed, telling)),
+  rows: await rowsAfter(reviewed.rows, (context) => applyMoveOrDelete(files.account, reviewed, context)),
 })
 const outcomes = ({ rows }: MoveDeleteReview) => rows.map(({ name, status, error }) => [name, status, error])
 const file = (path: string): SeedFile => ({ path, content: path })
@@ -22,7 +22,7 @@ test('200 files move in a few requests while others work there, and once each th
   const reviewed = await review(paths, 'To')
   files.lost = 1
   const paused = await apply(reviewed)
-  expect(paused.rows.map(({ status }) => status)).toEqual([...Array(50).fill('open'), ...Array(150).fill('ready')])
+  expect(paused.rows.map(({ status }) => status)).toEqual([...Array(50).fill('unconfirmed'), ...Array(150).fill('ready')])
   const finished = await apply(paused)
   clearInterval(saving)
   expect(finished.rows.every(({ status }) => status === 'done')).toBe(true)

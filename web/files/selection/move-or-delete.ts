@@ -1,10 +1,10 @@
 import type { CollectedFile, FileAction, FileActionResult, FileItem, FilePage } from '../../../shared/files/files.ts'
-import type { Limited } from '../../api/after-limit.ts'
-import { ApiError, isSignInOver } from '../../api/request.ts'
+import type { RetryContext } from '../../api/rate-limit.ts'
+import { ApiError, isSessionExpired } from '../../api/request.ts'
 import { runWithConcurrency } from '../../api/run-with-concurrency.ts'
-import { isChosen, type ReviewedRow, type RunTelling } from '../../api/write-in-turn.ts'
-import { writeTogether } from '../../api/write-together.ts'
-import { messageOf } from '../../lib/message-of.ts'
+import { isSelected, type ReviewedRow, type RunContext } from '../../api/write-sequentially.ts'
+import { writeInBatches } from '../../api/write-in-batches.ts'
+import { errorMessage } from '../../lib/error-message.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { shownName } from '../file-texts.ts'
 import {
@@ -37,11 +37,11 @@ export async function reviewMoveOrDelete(
   given: FileAccount,
   selection: FileItem[],
   destinationId: string | null | undefined,
-  limited: Limited,
+  context: RetryContext,
 ): Promise<MoveDeleteReview> {
   checkSelection(selection)
-  const signal = limited.stop
-  const account = patiently(given, 'Checking current items and permissions...', limited)
+  const signal = context.stop
+  const account = patiently(given, 'Checking current items and permissions...', context)
   const { source, accountId } = account
   const ids = selection.map(({ id }) => id)
   const isMove = destinationId !== undefined
@@ -67,7 +67,7 @@ export async function reviewMoveOrDelete(
 export async function applyMoveOrDelete(
   account: FileAccount,
   { rows, destination }: MoveDeleteReview,
-  telling: RunTelling<MoveDeleteRow>,
+  context: RunContext<MoveDeleteRow>,
 ): Promise<void> {
   const actionOf = ({ id, name, node }: MoveDeleteRow): FileAction => {
     const reviewed = { operationId: randomUuid(), id, revision: node!.revision }
@@ -76,25 +76,25 @@ export async function applyMoveOrDelete(
       : { kind: 'delete', ...reviewed }
   }
   const steps = fileSteps(account)
-  const after = await writeTogether(
+  const after = await writeInBatches(
     rows,
     {
       ...steps,
       send: async (actions) => foundDone(account, actions, await steps.send(actions)),
       status: 'Applying reviewed changes...',
-      otherwise: 'The file could not be checked.',
+      fallbackError: 'The file could not be checked.',
       async prepare(due) {
         if (destination) await readPlaces(account, destination, [destination.id])
         return due.map(actionOf)
       },
       follow: settleCovered,
     },
-    telling,
+    context,
   )
-  telling.tell(
-    after.some(({ status }) => status === 'open')
+  context.setStatus(
+    after.some(({ status }) => status === 'unconfirmed')
       ? 'Paused at an unconfirmed result. Retry checks that same operation first.'
-      : after.some(isChosen)
+      : after.some(isSelected)
         ? 'Stopped after the current item. Confirmed changes are kept.'
         : 'Finished checking this batch. Confirmed items will not run again.',
   )
@@ -160,8 +160,8 @@ async function fullFolders(
       if (items.length > 0 || total)
         reasons.set(id, 'Only empty folders can be deleted here. Contents will not be removed.')
     } catch (error) {
-      if (signal.aborted || isSignInOver(error)) throw error
-      reasons.set(id, messageOf(error, 'The file could not be checked.'))
+      if (signal.aborted || isSessionExpired(error)) throw error
+      reasons.set(id, errorMessage(error, 'The file could not be checked.'))
     }
   })
   return reasons
@@ -179,7 +179,7 @@ function coveredByFolders(rows: MoveDeleteRow[]): MoveDeleteRow[] {
 }
 
 function withoutTwins(rows: MoveDeleteRow[]): MoveDeleteRow[] {
-  const named = Map.groupBy(rows.filter(isChosen), ({ name }) => name.normalize())
+  const named = Map.groupBy(rows.filter(isSelected), ({ name }) => name.normalize())
   const twins = new Set([...named.values()].filter(({ length }) => length > 1).flat())
   return rows.map((row) => {
     if (twins.has(row)) return blocked(row, 'Selected items share this name. Rename one or move them separately.')
@@ -189,7 +189,7 @@ function withoutTwins(rows: MoveDeleteRow[]): MoveDeleteRow[] {
 }
 
 function settleCovered(rows: MoveDeleteRow[], { id, status, ...folder }: MoveDeleteRow): MoveDeleteRow[] {
-  if (status === 'open') return rows
+  if (status === 'unconfirmed') return rows
   const name = shownName(folder)
   return rows.map((row) => {
     if (row.coveredBy !== id) return row

@@ -6,11 +6,11 @@ import type {
   FilePage,
   FolderName,
 } from '../../../shared/files/files.ts'
-import { afterLimit, type Limited } from '../../api/after-limit.ts'
+import { retryAfterRateLimit, type RetryContext } from '../../api/rate-limit.ts'
 import type { FilesSource } from '../../api/files-source.ts'
 import { ApiError } from '../../api/request.ts'
-import type { ReviewedRow } from '../../api/write-in-turn.ts'
-import type { JointSteps } from '../../api/write-together.ts'
+import type { ReviewedRow } from '../../api/write-sequentially.ts'
+import type { BatchSteps } from '../../api/write-in-batches.ts'
 import { MOST_SELECTED } from '../files-store.ts'
 import { isRefused } from '../refusals.ts'
 
@@ -37,14 +37,14 @@ export function checkSelection(selection: FileItem[]): void {
 }
 
 /** Many folders can take more requests than a mail server answers in a minute: a review then waits, and says so. */
-export function patiently({ source, accountId }: FileAccount, status: string, limited: Limited): FileAccount {
-  limited.tell(status)
+export function patiently({ source, accountId }: FileAccount, status: string, context: RetryContext): FileAccount {
+  context.setStatus(status)
   return {
     accountId,
     source: {
       ...source,
-      collection: (...wanted) => afterLimit(limited, status, () => source.collection(...wanted)),
-      list: (...wanted) => afterLimit(limited, status, () => source.list(...wanted)),
+      collection: (...wanted) => retryAfterRateLimit(context, status, () => source.collection(...wanted)),
+      list: (...wanted) => retryAfterRateLimit(context, status, () => source.list(...wanted)),
     },
   }
 }
@@ -78,13 +78,13 @@ export async function readPlaces(
 /** How reviewed changes of files go to the server: many in one request. */
 export function fileSteps<Row extends ReviewedRow<FileAction>>({ source, accountId }: FileAccount) {
   return {
-    most: MOST_TOGETHER,
-    settles: isRefused,
+    maxRows: MOST_TOGETHER,
+    isRejection: isRefused,
     async send(actions: FileAction[]): Promise<(FileActionResult | Error)[]> {
       const outcomes = await source.saveAll(accountId, actions)
       return outcomes.map((outcome) =>
         'code' in outcome ? new ApiError(outcome.status, outcome.code, outcome.message) : outcome,
       )
     },
-  } satisfies Partial<JointSteps<Row, FileActionResult>>
+  } satisfies Partial<BatchSteps<Row, FileActionResult>>
 }

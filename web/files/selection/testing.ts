@@ -8,7 +8,7 @@ import { FileActions } from '../../../server/files/writing/file-actions.ts'
 import { Failure } from '../../../server/lib/failure.ts'
 import type { FileItem } from '../../../shared/files/files.ts'
 import { ApiError } from '../../api/request.ts'
-import type { ReviewedRow, RunTelling } from '../../api/write-in-turn.ts'
+import type { ReviewedRow, RunContext } from '../../api/write-sequentially.ts'
 import type { Clock } from '../../lib/clock.ts'
 import type { FileAccount } from './reviewed-place.ts'
 
@@ -87,17 +87,17 @@ const clock: Clock = {
     return () => clearTimeout(timer)
   },
 }
-export const untold = { stop: new AbortController().signal, clock, tell: () => {} }
+export const untold = { stop: new AbortController().signal, clock, setStatus: () => {} }
 
 /** Runs what writes, and gives the rows as the user sees them in the end. */
 export async function rowsAfter<Row extends ReviewedRow>(
   rows: Row[],
-  apply: (telling: RunTelling<Row>) => Promise<unknown>,
+  apply: (context: RunContext<Row>) => Promise<unknown>,
 ): Promise<Row[]> {
   let last = rows
-  const show = (now: Row[]) => {
+  const setRows = (now: Row[]) => {
     last = now
   }
-  await apply({ ...untold, show })
+  await apply({ ...untold, setRows })
   return last
 }

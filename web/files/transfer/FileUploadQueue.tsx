@@ -1,15 +1,16 @@
 import { useState } from 'react'
 import type { FileItem } from '../../../shared/files/files.ts'
-import { isChosen, isPending } from '../../api/write-in-turn.ts'
-import { counted } from '../../lib/counted.ts'
-import { messageOf } from '../../lib/message-of.ts'
+import { isSelected, isPending } from '../../api/write-sequentially.ts'
+import { pluralize } from '../../lib/pluralize.ts'
+import { errorMessage } from '../../lib/error-message.ts'
 import { Store } from '../../lib/store.ts'
 import { Alert } from '../../ui/Alert.tsx'
+import type { Aside } from '../../ui/AsideBar.tsx'
 import { CheckField } from '../../ui/Field.tsx'
 import { FileButton } from '../../ui/FileButton.tsx'
 import { RunDialog } from '../../ui/RunDialog.tsx'
 import { useReviewedRun } from '../../ui/use-reviewed-run.ts'
-import type { Besides, FilePlace } from '../file-dialog.ts'
+import type { FilePlace } from '../file-dialog.ts'
 import { fileSizeText, pathText, shownName } from '../file-texts.ts'
 import { useFiles, useFilesSource } from '../use-files.ts'
 import { TransferList } from './TransferList.tsx'
@@ -21,45 +22,45 @@ interface FileUploadQueueProps extends FilePlace {
   files?: File[]
   /** The file whose contents the chosen one takes the place of. */
   item?: FileItem
-  besides: Besides
+  aside: Aside
   onClose(): void
 }
 
 /** Uploads files into the folder that was shown, or one in the place of another. */
 export function FileUploadQueue(props: FileUploadQueueProps) {
-  const { files: given = [], item: replaced, accountId, page, besides, onClose } = props
+  const { files: given = [], item: replaced, accountId, page, aside, onClose } = props
   const files = useFiles()
   const source = useFilesSource()
   const [names] = useState(() => new Store<Record<string, string>>({}))
   const [confirmed, setConfirmed] = useState(!replaced)
   const parentId = replaced ? replaced.parentId : (page.folder?.id ?? null)
   const rowsOf = (chosen: File[]) => uploadRows(chosen, page.uploadLimit, { parentId, replaced })
-  const run = useReviewedRun<UploadRow>(files.workspace.surroundings.clock, '', () => rowsOf(given))
-  const { rows, busy, begun, chosen, open } = run
+  const run = useReviewedRun<UploadRow>(files.workspace.environment.clock, '', () => rowsOf(given))
+  const { rows, busy, hasStarted, selectedCount, hasUnconfirmed } = run
   const saved = rows.filter(({ status }) => status === 'done').length
-  const remaining = rows.filter(isChosen).length
+  const remaining = rows.filter(isSelected).length
 
   const choose = (picked: File[]) => {
     if (picked.length > MOST_FILES) return run.setError('Choose up to 100 files at a time.')
     run.setError('')
-    run.show(rowsOf(picked))
+    run.setRows(rowsOf(picked))
   }
   const start = async () => {
     await run.write(
-      (telling) => uploadFiles(source, accountId, rows, names, telling),
+      (context) => uploadFiles(source, accountId, rows, names, context),
       'The files could not be uploaded.',
     )
     files.refresh()
   }
   const close = () => {
-    if (!begun) return onClose()
-    const text = replaced ? 'File replaced and verified.' : `${counted(saved, 'file')} uploaded and verified.`
+    if (!hasStarted) return onClose()
+    const text = replaced ? 'File replaced and verified.' : `${pluralize(saved, 'file')} uploaded and verified.`
     files.changed(saved > 0 ? text : '')
   }
   const skip = (row: UploadRow) =>
-    run.show(rows.map((one) => (one.id === row.id ? { ...one, selected: false, error: undefined, sent: 0 } : one)))
+    run.setRows(rows.map((one) => (one.id === row.id ? { ...one, selected: false, error: undefined, sent: 0 } : one)))
   const discarding = useDiscard(accountId, run, skip)
-  const outdated = replaced && !busy ? rows.find((row) => row.outdated && isChosen(row)) : undefined
+  const outdated = replaced && !busy ? rows.find((row) => row.outdated && isSelected(row)) : undefined
   /** Begins anew with the file that is to be replaced as it is now. */
   const review = async ({ id, file, kept }: UploadRow) => {
     try {
@@ -67,10 +68,10 @@ export function FileUploadQueue(props: FileUploadQueueProps) {
       if (kept) await source.stages?.discard(accountId, id)
       files.openDialogIn({ accountId, page }, { kind: 'replace', item, files: [file!] })
     } catch (error) {
-      run.setError(messageOf(error, 'The current item could not load.'))
+      run.setError(errorMessage(error, 'The current item could not load.'))
     }
   }
-  const loss = source.stages ? lossOfStaged(rows) : remaining > 0 ? lossOf(open) : undefined
+  const loss = source.stages ? lossOfStaged(rows) : remaining > 0 ? lossOf(hasUnconfirmed) : undefined
 
   const verb = replaced ? 'Replace contents' : 'Upload files'
   return (
@@ -79,12 +80,12 @@ export function FileUploadQueue(props: FileUploadQueueProps) {
       title={replaced ? 'Replace file' : 'Upload files'}
       closeLabel="Close upload queue"
       run={run}
-      stop="Pause uploads"
-      stopping="Pausing after the current save is confirmed..."
-      close={remaining > 0 || rows.length === 0 ? 'Close' : 'Done'}
+      stopLabel="Pause uploads"
+      stoppingStatus="Pausing after the current save is confirmed..."
+      closeButton={remaining > 0 || rows.length === 0 ? 'Close' : 'Done'}
       progressLabel="Files uploaded"
-      loss={loss}
-      besides={besides}
+      discardPrompt={loss}
+      aside={aside}
       onClose={close}
       actions={
         remaining > 0 && (
@@ -95,7 +96,7 @@ export function FileUploadQueue(props: FileUploadQueueProps) {
             disabled={busy || discarding.busy || !confirmed}
             onClick={start}
           >
-            {busy ? 'Uploading...' : open ? 'Retry and continue' : begun ? 'Resume uploads' : verb}
+            {busy ? 'Uploading...' : hasUnconfirmed ? 'Retry and continue' : hasStarted ? 'Resume uploads' : verb}
           </button>
         )
       }
@@ -111,7 +112,7 @@ export function FileUploadQueue(props: FileUploadQueueProps) {
           </>
         )}
       </p>
-      {!begun && (
+      {!hasStarted && (
         <div className="button-row transfer-choice">
           <FileButton
             label="File to upload"
@@ -138,13 +139,13 @@ export function FileUploadQueue(props: FileUploadQueueProps) {
           {saved} of {rows.length} files saved{remaining > 0 && ` · ${remaining} remaining`}
         </p>
       )}
-      {rows.length > 0 && !besides.isAside && (
+      {rows.length > 0 && !aside.isHidden && (
         <TransferList
           rows={rows}
           names={names}
           busy={busy}
           onSkip={
-            chosen > 0 && !replaced && !discarding.busy
+            selectedCount > 0 && !replaced && !discarding.busy
               ? (row) => (row.kept ? discarding.ask(row) : skip(row))
               : undefined
           }
@@ -159,11 +160,11 @@ export function FileUploadQueue(props: FileUploadQueueProps) {
       )}
       {discarding.question}
       {replaced ? (
-        <Replacement name={shownName(replaced)} disabled={busy || begun} checked={confirmed} onChange={setConfirmed} />
+        <Replacement name={shownName(replaced)} disabled={busy || hasStarted} checked={confirmed} onChange={setConfirmed} />
       ) : (
         rows.length > 0 && <p className="note">{source.stages ? KEPT : NOT_KEPT}</p>
       )}
-      {open && !busy && rows.some(isPending) && (
+      {hasUnconfirmed && !busy && rows.some(isPending) && (
         <p className="note">Retry checks the existing result before sending this same change again.</p>
       )}
     </RunDialog>
@@ -178,7 +179,7 @@ const NOT_KEPT = 'Review names, then upload. Existing files are never replaced. 
 
 /** What the server has of an upload is gone on with from the list of uploads. */
 function lossOfStaged(rows: UploadRow[]) {
-  if (rows.every((row) => row.kept || !isChosen(row))) return undefined
+  if (rows.every((row) => row.kept || !isSelected(row))) return undefined
   const question = 'Some files have not been registered for recovery. Closing will discard those selections.'
   return { label: 'Unfinished uploads', question, keep: 'Keep selections', leave: 'Close uploads anyway' }
 }

@@ -1,15 +1,16 @@
 import { useEffect, useState } from 'react'
 import type { FolderUploadView } from '../../../shared/files/folder-uploads.ts'
-import { isChosen } from '../../api/write-in-turn.ts'
-import { messageOf } from '../../lib/message-of.ts'
+import { isSelected } from '../../api/write-sequentially.ts'
+import { errorMessage } from '../../lib/error-message.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { Store } from '../../lib/store.ts'
 import { useStore } from '../../lib/use-store.ts'
+import type { Aside } from '../../ui/AsideBar.tsx'
 import { Confirmation } from '../../ui/Confirmation.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { RunDialog } from '../../ui/RunDialog.tsx'
 import { useReviewedRun } from '../../ui/use-reviewed-run.ts'
-import type { Besides, FilePlace } from '../file-dialog.ts'
+import type { FilePlace } from '../file-dialog.ts'
 import { pathText, shownName } from '../file-texts.ts'
 import type { FolderTreeEntry } from '../folders/chosen-folder.ts'
 import { FolderButton, findsEmptyFolders } from '../folders/FolderButton.tsx'
@@ -23,12 +24,12 @@ interface FolderUploadDialogProps extends FilePlace {
   /** One that was begun before. */
   upload?: FolderUploadView
   tree?: FolderTreeEntry[]
-  besides: Besides
+  aside: Aside
   onClose(): void
 }
 
 /** Uploads a folder of this device with all that is in it. */
-export function FolderUploadDialog({ upload, tree = [], accountId, page, besides, onClose }: FolderUploadDialogProps) {
+export function FolderUploadDialog({ upload, tree = [], accountId, page, aside, onClose }: FolderUploadDialogProps) {
   const files = useFiles()
   const source = useFilesSource()
   const { folders } = source
@@ -37,28 +38,28 @@ export function FolderUploadDialog({ upload, tree = [], accountId, page, besides
   const [reading, setReading] = useState(false)
   const [skipping, setSkipping] = useState(false)
   const [cancelling, setCancelling] = useState<FolderRow>()
-  const run = useReviewedRun<FolderRow>(files.workspace.surroundings.clock, '', () =>
+  const run = useReviewedRun<FolderRow>(files.workspace.environment.clock, '', () =>
     upload ? rowsOfUpload(upload) : rowsOfTree(tree, page.uploadLimit),
   )
-  const { rows, busy, begun, open } = run
+  const { rows, busy, hasStarted, hasUnconfirmed } = run
   const [root] = rows
   const name = useStore(names, (changed) => (root && changed[root.id]) ?? root?.name ?? '')
   const parentId = upload ? upload.plan.parentId : (page.folder?.id ?? null)
   const saved = rows.filter(({ status }) => status === 'done').length
-  const remaining = rows.filter(isChosen).length
+  const remaining = rows.filter(isSelected).length
   const isMissingFiles = rows.some((row) => row.size !== null && !row.file && row.status !== 'done' && !isSkipped(row))
   /** The folder itself is there: its name and what is to come are settled. */
-  const isBegun = root?.status === 'done' || root?.status === 'open'
+  const isBegun = root?.status === 'done' || root?.status === 'unconfirmed'
   const needsOriginal = upload !== undefined || isBegun
 
   const choose = (tree: FolderTreeEntry[]) => {
     run.setError('')
-    if (needsOriginal) return run.show(matchResumedFiles(rows, tree))
-    run.show(rowsOfTree(tree, page.uploadLimit))
+    if (needsOriginal) return run.setRows(matchResumedFiles(rows, tree))
+    run.setRows(rowsOfTree(tree, page.uploadLimit))
   }
   const start = async () => {
     await run.write(
-      (telling) => uploadFolder({ source, accountId, parentId, name, uploadId }, rows, telling),
+      (context) => uploadFolder({ source, accountId, parentId, name, uploadId }, rows, context),
       'The folder could not be uploaded.',
     )
     files.refresh()
@@ -73,9 +74,9 @@ export function FolderUploadDialog({ upload, tree = [], accountId, page, besides
         await folders.skip(accountId, uploadId, row.id, revision)
       }
       const skipped = withContents(rows, row)
-      run.show(rows.map((one) => (skipped.has(one) && one.status !== 'done' ? leftOut(one) : one)))
+      run.setRows(rows.map((one) => (skipped.has(one) && one.status !== 'done' ? leftOut(one) : one)))
     } catch (error) {
-      run.setError(messageOf(error, 'This item could not be left out.'))
+      run.setError(errorMessage(error, 'This item could not be left out.'))
     } finally {
       setSkipping(false)
     }
@@ -93,13 +94,13 @@ export function FolderUploadDialog({ upload, tree = [], accountId, page, besides
       title={upload && root ? shownName(root) : 'Upload folder'}
       closeLabel="Close folder upload"
       run={run}
-      stop="Pause uploads"
-      stopping="Pausing after the current save..."
-      close={remaining > 0 ? 'Close' : 'Done'}
+      stopLabel="Pause uploads"
+      stoppingStatus="Pausing after the current save..."
+      closeButton={remaining > 0 ? 'Close' : 'Done'}
       progressLabel="Folder uploaded"
-      loss={lossOf(remaining, folders !== undefined, needsOriginal)}
-      besides={besides}
-      onClose={() => (begun ? files.changed('') : onClose())}
+      discardPrompt={lossOf(remaining, folders !== undefined, needsOriginal)}
+      aside={aside}
+      onClose={() => (hasStarted ? files.changed('') : onClose())}
       actions={
         remaining > 0 && (
           <button
@@ -109,7 +110,7 @@ export function FolderUploadDialog({ upload, tree = [], accountId, page, besides
             disabled={busy || reading || skipping || !name.trim()}
             onClick={start}
           >
-            {busy ? 'Uploading...' : open ? 'Retry and continue' : saved > 0 ? 'Resume uploads' : 'Upload folder'}
+            {busy ? 'Uploading...' : hasUnconfirmed ? 'Retry and continue' : saved > 0 ? 'Resume uploads' : 'Upload folder'}
           </button>
         )
       }
@@ -120,7 +121,7 @@ export function FolderUploadDialog({ upload, tree = [], accountId, page, besides
         </p>
       )}
       <p className="note">{folders ? KEPT : NOT_KEPT}</p>
-      {!findsEmptyFolders && !begun && tree.length === 0 && (
+      {!findsEmptyFolders && !hasStarted && tree.length === 0 && (
         <p className="note">This browser's picker includes files and parent folders, but not empty folders.</p>
       )}
       {(needsOriginal ? isMissingFiles : !busy) && (
@@ -162,7 +163,7 @@ export function FolderUploadDialog({ upload, tree = [], accountId, page, besides
           {saved} of {rows.length} items saved
         </p>
       )}
-      {!besides.isAside && (
+      {!aside.isHidden && (
         <TransferList
           plain
           rows={rows}

@@ -41,7 +41,7 @@ export function FolderUploadPlansDialog({ accountId, page, onClose }: FilePlace 
     }, 'This upload could not be cleared.')
     if (isCleared) setNotice('Upload record cleared. Saved files and folders are kept.')
   }
-  const uploads = list.answer ?? []
+  const uploads = list.data ?? []
   return (
     <Dialog
       area="YOUR FILES"
@@ -58,8 +58,8 @@ export function FolderUploadPlansDialog({ accountId, page, onClose }: FilePlace 
       <p className="note">
         Upload plans survive closing this window. To resume unfinished files, select the original folder again.
       </p>
-      {list.busy && !list.answer && <StatusLine busy>Loading saved folder uploads...</StatusLine>}
-      {list.answer && uploads.length === 0 && <p>No saved folder uploads.</p>}
+      {list.busy && !list.data && <StatusLine busy>Loading saved folder uploads...</StatusLine>}
+      {list.data && uploads.length === 0 && <p>No saved folder uploads.</p>}
       <ul className="file-transfers">
         {uploads.map((upload) => (
           <SavedUpload

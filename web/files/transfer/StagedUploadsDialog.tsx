@@ -1,15 +1,16 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { UploadStage } from '../../../shared/files/file-uploads.ts'
-import { isChosen } from '../../api/write-in-turn.ts'
+import { isSelected } from '../../api/write-sequentially.ts'
 import { Store } from '../../lib/store.ts'
 import { Alert } from '../../ui/Alert.tsx'
+import type { Aside } from '../../ui/AsideBar.tsx'
 import { FileButton } from '../../ui/FileButton.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { RunDialog } from '../../ui/RunDialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import { useReviewedRun } from '../../ui/use-reviewed-run.ts'
-import type { Besides, FilePlace } from '../file-dialog.ts'
+import type { FilePlace } from '../file-dialog.ts'
 import { compareNames } from '../file-names.ts'
 import { useFiles, useFilesSource } from '../use-files.ts'
 import { DIFFERENT_FILE, isOriginal } from './resume-staged-upload.ts'
@@ -22,24 +23,24 @@ interface RecoveredRow extends UploadRow {
 }
 
 interface StagedUploadsDialogProps extends Pick<FilePlace, 'accountId'> {
-  besides: Besides
+  aside: Aside
   onClose(): void
 }
 
 /** The uploads that broke off, of which the server has kept what came. */
-export function StagedUploadsDialog({ accountId, besides, onClose }: StagedUploadsDialogProps) {
+export function StagedUploadsDialog({ accountId, aside, onClose }: StagedUploadsDialogProps) {
   const files = useFiles()
   const source = useFilesSource()
   const [names] = useState(() => new Store<Record<string, string>>({}))
   const list = useLatestRequest<UploadStage[]>('Uploads could not load.')
-  const run = useReviewedRun<RecoveredRow>(files.workspace.surroundings.clock)
-  const { rows, busy, begun } = run
-  const discarding = useDiscard(accountId, run, ({ id }) => run.show(rows.filter((row) => row.id !== id)))
+  const run = useReviewedRun<RecoveredRow>(files.workspace.environment.clock)
+  const { rows, busy, hasStarted } = run
+  const discarding = useDiscard(accountId, run, ({ id }) => run.setRows(rows.filter((row) => row.id !== id)))
 
   const load = useEffectEvent(() =>
     list.run(async (signal) => {
       const stages = await source.stages!.list(accountId, signal)
-      if (!signal.aborted) run.show(stages.toSorted((one, other) => compareNames(one.name, other.name)).map(rowOf))
+      if (!signal.aborted) run.setRows(stages.toSorted((one, other) => compareNames(one.name, other.name)).map(rowOf))
       return stages
     }),
   )
@@ -49,13 +50,13 @@ export function StagedUploadsDialog({ accountId, besides, onClose }: StagedUploa
     const chosen = isOriginal(row.stage, file)
       ? { file, status: 'ready' as const, error: undefined }
       : { error: DIFFERENT_FILE }
-    run.show(rows.map((one) => (one === row ? { ...row, ...chosen } : one)))
+    run.setRows(rows.map((one) => (one === row ? { ...row, ...chosen } : one)))
   }
   const start = async () => {
-    await run.write((telling) => uploadFiles(source, accountId, rows, names, telling), 'Uploads could not start.')
+    await run.write((context) => uploadFiles(source, accountId, rows, names, context), 'Uploads could not start.')
     files.refresh()
   }
-  const close = () => (begun ? files.changed('') : onClose())
+  const close = () => (hasStarted ? files.changed('') : onClose())
 
   return (
     <RunDialog
@@ -63,14 +64,14 @@ export function StagedUploadsDialog({ accountId, besides, onClose }: StagedUploa
       title="Uploads"
       closeLabel="Close uploads"
       run={run}
-      stop="Pause uploads"
-      stopping="Pausing after the current save is confirmed..."
-      close="Close"
+      stopLabel="Pause uploads"
+      stoppingStatus="Pausing after the current save is confirmed..."
+      closeButton="Close"
       progressLabel="Files uploaded"
-      besides={besides}
+      aside={aside}
       onClose={close}
       actions={
-        rows.some(isChosen) && (
+        rows.some(isSelected) && (
           <button type="button" className="primary" aria-busy={busy} disabled={busy || discarding.busy} onClick={start}>
             {busy ? 'Working...' : 'Resume uploads'}
           </button>
@@ -87,8 +88,8 @@ export function StagedUploadsDialog({ accountId, besides, onClose }: StagedUploa
           {list.error}
         </Alert>
       )}
-      {list.answer && rows.length === 0 && <p>No saved uploads.</p>}
-      {!besides.isAside && (
+      {list.data && rows.length === 0 && <p>No saved uploads.</p>}
+      {!aside.isHidden && (
         <TransferList
           rows={rows}
           names={names}
@@ -126,7 +127,7 @@ function UploadTools({ row, busy, onFile, onDiscard }: UploadToolsProps) {
           Original file
         </FileButton>
       )}
-      {status !== 'open' && (
+      {status !== 'unconfirmed' && (
         <IconButton
           name={isDone ? 'check' : 'trash-2'}
           label={`${isDone ? 'Clear completed upload' : 'Discard upload'}: ${name}`}
@@ -161,6 +162,6 @@ function rowOf(stage: UploadStage): RecoveredRow {
 
 function statusOf({ phase, complete }: UploadStage): UploadRow['status'] {
   if (phase === 'saved') return 'done'
-  if (phase === 'pending') return 'open'
+  if (phase === 'pending') return 'unconfirmed'
   return complete ? 'ready' : 'blocked'
 }

@@ -31,7 +31,7 @@ export function TransferList<Row extends TransferRow>(props: TransferListProps<R
   return (
     <ol ref={list} className="file-transfers">
       {rows.map((row, index) => {
-        const isSettled = row.status === 'done' || row.status === 'open' || isSkipped(row)
+        const isSettled = row.status === 'done' || row.status === 'unconfirmed' || isSkipped(row)
         return (
           <li key={row.id} data-status={isSkipped(row) ? 'skipped' : row.status}>
             <TransferPicture file={row.file} isFolder={row.size === null} />

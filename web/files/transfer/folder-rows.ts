@@ -43,7 +43,7 @@ export function rowsOfUpload({ plan, progress }: FolderUploadView): FolderRow[] 
       selected: phase !== 'skipped',
     }
     // Nobody knows whether a folder is there whose making was interrupted.
-    if (entry.kind === 'folder') return phase === 'pending' ? { ...row, status: 'open' } : row
+    if (entry.kind === 'folder') return phase === 'pending' ? { ...row, status: 'unconfirmed' } : row
     const { size, lastModified, mediaType } = entry
     return { ...row, size, lastModified, mediaType, kept: phase === 'pending', status: phase ? row.status : 'blocked' }
   })
@@ -81,7 +81,7 @@ export function matchResumedFiles(rows: FolderRow[], tree: FolderTreeEntry[]): F
   const matched = rows.map((row): FolderRow => {
     const { size, lastModified, path, status } = row
     const file = files.get(belowRoot(path))
-    const isMissing = size !== null && status !== 'done' && status !== 'open' && !isSkipped(row)
+    const isMissing = size !== null && status !== 'done' && status !== 'unconfirmed' && !isSkipped(row)
     if (!isMissing || !file) return row
     if (isOriginal({ size, lastModified: lastModified! }, file))
       return { ...row, file, status: 'ready', error: undefined }

@@ -3,7 +3,7 @@ import { folderOf } from '../../../shared/files/folder-uploads.ts'
 import type { FilesSource } from '../../api/files-source.ts'
 import type { FolderUploads } from '../../api/folder-uploads.ts'
 import { ApiError } from '../../api/request.ts'
-import type { RunTelling } from '../../api/write-in-turn.ts'
+import type { RunContext } from '../../api/write-sequentially.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { isRefused } from '../refusals.ts'
 import { type FolderRow, folderName, planOf, withContents } from './folder-rows.ts'
@@ -34,9 +34,9 @@ type BringEntry = (row: FolderRow, change: ChangeRow) => Promise<SaveFile>
  * Makes the folders and uploads the files, each into a folder that this upload has made. What is refused says so at its
  * row; for a folder, its contents are passed over.
  */
-export async function uploadFolder(run: FolderRun, rows: FolderRow[], telling: RunTelling<FolderRow>): Promise<void> {
+export async function uploadFolder(run: FolderRun, rows: FolderRow[], context: RunContext<FolderRow>): Promise<void> {
   const { source } = run
-  const { stop } = telling
+  const { stop } = context
   const { folders, stages } = source
   if (folders && rows[0]?.status === 'ready') await register(folders, run, rows, stop)
   /** The ids of the folders that are there, by their paths. */
@@ -66,17 +66,17 @@ export async function uploadFolder(run: FolderRun, rows: FolderRow[], telling: R
           throw error
         }
       },
-      otherwise: 'The upload could not be confirmed.',
-      settles: isRefused,
+      fallbackError: 'The upload could not be confirmed.',
+      isRejection: isRefused,
       refused: 'ready',
-      endsRun: (error, row) => endsUploads(error, row) || isOfWhole(error),
+      stopsRun: (error, row) => endsUploads(error, row) || isOfWhole(error),
       follow(rows, settled) {
         if (settled.size !== null || settled.status === 'done') return rows
         const passedOver = withContents(rows, settled)
         return rows.map((row) => (row !== settled && passedOver.has(row) ? { ...row } : row))
       },
     },
-    telling,
+    context,
     folders ? PAUSED_KEPT : PAUSED,
   )
 }

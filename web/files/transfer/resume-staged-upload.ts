@@ -1,5 +1,5 @@
 import type { UploadStage } from '../../../shared/files/file-uploads.ts'
-import { fileChanged, filePieces, proveLength, READS_ON } from '../../api/chosen-file.ts'
+import { fileChangedError, readFileChunks, checkFileLength, READS_CHANGED_FILES } from '../../api/chosen-file.ts'
 import type { StagedUploads } from '../../api/staged-uploads.ts'
 import { sha256 } from '../../lib/sha256.ts'
 
@@ -29,7 +29,7 @@ export async function resumeStagedUpload(
     throw new Error(stage.error?.message ?? 'This upload needs to be reviewed before trying again.')
   if (stage.complete) {
     // Of an empty one nothing is ever read, and somebody may have written into it by now.
-    if (file && stage.size === 0) await proveLength(file, signal)
+    if (file && stage.size === 0) await checkFileLength(file, signal)
     return stage
   }
   if (!file) throw new Error('Choose the original file to resume this upload.')
@@ -41,7 +41,7 @@ export async function resumeStagedUpload(
     signal.throwIfAborted()
     const offset = now.received
     const bytes = chunkAt(stage, file, offset)
-    if (READS_ON && offset + bytes.size === stage.size) await proveWhole(stages, accountId, now, file, signal, tell)
+    if (READS_CHANGED_FILES && offset + bytes.size === stage.size) await proveWhole(stages, accountId, now, file, signal, tell)
     const next = await stages.append(accountId, { id: stage.id, offset, bytes }, signal, (sent) =>
       tell(offset + sent, 'uploading'),
     )
@@ -89,14 +89,14 @@ async function proveWhole(
 ): Promise<void> {
   const { chunks } = stage.received > 0 ? await stages.evidence(accountId, stage.id, signal) : { chunks: [] }
   let offset = 0
-  for await (const bytes of filePieces(file, stage.chunkSize)) {
+  for await (const bytes of readFileChunks(file, stage.chunkSize)) {
     signal.throwIfAborted()
     const sent = chunks.shift()
-    if (sent && sent.hash !== (await sha256(bytes))) throw fileChanged()
+    if (sent && sent.hash !== (await sha256(bytes))) throw fileChangedError()
     offset += bytes.length
     if (stage.received > 0) tell(offset, 'checking')
   }
-  if (offset !== stage.size) throw fileChanged()
+  if (offset !== stage.size) throw fileChangedError()
 }
 
 function chunkAt({ chunkSize }: UploadStage, file: File, offset: number): Blob {

@@ -1,4 +1,4 @@
-import { isPending, type ReviewedRow } from '../../api/write-in-turn.ts'
+import { isPending, type ReviewedRow } from '../../api/write-sequentially.ts'
 import type { Store } from '../../lib/store.ts'
 import { fileSizeText } from '../file-texts.ts'
 
@@ -37,7 +37,7 @@ export function transferState(row: TransferRow, running: boolean): string {
   const { status, phase, size, sent = 0, kept, error } = row
   if (status === 'done') return 'Saved and verified'
   if (isSkipped(row)) return 'Skipped'
-  if (status === 'open' && !running) return 'Needs confirmation'
+  if (status === 'unconfirmed' && !running) return 'Needs confirmation'
   if (error) return 'Needs attention'
   if (status === 'blocked') return 'Original file needed'
   if (running && phase === 'checking') return 'Checking original file...'

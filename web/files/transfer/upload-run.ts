@@ -1,8 +1,8 @@
 import type { FileActionResult, FileItem, UploadReceipt } from '../../../shared/files/files.ts'
 import type { FilesSource } from '../../api/files-source.ts'
-import { ApiError, isSignInOver } from '../../api/request.ts'
-import { type RunTelling, type WriteSteps, writeInTurn } from '../../api/write-in-turn.ts'
-import { counted } from '../../lib/counted.ts'
+import { ApiError, isSessionExpired } from '../../api/request.ts'
+import { type RunContext, type WriteSteps, writeSequentially } from '../../api/write-sequentially.ts'
+import { pluralize } from '../../lib/pluralize.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { fileSizeText } from '../file-texts.ts'
 import { isRefused } from '../refusals.ts'
@@ -64,12 +64,12 @@ export async function uploadFiles(
   accountId: string,
   rows: UploadRow[],
   names: TransferNames,
-  telling: RunTelling<UploadRow>,
+  context: RunContext<UploadRow>,
 ): Promise<void> {
-  const { stop, tell } = telling
+  const { stop, setStatus } = context
   const nameOf = ({ id, name }: UploadRow) => names.state[id] ?? name
   const run = { source, accountId, stop, nameOf }
-  tell('Checking the names...')
+  setStatus('Checking the names...')
   const bring = source.stages ? stagedBytes(run, source.stages) : await wholeBytes(run, rows)
 
   const learning = async <Result>(change: ChangeRow, work: () => Promise<Result>) => {
@@ -95,12 +95,12 @@ export async function uploadFiles(
           const { unavailable } = await save(source)
           if (unavailable) throw new Error('This saved item is no longer available. Retry to check its status.')
         }),
-      otherwise: 'This upload could not be confirmed.',
-      settles: isRefused,
+      fallbackError: 'This upload could not be confirmed.',
+      isRejection: isRefused,
       refused: 'ready',
-      endsRun: endsUploads,
+      stopsRun: endsUploads,
     },
-    telling,
+    context,
     source.stages ? 'Paused. Confirmed chunks are retained.' : PAUSED,
   )
 }
@@ -109,26 +109,26 @@ export async function uploadFiles(
 export async function transferInTurn<Row extends TransferRow>(
   before: Row[],
   steps: WriteSteps<Row>,
-  telling: RunTelling<Row>,
+  context: RunContext<Row>,
   paused: string,
 ): Promise<void> {
-  const { stop, tell } = telling
+  const { stop, setStatus } = context
   let end: string | undefined
-  const endsRun = (error: unknown, row: Row) => {
-    const ends = steps.endsRun(error, row)
+  const stopsRun = (error: unknown, row: Row) => {
+    const ends = steps.stopsRun(error, row)
     if (ends) end = row.error
     return ends
   }
-  const rows = await writeInTurn(before, { ...steps, endsRun }, telling)
-  if (stop.aborted) return tell(paused)
+  const rows = await writeSequentially(before, { ...steps, stopsRun }, context)
+  if (stop.aborted) return setStatus(paused)
   if (end) throw new Error(end)
   const wrong = rows.filter((row) => row.error && !isSkipped(row)).length
-  tell(wrong > 0 ? `${counted(wrong, 'item')} could not be saved.` : 'Everything is saved.')
+  setStatus(wrong > 0 ? `${pluralize(wrong, 'item')} could not be saved.` : 'Everything is saved.')
 }
 
 /** Whether the next file would fare no better. */
 export function endsUploads(error: unknown, { status }: TransferRow): boolean {
-  return status === 'open' || isSignInOver(error) || (error instanceof ApiError && error.status >= 500)
+  return status === 'unconfirmed' || isSessionExpired(error) || (error instanceof ApiError && error.status >= 500)
 }
 
 /** What the next try has to do otherwise. */

@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react'
 import { ApiError } from '../../api/request.ts'
-import { messageOf } from '../../lib/message-of.ts'
+import { errorMessage } from '../../lib/error-message.ts'
 import { Confirmation } from '../../ui/Confirmation.tsx'
 import type { ReviewedRun } from '../../ui/use-reviewed-run.ts'
 import { useFilesSource } from '../use-files.ts'
@@ -33,7 +33,7 @@ export function useDiscard(
       })
       onDiscarded(row)
     } catch (error) {
-      run.setError(messageOf(error, 'This upload could not be discarded.'))
+      run.setError(errorMessage(error, 'This upload could not be discarded.'))
     } finally {
       setBusy(false)
     }

@@ -13,17 +13,17 @@ import { mailboxDescendants } from '../mailboxes.ts'
 import { useMail } from '../use-mail.ts'
 import {
   accountLabel,
-  deletingAction,
+  deleteAction,
   type FolderForm,
   type FolderIntent,
   folderForm,
+  initialForm,
   newFolderForm,
-  openingForm,
-  savingAction,
+  saveAction,
 } from './folder-form.ts'
 import { FOLDER_SHARING } from './folder-sharing.ts'
 
-const WORDS: ManagerWords = {
+const TEXTS: ManagerWords = {
   label: 'Folder',
   short: 'folder',
   create: 'Create new folder or label',
@@ -40,7 +40,7 @@ const WORDS: ManagerWords = {
 
 interface FolderDialogProps {
   initialFolder?: string
-  /** With one, the dialog is there for that alone and closes after it. */
+  /** If set, the dialog is only for this and closes afterwards. */
   intent?: FolderIntent
   onClose(): void
 }
@@ -50,8 +50,8 @@ export function FolderDialog({ initialFolder, intent, onClose }: FolderDialogPro
   const mail = useMail()
   const { notify } = useWorkspace().notices
   const { mailboxSharing } = useSource()
-  const form = useForm<FolderForm>(() => openingForm(mail, initialFolder, intent))
-  const { values, shown, changed } = form
+  const form = useForm<FolderForm>(() => initialForm(mail, initialFolder, intent))
+  const { values, initialValues, changed } = form
   const [sharing, setSharing] = useState(false)
   const { busy, error, run, setError } = useTask()
 
@@ -63,20 +63,20 @@ export function FolderDialog({ initialFolder, intent, onClose }: FolderDialogPro
   const canDelete = canManage && folder !== undefined && isDeletable(folder, folders)
 
   const show = (next: FolderForm) => {
-    form.show(next)
+    form.reset(next)
     setError('')
   }
   const manage = async (action: FolderAction) => {
-    if (!(await run(() => mail.manageMailbox(action), WORDS.notSaved))) return
+    if (!(await run(() => mail.manageMailbox(action), TEXTS.notSaved))) return
     if (intent) onClose()
     else show(newFolderForm(values.account))
   }
   const manager: Manager<MailFolder, FolderForm> = {
-    words: WORDS,
+    words: TEXTS,
     list: { state: '', mayCreate: canManage, items: folders },
     item: folder,
     form,
-    isNamed: true,
+    canEdit: true,
     busy,
     saving: busy,
     error,
@@ -85,8 +85,8 @@ export function FolderDialog({ initialFolder, intent, onClose }: FolderDialogPro
       const chosen = folders.find((one) => one.id === id)
       show(chosen ? folderForm(chosen, values.account) : newFolderForm(values.account))
     },
-    save: () => manage(savingAction(values, shown)),
-    send: () => manage(deletingAction(folder!.id, shown)),
+    save: () => manage(saveAction(values, initialValues)),
+    send: () => manage(deleteAction(folder!.id, initialValues)),
     refresh: mail.retry,
   }
   return (
@@ -198,13 +198,16 @@ function isDeletable({ id, role, totalEmails, myRights }: MailFolder, folders: M
   return !role && myRights.mayDelete && totalEmails === 0 && !folders.some(({ parentId }) => parentId === id)
 }
 
-/** A folder can go into any that takes folders, but not into itself; where it is, it may stay. */
+/**
+ * Returns which folders can be the parent of a folder: those that allow subfolders, but neither itself nor one of its
+ * subfolders. The current parent is always allowed.
+ */
 function parentsOf(folders: MailFolder[], folder?: MailFolder): (parent: MailFolder) => boolean {
-  const inside = folder ? mailboxDescendants(folders, folder.id) : new Set()
-  return ({ id, myRights }) => !inside.has(id) && (myRights.mayCreateChild || id === folder?.parentId)
+  const descendants = folder ? mailboxDescendants(folders, folder.id) : new Set()
+  return ({ id, myRights }) => !descendants.has(id) && (myRights.mayCreateChild || id === folder?.parentId)
 }
 
 function folderNote(canEdit: boolean, canDelete: boolean): string {
   if (!canEdit) return 'The server protects this folder from renaming.'
-  return canDelete ? 'This folder is empty and can be deleted.' : WORDS.onlyEmpty
+  return canDelete ? 'This folder is empty and can be deleted.' : TEXTS.onlyEmpty
 }

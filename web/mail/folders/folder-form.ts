@@ -1,14 +1,14 @@
 import type { DraftScope } from '../../api/draft-scope.ts'
 import type { FolderAccount, FolderAction, MailFolder } from '../../api/source.ts'
-import type { MailController } from '../store/record.ts'
+import type { MailController } from '../store/mail-controller.ts'
 
 export type FolderIntent = 'create' | 'rename' | 'delete'
 
-/** What is changed in the folder dialog. */
+/** The form of the folder dialog. */
 export interface FolderForm {
-  /** Absent where there is only one. */
+  /** Undefined if there is only one account. */
   account?: DraftScope
-  /** The folder that is changed; absent for a new one. */
+  /** The folder that is edited. Undefined when creating one. */
   folderId?: string
   name: string
   /** Empty at the top level. */
@@ -17,14 +17,14 @@ export interface FolderForm {
 
 type FolderScreen = Pick<MailController, 'organizationMailboxes' | 'folderAccounts' | 'folder'>
 
-export function openingForm(mail: FolderScreen, folderId?: string, intent?: FolderIntent): FolderForm {
+export function initialForm(mail: FolderScreen, folderId?: string, intent?: FolderIntent): FolderForm {
   const { organizationMailboxes: folders, folderAccounts } = mail
   const initial = folders.find(({ id }) => id === folderId)
   const owner = (initial ?? folders.find(({ id }) => id === mail.folder))?.originKey
   const account = owner ?? preferredAccount(folderAccounts)?.key
   if (initial && intent !== 'create') return folderForm(initial, account)
-  const holds = initial && !initial.role && initial.myRights.mayCreateChild
-  return newFolderForm(account, holds ? initial.id : '')
+  const canContain = initial && !initial.role && initial.myRights.mayCreateChild
+  return newFolderForm(account, canContain ? initial.id : '')
 }
 
 export function newFolderForm(account?: DraftScope, parentId = ''): FolderForm {
@@ -40,23 +40,23 @@ function preferredAccount(accounts: FolderAccount[]): FolderAccount | undefined 
   return manageable.find(({ isDefault }) => isDefault) ?? manageable[0] ?? accounts[0]
 }
 
-/** The change that the form asks for. */
-export function savingAction({ account, folderId, name, parentId }: FolderForm, shown: FolderForm): FolderAction {
-  const place = { name, parentId: parentId || null }
-  if (folderId) return { kind: 'update', ...place, ...asShown(folderId, shown) }
-  return { kind: 'create', ...place, ...(account && { originKey: account }) }
+/** The request that saves the form. */
+export function saveAction({ account, folderId, name, parentId }: FolderForm, initial: FolderForm): FolderAction {
+  const fields = { name, parentId: parentId || null }
+  if (folderId) return { kind: 'update', ...fields, ...expectedState(folderId, initial) }
+  return { kind: 'create', ...fields, ...(account && { originKey: account }) }
 }
 
-export function deletingAction(folderId: string, shown: FolderForm): FolderAction {
-  return { kind: 'delete', ...asShown(folderId, shown) }
+export function deleteAction(folderId: string, initial: FolderForm): FolderAction {
+  return { kind: 'delete', ...expectedState(folderId, initial) }
 }
 
-/** The server refuses to change a folder that is no longer as the user was shown it. */
-function asShown(id: string, shown: FolderForm) {
-  return { id, expectedName: shown.name, expectedParentId: shown.parentId || null }
+/** The server rejects the change if the folder no longer is as the user has seen it. */
+function expectedState(id: string, initial: FolderForm) {
+  return { id, expectedName: initial.name, expectedParentId: initial.parentId || null }
 }
 
-/** The account's name, and whose it is where the name does not say so. */
+/** The name of the account, with the username unless it contains that. */
 export function accountLabel({ name, username }: Pick<FolderAccount, 'name' | 'username'>): string {
   return name.includes(username) ? name : `${name} (${username})`
 }

@@ -2,9 +2,9 @@ import { useEffect, useState } from 'react'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { PopoverMenu } from '../../ui/PopoverMenu.tsx'
-import { shownScope } from '../../workspace/account.ts'
+import { currentScope } from '../../workspace/account.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
-import { type Organize, tickedActions } from '../actions.ts'
+import { checkedActions, type Organize } from '../actions.ts'
 import { useMail } from '../use-mail.ts'
 
 interface BulkBarProps {
@@ -13,11 +13,11 @@ interface BulkBarProps {
   onCleared(): void
 }
 
-/** What can be done to the checked messages together. */
+/** The actions for the checked messages. */
 export function BulkBar({ onOrganize, onExport, onCleared }: BulkBarProps) {
   const mail = useMail()
   const { actionBusy, bulkProgress, checkedRows, clearChecked } = mail
-  const { trash, archive } = tickedActions(mail, onOrganize, 'bar')
+  const { trash, archive } = checkedActions(mail, onOrganize, 'bar')
   const [menu, setMenu] = useState<HTMLElement | null>(null)
   useCloseWithView(() => setMenu(null))
 
@@ -60,9 +60,9 @@ function BulkMenu({ anchor, onClose, onOrganize, onExport }: BulkMenuProps) {
     onClose()
     if (returnFocus) anchor.focus({ preventScroll: true })
   }
-  const actions = tickedActions(mail, onOrganize, 'bar')
+  const actions = checkedActions(mail, onOrganize, 'bar')
   const { move, label, read, unread, tag, inbox, junk, drafts } = actions
-  const offered = [
+  const menuActions = [
     ...(mail.organizationEnabled ? [move] : []),
     read,
     unread,
@@ -80,7 +80,7 @@ function BulkMenu({ anchor, onClose, onOrganize, onExport }: BulkMenuProps) {
       label="More bulk actions"
       placement="above-end"
     >
-      {offered.map(({ id, icon, label, allowed, blocked, run }) => (
+      {menuActions.map(({ id, icon, label, allowed, blocked, run }) => (
         <button
           key={id}
           type="button"
@@ -112,9 +112,9 @@ function BulkMenu({ anchor, onClose, onOrganize, onExport }: BulkMenuProps) {
   )
 }
 
-/** What was opened for one folder means nothing in the next. */
+/** Closes the menu when another folder is opened. */
 function useCloseWithView(close: () => void): void {
-  const scope = shownScope(useSource())
+  const scope = currentScope(useSource())
   const folder = useMail((mail) => mail.folder)
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs when the view changes
   useEffect(close, [scope, folder])

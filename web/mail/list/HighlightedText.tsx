@@ -1,11 +1,11 @@
-const MOST_WORDS = 8
+const MAX_WORDS = 8
 
-/** Finds the words of a search in a text; null when none is long enough to be worth showing. */
+/** Returns a pattern for the words of a search, or null if none is long enough to highlight. */
 export function searchTermPattern(query: string): RegExp | null {
   const words = query
     .split(/\s+/)
     .filter((word) => word.length > 1)
-    .slice(0, MOST_WORDS)
+    .slice(0, MAX_WORDS)
   return words.length > 0 ? new RegExp(`(${words.map(RegExp.escape).join('|')})`, 'gi') : null
 }
 
@@ -16,7 +16,7 @@ interface HighlightedTextProps {
 
 export function HighlightedText({ text, terms }: HighlightedTextProps) {
   if (!terms || !text) return text
-  // With a capturing group every second piece is a match.
+  // Because of the capturing group, every second piece is a match.
   return text.split(terms).map((piece, index) => {
     // biome-ignore lint/suspicious/noArrayIndexKey: the pieces have no other identity
     return index % 2 ? <mark key={index}>{piece}</mark> : piece

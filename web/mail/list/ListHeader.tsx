@@ -1,6 +1,6 @@
 import { type RefObject, useEffect } from 'react'
 import type { MessageFilter } from '../../../shared/mail/mail.ts'
-import type { MailController } from '../store/record.ts'
+import type { MailController } from '../store/mail-controller.ts'
 import { threadHasUnread } from '../threads.ts'
 import { useMail } from '../use-mail.ts'
 import { ListTools } from './ListTools.tsx'
@@ -18,7 +18,7 @@ export function ListHeader({ selectAll }: { selectAll: RefObject<HTMLInputElemen
   const unread = useMail(unreadText)
   const filter = useMail((mail) => mail.filter)
   const setFilter = useMail((mail) => mail.setFilter)
-  const selectable = useMail((mail) => mail.selectionEnabled)
+  const canSelect = useMail((mail) => mail.selectionEnabled)
   return (
     <>
       <header className="list-header">
@@ -33,10 +33,10 @@ export function ListHeader({ selectAll }: { selectAll: RefObject<HTMLInputElemen
               </button>
             ))}
           </div>
-          {!selectable && <ListTools />}
+          {!canSelect && <ListTools />}
         </div>
       </header>
-      {selectable && (
+      {canSelect && (
         <div className="selection-strip">
           <SelectLoaded input={selectAll} />
           <ListTools />
@@ -69,12 +69,15 @@ function SelectLoaded({ input }: { input: RefObject<HTMLInputElement | null> }) 
   )
 }
 
-/** The server counts the unread mail of a folder; a search, a filter and half a combined inbox are counted by the rows. */
+/**
+ * The number of unread messages. For a folder, the server counts them. For searches, filters and an incomplete combined
+ * inbox, the loaded rows are counted.
+ */
 function unreadText(mail: MailController): string {
   const { live, sourceErrors, searching, filter, mailboxes, folder, rows, hasMore } = mail
-  const whole = live && sourceErrors.length === 0 && !searching && filter === 'all'
-  const counted = whole ? mailboxes.find(({ id }) => id === folder)?.unreadEmails : undefined
-  if (counted !== undefined) return `${counted.toLocaleString()} unread`
-  const partly = live && (hasMore || sourceErrors.length > 0)
-  return `${rows.filter(threadHasUnread).length.toLocaleString()} unread${partly ? ' loaded' : ''}`
+  const isFolder = live && sourceErrors.length === 0 && !searching && filter === 'all'
+  const folderCount = isFolder ? mailboxes.find(({ id }) => id === folder)?.unreadEmails : undefined
+  if (folderCount !== undefined) return `${folderCount.toLocaleString()} unread`
+  const isPartial = live && (hasMore || sourceErrors.length > 0)
+  return `${rows.filter(threadHasUnread).length.toLocaleString()} unread${isPartial ? ' loaded' : ''}`
 }

@@ -5,9 +5,9 @@ import { PopoverMenu } from '../../ui/PopoverMenu.tsx'
 import { LIST_DENSITY_OPTIONS, type ListDensity, listDensity } from '../preferences.ts'
 import { useMail } from '../use-mail.ts'
 
-const SHORTEST_REFRESH = 700
+const MIN_ANIMATION_MS = 700
 
-/** How the list looks, its order, and asking for new mail. */
+/** Buttons for the density and order of the list, and to refresh it. */
 export function ListTools() {
   const live = useMail((mail) => mail.live)
   const reverse = useMail((mail) => mail.reverse)
@@ -74,31 +74,31 @@ function DensityButton() {
   )
 }
 
-/** An answer can come at once: the button turns long enough to be seen. */
+/** The refresh button. It spins for a minimum time, because the response may arrive too soon to notice. */
 function RefreshButton() {
   const retry = useMail((mail) => mail.retry)
   const busy = useMail((mail) => mail.actionBusy)
   const loading = useMail((mail) => mail.loading)
   const failed = useMail((mail) => mail.error !== '')
-  const [asked, setAsked] = useState<'never' | 'now' | 'before'>('never')
+  const [refreshState, setRefreshState] = useState<'idle' | 'running' | 'done'>('idle')
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => () => clearTimeout(timer.current), [])
 
   const refresh = () => {
     clearTimeout(timer.current)
-    setAsked('now')
-    timer.current = setTimeout(() => setAsked('before'), SHORTEST_REFRESH)
+    setRefreshState('running')
+    timer.current = setTimeout(() => setRefreshState('done'), MIN_ANIMATION_MS)
     retry()
   }
-  const turning = asked === 'now' || loading
-  const done = asked === 'before' && !failed ? 'Up to date' : 'Refresh mail'
+  const isSpinning = refreshState === 'running' || loading
+  const title = refreshState === 'done' && !failed ? 'Up to date' : 'Refresh mail'
   return (
     <IconButton
       name="rotate-cw"
       action="refresh"
       label="Refresh mail"
-      title={turning ? 'Checking for new mail' : done}
-      className={turning ? 'spinning' : ''}
+      title={isSpinning ? 'Checking for new mail' : title}
+      className={isSpinning ? 'spinning' : ''}
       disabled={busy}
       onClick={refresh}
     />

@@ -1,18 +1,18 @@
-import { downloadPlace } from '../../lib/start-download.ts'
+import { downloadLocation } from '../../lib/start-download.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useDownload } from '../../ui/use-download.ts'
-import type { ExportGroup } from '../store/record.ts'
+import type { ExportGroup } from '../store/mail-controller.ts'
 import './mail-export-dialog.css'
 
-const MOST_MESSAGES = 500
+const MAX_MESSAGES = 500
 
 interface MailExportDialogProps {
   groups: ExportGroup[]
   onClose(): void
 }
 
-/** Downloads the checked messages, one archive for each account. */
+/** Downloads the checked messages, with one archive per account. */
 export function MailExportDialog({ groups, onClose }: MailExportDialogProps) {
   const { busy, target, error, started, start, cancel } = useDownload('The export could not be prepared.')
   return (
@@ -65,9 +65,9 @@ interface ExportEntryProps {
 
 function ExportEntry({ group, busy, preparing, downloaded, onDownload }: ExportEntryProps) {
   const { name, count, available } = group
-  const refusal = !available
+  const blocked = !available
     ? 'Export is unavailable for this mailbox.'
-    : count > MOST_MESSAGES
+    : count > MAX_MESSAGES
       ? 'Select up to 500 messages from this mailbox per export.'
       : ''
   return (
@@ -76,14 +76,14 @@ function ExportEntry({ group, busy, preparing, downloaded, onDownload }: ExportE
       <small>
         {count} {count === 1 ? 'message' : 'messages'} selected
       </small>
-      {refusal ? (
-        <p className="note">{refusal}</p>
+      {blocked ? (
+        <p className="note">{blocked}</p>
       ) : (
         <button type="button" aria-label={`Download ZIP for ${name}`} disabled={busy} onClick={onDownload}>
           {preparing ? 'Preparing ZIP…' : downloaded ? 'Download ZIP again' : 'Download ZIP'}
         </button>
       )}
-      {downloaded && <p className="note">Download started. Check progress or cancel {downloadPlace()}.</p>}
+      {downloaded && <p className="note">Download started. Check progress or cancel {downloadLocation()}.</p>}
     </section>
   )
 }

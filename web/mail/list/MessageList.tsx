@@ -3,16 +3,16 @@ import { Alert } from '../../ui/Alert.tsx'
 import { CLASS } from '../../ui/class-names.ts'
 import { EmptyState } from '../../ui/EmptyState.tsx'
 import { LoadMore } from '../../ui/LoadMore.tsx'
+import { moveRowFocus } from '../../ui/move-row-focus.ts'
 import { useOpenSettings } from '../../ui/open-settings.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
-import { walkRows } from '../../ui/walk-rows.ts'
-import { accountSources, shownScope } from '../../workspace/account.ts'
+import { accountSources, currentScope } from '../../workspace/account.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
 import type { Organize } from '../actions.ts'
 import { BulkTagDialog, MailExportDialog } from '../dialogs.ts'
-import type { MailController } from '../store/record.ts'
+import type { MailController } from '../store/mail-controller.ts'
 import { useMail } from '../use-mail.ts'
-import { useOrganizeTicked } from '../use-organize-ticked.tsx'
+import { useOrganizeChecked } from '../use-organize-checked.tsx'
 import { ListFooter } from './ListFooter.tsx'
 import { ListHeader } from './ListHeader.tsx'
 import { MessageRows } from './MessageRows.tsx'
@@ -23,10 +23,10 @@ export function MessageList() {
   const mail = useMail()
   const scroller = useRef<HTMLDivElement>(null)
   const selectAll = useRef<HTMLInputElement>(null)
-  const [organizing, organize] = useOrganizeTicked()
+  const [organizing, organize] = useOrganizeChecked()
   const [exporting, setExporting] = useState('')
-  // What was opened for some messages is not meant for others.
-  const scope = shownScope(useSource())
+  // The export dialog closes when the selection changes.
+  const scope = currentScope(useSource())
   const selection = JSON.stringify([scope, mail.folder, mail.checked])
   useListScroll(scroller, mail)
   useSelectedInView(scroller, mail.selected)
@@ -65,10 +65,10 @@ interface ListBodyProps {
 function ListBody({ mail, scroller, onOrganize }: ListBodyProps) {
   const { rows, loading, error, searching, query, selected, checked, selectionEnabled } = mail
   const draft = useSampleDraft()
-  // The rows before stay as they were until those that are asked for have come.
-  const asked = { words: searching ? query : undefined, folder: mail.folderName }
-  const [{ words, folder }, setShown] = useState(asked)
-  if (!mail.outdated && (words !== asked.words || folder !== asked.folder)) setShown(asked)
+  // While a new list is loading, the old rows stay visible with the old search words and folder name.
+  const current = { words: searching ? query : undefined, folder: mail.folderName }
+  const [{ words, folder }, setShown] = useState(current)
+  if (!mail.outdated && (words !== current.words || folder !== current.folder)) setShown(current)
 
   if (loading && rows.length === 0) {
     return <EmptyState icon="mail" role="status" title={mail.live ? 'Loading mail…' : 'Loading your sample mailbox…'} />
@@ -85,7 +85,7 @@ function ListBody({ mail, scroller, onOrganize }: ListBodyProps) {
   return (
     <>
       {mail.sourceErrors.length > 0 && <SourceErrors mail={mail} />}
-      <div role="list" aria-label="Messages" onKeyDown={(event) => walkRows(event, `.${CLASS.messageRow}`)}>
+      <div role="list" aria-label="Messages" onKeyDown={(event) => moveRowFocus(event, `.${CLASS.messageRow}`)}>
         {draft && <SampleDraftRow {...draft} />}
         <MessageRows
           rows={rows}
@@ -104,9 +104,9 @@ function ListBody({ mail, scroller, onOrganize }: ListBodyProps) {
           title={searching ? 'No messages match your search.' : 'No messages in this view.'}
         >
           {searching ? (
-            mail.live && query && <p className="note">Many mail servers find only whole words.</p>
+            mail.live && query && <p className="note">Many mail servers only find whole words.</p>
           ) : (
-            <BringMail mail={mail} />
+            <ImportOffer mail={mail} />
           )}
         </EmptyState>
       )}
@@ -131,20 +131,20 @@ function ListBody({ mail, scroller, onOrganize }: ListBodyProps) {
   )
 }
 
-/** Who moves in has mail elsewhere. */
-function BringMail({ mail: { mailboxes, folder, filter } }: { mail: MailController }) {
+/** Offers new users to import their mail. */
+function ImportOffer({ mail: { mailboxes, folder, filter } }: { mail: MailController }) {
   const openSettings = useOpenSettings()
   const takesMail = accountSources(useSource()).some(({ mailImport }) => mailImport)
   const isInbox = mailboxes.find(({ id }) => id === folder)?.role === 'inbox' && filter === 'all'
   if (!isInbox || !takesMail || !openSettings) return null
   return (
     <button type="button" className="link" onClick={() => openSettings('transfer')}>
-      Bring your mail from another provider or program
+      Import your mail from another provider or program
     </button>
   )
 }
 
-/** Some accounts of the combined inbox fail; the mail of the others is shown. */
+/** The errors of accounts in the combined inbox that could not load. */
 function SourceErrors({ mail }: { mail: MailController }) {
   return (
     <div role="status" className="alert list-alert">
@@ -161,13 +161,13 @@ function SourceErrors({ mail }: { mail: MailController }) {
   )
 }
 
-/** Whoever walks on to the next message sees its row. The first selection leaves the list where it stands. */
+/** Scrolls the row of the selected message into view, except for the first selection. */
 function useSelectedInView(scroller: { current: HTMLElement | null }, selected: string | null): void {
-  const last = useRef<string>(null)
+  const lastSelected = useRef<string>(null)
   useEffect(() => {
-    const walked = last.current !== null && selected !== null && last.current !== selected
-    last.current = selected
-    const row = walked && scroller.current?.querySelector(`.${CLASS.messageRow}.${CLASS.selected}`)
+    const hasChanged = lastSelected.current !== null && selected !== null && lastSelected.current !== selected
+    lastSelected.current = selected
+    const row = hasChanged && scroller.current?.querySelector(`.${CLASS.messageRow}.${CLASS.selected}`)
     if (row) row.scrollIntoView({ block: 'nearest' })
   }, [scroller, selected])
 }
@@ -175,8 +175,8 @@ function useSelectedInView(scroller: { current: HTMLElement | null }, selected: 
 function useListScroll(scroller: { current: HTMLElement | null }, mail: MailController): void {
   const { folder, query, searchCriteria, filter, reverse, isShown, loading, error, rows, outdated } = mail
   const key = JSON.stringify([folder, query, searchCriteria, filter, reverse])
-  useScrollMemory(scroller, shownScope(useSource()), 'mail-list-scroll', key, {
-    // Rows that were seen before are shown while they are brought up to date.
+  useScrollMemory(scroller, currentScope(useSource()), 'mail-list-scroll', key, {
+    // Cached rows are shown while they are being updated.
     ready: isShown && !outdated && (rows.length > 0 || (!loading && !error)),
     count: rows.length,
     hasMore: mail.hasMore,

@@ -6,7 +6,7 @@ import { openContextMenu } from '../../ui/context-menu.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { useWorkspace } from '../../workspace/use-workspace.ts'
 import type { Organize } from '../actions.ts'
-import { labelsBeside } from '../mailboxes.ts'
+import { otherLabels } from '../mailboxes.ts'
 import { CopyCodeButton } from '../reader/CopyCodeButton.tsx'
 import { findOneTimeCode } from '../reader/one-time-code.ts'
 import { TagChips } from '../tags/TagChips.tsx'
@@ -21,25 +21,25 @@ interface MessageRowProps {
   selected: boolean
   checked: boolean
   selectable: boolean
-  /** Whom it goes to, where the user's own name says nothing. */
+  /** The recipients, for messages that the user has sent. */
   recipients?: string
   starrable: boolean
-  /** The words that were searched for; absent while no search is shown. */
+  /** The search words to highlight. Undefined if no search is shown. */
   search?: { terms: RegExp | null }
-  /** The name of the folder that is shown. */
+  /** The name of the current folder. */
   folder: string
-  /** Absent while tags are not shown. */
+  /** Undefined if tags are hidden. */
   tagsFor?(message: MailMessage): TagDefinition[]
   onOrganize: Organize
 }
 
-/** A list can hold thousands of rows: each renders only when something of its own changes. */
+/** Memoized, because a list can have thousands of rows. */
 export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   const { message, selected, checked, selectable, recipients, starrable, search, folder, tagsFor, onOrganize } = props
   const read = useMailReader()
-  const { handOvers } = useWorkspace()
+  const { commands } = useWorkspace()
   const { id, from, subject, preview, origin } = message
-  const who = recipients ?? from
+  const people = recipients ?? from
   const unread = threadHasUnread(message)
   const count = threadBadgeCount(message)
   const terms = search?.terms ?? null
@@ -59,7 +59,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
     read().select(id)
   }
   const contextMenu = (event: MouseEvent) =>
-    openContextMenu(event, rowMenu(read(), message, onOrganize, handOvers.state.addEvent))
+    openContextMenu(event, rowMenu(read(), message, onOrganize, commands.state.addEvent))
   return (
     <div
       role="listitem"
@@ -68,11 +68,11 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       tabIndex={0}
       data-id={id}
       data-scroll-id={id}
-      aria-label={`${who}: ${subject}${count > 0 ? `, conversation of ${count} messages` : ''}`}
+      aria-label={`${people}: ${subject}${count > 0 ? `, conversation of ${count} messages` : ''}`}
       aria-description={unread ? 'Unread' : undefined}
       aria-current={selected || undefined}
       onClick={({ shiftKey }) => (shiftKey && selectable ? read().toggleChecked(id, true) : read().select(id))}
-      // The browser would mark the text between.
+      // Otherwise, a click with Shift would select text.
       onMouseDown={(event) => event.shiftKey && event.preventDefault()}
       onKeyDown={keyDown}
       onContextMenu={contextMenu}
@@ -80,7 +80,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       {selectable && <RowCheck message={message} checked={checked} />}
       {unread && <span className="unread-dot" />}
       <span className="row-sender">
-        <span dir="auto">{who}</span>
+        <span dir="auto">{people}</span>
         {count > 0 && (
           <span className="thread-count" title={`${count} messages in this conversation`}>
             {count}
@@ -100,7 +100,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
         </span>
       )}
       {origin && <span className="message-source">{origin.name}</span>}
-      <RowExtras message={message} labels={labelsBeside(place, read().messageLabels(message))} />
+      <RowExtras message={message} labels={otherLabels(place, read().messageLabels(message))} />
       <StarButton message={message} permitted={starrable} />
       <time className="row-time">{message.time}</time>
       {tags.length > 0 && <TagChips tags={tags} />}
@@ -108,12 +108,12 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   )
 })
 
-/** A code to copy, labels, files: the line is there only when one of them is. */
+/** A line with a one-time code, labels and attachments, if there are any. */
 function RowExtras({ message, labels }: { message: MailMessage; labels: string[] }) {
   const { subject, preview, files, hasAttachment } = message
   const code = findOneTimeCode(subject, preview)
-  const attached = files.length > 0 || hasAttachment
-  if (!code && !attached && labels.length === 0) return null
+  const hasFiles = files.length > 0 || hasAttachment
+  if (!code && !hasFiles && labels.length === 0) return null
   return (
     <div className="row-extras">
       {code && <CopyCodeButton code={code} compact />}
@@ -122,7 +122,7 @@ function RowExtras({ message, labels }: { message: MailMessage; labels: string[]
           {label}
         </span>
       ))}
-      {attached && (
+      {hasFiles && (
         <span className="row-files">
           <Icon name="paperclip" />
           {files.length === 0 ? 'Attachment' : `${files.length} ${files.length === 1 ? 'file' : 'files'}`}
@@ -150,7 +150,7 @@ function RowCheck({ message, checked }: { message: MailMessage; checked: boolean
 
 const star = <Icon name="star" />
 
-/** Where it cannot be pressed, a press does not reach the row either, which would open the message. */
+/** The star of a message. If it is disabled, clicking it must not open the message. */
 function StarButton({ message, permitted }: { message: MailMessage; permitted: boolean }) {
   const read = useMailReader()
   const press = (event: MouseEvent) => {

@@ -4,28 +4,31 @@ import { CLASS } from '../../ui/class-names.ts'
 import type { Organize } from '../actions.ts'
 import { useTagsFor } from '../tags/use-tags.ts'
 import { useMail, useMailReader } from '../use-mail.ts'
-import { DrawingTurns } from './drawing-turns.ts'
+import { BlockRenderer } from './drawing-turns.ts'
 import { searchTermPattern } from './HighlightedText.tsx'
 import { MessageRow } from './MessageRow.tsx'
 import { type RowBlock, rowBlocks } from './row-blocks.ts'
-import { recipientsReader } from './row-people.ts'
+import { createRecipientsText } from './row-people.ts'
 
-/** Up to so many rows all lie in the document, where the browser's own search finds them. */
-const MOST_DRAWN = 1500
+/** Up to this number, all rows are rendered, so that the search of the browser finds them. */
+const MAX_RENDERED_ROWS = 1500
 interface MessageRowsProps {
   rows: MailMessage[]
   selected: string | null
   checked: string[]
   selectable: boolean
-  /** What was searched for; absent while no search is shown. */
+  /** The search words. Undefined if no search is shown. */
   words?: string
-  /** The name of the folder that is shown. */
+  /** The name of the current folder. */
   folder: string
   showTags: boolean
   onOrganize: Organize
 }
 
-/** Which messages can be starred. A thousand rows that ask for themselves at every change would hold up the page. */
+/**
+ * Returns which messages can be starred. Computed for all rows together: thousands of subscriptions would slow down the
+ * page.
+ */
 function useStarRights(): (message: MailMessage) => boolean {
   const read = useMailReader()
   useMail(({ organizationEnabled, outdated, mailboxes }) => {
@@ -34,20 +37,20 @@ function useStarRights(): (message: MailMessage) => boolean {
   return (message) => read().permittedFlag(message, '$flagged')
 }
 
-/** The state of the mail changes many times for each click; the rows are looked at only when it concerns them. */
+/** Memoized, because the mail state changes several times per click, mostly without affecting the rows. */
 export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
   const { rows, selected, checked, selectable, words, folder, showTags, onOrganize } = props
   const tagsFor = useTagsFor()
-  const recipientsOf = recipientsReader(useMailReader()().mailboxes)
+  const recipientsOf = createRecipientsText(useMailReader()().mailboxes)
   const mayStar = useStarRights()
-  const chosen = useMemo(() => new Set(checked), [checked])
+  const checkedIds = useMemo(() => new Set(checked), [checked])
   const search = useMemo(() => (words === undefined ? undefined : { terms: searchTermPattern(words) }), [words])
-  const draw = (row: MailMessage) => (
+  const renderRow = (row: MailMessage) => (
     <MessageRow
       key={row.id}
       message={row}
       selected={row.id === selected}
-      checked={chosen.has(row.id)}
+      checked={checkedIds.has(row.id)}
       selectable={selectable}
       recipients={recipientsOf(row)}
       starrable={mayStar(row)}
@@ -57,11 +60,14 @@ export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
       onOrganize={onOrganize}
     />
   )
-  const [cut, setCut] = useState<{ rows: MailMessage[]; blocks: RowBlock<MailMessage>[] }>({ rows: [], blocks: [] })
-  const blocks = cut.rows === rows ? cut.blocks : rowBlocks(rows, cut.blocks)
-  if (cut.rows !== rows) setCut({ rows, blocks })
-  const all = rows.length <= MOST_DRAWN
-  const [turns] = useState(() => new DrawingTurns())
+  const [lastBlocks, setLastBlocks] = useState<{ rows: MailMessage[]; blocks: RowBlock<MailMessage>[] }>({
+    rows: [],
+    blocks: [],
+  })
+  const blocks = lastBlocks.rows === rows ? lastBlocks.blocks : rowBlocks(rows, lastBlocks.blocks)
+  if (lastBlocks.rows !== rows) setLastBlocks({ rows, blocks })
+  const rendersAll = rows.length <= MAX_RENDERED_ROWS
+  const [turns] = useState(() => new BlockRenderer())
   return (
     <div>
       {blocks.map(({ key, rows }, index) => (
@@ -69,9 +75,9 @@ export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
           key={key}
           rows={rows}
           dayBefore={blocks[index - 1]?.rows.at(-1)?.day}
-          draw={draw}
-          turns={all ? undefined : turns}
-          whole={rows.some(({ id }) => id === selected)}
+          renderRow={renderRow}
+          turns={rendersAll ? undefined : turns}
+          alwaysRender={rows.some(({ id }) => id === selected)}
         />
       ))}
     </div>
@@ -80,39 +86,43 @@ export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
 
 interface BlockProps {
   rows: MailMessage[]
-  /** That of the row above. */
+  /** The day of the row above. */
   dayBefore: string | undefined
-  draw(row: MailMessage): ReactNode
-  /** Absent where all rows are drawn. */
-  turns: DrawingTurns | undefined
-  /** Also while it is far away. */
-  whole: boolean
+  renderRow(row: MailMessage): ReactNode
+  /** Undefined if all rows are rendered. */
+  turns: BlockRenderer | undefined
+  /** Whether to render the rows even if they are far from the visible part. */
+  alwaysRender: boolean
 }
 
-/** Some rows. In a great list they are drawn while they are near the visible part; else their height stays. */
-function Block({ rows, dayBefore, draw, turns, whole }: BlockProps) {
+/**
+ * A block of rows. In a long list, its rows are rendered only near the visible part. Otherwise, the block only keeps
+ * its height.
+ */
+function Block({ rows, dayBefore, renderRow, turns, alwaysRender }: BlockProps) {
   const element = useRef<HTMLDivElement>(null)
-  /** How high it is while it is far away; nothing until that is known. */
+  /** "near" the visible part, or the height of the block while it isn't rendered. Undefined until it was measured. */
   const [place, setPlace] = useState<'near' | number>()
   const days = [...Map.groupBy(rows, ({ day }) => day)]
-  // What comes or goes out of sight must not move the rows that somebody is about to click.
-  const [guess] = useState(() => {
+  // An estimate of the height for the style sheet, so that blocks outside of the visible part don't move the rows that
+  // somebody is about to click.
+  const [estimate] = useState(() => {
     const labels = days.filter(([day]) => day !== dayBefore)
     return { '--rows': rows.length, '--labels': labels.length }
   })
   useEffect(() => turns?.watch(element.current!, setPlace), [turns])
-  const height = turns && !whole && place !== 'near' ? place : undefined
+  const height = turns && !alwaysRender && place !== 'near' ? place : undefined
   return (
     <div
       ref={element}
       className={turns && place === 'near' ? 'message-block near' : 'message-block'}
-      style={{ ...guess, height } as object}
+      style={{ ...estimate, height } as object}
     >
       {height === undefined &&
         days.map(([day, ofDay]) => (
           <div key={day} className="message-day">
             {day !== dayBefore && <div className={CLASS.dayLabel}>{day}</div>}
-            {ofDay.map(draw)}
+            {ofDay.map(renderRow)}
           </div>
         ))}
     </div>

@@ -1,12 +1,12 @@
 import { type KeyboardEvent, useRef, useState } from 'react'
 import type { MailFolder } from '../../api/source.ts'
-import { isComposing } from '../../lib/composing.ts'
+import { isComposing } from '../../lib/is-composing.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useTask } from '../../ui/use-task.ts'
 import { folderOptions } from '../folder-options.tsx'
-import type { MailController } from '../store/record.ts'
+import type { MailController } from '../store/mail-controller.ts'
 import { useMail } from '../use-mail.ts'
 import './move-label-dialog.css'
 
@@ -29,33 +29,33 @@ const BULK_EXPLANATIONS = {
 export function MoveLabelDialog({ mode, bulk = false, onClose }: MoveLabelDialogProps) {
   const mail = useMail()
   const moves = mode === 'move'
-  const memberships = bulk || !mail.known ? [] : mail.messageMemberships(mail.known)
+  const memberships = bulk || !mail.selectedMessage ? [] : mail.messageMemberships(mail.selectedMessage)
   const { busy, error, run: save } = useTask()
-  const now = {
+  const current = {
     count: mail.checkedRows.length,
     candidates: bulk ? mail.bulkOrganizeMailboxes : mail.messageMailboxes,
   }
-  // The messages leave the list before their move is confirmed.
-  const [before, setBefore] = useState(now)
-  const { count, candidates } = busy ? before : now
-  const inside = candidates.filter(({ id }) => memberships.includes(id))
-  const removable = inside.filter((box) => box.myRights.mayRemoveItems && box.role !== 'drafts')
+  // While saving, keep the old values: the messages leave the list before their move is confirmed.
+  const [saved, setSaved] = useState(current)
+  const { count, candidates } = busy ? saved : current
+  const memberFolders = candidates.filter(({ id }) => memberships.includes(id))
+  const removable = memberFolders.filter((box) => box.myRights.mayRemoveItems && box.role !== 'drafts')
 
-  // What a search finds lies anywhere, and can go to the folder that was viewed before.
+  // The folder to move from. Search results have no common one.
   const [from, setFrom] = useState(() => {
     if (bulk) return mail.searching ? '' : mail.folder
-    return sourceFolderOf(mail, inside)
+    return sourceFolderOf(mail, memberFolders)
   })
   const [target, setTarget] = useState('')
   const [newLabel, setNewLabel] = useState<string | null>(null)
   const created = useRef({ name: '', id: '' })
 
-  const fits = ({ id, role }: MailFolder) => (moves ? id !== from : !role && !memberships.includes(id))
-  const targets = candidates.filter((box) => isTarget(box) && fits(box))
+  const isPossible = ({ id, role }: MailFolder) => (moves ? id !== from : !role && !memberships.includes(id))
+  const targets = candidates.filter((box) => isTarget(box) && isPossible(box))
   const apply = (kind: 'move' | 'add' | 'remove', id: string) =>
     bulk && kind !== 'remove' ? mail.bulkOrganize(kind, id) : mail.organize(kind, id, from)
   const run = async (change: () => Promise<void>, otherwise: string) => {
-    setBefore(now)
+    setSaved(current)
     if (await save(change, otherwise)) onClose()
   }
   const choose = () => run(() => apply(moves ? 'move' : 'add', target), 'The change could not be saved.')
@@ -63,9 +63,9 @@ export function MoveLabelDialog({ mode, bulk = false, onClose }: MoveLabelDialog
     const name = newLabel?.trim()
     if (!name) return
     run(async () => {
-      // A second attempt adds the label that the first one made.
+      // If adding the label failed, the next attempt uses the label that was created.
       if (created.current.name !== name) {
-        const [first] = bulk ? mail.checkedRows : [mail.known]
+        const [first] = bulk ? mail.checkedRows : [mail.selectedMessage]
         created.current = { name, id: await mail.createLabel(name, first?.origin?.key) }
       }
       await apply('add', created.current.id)
@@ -73,9 +73,9 @@ export function MoveLabelDialog({ mode, bulk = false, onClose }: MoveLabelDialog
   }
 
   const title = titleOf(mode, bulk, count)
-  const writes = newLabel !== null
-  const ready = writes ? newLabel.trim() !== '' : targets.some(({ id }) => id === target)
-  const leaves = bulk || !moves || removable.some(({ id }) => id === from)
+  const isNewLabel = newLabel !== null
+  const isComplete = isNewLabel ? newLabel.trim() !== '' : targets.some(({ id }) => id === target)
+  const canLeave = bulk || !moves || removable.some(({ id }) => id === from)
   const submit = !bulk && !moves ? 'Add label' : title
   return (
     <Dialog
@@ -92,10 +92,10 @@ export function MoveLabelDialog({ mode, bulk = false, onClose }: MoveLabelDialog
             type="button"
             className="primary"
             aria-busy={busy}
-            disabled={busy || !ready || !leaves}
-            onClick={writes ? createAndAdd : choose}
+            disabled={busy || !isComplete || !canLeave}
+            onClick={isNewLabel ? createAndAdd : choose}
           >
-            {busy ? 'Saving…' : writes ? 'Create and add label' : submit}
+            {busy ? 'Saving…' : isNewLabel ? 'Create and add label' : submit}
           </button>
         </>
       }
@@ -113,7 +113,7 @@ export function MoveLabelDialog({ mode, bulk = false, onClose }: MoveLabelDialog
           }}
         />
       )}
-      {!writes && targets.length > 0 && (
+      {!isNewLabel && targets.length > 0 && (
         <FolderSelect
           first
           label={moves ? 'Destination' : 'Add label'}
@@ -124,11 +124,13 @@ export function MoveLabelDialog({ mode, bulk = false, onClose }: MoveLabelDialog
           onChange={setTarget}
         />
       )}
-      {!writes && targets.length === 0 && <p>No additional writable {moves ? 'folders' : 'labels'} are available.</p>}
+      {!isNewLabel && targets.length === 0 && (
+        <p>No additional writable {moves ? 'folders' : 'labels'} are available.</p>
+      )}
       {!moves && mail.mailboxManagementEnabled && (
         <NewLabel name={newLabel} disabled={busy} onChange={setNewLabel} onEnter={createAndAdd} />
       )}
-      {!bulk && !moves && inside.length > 1 && (
+      {!bulk && !moves && memberFolders.length > 1 && (
         <AppliedLabels
           labels={removable.filter(({ role }) => !role)}
           disabled={busy}
@@ -149,14 +151,15 @@ function isTarget({ role, myRights }: MailFolder): boolean {
   return role !== 'drafts' && myRights.mayReadItems && myRights.mayAddItems
 }
 
-/** Where the user sees the message, else its place among the folders, else any label. */
-function sourceFolderOf({ folder }: MailController, inside: MailFolder[]): string {
-  const from = inside.find(({ id }) => id === folder) ?? inside.find(({ role }) => role) ?? inside[0]
+/** The folder to move from: the current folder, or else one with a role, or else any label. */
+function sourceFolderOf({ folder }: MailController, memberFolders: MailFolder[]): string {
+  const from =
+    memberFolders.find(({ id }) => id === folder) ?? memberFolders.find(({ role }) => role) ?? memberFolders[0]
   return from?.id ?? ''
 }
 
 interface FolderSelectProps {
-  /** Asked for when the dialog opens: the keyboard finds a folder by its first letters. */
+  /** Whether to focus the list when the dialog opens, so that a folder can be selected by typing its first letters. */
   first?: boolean
   label: string
   placeholder?: string
@@ -183,7 +186,7 @@ function FolderSelect({ first, label, placeholder, folders, value, disabled, onC
 }
 
 interface NewLabelProps {
-  /** Null while an existing label is chosen. */
+  /** Null when selecting an existing label. */
   name: string | null
   disabled: boolean
   onChange(name: string | null): void
@@ -205,7 +208,7 @@ function NewLabel({ name, disabled, onChange, onEnter }: NewLabelProps) {
     <>
       <Field label="New label name">
         <input
-          // biome-ignore lint/a11y/noAutofocus: the button before it asked for this field
+          // biome-ignore lint/a11y/noAutofocus: the user has asked for this field
           autoFocus
           type="text"
           maxLength={255}

@@ -4,7 +4,7 @@ import { isEmptyDraft, type SampleDraft, useSampleTexts } from '../../workspace/
 import { useWorkspace } from '../../workspace/use-workspace.ts'
 import { useMail } from '../use-mail.ts'
 
-/** The message that somebody began in the sample mailbox, while its Drafts folder is shown. */
+/** The unfinished message of the sample mailbox, if its Drafts folder is shown. */
 export function useSampleDraft(): SampleDraft | undefined {
   const { compose } = useSampleTexts()
   const shown = useMail((mail) => !mail.live && mail.folder === 'Drafts' && !mail.searching)
@@ -12,7 +12,7 @@ export function useSampleDraft(): SampleDraft | undefined {
 }
 
 export function SampleDraftRow({ subject }: SampleDraft) {
-  const write = useStore(useWorkspace().handOvers, (offered) => offered.write)
+  const write = useStore(useWorkspace().commands, (offered) => offered.compose)
   return (
     <div role="listitem">
       <button type="button" className="draft-row" onClick={() => write?.()}>

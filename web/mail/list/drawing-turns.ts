@@ -1,38 +1,41 @@
 import { CLASS } from '../../ui/class-names.ts'
 
-/** So far from the visible part rows are drawn, in pixels. */
-const NEAR = 1000
-/** So many blocks at most are left out in one frame. */
-const MOST_LEFT = 4
+/** Rows are rendered up to this distance from the visible part, in pixels. */
+const RENDER_DISTANCE = 1000
+/** The number of blocks that are removed per frame. */
+const MAX_REMOVED_PER_FRAME = 4
 
-/** Called when the rows of a block are to be drawn, or no longer: then with the height that they leave. */
-type Draw = (place: 'near' | number) => void
+/**
+ * Called with "near" when the rows of a block should be rendered, and with the height of the block when they should be
+ * removed.
+ */
+type SetPlace = (place: 'near' | number) => void
 
 interface Block {
   near: boolean
-  /** Unknown until the first turn. */
-  drawn?: boolean
-  draw: Draw
+  /** Undefined until the first update. */
+  isRendered?: boolean
+  setPlace: SetPlace
 }
 
 /**
- * Says which blocks of a great list are drawn, and spreads the work when somebody jumps far: what they see comes at once,
- * what lies near it block by block, one in each frame, and what they have left goes last.
+ * Decides which blocks of a long list are rendered, and spreads the work after a long jump: visible blocks are rendered
+ * immediately, those near them one per frame, and distant ones are removed last.
  */
-export class DrawingTurns {
+export class BlockRenderer {
   readonly #blocks = new Map<Element, Block>()
   readonly #waiting = new Set<Element>()
   #list: Element | null = null
   #observer: IntersectionObserver | undefined
   #frame = 0
 
-  watch(element: Element, draw: Draw): () => void {
+  watch(element: Element, setPlace: SetPlace): () => void {
     this.#list ??= element.closest(`.${CLASS.mailList}`)
-    this.#observer ??= new IntersectionObserver((moments) => this.#moved(moments), {
+    this.#observer ??= new IntersectionObserver((entries) => this.#handleEntries(entries), {
       root: this.#list,
-      rootMargin: `${NEAR}px 0px`,
+      rootMargin: `${RENDER_DISTANCE}px 0px`,
     })
-    this.#blocks.set(element, { near: true, draw })
+    this.#blocks.set(element, { near: true, setPlace })
     this.#observer.observe(element)
     return () => {
       this.#observer?.unobserve(element)
@@ -41,40 +44,40 @@ export class DrawingTurns {
     }
   }
 
-  #moved(moments: IntersectionObserverEntry[]): void {
-    for (const { target, isIntersecting, boundingClientRect } of moments) {
+  #handleEntries(entries: IntersectionObserverEntry[]): void {
+    for (const { target, isIntersecting, boundingClientRect } of entries) {
       const block = this.#blocks.get(target)
-      // While the whole list is hidden nothing has a height, and nothing needs to change.
+      // While the list is hidden, all heights are 0 and nothing has to change.
       if (!block || boundingClientRect.height === 0) continue
       block.near = isIntersecting || target.contains(document.activeElement)
-      if (block.near === block.drawn) this.#waiting.delete(target)
+      if (block.near === block.isRendered) this.#waiting.delete(target)
       else this.#waiting.add(target)
     }
-    this.#turn()
+    this.#update()
   }
 
-  #turn(): void {
+  #update(): void {
     cancelAnimationFrame(this.#frame)
     for (const element of this.#next()) {
       const block = this.#blocks.get(element)!
       this.#waiting.delete(element)
-      block.drawn = block.near
-      block.draw(block.near ? 'near' : element.getBoundingClientRect().height)
+      block.isRendered = block.near
+      block.setPlace(block.near ? 'near' : element.getBoundingClientRect().height)
     }
-    if (this.#waiting.size > 0) this.#frame = requestAnimationFrame(() => this.#turn())
+    if (this.#waiting.size > 0) this.#frame = requestAnimationFrame(() => this.#update())
   }
 
   #next(): Element[] {
     const view = this.#list!.getBoundingClientRect()
-    const away = (element: Element) => {
+    const distanceOf = (element: Element) => {
       const { top, bottom } = element.getBoundingClientRect()
       return Math.max(view.top - bottom, top - view.bottom)
     }
     const waiting = Map.groupBy(this.#waiting, (element) => this.#blocks.get(element)!.near)
-    const coming = waiting.get(true) ?? []
-    const visible = coming.filter((element) => away(element) < 0)
+    const toRender = waiting.get(true) ?? []
+    const visible = toRender.filter((element) => distanceOf(element) < 0)
     if (visible.length > 0) return visible
-    const nearest = coming.sort((one, other) => away(one) - away(other)).slice(0, 1)
-    return [...nearest, ...(waiting.get(false) ?? []).slice(0, MOST_LEFT)]
+    const nearest = toRender.sort((one, other) => distanceOf(one) - distanceOf(other)).slice(0, 1)
+    return [...nearest, ...(waiting.get(false) ?? []).slice(0, MAX_REMOVED_PER_FRAME)]
   }
 }

@@ -1,19 +1,19 @@
 import type { MailMessage } from '../../api/message.ts'
 import type { ContextMenuAction } from '../../ui/context-menu.ts'
-import type { HandOvers } from '../../workspace/hand-overs.ts'
-import { eventFrom, menuOf, messageActions, type Organize, tickedActions } from '../actions.ts'
-import type { MailController } from '../store/record.ts'
+import type { WorkspaceCommands } from '../../workspace/workspace-commands.ts'
+import { checkedActions, eventFrom, menuOf, messageActions, type Organize } from '../actions.ts'
+import type { MailController } from '../store/mail-controller.ts'
 import { threadHasUnread } from '../threads.ts'
 
-/** What the context menu of a row offers: for the ticked messages when it is one of several, else for itself. */
+/** The context menu of a row. If it is one of several checked rows, the menu applies to all of them. */
 export function rowMenu(
   mail: MailController,
   message: MailMessage,
   organize: Organize,
-  addEvent?: HandOvers['addEvent'],
+  addEvent?: WorkspaceCommands['addEvent'],
 ): ContextMenuAction[] {
   if (mail.checkedRows.length > 1 && mail.checked.includes(message.id)) {
-    const { archive, junk, inbox, drafts, trash, move, label, tag, ...flags } = tickedActions(mail, organize, 'menu')
+    const { archive, junk, inbox, drafts, trash, move, label, tag, ...flags } = checkedActions(mail, organize, 'menu')
     const toggles = [flags[mail.bulkReadKind], flags[mail.bulkStarKind]]
     return menuOf(mail, [archive, junk, inbox, drafts, trash, ...toggles, move, label, tag])
   }

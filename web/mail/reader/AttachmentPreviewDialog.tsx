@@ -1,5 +1,5 @@
 import type { MessageFile } from '../../api/message.ts'
-import { shownMessageMark } from '../../api/unshown-message.ts'
+import { listedMessageCrashId } from '../../api/message-display-error.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
 import { FilePreviewDialog } from '../dialogs.ts'
 import { attachmentPreviewFile } from './attachment-files.ts'
@@ -20,7 +20,7 @@ export function AttachmentPreviewDialog({ file, messageId, onClose }: Attachment
   return (
     <FilePreviewDialog
       file={attachmentPreviewFile(file)}
-      mark={shownMessageMark(source, messageId, file.partId)}
+      crashId={listedMessageCrashId(source, messageId, file.partId)}
       load={load}
       label="ATTACHMENT PREVIEW"
       onClose={onClose}

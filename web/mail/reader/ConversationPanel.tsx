@@ -1,22 +1,22 @@
 import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import type { MailConversationPage } from '../../api/source.ts'
-import { messageOf } from '../../lib/message-of.ts'
+import { errorMessage } from '../../lib/error-message.ts'
 import { Icon } from '../../ui/Icon.tsx'
-import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
+import { useRestoreFocus } from '../../ui/use-restore-focus.ts'
 import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
-import type { MailController } from '../store/record.ts'
+import type { MailController } from '../store/mail-controller.ts'
 import { threadMembersOf } from '../threads.ts'
 import { useMail } from '../use-mail.ts'
 import { useSentTime } from './use-sent-time.ts'
 import './conversation-panel.css'
 
-/** The other messages of the open message's conversation, wherever they lie. */
+/** The other messages of the conversation, from all folders. */
 export function ConversationPanel() {
-  const open = useMail((mail) => mail.known?.threadId)
+  const open = useMail((mail) => mail.selectedMessage?.threadId)
   const available = useSource().conversation !== undefined
-  // Another conversation starts anew; another message of the same one keeps its list, also while it loads.
+  // The panel is replaced only for another conversation. While another message of the same one is loading, it stays.
   const [id, setId] = useState(open)
   if (open && open !== id) setId(open)
   return id && available ? <Conversation key={id} id={id} /> : null
@@ -24,32 +24,32 @@ export function ConversationPanel() {
 
 function Conversation({ id }: { id: string }) {
   const { page, busy, error, reload, loadOlder } = useConversation(id)
-  // An answer that came after the list was read is not in it.
+  // Reload the conversation when new messages arrive.
   const size = useMail((mail) => mail.rows.find(({ threadId }) => threadId === id)?.threadSize ?? 0)
-  const readAgain = useEffectEvent(() => page && size > page.total && reload())
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each size, as a server may count otherwise here
-  useEffect(() => void readAgain(), [size, page?.total])
+  const reloadIfIncomplete = useEffectEvent(() => page && size > page.total && reload())
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once per size, as the server may count differently here
+  useEffect(() => void reloadIfIncomplete(), [size, page?.total])
   const select = useMail((mail) => mail.select)
-  const reading = useMail((mail) => mail.known?.id)
-  // The list is as it was read: its dots tell what was new, and go where somebody has been.
+  const reading = useMail((mail) => mail.selectedMessage?.id)
+  // The unread marks in the list are those from when it was loaded. Messages that were opened since are shown as read.
   const [visited, setVisited] = useState<string[]>([])
   if (reading && !visited.includes(reading)) setVisited([...visited, reading])
   const scope = useMail(actionScope)
   const [expanded, setExpanded] = useState(false)
   const section = useRef<HTMLElement>(null)
   const toggle = useRef<HTMLButtonElement>(null)
-  const chosen = useRef<string>(null)
-  useKeptFocus(section, busy, () => () => toggle.current)
-  // The button that was pressed has gone with the list.
+  const openedId = useRef<string>(null)
+  useRestoreFocus(section, busy, () => () => toggle.current)
+  // The list closes when a message is opened, so the focus moves to the button that opens the list.
   useEffect(() => {
-    if (reading !== chosen.current || expanded) return
+    if (reading !== openedId.current || expanded) return
     toggle.current?.focus({ preventScroll: true })
-    chosen.current = null
+    openedId.current = null
   }, [reading, expanded])
   if (!reading || (!error && (page?.total ?? 0) < 2)) return null
 
   const open = (message: string) => {
-    chosen.current = message
+    openedId.current = message
     select(message)
     setExpanded(false)
   }
@@ -101,28 +101,28 @@ function Conversation({ id }: { id: string }) {
   )
 }
 
-/** What the buttons beside an open conversation act on. */
+/** Explains which messages the actions in the reader apply to. */
 function actionScope({ checkedRows, grouped, rows, selected }: MailController): string {
   if (checkedRows.length) return 'Actions apply to the selected messages.'
   const row = grouped ? rows.find(({ id }) => id === selected) : undefined
   const count = row ? threadMembersOf(row).length : 1
-  const isAwaited = row?.threadAwaited
-  if (count === 1 && !isAwaited) return 'Actions apply to the open message.'
-  const all = isAwaited ? 'all its messages' : `all ${count} messages`
+  const isIncomplete = row?.threadPending
+  if (count === 1 && !isIncomplete) return 'Actions apply to the open message.'
+  const all = isIncomplete ? 'all its messages' : `all ${count} messages`
   return `Moving to Trash, archiving, junk and marking read apply to ${all} in this folder, other actions to the open message.`
 }
 
 function useConversation(id: string) {
   const load = useSource().conversation!
-  const { answer: page, busy, error, run } = useLatestRequest<MailConversationPage>('Conversation could not load.')
+  const { data: page, busy, error, run } = useLatestRequest<MailConversationPage>('Conversation could not load.')
   const reload = useCallback(() => run((signal) => load(id, 0, undefined, signal)), [run, load, id])
   useEffect(() => {
     reload()
   }, [reload])
-  // A computer that wakes up is often there before its network.
-  const { surroundings } = useWorkspace()
+  // After the computer wakes up, the network is often not available yet.
+  const { environment } = useWorkspace()
   const isMissing = error !== '' && !page
-  useEffect(() => (isMissing ? surroundings.onReturn(reload) : undefined), [isMissing, surroundings, reload])
+  useEffect(() => (isMissing ? environment.onReturn(reload) : undefined), [isMissing, environment, reload])
 
   const loadOlder = () => {
     if (busy || page?.nextPosition == null) return
@@ -133,7 +133,7 @@ function useConversation(id: string) {
         const listed = new Set(items.map((item) => item.id))
         return { ...older, items: [...items, ...older.items.filter((item) => !listed.has(item.id))] }
       } catch (failure) {
-        throw new Error(messageOf(failure, 'Older messages could not load.'))
+        throw new Error(errorMessage(failure, 'Older messages could not load.'))
       }
     })
   }
@@ -144,7 +144,7 @@ function ConversationMessage({ item, onOpen }: { item: MailMessage; onOpen(id: s
   const selected = useMail((mail) => mail.selected === item.id)
   const busy = useMail((mail) => mail.actionBusy)
   const folderName = useMail((mail) => mail.messageFolderName)
-  // What the list and the reader hold is fresher than the conversation's own copy.
+  // The message in the list or in the reader is more up to date than the one in the conversation.
   const message = useMail((mail) => {
     return mail.message?.id === item.id ? mail.message : (mail.rows.find((row) => row.id === item.id) ?? item)
   })

@@ -5,7 +5,7 @@ import { useWorkspace } from '../../workspace/use-workspace.ts'
 import type { OneTimeCode } from './one-time-code.ts'
 import './copy-code-button.css'
 
-const SHOWN_FOR = 1_800
+const COPIED_DURATION_MS = 1_800
 
 interface CopyCodeButtonProps {
   code: OneTimeCode
@@ -23,7 +23,7 @@ export function CopyCodeButton({ code: { display, copy }, compact = false }: Cop
     if (!(await copyText(copy, notify, 'Could not copy the code.'))) return
     setCopied(true)
     clearTimeout(timer.current)
-    timer.current = setTimeout(() => setCopied(false), SHOWN_FOR)
+    timer.current = setTimeout(() => setCopied(false), COPIED_DURATION_MS)
     if (compact) notify(`Code ${copy} copied.`, 'list')
   }
 

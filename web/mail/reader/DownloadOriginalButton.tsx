@@ -1,14 +1,14 @@
 import { useRef } from 'react'
-import { messageOf } from '../../lib/message-of.ts'
+import { errorMessage } from '../../lib/error-message.ts'
 import { DOWNLOAD_STARTED } from '../../lib/start-download.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { useDownload } from '../../ui/use-download.ts'
-import { useKeptFocus } from '../../ui/use-kept-focus.ts'
+import { useRestoreFocus } from '../../ui/use-restore-focus.ts'
 import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
 
 interface DownloadOriginalButtonProps {
-  /** The message. */
+  /** The id of the message. */
   id: string
   /** Only an icon, for the toolbar. */
   compact?: boolean
@@ -22,7 +22,7 @@ export function DownloadOriginalButton({ id, compact = false }: DownloadOriginal
   const { notify } = useWorkspace().notices
   const { busy, error, start, cancel } = useDownload(FAILED)
   const element = useRef<HTMLDivElement>(null)
-  useKeptFocus(element, busy, () => () => null)
+  useRestoreFocus(element, busy, () => () => null)
   if (!prepare) return null
 
   const download = async () => {
@@ -30,8 +30,8 @@ export function DownloadOriginalButton({ id, compact = false }: DownloadOriginal
       try {
         return await prepare(id, signal)
       } catch (failure) {
-        // The toolbar has no room to say it.
-        if (compact && !signal.aborted) notify(messageOf(failure, FAILED), 'nav')
+        // The toolbar has no room for an error, so it is shown as a notice.
+        if (compact && !signal.aborted) notify(errorMessage(failure, FAILED), 'nav')
         throw failure
       }
     })

@@ -1,15 +1,15 @@
 import { type MouseEvent, useEffect } from 'react'
 import type { MessageFile } from '../../api/message.ts'
-import { shownMessageMark } from '../../api/unshown-message.ts'
-import { forgetCrash, markWhilePainted } from '../../lib/crash-marks.ts'
-import { refuseCrashed } from '../../preview/crashed-preview.ts'
+import { listedMessageCrashId } from '../../api/message-display-error.ts'
+import { forgetCrash, watchWhilePainted } from '../../lib/crash-detection.ts'
 import { ImagePreview } from '../../preview/ImagePreview.tsx'
 import { decodePreviewBlob } from '../../preview/preview.ts'
+import { throwIfCrashed } from '../../preview/throw-if-crashed.ts'
 import { useObjectUrl } from '../../preview/use-object-url.ts'
 import { Alert } from '../../ui/Alert.tsx'
-import { lazyPart } from '../../ui/LazyPart.tsx'
+import { lazyComponent } from '../../ui/LazyComponent.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { useCrashMark } from '../../ui/use-crash-mark.ts'
+import { useCrashDetection } from '../../ui/use-crash-detection.ts'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
 import { attachmentFormat, attachmentPreviewFile } from './attachment-files.ts'
@@ -22,18 +22,18 @@ interface InlineAttachmentPreviewProps {
   onClose(): void
 }
 
-const PdfPreviewLazy = lazyPart(
+const PdfPreviewLazy = lazyComponent(
   () => import('../../preview/PdfPreview.tsx').then((part) => part.default),
   'Opening PDF...',
-  { seldom: true },
+  { noPreload: true },
 )
 
-/** An image or a PDF document right below its attachment. */
+/** Shows an image or a PDF document below its attachment. */
 export function InlineAttachmentPreview({ file, messageId, onExpand, onClose }: InlineAttachmentPreviewProps) {
   const source = useSource()
   const { attachment: fetchAttachment } = source
-  const mark = shownMessageMark(source, messageId, file.partId)
-  const { answer: blob, error, run, retry } = useLatestRequest<Blob>('The attachment could not load.')
+  const crashId = listedMessageCrashId(source, messageId, file.partId)
+  const { data: blob, error, run, retry } = useLatestRequest<Blob>('The attachment could not load.')
 
   useEffect(() => {
     run(async (signal) => {
@@ -41,20 +41,20 @@ export function InlineAttachmentPreview({ file, messageId, onExpand, onClose }: 
       if (!fetchAttachment || !file.partId || (format?.kind !== 'image' && format?.kind !== 'pdf')) {
         throw new Error('This attachment cannot be previewed here.')
       }
-      await refuseCrashed(mark)
+      await throwIfCrashed(crashId)
       const { blob } = await fetchAttachment(messageId, file.partId, signal)
       if (blob.size !== file.bytes) throw new Error('The attachment changed or exceeded the preview limit.')
       return (await decodePreviewBlob(blob, format.type, format.kind)).blob
     })
-  }, [run, fetchAttachment, file, messageId, mark])
+  }, [run, fetchAttachment, file, messageId, crashId])
 
   const expand = ({ currentTarget }: MouseEvent<HTMLButtonElement>) => {
-    // The dialog gives the focus back to what had it.
+    // The dialog returns the focus to the element that had it.
     currentTarget.focus({ preventScroll: true })
     onExpand()
   }
   const tryAgain = () => {
-    forgetCrash(mark)
+    forgetCrash(crashId)
     retry()
   }
   const retryButton = (
@@ -73,18 +73,18 @@ export function InlineAttachmentPreview({ file, messageId, onExpand, onClose }: 
           Close preview
         </button>
       </header>
-      {error ? <Alert action={retryButton}>{error}</Alert> : <Preview blob={blob} name={file.name} mark={mark} />}
+      {error ? <Alert action={retryButton}>{error}</Alert> : <Preview blob={blob} name={file.name} crashId={crashId} />}
     </section>
   )
 }
 
-const markWhileShown = (mark: string) => markWhilePainted(mark, () => true)
+const watchImage = (crashId: string) => watchWhilePainted(crashId, () => true)
 
-function Preview({ blob, name, mark }: { blob?: Blob; name: string; mark: string }) {
+function Preview({ blob, name, crashId }: { blob?: Blob; name: string; crashId: string }) {
   const pdf = blob?.type === 'application/pdf'
   const url = useObjectUrl(pdf ? undefined : blob)
-  useCrashMark(blob && mark, url, markWhileShown)
-  if (blob && pdf) return <PdfPreviewLazy name={name} blob={blob} mark={mark} />
+  useCrashDetection(blob && crashId, url, watchImage)
+  if (blob && pdf) return <PdfPreviewLazy name={name} blob={blob} crashId={crashId} />
   if (!url) return <StatusLine busy>Loading attachment preview...</StatusLine>
-  return <ImagePreview url={url} alt={`Preview of ${name}`} tooLarge="This image is too large to preview." />
+  return <ImagePreview url={url} alt={`Preview of ${name}`} tooLargeMessage="This image is too large to preview." />
 }

@@ -1,21 +1,21 @@
 import { type CSSProperties, Fragment, type ReactNode, useMemo, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { MailMessage } from '../../api/message.ts'
-import { shownMessageMark } from '../../api/unshown-message.ts'
+import { listedMessageCrashId } from '../../api/message-display-error.ts'
 import type { FailedImages } from '../../safe-html/frame-layout.ts'
 import { linkifyText } from '../../safe-html/linkify-text.tsx'
 import { MessageFrame } from '../../safe-html/MessageFrame.tsx'
 import { buildMessageDocument, hasRemoteImages } from '../../safe-html/message-document.ts'
-import { type QuotedText, quotationsOf } from '../../safe-html/quotations.ts'
+import { parseQuotations, type QuotedText } from '../../safe-html/quotations.ts'
 import { relayFrameContextMenu } from '../../ui/context-menu.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { useKeptFocus } from '../../ui/use-kept-focus.ts'
+import { useRestoreFocus } from '../../ui/use-restore-focus.ts'
 import { useTask } from '../../ui/use-task.ts'
 import { accountSource } from '../../workspace/account.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
-import { liesInRole } from '../mailboxes.ts'
+import { isInRole } from '../mailboxes.ts'
 import { readPreferPlainText, useReadingPreference } from '../reading-preferences.ts'
 import { useMail } from '../use-mail.ts'
 import { focusReader } from '../workspace-focus.ts'
@@ -26,13 +26,13 @@ import { type EmbeddedImages, useInlineImages } from './use-inline-images.ts'
 
 interface MessageBodyViewProps {
   message: MailMessage
-  /** Where the reader's toolbar takes the display tools. */
+  /** The element in the toolbar where the display tools are rendered. */
   toolsSlot?: Element | null
 }
 
 const NO_FAILURES: FailedImages = { count: 0, hosts: [] }
 
-/** The body of one message; another message gets a view of its own. */
+/** The body of a message. Each message gets its own view. */
 export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
   const source = useSource()
   const scope = useMail((mail) => mail.imageScope)
@@ -44,11 +44,11 @@ export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
   const plain = useReadingPreference(readPreferPlainText, scope) || !message.html
 
   const trust = useImageTrust(scope, trustSource)
-  // Whoever forges a trusted sender would learn that the letter was opened.
-  const forged = message.authentication?.verdict === 'failed'
-  const trusted = !forged && trust.permission(message.email) !== null
-  const isJunk = useMail(({ mailboxes }) => liesInRole('junk', message, mailboxes))
-  // What a letter brings along tells nobody that it was opened; only junk had better stay unseen.
+  // Somebody who forges a trusted sender must not learn that the message was opened.
+  const isForged = message.authentication?.verdict === 'failed'
+  const trusted = !isForged && trust.permission(message.email) !== null
+  const isJunk = useMail(({ mailboxes }) => isInRole('junk', message, mailboxes))
+  // Embedded images don't tell the sender that the message was opened. They are hidden only in junk.
   const embedded = useInlineImages(message, fetchImage, (trusted || !isJunk) && !plain)
   const [remoteChoice, setRemoteChoice] = useState<boolean>()
   const { error: trustError, run, setError: setTrustError } = useTask()
@@ -69,20 +69,20 @@ export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
   const offersRemote = useMemo(() => !plain && hasRemoteImages(html), [plain, html])
 
   const displayTools = useRef<HTMLFieldSetElement>(null)
-  useKeptFocus(displayTools, embedded.loading, () => () => null)
+  useRestoreFocus(displayTools, embedded.loading, () => () => null)
 
-  /** For a button that goes with its question. */
-  const readOn = () => {
+  /** Focuses the message after the focused button has disappeared. */
+  const focusMessage = () => {
     if (reader.current) focusReader(reader.current)
   }
   const alwaysShow = () => {
-    readOn()
+    focusMessage()
     run(async () => {
       await trust.change('sender', message.email, true)
       setRemoteChoice(undefined)
     }, 'Image permissions could not be saved.')
   }
-  const settled = trust.mode === 'local' || (trust.mode === 'synced' && trust.writable)
+  const canSavePermission = trust.mode === 'local' || (trust.mode === 'synced' && trust.writable)
   const tools = !plain && (
     <fieldset ref={displayTools} className="message-display-tools" aria-label="Message display">
       <ColorTool original={originalColors} onChange={setOriginalColors} />
@@ -103,8 +103,8 @@ export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
           <button type="button" onClick={() => setRemoteChoice(!remoteImages)}>
             {remoteImages ? 'Hide images' : 'Show images'}
           </button>
-          {message.email && !forged && (
-            <button type="button" disabled={trust.busy || !settled} onClick={alwaysShow}>
+          {message.email && !isForged && (
+            <button type="button" disabled={trust.busy || !canSavePermission} onClick={alwaysShow}>
               Always show from this sender
             </button>
           )}
@@ -125,7 +125,7 @@ export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
         </Bar>
       )}
       <StatusLine error={trustError || embedded.error} />
-      {!plain && <RemainingImages embedded={embedded} readOn={readOn} />}
+      {!plain && <RemainingImages embedded={embedded} onLoadMore={focusMessage} />}
       {!plain && failed.count > 0 && <FailedImagesNotice failed={failed} onRetry={() => setAttempt(attempt + 1)} />}
       <BodyNotice message={message} />
       {plain ? (
@@ -134,7 +134,7 @@ export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
         <MessageFrame
           key={attempt}
           document={frameDocument}
-          mark={shownMessageMark(source, message.id)}
+          crashId={listedMessageCrashId(source, message.id)}
           originalColors={originalColors}
           fit={fit}
           onWide={setWide}
@@ -189,7 +189,8 @@ function FitTool({ fit, onChange }: { fit: boolean; onChange(fit: boolean): void
 function EmbeddedImagesTool({ embedded: { images, loading, load, hide } }: { embedded: EmbeddedImages }) {
   const shown = images.size > 0
   const label = loading ? 'Loading images…' : shown ? 'Hide embedded images' : 'Show embedded images'
-  // A letter about a picture looks broken without it: until it is shown, the button says in words what is missing.
+  // Without its images, a message can look broken. Until they are shown, the button has a label instead of just an
+  // icon.
   return (
     <button
       type="button"
@@ -207,11 +208,11 @@ function EmbeddedImagesTool({ embedded: { images, loading, load, hide } }: { emb
   )
 }
 
-function RemainingImages({ embedded, readOn }: { embedded: EmbeddedImages; readOn(): void }) {
+function RemainingImages({ embedded, onLoadMore }: { embedded: EmbeddedImages; onLoadMore(): void }) {
   const { images, missing, loading, load } = embedded
   if (!images.size || !missing) return null
   const loadMore = () => {
-    readOn()
+    onLoadMore()
     load()
   }
   return (
@@ -251,7 +252,7 @@ function FailedImagesNotice({ failed: { count, hosts }, onRetry }: { failed: Fai
   )
 }
 
-/** Says what of the body is missing, and offers the rest. */
+/** Explains what is missing from the body, and offers to load the rest. */
 function BodyNotice({ message }: { message: MailMessage }) {
   const loading = useMail((mail) => mail.bodyLoading)
   const error = useMail((mail) => mail.bodyError)
@@ -291,24 +292,24 @@ interface PlainBodyProps {
 }
 
 function PlainBody({ paragraphs, compose }: PlainBodyProps) {
-  const drawn = useMemo(
-    () => paragraphs.map((text) => quotationsOf(text).map((piece, index) => drawQuoted(piece, index, compose))),
+  const content = useMemo(
+    () => paragraphs.map((text) => parseQuotations(text).map((piece, index) => renderQuoted(piece, index, compose))),
     [paragraphs, compose],
   )
-  if (!drawn.length) return <p className="note">No readable body was returned for this message.</p>
-  return drawn.map((text, index) => (
-    // biome-ignore lint/suspicious/noArrayIndexKey: the paragraphs of a message never change places
+  if (!content.length) return <p className="note">No readable body was returned for this message.</p>
+  return content.map((text, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: the paragraphs of a message never change
     <div key={index} className="plain-email">
       {text}
     </div>
   ))
 }
 
-function drawQuoted(piece: QuotedText, key: number, compose: PlainBodyProps['compose']): ReactNode {
+function renderQuoted(piece: QuotedText, key: number, compose: PlainBodyProps['compose']): ReactNode {
   if (typeof piece === 'string') return <Fragment key={key}>{linkifyText({ text: piece, compose })}</Fragment>
   return (
     <blockquote key={key} dir="auto">
-      {piece.map((inner, index) => drawQuoted(inner, index, compose))}
+      {piece.map((inner, index) => renderQuoted(inner, index, compose))}
     </blockquote>
   )
 }

@@ -3,7 +3,7 @@ import type { MailMessage } from '../../api/message.ts'
 import { receivedText } from '../../api/received-time.ts'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { useSource } from '../../workspace/use-workspace.ts'
-import { labelsBeside } from '../mailboxes.ts'
+import { otherLabels } from '../mailboxes.ts'
 import { tagColorStyle } from '../tags/tag-colors.ts'
 import { useTagsFor } from '../tags/use-tags.ts'
 import { useMail } from '../use-mail.ts'
@@ -29,7 +29,7 @@ interface MessageHeaderProps {
   detailsToggle: Ref<HTMLButtonElement>
 }
 
-const NAMED_RECIPIENTS = 2
+const MAX_NAMED_RECIPIENTS = 2
 
 export function MessageHeader({ message, shown, onShow, detailsToggle }: MessageHeaderProps) {
   const live = useMail((mail) => mail.live)
@@ -85,8 +85,8 @@ interface RecipientsProps {
 
 function Recipients({ message: { recipients }, ...toggle }: RecipientsProps) {
   const live = useMail((mail) => mail.live)
-  const named = recipients.slice(0, NAMED_RECIPIENTS).join(', ') || 'undisclosed recipients'
-  const more = live ? Math.max(0, recipients.length - NAMED_RECIPIENTS) : 0
+  const named = recipients.slice(0, MAX_NAMED_RECIPIENTS).join(', ') || 'undisclosed recipients'
+  const more = live ? Math.max(0, recipients.length - MAX_NAMED_RECIPIENTS) : 0
   const summary = `to ${live ? named : 'me'}${more ? ` +${more}` : ''}`
   return (
     <button
@@ -102,26 +102,26 @@ function Recipients({ message: { recipients }, ...toggle }: RecipientsProps) {
 
 function SentTime({ message }: { message: MailMessage }) {
   const live = useMail((mail) => mail.live)
-  const place = usePlace(message)
+  const location = useLocation(message)
   const { day, time } = useSentTime(message)
   if (!live) return <time className="sent-time">{day === 'Today' ? `Today, ${time}` : time}</time>
   return (
     <time className="sent-time" dateTime={message.receivedAt}>
       {day}, {time}
       <small>
-        {place.folder} · {place.label}
+        {location.folder} · {location.label}
       </small>
     </time>
   )
 }
 
-/** The folder of a message, and the account or label that says most about it. */
-function usePlace(message: MailMessage) {
+/** The folder of a message and its account, or the most relevant label. */
+function useLocation(message: MailMessage) {
   const folderName = useMail((mail) => mail.messageFolderName)
   const labels = useMail((mail) => mail.messageLabels)
   const accountName = useSource().accountName
   const folder = folderName(message)
-  return { folder, label: message.origin?.name ?? labelsBeside(folder, labels(message))[0] ?? accountName }
+  return { folder, label: message.origin?.name ?? otherLabels(folder, labels(message))[0] ?? accountName }
 }
 
 function MessageTags({ message }: { message: MailMessage }) {
@@ -147,7 +147,7 @@ function MessageTags({ message }: { message: MailMessage }) {
 }
 
 function SampleMeta({ message }: { message: MailMessage }) {
-  const { folder, label } = usePlace(message)
+  const { folder, label } = useLocation(message)
   return (
     <>
       <p className="reading-meta">

@@ -1,19 +1,19 @@
 import { type RefObject, useRef, useState } from 'react'
-import { loadWholeMessage } from '../../api/load-whole-message.ts'
+import { loadMessageNormalizer } from '../../api/load-message-normalizer.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { CLASS } from '../../ui/class-names.ts'
-import { offerActions } from '../../ui/context-menu.ts'
+import { registerContextActions } from '../../ui/context-menu.ts'
 import { EmptyState } from '../../ui/EmptyState.tsx'
 import { ErrorBoundary } from '../../ui/ErrorBoundary.tsx'
-import { lazyPart } from '../../ui/LazyPart.tsx'
+import { lazyComponent } from '../../ui/LazyComponent.tsx'
 import { useScopedState } from '../../ui/use-scoped-state.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
-import { shownScope } from '../../workspace/account.ts'
+import { currentScope } from '../../workspace/account.ts'
 import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
 import { addSender, eventFrom, type OrganizeMode, readerMenu } from '../actions.ts'
 import { MoveLabelDialog } from '../dialogs.ts'
 import { useMail, useMailReader } from '../use-mail.ts'
-import { useOrganizeTicked } from '../use-organize-ticked.tsx'
+import { useOrganizeChecked } from '../use-organize-checked.tsx'
 import { ConversationPanel } from './ConversationPanel.tsx'
 import type { HeaderState } from './MessageHeader.tsx'
 import { ReaderFooter } from './ReaderFooter.tsx'
@@ -22,68 +22,72 @@ import { ReaderEmptyState } from './sky/ReaderSkyPanel.tsx'
 import { UnshownMessage } from './UnshownMessage.tsx'
 import './message-reader.css'
 
-const ReaderMenu = lazyPart(() => import('./ReaderMenu.tsx').then((part) => part.ReaderMenu), 'Opening...', {
-  soon: true,
+const ReaderMenu = lazyComponent(() => import('./ReaderMenu.tsx').then((part) => part.ReaderMenu), 'Opening...', {
+  preloadFirst: true,
 })
 
-const OpenMessage = lazyPart(
-  () => Promise.all([import('./OpenMessage.tsx'), loadWholeMessage()]).then(([part]) => part.OpenMessage),
+const OpenMessage = lazyComponent(
+  () => Promise.all([import('./OpenMessage.tsx'), loadMessageNormalizer()]).then(([part]) => part.OpenMessage),
   'Opening message…',
-  { soon: true },
+  { preloadFirst: true },
 )
 
 interface PaneState {
   header: HeaderState
-  /** The button that the menu hangs from while it is open. */
+  /** The button that has opened the menu, or null if it is closed. */
   menu: HTMLElement | null
-  /** The dialog for other folders or labels of the open message. */
+  /** The open dialog that moves or labels the message. */
   organizing: OrganizeMode | null
 }
 
-const UNDRAWN = 'Something in it could not be drawn.'
+const RENDER_ERROR = 'Part of this message could not be displayed.'
 
 const CLOSED: PaneState = { header: { addresses: false, checks: false }, menu: null, organizing: null }
 
 /** The right-hand pane of the mail workspace. */
 export function MessageReader() {
   const message = useMail((mail) => mail.message)
-  const known = useMail((mail) => mail.known)
+  const selectedMessage = useMail((mail) => mail.selectedMessage)
   const gone = useMail((mail) => mail.messageGone)
   const loading = useMail((mail) => mail.detailLoading)
   const account = useMail((mail) => `${mail.mailAccountId}:${mail.imageScope}`)
   const scroller = useMail((mail) => mail.readerScroll)
-  const ticked = useMail((mail) => mail.checkedRows.length > 0)
-  const [{ header, menu, organizing }, setPane] = useScopedState(account, known?.id, CLOSED)
-  const [organizingTicked, organizeTicked] = useOrganizeTicked()
+  const checked = useMail((mail) => mail.checkedRows.length > 0)
+  const [{ header, menu, organizing }, setPane] = useScopedState(account, selectedMessage?.id, CLOSED)
+  const [organizingChecked, organizeChecked] = useOrganizeChecked()
   const [tools, setTools] = useState<HTMLElement | null>(null)
   const read = useMailReader()
-  const { handOvers } = useWorkspace()
+  const { commands } = useWorkspace()
   const detailsToggle = useRef<HTMLButtonElement>(null)
   useReaderScrollMemory(scroller)
 
   const showHeader = (next: HeaderState) => setPane((pane) => ({ ...pane, header: next }))
   const showMenu = (anchor: HTMLElement | null) => setPane((pane) => ({ ...pane, menu: anchor }))
   const organizeOpened = (mode: OrganizeMode | null) => setPane((pane) => ({ ...pane, organizing: mode }))
-  const organize = ticked ? organizeTicked : organizeOpened
+  const organize = checked ? organizeChecked : organizeOpened
   const showSenderDetails = () => {
     showHeader({ ...header, addresses: true })
     scroller.current?.scrollTo({ top: 0, behavior: 'instant' })
     detailsToggle.current?.focus({ preventScroll: true })
   }
 
-  const offered = () => {
+  const contextActions = () => {
     const mail = read()
-    const { known } = mail
-    if (!known) return []
-    const { addContact, addEvent } = handOvers.state
+    const { selectedMessage } = mail
+    if (!selectedMessage) return []
+    const { addContact, addEvent } = commands.state
     return [
       ...readerMenu(mail, organize),
-      ...(addEvent ? [eventFrom(known, addEvent)] : []),
-      ...(addContact ? [addSender(known, addContact)] : []),
+      ...(addEvent ? [eventFrom(selectedMessage, addEvent)] : []),
+      ...(addContact ? [addSender(selectedMessage, addContact)] : []),
     ]
   }
   return (
-    <section ref={(pane) => offerActions(pane!, offered)} className={CLASS.readerPane} aria-label="Reading pane">
+    <section
+      ref={(pane) => registerContextActions(pane!, contextActions)}
+      className={CLASS.readerPane}
+      aria-label="Reading pane"
+    >
       <ReaderToolbar
         tools={setTools}
         menuOpen={menu !== null}
@@ -96,7 +100,7 @@ export function MessageReader() {
         {message ? (
           <ErrorBoundary
             key={message.id}
-            instead={(tryAgain) => <UnshownMessage id={message.id} reason={UNDRAWN} onOpen={tryAgain} />}
+            fallback={(tryAgain) => <UnshownMessage id={message.id} reason={RENDER_ERROR} onOpen={tryAgain} />}
           >
             <OpenMessage
               message={message}
@@ -110,8 +114,8 @@ export function MessageReader() {
           <NoMessage />
         )}
       </div>
-      {/* It waits for the next message, as does who goes on with the same button. */}
-      {(known || loading) && <ReaderFooter onOrganize={organize} />}
+      {/* Stays while the next message is loading, so that the user can click the same button again. */}
+      {(selectedMessage || loading) && <ReaderFooter onOrganize={organize} />}
       {message && menu && (
         <ReaderMenu
           message={message}
@@ -121,14 +125,14 @@ export function MessageReader() {
           onSenderDetails={showSenderDetails}
         />
       )}
-      {known && organizing && <MoveLabelDialog mode={organizing} onClose={() => organizeOpened(null)} />}
-      {organizingTicked}
+      {selectedMessage && organizing && <MoveLabelDialog mode={organizing} onClose={() => organizeOpened(null)} />}
+      {organizingChecked}
     </section>
   )
 }
 
 function useReaderScrollMemory(scroller: RefObject<HTMLElement | null>): void {
-  const scope = shownScope(useSource())
+  const scope = currentScope(useSource())
   const selected = useMail((mail) => mail.selected ?? '')
   const ready = useMail(({ isShown, loading, detailLoading, detailError, message }) => {
     return isShown && !loading && !detailLoading && !detailError && message !== undefined

@@ -1,12 +1,12 @@
 import { type Ref, useLayoutEffect, useState } from 'react'
 import type { MailMessage } from '../../api/message.ts'
-import { shownMessageMark } from '../../api/unshown-message.ts'
-import { markWhilePainted } from '../../lib/crash-marks.ts'
+import { listedMessageCrashId } from '../../api/message-display-error.ts'
+import { watchWhilePainted } from '../../lib/crash-detection.ts'
 import { CLASS } from '../../ui/class-names.ts'
-import { lazyPart } from '../../ui/LazyPart.tsx'
-import { shownScope } from '../../workspace/account.ts'
+import { lazyComponent } from '../../ui/LazyComponent.tsx'
+import { currentScope } from '../../workspace/account.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
-import { liesInRole } from '../mailboxes.ts'
+import { isInRole } from '../mailboxes.ts'
 import { useMail } from '../use-mail.ts'
 import { MessageBodyView } from './MessageBodyView.tsx'
 import { type HeaderState, MessageHeader } from './MessageHeader.tsx'
@@ -15,7 +15,7 @@ import { ReplySlot } from './ReplySlot.tsx'
 import { SampleBody } from './SampleBody.tsx'
 import './message-body.css'
 
-const MailMeetings = lazyPart(
+const MailMeetings = lazyComponent(
   () => import('./meetings/MailMeetings.tsx').then((part) => part.MailMeetings),
   'Loading meeting...',
 )
@@ -30,21 +30,21 @@ interface OpenMessageProps {
 
 export function OpenMessage({ message, header, onHeader, detailsToggle, toolsSlot }: OpenMessageProps) {
   const source = useSource()
-  // Already what is done before anything shows can go wrong.
-  const [painted] = useState(() => markWhilePainted(shownMessageMark(source, message.id), () => true))
-  useLayoutEffect(() => painted, [painted])
+  // Starts before the first render, which can already crash the page.
+  const [stopWatching] = useState(() => watchWhilePainted(listedMessageCrashId(source, message.id), () => true))
+  useLayoutEffect(() => stopWatching, [stopWatching])
   return (
     <article className={`${CLASS.reading} animate`}>
       <MessageHeader message={message} shown={header} onShow={onHeader} detailsToggle={detailsToggle} />
-      <Letter message={message} toolsSlot={toolsSlot} />
+      <MessageContent message={message} toolsSlot={toolsSlot} />
       <ReplySlot message={message} />
     </article>
   )
 }
 
-function Letter({ message, toolsSlot }: { message: MailMessage; toolsSlot: HTMLElement | null }) {
+function MessageContent({ message, toolsSlot }: { message: MailMessage; toolsSlot: HTMLElement | null }) {
   const live = useMail((mail) => mail.live)
-  const scope = shownScope(useSource())
+  const scope = currentScope(useSource())
   const key = `${scope}:${message.id}`
   return (
     <div className="letter">
@@ -56,12 +56,12 @@ function Letter({ message, toolsSlot }: { message: MailMessage; toolsSlot: HTMLE
   )
 }
 
-/** What has been thrown away is neither edited nor sent before it is put back. */
+/** Edits a draft or a copy of it. A draft in the trash has to be restored first. */
 function DraftAction({ message }: { message: MailMessage }) {
   const { canRoleMove, moveToRole, replyEnabled, editDraft, respond, mailboxes } = useMail()
-  const isThrownAway = liesInRole('trash', message, mailboxes)
-  if (!(isThrownAway ? canRoleMove('drafts', message) : replyEnabled)) return null
-  const [text, run] = isThrownAway
+  const isInTrash = isInRole('trash', message, mailboxes)
+  if (!(isInTrash ? canRoleMove('drafts', message) : replyEnabled)) return null
+  const [text, run] = isInTrash
     ? ['Put back into Drafts', () => void moveToRole('drafts')]
     : message.editableDraft
       ? ['Edit draft', editDraft]

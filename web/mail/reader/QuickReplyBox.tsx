@@ -13,20 +13,20 @@ import {
 import { readingPreferences, readQuickReplyEnabled } from '../reading-preferences.ts'
 import { useMail } from '../use-mail.ts'
 
-/** A reply that is begun under the message; the composer takes it over to send it or to go on with it. */
+/** A field for a quick reply under the message. The composer takes over the text to send or edit it. */
 export function QuickReplyBox({ message }: { message: MailMessage }) {
   const scope = useMail((mail) => mail.imageScope ?? '')
   const allowed = useMail((mail) => mail.replyEnabled) && !message.isDraft
-  const wanted = useSyncExternalStore(readingPreferences.subscribe, () => readQuickReplyEnabled(scope))
-  if (!scope || !allowed || !wanted) return null
+  const isEnabled = useSyncExternalStore(readingPreferences.subscribe, () => readQuickReplyEnabled(scope))
+  if (!scope || !allowed || !isEnabled) return null
   return <QuickReply key={`${scope}:${message.id}`} message={message} scope={scope} />
 }
 
 function QuickReply({ message, scope }: { message: MailMessage; scope: string }) {
   const replyKey = quickReplyKey(scope, message.id)
   const [body, setBody] = useState(() => readQuickReplyDraft(replyKey))
-  const [entered, setEntered] = useState(false)
-  const open = entered || body !== ''
+  const [isActive, setIsActive] = useState(false)
+  const open = isActive || body !== ''
   const busy = useMail((mail) => mail.actionBusy)
   const composing = useStore(useWorkspace().navigation, (navigation) => navigation.composing)
   const disabled = busy || composing
@@ -34,34 +34,34 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
   const field = useRef<HTMLTextAreaElement>(null)
   const box = useRef<HTMLFieldSetElement>(null)
   const hint = useId()
-  const sender = useAnswered(message)
-  const blank = !body.trim()
+  const sender = useReplyRecipient(message)
+  const isBlank = !body.trim()
 
   useEffect(() => {
     return onQuickReplyChange(() => {
       setBody(readQuickReplyDraft(replyKey))
-      if (document.activeElement !== field.current) setEntered(false)
+      if (document.activeElement !== field.current) setIsActive(false)
     })
   }, [replyKey])
 
-  // It grows downwards, mostly out of sight.
+  // The field grows downwards, usually out of the visible part.
   useEffect(() => {
-    if (entered) box.current?.scrollIntoView({ block: 'nearest' })
-  }, [entered])
+    if (isActive) box.current?.scrollIntoView({ block: 'nearest' })
+  }, [isActive])
 
   const write = (text: string) => {
     setBody(text)
     writeQuickReplyDraft(replyKey, scope, text)
   }
-  const handOver = (send: boolean) => {
-    if (!disabled && !(send && blank)) respond('reply', { body, send, taken: () => clearQuickReplyDraft(replyKey) })
+  const openComposer = (send: boolean) => {
+    if (!disabled && !(send && isBlank)) respond('reply', { body, send, onTaken: () => clearQuickReplyDraft(replyKey) })
   }
   const keyDown = (event: KeyboardEvent) => {
     if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) {
       event.preventDefault()
-      handOver(true)
+      openComposer(true)
     } else if (event.key === 'Escape') {
-      // The page's own Escape would close the message.
+      // Otherwise, Escape would also close the message.
       event.preventDefault()
       field.current?.blur()
     }
@@ -72,7 +72,7 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
       className="quick-reply"
       aria-label="Quick reply"
       onBlur={({ currentTarget, relatedTarget }) => {
-        if (!currentTarget.contains(relatedTarget)) setEntered(false)
+        if (!currentTarget.contains(relatedTarget)) setIsActive(false)
       }}
     >
       <textarea
@@ -84,15 +84,15 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
         maxLength={100_000}
         value={body}
         disabled={disabled}
-        onFocus={() => setEntered(true)}
-        // It may still have the focus from before it was disabled.
-        onClick={() => setEntered(true)}
+        onFocus={() => setIsActive(true)}
+        // The field may still have the focus from before it was disabled.
+        onClick={() => setIsActive(true)}
         onChange={(event) => write(event.target.value)}
         onKeyDown={keyDown}
       />
       {open && (
         <footer>
-          <button type="button" className="primary" disabled={disabled || blank} onClick={() => handOver(true)}>
+          <button type="button" className="primary" disabled={disabled || isBlank} onClick={() => openComposer(true)}>
             <Icon name="send" />
             Send
           </button>
@@ -100,7 +100,7 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
             type="button"
             className="quiet quick-reply-expand"
             disabled={disabled}
-            onClick={() => handOver(false)}
+            onClick={() => openComposer(false)}
           >
             <Icon name="maximize-2" />
             Open in editor
@@ -112,12 +112,12 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
   )
 }
 
-/** Whom an answer goes to: the sender, unless the letter names others; under one's own letter those whom it was for. */
-function useAnswered({ from, email, addresses }: MailMessage): string {
+/** The recipient of a reply: the sender or the Reply-To addresses or, for the user's own messages, their recipients. */
+function useReplyRecipient({ from, email, addresses }: MailMessage): string {
   const own = new Set(useWritingOptions()?.identities.map((identity) => identity.email.toLowerCase()))
   const others = (list: string[]) => list.filter((address) => !own.has(address.toLowerCase()))
-  const writers = others(addresses.replyTo.length > 0 ? addresses.replyTo : [email])
-  const [first, ...more] = writers.length > 0 ? writers : others(addresses.to)
+  const senders = others(addresses.replyTo.length > 0 ? addresses.replyTo : [email])
+  const [first, ...more] = senders.length > 0 ? senders : others(addresses.to)
   if (first && more.length > 0) return `${first} and ${more.length} more`
   return first && first.toLowerCase() !== email.toLowerCase() ? first : from || email || 'sender'
 }

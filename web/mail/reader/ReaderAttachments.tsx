@@ -6,10 +6,10 @@ import type { PreviewFormat } from '../../preview/preview.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { useKeptFocus } from '../../ui/use-kept-focus.ts'
-import { type TaskInPage, useTask } from '../../ui/use-task.ts'
+import { useRestoreFocus } from '../../ui/use-restore-focus.ts'
+import { type TaskHandle, useTask } from '../../ui/use-task.ts'
 import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
-import { liesInRole } from '../mailboxes.ts'
+import { isInRole } from '../mailboxes.ts'
 import { useMail } from '../use-mail.ts'
 import { AttachmentPreviewDialog } from './AttachmentPreviewDialog.tsx'
 import { attachmentFormat, attachmentPreviewFile, isTnefAttachment } from './attachment-files.ts'
@@ -17,7 +17,7 @@ import { InlineAttachmentPreview } from './InlineAttachmentPreview.tsx'
 import { isTnefTarget, TnefFilesPanel } from './TnefFilesPanel.tsx'
 import './reader-attachments.css'
 
-const SHOWN_AT_ONCE = 2_097_152
+const MAX_AUTO_PREVIEW_BYTES = 2_097_152
 
 export function ReaderAttachments() {
   const message = useMail((mail) => mail.message)
@@ -27,17 +27,17 @@ export function ReaderAttachments() {
 function Attachments({ message }: { message: MailMessage }) {
   const prepare = useSource().attachmentDownload
   const { notify } = useWorkspace().notices
-  /** One thing at a time is fetched, the files inside Outlook attachments included. */
+  /** The running download. There is only one at a time, including files inside Outlook attachments. */
   const transfer = useTask()
   const { busy, error, run } = transfer
-  const own = !isTnefTarget(transfer.target)
+  const isAttachment = !isTnefTarget(transfer.target)
   const [canceled, setCanceled] = useState(false)
   const { files } = message
-  const isJunk = useMail(({ mailboxes }) => liesInRole('junk', message, mailboxes))
-  const [shown, setShown] = useState(() => (isJunk ? undefined : files.find(isShownAtOnce)?.partId))
+  const isJunk = useMail(({ mailboxes }) => isInRole('junk', message, mailboxes))
+  const [shown, setShown] = useState(() => (isJunk ? undefined : files.find(hasAutoPreview)?.partId))
   const [dialog, setDialog] = useState<MessageFile>()
   const section = useRef<HTMLElement>(null)
-  useKeptFocus(section, busy, () => () => null)
+  useRestoreFocus(section, busy, () => () => null)
 
   const download = ({ partId }: MessageFile) => {
     if (!prepare || !partId) return
@@ -76,13 +76,13 @@ function Attachments({ message }: { message: MailMessage }) {
           onExpand={() => setDialog(file)}
         />
       ))}
-      {busy && own && (
+      {busy && isAttachment && (
         <button type="button" className="quiet" onClick={cancel}>
           Cancel download
         </button>
       )}
       <StatusLine>{canceled && !busy && 'Download canceled.'}</StatusLine>
-      {error && own && <StatusLine error={error} />}
+      {error && isAttachment && <StatusLine error={error} />}
       {dialog && <AttachmentPreviewDialog file={dialog} messageId={message.id} onClose={() => setDialog(undefined)} />}
     </section>
   )
@@ -91,9 +91,9 @@ function Attachments({ message }: { message: MailMessage }) {
 interface AttachmentProps {
   file: MessageFile
   messageId: string
-  transfer: TaskInPage
+  transfer: TaskHandle
   onDownload(file: MessageFile): void
-  /** Its preview lies open below it. */
+  /** Whether its preview is shown. */
   shown: boolean
   onShow(show: boolean): void
   onExpand(): void
@@ -115,7 +115,7 @@ function Attachment({ file, messageId, transfer, onDownload, shown, onShow, onEx
   const format = live && previews ? attachmentFormat(attachmentPreviewFile(file)) : null
   const inline = isInline(format)
   const close = () => {
-    // The button that closed it goes with it.
+    // The button that closes the preview disappears with it.
     toggle.current?.focus({ preventScroll: true })
     onShow(false)
   }
@@ -146,13 +146,13 @@ function isInline(format: PreviewFormat | null): boolean {
   return format?.kind === 'image' || format?.kind === 'pdf'
 }
 
-function isShownAtOnce(file: MessageFile): boolean {
-  return isInline(attachmentFormat(attachmentPreviewFile(file))) && (file.bytes ?? 0) <= SHOWN_AT_ONCE
+function hasAutoPreview(file: MessageFile): boolean {
+  return isInline(attachmentFormat(attachmentPreviewFile(file))) && (file.bytes ?? 0) <= MAX_AUTO_PREVIEW_BYTES
 }
 
 interface AttachmentButtonProps {
   file: MessageFile
-  transfer: TaskInPage
+  transfer: TaskHandle
   onDownload(file: MessageFile): void
 }
 

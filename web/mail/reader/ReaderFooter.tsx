@@ -1,14 +1,14 @@
 import { CLASS } from '../../ui/class-names.ts'
 import { Icon } from '../../ui/Icon.tsx'
-import { nameOf, type Organize, readerActions } from '../actions.ts'
+import { type Organize, readerActions, shortLabel } from '../actions.ts'
 import { useMail } from '../use-mail.ts'
 import './reader-footer.css'
 
 export function ReaderFooter({ onOrganize }: { onOrganize: Organize }) {
   const mail = useMail()
   const { trash, archive, forward, move, label, reply } = readerActions(mail, onOrganize)
-  const ticked = mail.checkedRows.length
-  const count = ticked ? ` (${ticked})` : ''
+  const checked = mail.checkedRows.length
+  const count = checked ? ` (${checked})` : ''
   const buttons = [
     { action: trash, text: `Trash${count}` },
     { action: archive, text: `Archive${count}` },
@@ -18,14 +18,14 @@ export function ReaderFooter({ onOrganize }: { onOrganize: Organize }) {
   ]
   return (
     <footer className={CLASS.readerFooter}>
-      <div className={ticked ? 'action-pill counting' : 'action-pill'}>
+      <div className={checked ? 'action-pill counting' : 'action-pill'}>
         {buttons.map(({ action, text }) => (
           <button
             key={action.id}
             type="button"
             className={action === trash ? 'delete-action' : undefined}
-            title={action.blocked ?? (ticked ? action.label : nameOf(action))}
-            aria-label={nameOf(action)}
+            title={action.blocked ?? (checked ? action.label : shortLabel(action))}
+            aria-label={shortLabel(action)}
             disabled={mail.actionBusy || !action.allowed}
             onClick={action.run}
           >

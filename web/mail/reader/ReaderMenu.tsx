@@ -19,15 +19,15 @@ interface ReaderMenuProps {
   onSenderDetails(): void
 }
 
-/** "More message actions". */
+/** The menu with more actions for the open message. */
 export function ReaderMenu({ message, anchor, onClose, onOrganize, onSenderDetails }: ReaderMenuProps) {
   const mail = useMail()
   const { imageScope: scope, live } = mail
   const actions = readerActions(mail, onOrganize)
   const { reply, forward, star, read, move, label, tag } = actions
-  const places = [actions.junk, actions.inbox, actions.drafts].filter(({ allowed }) => allowed)
+  const moveActions = [actions.junk, actions.inbox, actions.drafts].filter(({ allowed }) => allowed)
   const openSettings = useOpenSettings()
-  const addContact = useStore(useWorkspace().handOvers, (offered) => offered.addContact)
+  const addContact = useStore(useWorkspace().commands, (offered) => offered.addContact)
 
   const close = (returnFocus = false) => {
     onClose()
@@ -56,7 +56,7 @@ export function ReaderMenu({ message, anchor, onClose, onOrganize, onSenderDetai
     <PopoverMenu anchor={anchor} onClose={close}>
       <DownloadOriginalButton key={message.id} id={message.id} />
       {item({ icon: 'file-text', label: 'Print', allowed: true, run: () => printMessage(message, shownDocument()) })}
-      {[reply, ...(live ? [actions['reply-all']] : []), forward, star, read, ...places, move, label, tag].map(
+      {[reply, ...(live ? [actions['reply-all']] : []), forward, star, read, ...moveActions, move, label, tag].map(
         (action) => item({ ...action, allowed: action.allowed && !mail.actionBusy }),
       )}
       {openSettings && item({ icon: 'settings-2', label: 'Reading settings', allowed: true, run: readingSettings })}
@@ -69,7 +69,7 @@ export function ReaderMenu({ message, anchor, onClose, onOrganize, onSenderDetai
   )
 }
 
-/** The text that the message frame was made from: the live document carries its measurements. */
+/** The source of the message frame. Its live document also contains elements for measuring. */
 function shownDocument(): string | undefined {
   return document.querySelector<HTMLIFrameElement>('.email-frame-shell > iframe')?.srcdoc
 }

@@ -8,7 +8,7 @@ import { DownloadOriginalButton } from './DownloadOriginalButton.tsx'
 import './reader-toolbar.css'
 
 interface ReaderToolbarProps {
-  /** Takes the display tools of the open message. */
+  /** Receives the element where the display tools of the message are rendered. */
   tools: Ref<HTMLDivElement>
   menuOpen: boolean
   onMenu(opener: HTMLElement): void
@@ -17,7 +17,7 @@ interface ReaderToolbarProps {
 
 export function ReaderToolbar({ tools, menuOpen, onMenu, onOrganize }: ReaderToolbarProps) {
   const mail = useMail()
-  const { message, known, readerExpanded, checkedRows, rows } = mail
+  const { message, selectedMessage, readerExpanded, checkedRows, rows } = mail
   const { trash, archive, read, star } = readerActions(mail, onOrganize)
   const starred = star.id === 'unstar'
   const position = rows.findIndex((row) => row.id === mail.selected)
@@ -34,7 +34,9 @@ export function ReaderToolbar({ tools, menuOpen, onMenu, onOrganize }: ReaderToo
         <span className="toolbar-separator" />
         <ActionButton action={read} mark="unread" />
         <ActionButton action={star} className={starred ? 'reader-star starred' : 'reader-star'} pressed={starred} />
-        {known && <DownloadOriginalButton key={`toolbar:${known.id}`} id={known.id} compact />}
+        {selectedMessage && (
+          <DownloadOriginalButton key={`toolbar:${selectedMessage.id}`} id={selectedMessage.id} compact />
+        )}
         <div ref={tools} className="hero-tools" />
         <IconButton
           name="ellipsis"

@@ -4,7 +4,7 @@ import { useMail } from '../use-mail.ts'
 import { QuickReplyBox } from './QuickReplyBox.tsx'
 import './reply-slot.css'
 
-/** Where a reply to the open message is begun. */
+/** The reply field under the open message. */
 export function ReplySlot({ message }: { message: MailMessage }) {
   const live = useMail((mail) => mail.live)
   const sampleReply = useMail((mail) => mail.replyOpen)

@@ -2,7 +2,7 @@ import { type ReactNode, useState } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import { Icon } from '../../ui/Icon.tsx'
 
-/** A message of the sample mailbox. */
+/** The body of a message in the sample mailbox. */
 export function SampleBody({ message: { from, body, sign, thread } }: { message: MailMessage }) {
   return (
     <div className="live-body">
@@ -41,7 +41,7 @@ function EarlierMessages({ from }: { from: string }) {
   )
 }
 
-/** A text in which `<strong>` marks what is bold. */
+/** Renders the `<strong>` tags in a text. */
 function StrongText({ children }: { children: string }): ReactNode {
   const pieces = children.split(/<\/?strong>/)
   // biome-ignore lint/suspicious/noArrayIndexKey: the pieces of a fixed text

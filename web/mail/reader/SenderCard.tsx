@@ -9,7 +9,7 @@ import { usePerson } from '../../workspace/use-person.ts'
 import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
 import './sender-card.css'
 
-/** The sender's picture, and behind it what can be done with them. */
+/** The avatar of the sender, which opens their contact card. */
 export function SenderAvatar({ message }: { message: MailMessage }) {
   const button = useRef<HTMLButtonElement>(null)
   const [open, setOpen] = useState(false)
@@ -44,8 +44,8 @@ interface SenderCardProps {
 }
 
 function SenderCard({ message: { from, email }, anchor, onClose }: SenderCardProps) {
-  const { handOvers, notices } = useWorkspace()
-  const { write, addContact } = useStore(handOvers, (offered) => offered)
+  const { commands, notices } = useWorkspace()
+  const { compose, addContact } = useStore(commands, (offered) => offered)
   const { contact, photo } = usePerson(email)
   const { notify } = notices
   const copy = async () => {
@@ -69,8 +69,8 @@ function SenderCard({ message: { from, email }, anchor, onClose }: SenderCardPro
         <strong dir="auto">{name}</strong>
         <small>{email}</small>
       </header>
-      {write && (
-        <button type="button" onClick={act(() => write({ to: email }))}>
+      {compose && (
+        <button type="button" onClick={act(() => compose({ to: email }))}>
           <Icon name="mail" />
           Write email
         </button>

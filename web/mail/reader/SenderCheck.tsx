@@ -36,7 +36,7 @@ function authenticationOf({ authentication }: MailMessage): AuthenticationSummar
     : null
 }
 
-/** The element that holds the details of the check. */
+/** The id of the element with the details of the check. */
 function senderCheckId({ id }: MailMessage): string {
   return `sender-check-${id.replace(/[^\w-]/g, '')}`
 }
@@ -66,7 +66,7 @@ export function SenderVerifiedBadge({ message, open, onToggle }: SenderVerifiedB
 
 interface SenderAuthenticationBadgeProps {
   message: MailMessage
-  /** Given where a `SenderVerifiedBadge` stands for a verified sender. */
+  /** Whether the `SenderVerifiedBadge` is open. Undefined if there is none. */
   badgeOpen?: boolean
 }
 

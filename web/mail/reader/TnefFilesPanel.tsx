@@ -5,7 +5,7 @@ import { downloadBlob } from '../../lib/start-download.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import type { TaskInPage } from '../../ui/use-task.ts'
+import type { TaskHandle } from '../../ui/use-task.ts'
 import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
 import { FilePreviewDialog } from '../dialogs.ts'
 import { attachmentFormat, formatAttachmentSize, tnefEntryFile } from './attachment-files.ts'
@@ -14,20 +14,20 @@ import './tnef-files-panel.css'
 interface TnefFilesPanelProps {
   messageId: string
   wrapper: MessageFile
-  /** Everything that is fetched from this message takes its turn. */
-  transfer: TaskInPage
-  /** The wrapper's own download button. */
+  /** The download task that all attachments of the message share. */
+  transfer: TaskHandle
+  /** The download button of the attachment itself. */
   children: ReactNode
 }
 
-const TARGET = 'tnef:'
+const TARGET_PREFIX = 'tnef:'
 
-/** Whether a file inside an Outlook attachment is fetched, or the list of them. */
+/** Whether the task loads the files inside an Outlook attachment, or their list. */
 export function isTnefTarget(target: string): boolean {
-  return target.startsWith(TARGET)
+  return target.startsWith(TARGET_PREFIX)
 }
 
-/** An Outlook attachment that opens to show the files inside it. */
+/** An Outlook attachment, with the files inside it. */
 export function TnefFilesPanel({ messageId, wrapper, transfer, children }: TnefFilesPanelProps) {
   const list = useSource().tnefFiles
   const fetchFile = useSource().tnefFile
@@ -37,15 +37,15 @@ export function TnefFilesPanel({ messageId, wrapper, transfer, children }: TnefF
   const [shown, setShown] = useState<TnefFile>()
   const { busy, target, error, run } = transfer
   const partId = wrapper.partId!
-  const key = `${TARGET}${partId}`
+  const key = `${TARGET_PREFIX}${partId}`
 
   const toggle = () => {
     setOpen(!open)
     if (open || files || !list) return
     run(
       async (signal) => {
-        const inside = await list(messageId, partId, signal)
-        if (!signal.aborted) setFiles(inside)
+        const innerFiles = await list(messageId, partId, signal)
+        if (!signal.aborted) setFiles(innerFiles)
       },
       'The files inside this Outlook attachment could not be read.',
       key,

@@ -7,13 +7,13 @@ interface UnshownMessageProps {
   onOpen(): void
 }
 
-/** Stands in the place of a message that the page could not read or draw. */
+/** Shown instead of a message that could not be displayed. */
 export function UnshownMessage({ id, reason, onOpen }: UnshownMessageProps) {
   return (
     <EmptyState icon="mail" title="This message can't be shown" role="alert">
       <p>{reason}</p>
       <button type="button" onClick={onOpen}>
-        Try to open it
+        Try again
       </button>
       <DownloadOriginalButton key={id} id={id} />
     </EmptyState>

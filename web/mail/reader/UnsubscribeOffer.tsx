@@ -5,16 +5,16 @@ import { parseMailtoUrl } from '../../safe-html/mailto.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { useTask } from '../../ui/use-task.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
-import type { MailController } from '../store/record.ts'
+import type { MailController } from '../store/mail-controller.ts'
 import { useMail } from '../use-mail.ts'
 import './unsubscribe-offer.css'
 
 interface Method {
   title(name: string): string
-  /** The address that finishes elsewhere. */
+  /** The web page where the user unsubscribes. */
   web?: string
   run(): unknown
-  /** This one request is all there is to do. */
+  /** Whether a single request is enough. */
   oneClick?: true
 }
 
@@ -27,7 +27,7 @@ export function UnsubscribeOffer({ message }: { message: MailMessage }) {
   const button = useRef<HTMLButtonElement>(null)
   useEffect(() => {
     if (unsubscribed) done.current?.focus({ preventScroll: true })
-    // It was disabled while the request ran, and lost the focus.
+    // The button was disabled during the request, and has lost the focus.
     else if (error && document.activeElement === document.body) button.current?.focus({ preventScroll: true })
   }, [unsubscribed, error])
 

@@ -1,6 +1,6 @@
-import { object } from '../../../shared/lib/json.ts'
+import { isObject } from '../../../shared/lib/json.ts'
 import type { ImageTrustDocument, ImageTrustRules } from '../../../shared/mail/organising.ts'
-import { readStoredList, store } from '../../lib/browser-storage.ts'
+import { readStoredList, writeStored } from '../../lib/browser-storage.ts'
 
 /** Who may show remote images: the lists that this device keeps, and the checks of what the mail server keeps. */
 const SENDERS = 'tavro.remote-images.v1'
@@ -79,11 +79,11 @@ export function validateImageTrust(answer: unknown): ImageTrustDocument {
 }
 
 function isImageTrust(answer: unknown): answer is ImageTrustDocument {
-  if (!object(answer) || typeof answer.revision !== 'string' || !/^[\da-f]{64}$/.test(answer.revision)) return false
+  if (!isObject(answer) || typeof answer.revision !== 'string' || !/^[\da-f]{64}$/.test(answer.revision)) return false
   const { rules } = answer
   if (rules === null) return true
   return (
-    object(rules) &&
+    isObject(rules) &&
     isList(rules.senders, (sender) => sender.length <= LONGEST_SENDER && sender.includes('@')) &&
     isList(rules.domains, isImageDomain)
   )
@@ -115,5 +115,5 @@ function parseEntry(entry: string): { scope: string; value: string } | null {
 }
 
 function storeList(key: string, entries: string[]): boolean {
-  return store(key, JSON.stringify(entries.slice(-MOST_RULES)))
+  return writeStored(key, JSON.stringify(entries.slice(-MOST_RULES)))
 }

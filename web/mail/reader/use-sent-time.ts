@@ -8,6 +8,6 @@ import { useMail } from '../use-mail.ts'
 export function useSentTime({ receivedAt, day, time }: MailMessage): { day: string; time: string } {
   const live = useMail((mail) => mail.live)
   // It is read anew when the device has come to another time zone.
-  useStore(useWorkspace().account, (account) => account.reloads)
+  useStore(useWorkspace().account, (account) => account.reloadCount)
   return live ? receivedTime(new Date(receivedAt)) : { day, time }
 }

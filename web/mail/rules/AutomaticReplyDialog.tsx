@@ -5,14 +5,14 @@ import type {
   AutomaticReplySettings,
 } from '../../../shared/mail/automatic-replies.ts'
 import type { AutomaticReplyMembers } from '../../api/mail-rules.ts'
-import { OpenWrite, settledUnless } from '../../api/open-write.ts'
-import { ownTimeZone } from '../../lib/local-date-time.ts'
+import { isClientErrorExcept, UnconfirmedWrite } from '../../api/unconfirmed-write.ts'
+import { localTimeZone } from '../../lib/local-date-time.ts'
 import { loadTemporal } from '../../lib/temporal.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
+import { DiscardConfirmation } from '../../ui/DiscardConfirmation.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { Form } from '../../ui/Form.tsx'
-import { LeaveQuestion } from '../../ui/LeaveQuestion.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { type FormState, useForm } from '../../ui/use-form.ts'
 import { useTask } from '../../ui/use-task.ts'
@@ -25,12 +25,12 @@ interface AutomaticReplyDialogProps {
   onClose(): void
 }
 
-const isRefused = settledUnless('AUTOMATIC_REPLY_UNCERTAIN')
+const isRefused = isClientErrorExcept('AUTOMATIC_REPLY_UNCERTAIN')
 
 /** What the mail server answers for the user, and when. */
 export function AutomaticReplyDialog({ source, accountName, onClose }: AutomaticReplyDialogProps) {
-  const [timeZone] = useState(() => ownTimeZone())
-  const [write] = useState(() => new OpenWrite<AutomaticReplyAction, AutomaticReplyResult>(isRefused))
+  const [timeZone] = useState(() => localTimeZone())
+  const [write] = useState(() => new UnconfirmedWrite<AutomaticReplyAction, AutomaticReplyResult>(isRefused))
   const [settings, setSettings] = useState<AutomaticReplySettings>()
   const form = useForm(EMPTY_REPLY)
   const [pauseConfirmed, setPauseConfirmed] = useState(false)
@@ -43,7 +43,7 @@ export function AutomaticReplyDialog({ source, accountName, onClose }: Automatic
   const apply = (answer: AutomaticReplySettings) => {
     write.forget()
     setSettings(answer)
-    form.show(replyFormOf(answer, timeZone))
+    form.reset(replyFormOf(answer, timeZone))
     setPauseConfirmed(false)
   }
   const load = (otherwise = 'Settings could not load.') => {
@@ -92,12 +92,12 @@ export function AutomaticReplyDialog({ source, accountName, onClose }: Automatic
       closeLabel="Close automatic replies"
       className="automatic-replies"
       busy={busy}
-      holdsWork={isHeld || saving}
+      hasUnsavedWork={isHeld || saving}
       onClose={close}
       footer={
         settings && (
           <>
-            <LeaveQuestion form={form} disabled={busy} />
+            <DiscardConfirmation form={form} disabled={busy} />
             <button type="button" className="quiet" disabled={busy} onClick={reload}>
               Reload
             </button>
@@ -199,7 +199,7 @@ function ReplyFields({ settings, form, timeZone, pauseConfirmed, onPause }: Repl
           <p className="note">
             This reply contains formatting. Keep it unchanged, or explicitly replace it with plain text.
           </p>
-          <CheckField label="Replace the formatted reply with plain text" {...form.flag('replacesFormatting')} />
+          <CheckField label="Replace the formatted reply with plain text" {...form.checkbox('replacesFormatting')} />
         </>
       )}
       <Field label={keeps ? 'Existing plain-text alternative' : 'Reply message'}>

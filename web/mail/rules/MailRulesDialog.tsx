@@ -3,9 +3,9 @@ import type { RuleMembers } from '../../api/mail-rules.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Confirmation } from '../../ui/Confirmation.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
+import { DiscardConfirmation } from '../../ui/DiscardConfirmation.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
-import { LeaveQuestion } from '../../ui/LeaveQuestion.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { RuleSetEditor } from './RuleSetEditor.tsx'
 import { activeSet, isReplyScript, questionFor, type RuleSetEdit } from './rule-set-edit.ts'
@@ -29,7 +29,7 @@ export function MailRulesDialog({ source, onClose }: MailRulesDialogProps) {
       closeLabel="Close mail rules"
       className="mail-rules"
       busy={busy}
-      holdsWork={busy || form.changed || pending !== undefined}
+      hasUnsavedWork={busy || form.changed || pending !== undefined}
       onClose={close}
       footer={
         <>
@@ -129,7 +129,7 @@ function NoRuleSet({ model: { list, busy } }: { model: RuleSetsModel }) {
 /** What can be done next, or the question that has to be answered before. */
 function Answers({ model, onClose }: { model: RuleSetsModel; onClose(): void }) {
   const { form, asked, set, pending, busy } = model
-  if (form.leaving) return <LeaveQuestion form={form} />
+  if (form.leaving) return <DiscardConfirmation form={form} />
   if (asked && set) return <ChangeQuestion model={model} kind={asked} set={set} />
   return (
     <>

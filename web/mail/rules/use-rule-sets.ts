@@ -1,8 +1,8 @@
 import { useLayoutEffect, useState } from 'react'
 import type { RuleSetAction, RuleSetList, RuleSetResult } from '../../../shared/mail/mail-rules.ts'
 import type { RuleMembers } from '../../api/mail-rules.ts'
-import { OpenWrite, settledUnless } from '../../api/open-write.ts'
 import type { ApiError } from '../../api/request.ts'
+import { isClientErrorExcept, UnconfirmedWrite } from '../../api/unconfirmed-write.ts'
 import { useForm } from '../../ui/use-form.ts'
 import { useTask } from '../../ui/use-task.ts'
 import {
@@ -36,7 +36,7 @@ function notReopened(): never {
   throw new Error('The change was confirmed, but the editor could not reload. Select the rule set again.')
 }
 
-const isKnown = settledUnless('RULE_SAVE_UNCERTAIN')
+const isKnown = isClientErrorExcept('RULE_SAVE_UNCERTAIN')
 /** These say nothing of the attempt before. */
 const UNRELATED = ['INVALID_CSRF', 'RULES_CHANGED']
 
@@ -48,7 +48,7 @@ function settles(failure: ApiError, again: boolean): boolean {
 
 /** The rule sets of an account while their dialog is open, and the one that is being edited. */
 export function useRuleSets(source: RuleMembers) {
-  const [write] = useState(() => new OpenWrite<RuleSetAction, RuleSetResult>(settles))
+  const [write] = useState(() => new UnconfirmedWrite<RuleSetAction, RuleSetResult>(settles))
   const [list, setList] = useState<RuleSetList>()
   const form = useForm<{ set: RuleSetEdit | null }>({ set: null })
   const [status, setStatus] = useState('')
@@ -66,7 +66,7 @@ export function useRuleSets(source: RuleMembers) {
     setConfirmed(false)
   }
   const show = (next: RuleSetEdit | null) => {
-    form.show({ set: next })
+    form.reset({ set: next })
     ask()
   }
   const edit = (changes: Partial<RuleSetEdit>) => {

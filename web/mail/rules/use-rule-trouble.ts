@@ -2,13 +2,13 @@ import { useEffect } from 'react'
 import type { RuleTrouble } from '../../../shared/mail/mail-rules.ts'
 import type { RuleMembers } from '../../api/mail-rules.ts'
 import type { LiveSource } from '../../api/source.ts'
-import { readStoredList, store } from '../../lib/browser-storage.ts'
-import { nowAndThen } from '../../lib/now-and-then.ts'
+import { readStoredList, writeStored } from '../../lib/browser-storage.ts'
+import { pollWhileVisible } from '../../lib/poll-while-visible.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { type OpenSettings, useOpenSettings } from '../../ui/open-settings.ts'
 import { accountSources } from '../../workspace/account.ts'
-import { type Advice, Remediable } from '../../workspace/notices.ts'
+import { FixableError, type Warning } from '../../workspace/notices.ts'
 import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
 import type { Workspace } from '../../workspace/workspace.ts'
 
@@ -21,11 +21,11 @@ export function useRuleTrouble(): void {
   const source = useSource()
   const workspace = useWorkspace()
   const openSettings = useOpenSettings()
-  const reloads = useStore(workspace.account, (account) => account.reloads)
+  const reloads = useStore(workspace.account, (account) => account.reloadCount)
   // biome-ignore lint/correctness/useExhaustiveDependencies: the user refreshes mail, or has just changed rules
   useEffect(() => {
     const stop = new AbortController()
-    const shown = new Map<LiveSource, Advice>()
+    const shown = new Map<LiveSource, Warning>()
     const look = async (account: LiveSource) => {
       const trouble = await account.rules?.trouble(stop.signal)
       const before = shown.get(account)
@@ -35,13 +35,13 @@ export function useRuleTrouble(): void {
       if (!trouble || isRefused(account, trouble) || !openSettings) return
       const advice = adviceOn(workspace, account, trouble, openSettings)
       shown.set(account, advice)
-      workspace.notices.advise(advice)
+      workspace.notices.warn(advice)
     }
     const lookAtAll = () => {
       for (const account of accountSources(source)) look(account).catch(() => {})
     }
     lookAtAll()
-    const end = nowAndThen({ ...workspace.surroundings, onReturn: () => () => {} }, HOUR, lookAtAll)
+    const end = pollWhileVisible({ ...workspace.environment, onReturn: () => () => {} }, HOUR, lookAtAll)
     return () => {
       end()
       stop.abort()
@@ -50,16 +50,21 @@ export function useRuleTrouble(): void {
   }, [source, workspace, openSettings, reloads])
 }
 
-function adviceOn(workspace: Workspace, account: LiveSource, trouble: RuleTrouble, openSettings: OpenSettings): Advice {
+function adviceOn(
+  workspace: Workspace,
+  account: LiveSource,
+  trouble: RuleTrouble,
+  openSettings: OpenSettings,
+): Warning {
   const { id, name } = trouble
   const rules = account.rules!
   const where = accountSources(workspace.account.state.source).length > 1 ? ` (${account.accountName})` : ''
   const choose = { label: 'Edit rules', run: () => openSettings('rules') }
-  const refuse = () => noteRefusal(account, trouble)
+  const ignore = () => noteRefusal(account, trouble)
   const mend = (change: () => Promise<unknown>, done: string) => () => {
     const work = () =>
       change().catch((error) => {
-        throw new Remediable(error, choose)
+        throw new FixableError(error, choose)
       })
     workspace
       .change('rules', work)
@@ -73,12 +78,12 @@ function adviceOn(workspace: Workspace, account: LiveSource, trouble: RuleTroubl
       run: mend(() => saveAnew(rules, trouble.id), 'Your mail rules are up to date.'),
     }
   if (!id)
-    return { text: `Your automatic reply has ended, but your mail rules are still off${where}.`, ...choose, refuse }
+    return { text: `Your automatic reply has ended, but your mail rules are still off${where}.`, ...choose, ignore }
   return {
     text: `Your mail rules “${name}” are still off since your automatic reply${where}.`,
     label: 'Activate them again',
     run: mend(() => activate(rules, id), 'Your mail rules are active again.'),
-    refuse,
+    ignore,
   }
 }
 
@@ -103,5 +108,5 @@ function isRefused(account: LiveSource, trouble: RuleTrouble): boolean {
 /** Whoever wants it so is not asked at every start. */
 function noteRefusal(account: LiveSource, trouble: RuleTrouble): void {
   const refused = [...readStoredList(REFUSED), refusalOf(account, trouble)]
-  store(REFUSED, JSON.stringify(refused.slice(-MOST_REFUSED)))
+  writeStored(REFUSED, JSON.stringify(refused.slice(-MOST_REFUSED)))
 }

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
-import { settled, TestClock } from '../../lib/test-clock.ts'
+import { flushPromises, TestClock } from '../../lib/test-clock.ts'
 import { openMailStore } from '../store/test-mail-store.ts'
 import { createSampleSource } from './sample-source.ts'
 
 async function openSample() {
   const clock = new TestClock()
   const { workspace, store } = openMailStore(createSampleSource(), clock)
-  await settled()
+  await flushPromises()
   return { clock, notices: workspace.notices, mail: store.read, ids: () => store.read().rows.map(({ id }) => id) }
 }
 
@@ -18,23 +18,23 @@ test('the sample mailbox lists, searches and dates its mail', async () => {
   expect(mail().rows[0]?.receivedAt).toBe(today.toISOString())
 
   mail().applySearch('', { unread: true })
-  await settled()
+  await flushPromises()
   expect(ids()).toEqual(['1', '2', '3', '4', '5', '6'])
   mail().applySearch('joiner', {})
-  await clock.pass(250)
+  await clock.advance(250)
   expect(ids()).toEqual(['5'])
   mail().applySearch('Homelab', {})
-  await clock.pass(250)
+  await clock.advance(250)
   expect(ids()).toEqual(['2', '3', '4', '6'])
   mail().changeFolder('Starred')
-  await settled()
+  await flushPromises()
   expect(ids()).toEqual(['1', '5', '7'])
 })
 
 test('its changes stay in memory and can be undone', async () => {
   const { clock, notices, mail, ids } = await openSample()
   mail().select('1')
-  await clock.pass(1)
+  await clock.advance(1)
   expect(mail().message?.unread).toBe(false)
   await mail().moveToRole('archive')
   expect(ids()).not.toContain('1')
@@ -54,7 +54,7 @@ test('its changes stay in memory and can be undone', async () => {
   expect(mail().rows[0]?.labels).toEqual(['Home'])
 
   mail().reset?.()
-  await settled()
+  await flushPromises()
   expect(notices.state.notice).toBe('Sample mailbox reset.')
   expect(mail().rows[0]).toMatchObject({ id: '1', unread: true })
 })

@@ -1,14 +1,14 @@
-import { text } from '../../../shared/lib/json.ts'
+import { isNonEmptyString } from '../../../shared/lib/json.ts'
 import type { KeywordAction, MessageActionResult } from '../../../shared/mail/organising.ts'
 import { isSearch } from '../../api/is-search.ts'
 import { membershipAfter } from '../../api/membership.ts'
 import type { MailMessage } from '../../api/message.ts'
-import { foldersOf, stateOf } from '../../api/message-state.ts'
+import { folderFields, keywordFields } from '../../api/message-fields.ts'
 import type { FolderAction, MailFolder, MailQuery, SampleSource } from '../../api/source.ts'
 import { randomId } from '../../lib/random-id.ts'
 import { emptySampleCompose, readSampleTexts, writeSampleTexts } from '../../workspace/sample-texts.ts'
 import { mailboxDescendants } from '../mailboxes.ts'
-import { matchesSearchCriteria } from '../store/search-match.ts'
+import { matchesSearchCriteria } from '../store/matches-search.ts'
 import { SAMPLE_MESSAGES, SAMPLE_USER, type SampleMessage } from './sample-messages.ts'
 
 const TRASH = 'Trash'
@@ -37,7 +37,7 @@ export function createSampleSource(): SampleSource {
   const setKeywords = async (actions: KeywordAction[]) =>
     actions.map(({ id, keyword, value }) => {
       const { [keyword]: _, ...others } = find(id).keywords
-      return change(id, stateOf(value ? { ...others, [keyword]: true } : others))
+      return change(id, keywordFields(value ? { ...others, [keyword]: true } : others))
     })
 
   return {
@@ -69,14 +69,14 @@ export function createSampleSource(): SampleSource {
         const mailboxIds = Object.fromEntries(membershipAfter(find(action.id), action).map((id) => [id, true]))
         if (Object.keys(mailboxIds).length === 0)
           throw new Error('A message must remain in at least one folder or label.')
-        return change(action.id, foldersOf(mailboxIds, folders))
+        return change(action.id, folderFields(mailboxIds, folders))
       })
     },
     async manageMailbox(action) {
       const managed = managedFolders(folders, rows, action)
       folders = managed.folders
       // Their folders go by the new names.
-      rows = rows.map((row) => ({ ...row, ...foldersOf(row.mailboxIds, folders) }))
+      rows = rows.map((row) => ({ ...row, ...folderFields(row.mailboxIds, folders) }))
       return { id: managed.id }
     },
   }
@@ -126,7 +126,7 @@ function managedFolders(
 
   const name = action.name.trim().normalize('NFC')
   const { parentId } = action
-  if (!text(name, 255) || /\p{Cc}/u.test(name)) throw new Error('Use a folder name of 1 to 255 characters.')
+  if (!isNonEmptyString(name, 255) || /\p{Cc}/u.test(name)) throw new Error('Use a folder name of 1 to 255 characters.')
   if (managed && (!managed.myRights.mayRename || mailboxDescendants(folders, managed.id).has(parentId ?? '')))
     throw new Error('Choose a different parent folder.')
   const siblings = folders.filter((box) => box.parentId === parentId && box !== managed)
@@ -171,8 +171,8 @@ function sampleRow(message: SampleMessage, folders: MailFolder[]): MailMessage {
   const keywords = { ...(!unread && { $seen: true }), ...(star && { $flagged: true }) }
   return {
     ...shown,
-    ...stateOf(keywords),
-    ...foldersOf({ [place]: true, ...(label && { [label]: true }) }, folders),
+    ...keywordFields(keywords),
+    ...folderFields({ [place]: true, ...(label && { [label]: true }) }, folders),
     threadId: message.id,
     receivedAt: receivedAt(message).toISOString(),
     addresses: { from: [message.email], to: [SAMPLE_USER.email], cc: [], bcc: [], replyTo: [] },

@@ -36,7 +36,7 @@ async function open(items: ScheduledItem[], nextPosition: number | null = null) 
   const sources = [source, other] as unknown as LiveSource[]
   const workspace = testWorkspace({ unified: { sources } as LiveSource['unified'] })
   const editDraft = vi.fn(async () => {})
-  workspace.handOvers.set({ editDraft })
+  workspace.commands.set({ editDraft })
   const reload = vi.spyOn(workspace.account, 'reload')
   const onClose = vi.fn()
   const screen = await render(withMail({}, <ScheduledDialog onClose={onClose} />, workspace))

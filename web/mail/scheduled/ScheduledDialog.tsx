@@ -1,14 +1,14 @@
 import { useId, useRef, useState } from 'react'
 import type { ScheduledItem, ScheduledPage } from '../../../shared/mail/drafts.ts'
 import type { ScheduledQuery } from '../../api/source.ts'
-import { momentText, ownTimeZone } from '../../lib/local-date-time.ts'
+import { formatDateTime, localTimeZone } from '../../lib/local-date-time.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { EmptyState } from '../../ui/EmptyState.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { LoadMore } from '../../ui/LoadMore.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { useKeptFocus } from '../../ui/use-kept-focus.ts'
+import { useRestoreFocus } from '../../ui/use-restore-focus.ts'
 import { useTask } from '../../ui/use-task.ts'
 import { usePagedList } from '../../workspace/use-paged-list.ts'
 import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
@@ -19,9 +19,9 @@ import './scheduled.css'
 const CANCELED = 'Delivery canceled. The message is back in Drafts. Edit it to send now or choose a new time.'
 const NO_PAGE: ScheduledPage = { items: [], queryState: '', nextPosition: null }
 
-/** The messages that the mail server holds for later, one account at a time. */
+/** Lists the scheduled messages of one account at a time. */
 export function ScheduledDialog({ onClose }: { onClose(): void }) {
-  const { account: shown, handOvers, navigation } = useWorkspace()
+  const { account: shown, commands, navigation } = useWorkspace()
   const { scheduledIn } = navigation.state
   const sources = scheduledSources(useSource(), scheduledIn)
   const [account, setAccount] = useState(() =>
@@ -43,12 +43,12 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
   const { rows, position, loading, loadingMore, error } = useStore(list, (state) => state)
   const { busy, target, run, ...task } = useTask()
   const [notice, setNotice] = useState('')
-  /** The canceled messages, and whether each is a draft again. */
+  /** The canceled messages by id, and whether each has become a draft again. */
   const [restored, setRestored] = useState(new Map<string, boolean>())
   const refresh = useRef<HTMLSpanElement>(null)
-  useKeptFocus(refresh, loading, () => () => null)
+  useRestoreFocus(refresh, loading, () => () => null)
 
-  const renew = (change: () => void) => {
+  const reset = (change: () => void) => {
     change()
     task.setError('')
     setNotice('')
@@ -57,11 +57,11 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
   const cancel = ({ id, emailId, draftId, sendAt }: ScheduledItem) =>
     run(
       async () => {
-        const answer = draftId && (await source?.cancelScheduled?.({ id, emailId, draftId, sendAt }))
-        if (!answer) return
+        const result = draftId && (await source?.cancelScheduled?.({ id, emailId, draftId, sendAt }))
+        if (!result) return
         list.set({ rows: list.state.rows.map((item) => (item.id === id ? canceled(item) : item)) })
-        setRestored((now) => new Map(now).set(id, answer.restoredDraft))
-        setNotice(answer.warning ?? CANCELED)
+        setRestored((now) => new Map(now).set(id, result.restoredDraft))
+        setNotice(result.warning ?? CANCELED)
         shown.reload()
       },
       'Cancellation is unconfirmed. Retry before sending a replacement.',
@@ -70,7 +70,7 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
   const edit = ({ id, emailId }: ScheduledItem) =>
     run(
       async () => {
-        await handOvers.state.editDraft?.(emailId, source)
+        await commands.state.editDraft?.(emailId, source)
         onClose()
       },
       'The draft could not open.',
@@ -86,9 +86,9 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
       onClose={onClose}
       footer={
         <>
-          <small>Times shown in {ownTimeZone()}.</small>
+          <small>Times shown in {localTimeZone()}.</small>
           <span ref={refresh}>
-            <button type="button" disabled={loading || busy} onClick={() => renew(() => setRefreshes(refreshes + 1))}>
+            <button type="button" disabled={loading || busy} onClick={() => reset(() => setRefreshes(refreshes + 1))}>
               Refresh
             </button>
           </span>
@@ -102,7 +102,7 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
             aria-label="Scheduled account"
             value={account}
             disabled={busy}
-            onChange={(event) => renew(() => setAccount(Number(event.target.value)))}
+            onChange={(event) => reset(() => setAccount(Number(event.target.value)))}
           >
             {sources.map(({ draftScope, accountName, username }, index) => (
               <option key={draftScope} value={index}>
@@ -116,7 +116,7 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
             aria-label="Scheduled status"
             value={status}
             disabled={busy}
-            onChange={(event) => renew(() => setStatus(event.target.value === 'canceled' ? 'canceled' : 'pending'))}
+            onChange={(event) => reset(() => setStatus(event.target.value === 'canceled' ? 'canceled' : 'pending'))}
           >
             <option value="pending">Pending delivery</option>
             <option value="canceled">Canceled</option>
@@ -151,7 +151,7 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
         </ul>
       )}
       {position && position.nextPosition !== null && (
-        <LoadMore busy={loadingMore} disabled={busy} count={rows.length} onLoad={list.more}>
+        <LoadMore busy={loadingMore} disabled={busy} count={rows.length} onLoad={list.loadMore}>
           Load more
         </LoadMore>
       )}
@@ -161,7 +161,7 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
 
 interface ScheduledRowProps {
   item: ScheduledItem
-  /** It was canceled here and is a draft again. */
+  /** The message was canceled here, and is a draft again. */
   restored: boolean
   working: boolean
   disabled: boolean
@@ -173,8 +173,8 @@ function ScheduledRow({ item, restored, working, disabled, onCancel, onEdit }: S
   const { subject, to, status, draftId, editable } = item
   const titleId = useId()
   const recipients = to.map(({ name, email }) => name || email).join(', ')
-  const changeable = editable && draftId !== undefined && status !== 'final'
-  const offer = restored ? 'Edit / reschedule' : status === 'canceled' ? 'Restore draft' : 'Cancel delivery'
+  const canChange = editable && draftId !== undefined && status !== 'final'
+  const label = restored ? 'Edit / reschedule' : status === 'canceled' ? 'Restore draft' : 'Cancel delivery'
   return (
     <li aria-labelledby={titleId}>
       <div>
@@ -183,7 +183,7 @@ function ScheduledRow({ item, restored, working, disabled, onCancel, onEdit }: S
         <p>
           {timeOf(item)} <span className="settings-tag">{stateOf(item)}</span>
         </p>
-        {!changeable && (
+        {!canChange && (
           <p className="note">
             {status === 'final'
               ? 'This message can no longer be canceled.'
@@ -191,9 +191,9 @@ function ScheduledRow({ item, restored, working, disabled, onCancel, onEdit }: S
           </p>
         )}
       </div>
-      {changeable && (
+      {canChange && (
         <button type="button" disabled={disabled} aria-busy={working} onClick={restored ? onEdit : onCancel}>
-          {working ? 'Checking...' : offer}
+          {working ? 'Checking...' : label}
         </button>
       )}
     </li>
@@ -206,7 +206,7 @@ function canceled(item: ScheduledItem): ScheduledItem {
 
 function timeOf({ sendAt }: ScheduledItem): string {
   const time = new Date(sendAt)
-  return Number.isNaN(time.getTime()) ? 'Delivery time unavailable' : momentText(time)
+  return Number.isNaN(time.getTime()) ? 'Delivery time unavailable' : formatDateTime(time)
 }
 
 function stateOf({ status, sendAt }: ScheduledItem): string {

@@ -2,7 +2,7 @@ import { IconButton } from '../../ui/IconButton.tsx'
 import { SearchField } from '../../ui/SearchField.tsx'
 import { useMail } from '../use-mail.ts'
 
-/** `onOptions` opens the search options; without it there are none. */
+/** The search field. With `onOptions`, it has a button for the search options. */
 export function GlobalSearch({ onOptions }: { onOptions?: () => void }) {
   const input = useMail((mail) => mail.searchInput)
   const query = useMail((mail) => mail.query)
@@ -10,7 +10,7 @@ export function GlobalSearch({ onOptions }: { onOptions?: () => void }) {
   const searchNow = useMail((mail) => mail.searchNow)
   const searching = useMail((mail) => mail.searching)
   return (
-    <SearchField label="Search all mail" input={input} value={query} onChange={setQuery} onEnter={searchNow}>
+    <SearchField label="Search all mail" inputRef={input} value={query} onChange={setQuery} onEnter={searchNow}>
       {onOptions && (
         <IconButton
           name="settings-2"

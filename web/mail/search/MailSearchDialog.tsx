@@ -14,11 +14,11 @@ import { useMail } from '../use-mail.ts'
 import { searchCriteria, searchForm } from './search-form.ts'
 import './mail-search-dialog.css'
 
-const TEXT = { type: 'text', maxLength: 500 }
-// A year of two digits would be one of the first century.
-const DAY = { type: 'date', min: '1970-01-01', max: '9999-12-31' }
+const TEXT_PROPS = { type: 'text', maxLength: 500 }
+// With a minimum, a two-digit year isn't accepted as one of the first century.
+const DATE_PROPS = { type: 'date', min: '1970-01-01', max: '9999-12-31' }
 
-/** All the ways to narrow a search, and the searches worth keeping. */
+/** The search options, and the saved searches. */
 export function MailSearchDialog({ onClose }: { onClose(): void }) {
   const mail = useMail()
   const { organizationMailboxes: folders } = mail
@@ -28,7 +28,7 @@ export function MailSearchDialog({ onClose }: { onClose(): void }) {
   const [name, setName] = useState('')
   const { error, run } = useTask()
   const fields = useRef<HTMLFormElement>(null)
-  // All inboxes are searched from their menu.
+  // "All inboxes" isn't in the list. It can only be searched from its context menu.
   const unlisted = mail.mailboxes.find(({ id }) => id === mailboxId)
 
   const apply = (words: string, criteria: SearchCriteria) => {
@@ -43,7 +43,7 @@ export function MailSearchDialog({ onClose }: { onClose(): void }) {
       apply(words, criteria)
     }, 'Search options could not be applied.')
   const save = () => {
-    // A date that is half typed in would be left out unseen.
+    // Otherwise, an incomplete date would silently be ignored.
     if (fields.current?.reportValidity()) search(name)
   }
 
@@ -69,25 +69,25 @@ export function MailSearchDialog({ onClose }: { onClose(): void }) {
     >
       <Form ref={fields} id="mail-search" onSubmit={() => search()}>
         <Field label="Contains words">
-          <input {...TEXT} aria-label="Search words" data-autofocus {...form.text('words')} />
+          <input {...TEXT_PROPS} aria-label="Search words" data-autofocus {...form.text('words')} />
         </Field>
         <div className="field-pair">
           <Field label="From">
-            <input {...TEXT} aria-label="Search from" {...form.text('from')} />
+            <input {...TEXT_PROPS} aria-label="Search from" {...form.text('from')} />
           </Field>
           <Field label="To">
-            <input {...TEXT} aria-label="Search to" {...form.text('to')} />
+            <input {...TEXT_PROPS} aria-label="Search to" {...form.text('to')} />
           </Field>
         </div>
         <Field label="Subject">
-          <input {...TEXT} aria-label="Search subject" {...form.text('subject')} />
+          <input {...TEXT_PROPS} aria-label="Search subject" {...form.text('subject')} />
         </Field>
         <div className="field-pair">
           <Field label="From date">
-            <input {...DAY} aria-label="Search start date" {...form.text('firstDay')} />
+            <input {...DATE_PROPS} aria-label="Search start date" {...form.text('firstDay')} />
           </Field>
           <Field label="Through date">
-            <input {...DAY} aria-label="Search end date" {...form.text('lastDay')} />
+            <input {...DATE_PROPS} aria-label="Search end date" {...form.text('lastDay')} />
           </Field>
         </div>
         <div className="field-pair">
@@ -120,9 +120,9 @@ export function MailSearchDialog({ onClose }: { onClose(): void }) {
         </div>
         <p className="note">Dates use this device’s time zone and include the selected end date.</p>
         <div className="search-flags">
-          <CheckField label="Unread" {...form.flag('unread')} />
-          <CheckField label="Starred" {...form.flag('starred')} />
-          <CheckField label="Has attachments" {...form.flag('attachments')} />
+          <CheckField label="Unread" {...form.checkbox('unread')} />
+          <CheckField label="Starred" {...form.checkbox('starred')} />
+          <CheckField label="Has attachments" {...form.checkbox('attachments')} />
         </div>
       </Form>
       <details className="saved-searches">

@@ -1,4 +1,7 @@
-/** The instant at which a date of the search form begins here. The end date is searched through, so it gives the next. */
+/**
+ * Converts a date of the search form to the time when it starts in the local time zone. An end date is included in the
+ * search, so it is converted to the start of the next day.
+ */
 export function searchDateToIso(date: string, end = false): string | undefined {
   if (!date) return undefined
   const day = new Date(`${date}T00:00:00`)
@@ -7,11 +10,11 @@ export function searchDateToIso(date: string, end = false): string | undefined {
   return day.toISOString()
 }
 
-/** The date of the search form that an instant stands for. */
+/** Converts a time back to a date of the search form. */
 export function isoToSearchDate(iso: string | undefined, end = false): string {
   const day = new Date(iso ?? '')
   if (Number.isNaN(day.getTime())) return ''
   if (end) day.setDate(day.getDate() - 1)
-  const two = (part: number) => String(part).padStart(2, '0')
-  return `${day.getFullYear()}-${two(day.getMonth() + 1)}-${two(day.getDate())}`
+  const padded = (part: number) => String(part).padStart(2, '0')
+  return `${day.getFullYear()}-${padded(day.getMonth() + 1)}-${padded(day.getDate())}`
 }

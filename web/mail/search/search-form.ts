@@ -2,7 +2,7 @@ import type { MessageFilter, SearchCriteria } from '../../../shared/mail/mail.ts
 import type { MailFolder } from '../../api/source.ts'
 import { isoToSearchDate, searchDateToIso } from './search-dates.ts'
 
-/** What the fields of the search dialog hold; dates as "2026-05-10". */
+/** The form of the search dialog. Dates are written as "2026-05-10". */
 interface SearchForm {
   words: string
   from: string
@@ -17,7 +17,7 @@ interface SearchForm {
   attachments: boolean
 }
 
-/** The search as it stands. The filter of the list becomes a part of it: a search shows everything that it finds. */
+/** The form for the current search. The filter of the list becomes part of it, because a search isn't filtered. */
 export function searchForm(query: string, criteria: SearchCriteria, filter: MessageFilter): SearchForm {
   const { from = '', to = '', subject = '', mailboxId = '', keyword = '', after, before } = criteria
   return {
@@ -35,7 +35,7 @@ export function searchForm(query: string, criteria: SearchCriteria, filter: Mess
   }
 }
 
-/** Throws what the dialog then says. */
+/** Converts the form to search criteria. Throws an error for the dialog if it is invalid. */
 export function searchCriteria(form: SearchForm, folders: readonly MailFolder[]): SearchCriteria {
   const after = searchDateToIso(form.firstDay)
   const before = searchDateToIso(form.lastDay, true)

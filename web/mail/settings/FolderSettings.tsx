@@ -6,11 +6,11 @@ import { TagSettingsSection } from './TagSettingsSection.tsx'
 import './folder-settings.css'
 
 interface FolderSettingsProps {
-  /** Opens the folder dialog; without a folder, for a new one. */
+  /** Opens the folder dialog. Without an id, it creates a folder. */
   onFolder(folderId?: string): void
 }
 
-const MOST_FOLDERS = 50
+const MAX_FOLDERS = 50
 
 export function FolderSettings({ onFolder }: FolderSettingsProps) {
   const manageable = useMail((mail) => mail.mailboxManagementEnabled)
@@ -25,13 +25,13 @@ export function FolderSettings({ onFolder }: FolderSettingsProps) {
 function Folders({ onFolder }: FolderSettingsProps) {
   const mailboxes = useMail((mail) => mail.mailboxes)
   const busy = useMail((mail) => mail.actionBusy)
-  const own = mailboxes.filter(({ role, virtual }) => !role && !virtual)
-  // Folders in different places may have the same name.
+  const folders = mailboxes.filter(({ role, virtual }) => !role && !virtual)
+  // Shown next to the name, because folders in different places may have the same one.
   const placeOf = (parentId: string | null, account?: string) =>
     [mailboxes.find(({ id }) => id === parentId)?.name, account].filter(Boolean).join(' · ')
   return (
     <SettingsBlock title="Folders" scope="server">
-      {own.slice(0, MOST_FOLDERS).map(({ id, name, parentId, originName }) => (
+      {folders.slice(0, MAX_FOLDERS).map(({ id, name, parentId, originName }) => (
         <div key={id} className="settings-row settings-folder-row">
           <span className="settings-folder">
             <Icon name="folder" />

@@ -13,18 +13,18 @@ import './privacy-settings.css'
 
 interface PrivacySettingsProps {
   scopeOverride?: string
-  /** A domain that the user came to allow. */
+  /** The domain to fill in, if the dialog was opened to allow it. */
   initialDomain?: string
 }
 
 type Trust = ReturnType<typeof useImageTrust>
 
-/** Runs a change and shows why it failed. True when it was done. */
+/** Runs a change and shows its error. Returns true if it succeeded. */
 type Attempt = (change: () => Promise<void>) => Promise<boolean>
 
 const EXAMPLE = 'example.org'
 
-/** Who may show remote images, and whether the other devices know. */
+/** Which senders may load remote images, and whether that is synced to other devices. */
 export function PrivacySettings({ scopeOverride, initialDomain = '' }: PrivacySettingsProps) {
   const source = useSource()
   const scope = scopeOverride || preferenceScope(source)
@@ -59,18 +59,18 @@ interface ListProps {
 function SavedPermissions({ trust, editable, attempt }: ListProps) {
   const { domains, senders } = trust.value
   const remove = (kind: 'domain' | 'sender', value: string) => attempt(() => trust.change(kind, value, false))
-  const any = domains.length + senders.length > 0
+  const hasRules = domains.length + senders.length > 0
   return (
     <div className="settings-row settings-permissions" role="group" aria-label="Saved image permissions">
       <span className="settings-label">
         <strong>Always allowed</strong>
         <small>
-          {any
+          {hasRules
             ? 'Images from these exact domains and senders load by themselves'
             : 'No saved permissions. Images load only when you choose.'}
         </small>
       </span>
-      {any && (
+      {hasRules && (
         <div className="settings-chips">
           {domains.map((domain) => (
             <span key={domain} className="settings-chip">
@@ -142,10 +142,10 @@ function DomainForm({ trust, editable, attempt, initialDomain }: ListProps & { i
   )
 }
 
-const NOBODY: ImageTrustRules = { senders: [], domains: [] }
+const NO_RULES: ImageTrustRules = { senders: [], domains: [] }
 
 interface SyncSettingsProps extends Omit<ListProps, 'editable'> {
-  /** The permissions are read anew: what failed before counts no longer. */
+  /** Called when the permissions are loaded again, to clear the last error. */
   onRetry(): void
 }
 
@@ -154,13 +154,13 @@ function SyncSettings({ trust, attempt, onRetry }: SyncSettingsProps) {
   const [include, setInclude] = useState(false)
   const [confirming, setConfirming] = useState(false)
   const synced = mode === 'synced'
-  const store = async (wanted: ImageTrustRules | null) => {
-    if (!(await attempt(() => save(wanted)))) return
+  const store = async (rules: ImageTrustRules | null) => {
+    if (!(await attempt(() => save(rules)))) return
     setInclude(false)
     setConfirming(false)
   }
   const toggle = (on: boolean) => {
-    if (on && !synced) store(include ? rules : NOBODY)
+    if (on && !synced) store(include ? rules : NO_RULES)
     else setConfirming(!on)
   }
 

@@ -34,8 +34,8 @@ export function ReadingSettings({ scopeOverride }: { scopeOverride?: string }) {
   const next = useReadingPreference(readOpenNextAfterMove, scope)
   const plain = useReadingPreference(readPreferPlainText, scope)
   const quick = useReadingPreference(readQuickReplyEnabled, scope)
-  const [refused, setRefused] = useState(false)
-  const told = (stored: boolean) => setRefused(!stored)
+  const [saveFailed, setSaveFailed] = useState(false)
+  const showResult = (isSaved: boolean) => setSaveFailed(!isSaved)
 
   return (
     <>
@@ -45,14 +45,14 @@ export function ReadingSettings({ scopeOverride }: { scopeOverride?: string }) {
           note="Leaving before the delay keeps it unread. Messages you mark unread stay unread."
           value={delay}
           options={DELAYS}
-          onChange={(value) => told(writeMarkReadDelay(scope, Number(value)))}
+          onChange={(value) => showResult(writeMarkReadDelay(scope, Number(value)))}
         />
         <SettingsSelectRow
           label="After archiving, deleting, or moving"
           note="What opens when the open message leaves the list"
           value={next ? 'next' : 'none'}
           options={AFTER_MOVE}
-          onChange={(value) => told(writeOpenNextAfterMove(scope, value === 'next'))}
+          onChange={(value) => showResult(writeOpenNextAfterMove(scope, value === 'next'))}
         />
       </SettingsBlock>
       <SettingsBlock title="Message view" scope="device">
@@ -60,16 +60,16 @@ export function ReadingSettings({ scopeOverride }: { scopeOverride?: string }) {
           label="Prefer plain text"
           note="Show the text version when a message has one"
           checked={plain}
-          onChange={(on) => told(writePreferPlainText(scope, on))}
+          onChange={(on) => showResult(writePreferPlainText(scope, on))}
         />
         <SettingsSwitchRow
           label="Quick reply box"
           note="Type a reply under the open message. Send still uses your signature and the usual checks."
           checked={quick}
-          onChange={(on) => told(writeQuickReplyEnabled(scope, on))}
+          onChange={(on) => showResult(writeQuickReplyEnabled(scope, on))}
         />
       </SettingsBlock>
-      {refused && <Alert className="settings-error">This browser could not save the reading preference.</Alert>}
+      {saveFailed && <Alert className="settings-error">This browser could not save the reading preference.</Alert>}
     </>
   )
 }

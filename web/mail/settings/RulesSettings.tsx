@@ -6,7 +6,7 @@ interface RulesSettingsProps {
   onOpen(dialog: 'replies' | 'rules'): void
 }
 
-/** What the mail server does with mail before anybody reads it. */
+/** Opens the rules and automatic replies of the mail server. */
 export function RulesSettings({ onOpen }: RulesSettingsProps) {
   const { automaticReplies, rules } = useSource()
   const busy = useBusy()

@@ -7,7 +7,7 @@ import { tagScope, useAccountTags } from '../tags/use-tags.ts'
 import { useMail } from '../use-mail.ts'
 import { TagSyncSettings } from './TagSyncSettings.tsx'
 
-/** The tags of an account, to rename and colour in place. */
+/** Renames and recolors the tags of an account. */
 export function TagSettingsSection() {
   const source = useSource()
   const ownScope = tagScope(source)

@@ -13,9 +13,9 @@ import '../tags/tag-dialog.css'
 import '../tags/tag-dot.css'
 import './folder-settings.css'
 
-/** A tag while it is changed. */
+/** A tag that is being edited. */
 interface Edit {
-  /** As it was when the user began, and the revision of its list. */
+  /** The tag before editing, and the revision of its list. */
   original: TagDefinition
   revision: string
   name: string
@@ -23,7 +23,7 @@ interface Edit {
 }
 
 const INDENT = 12
-const DEEPEST = 5
+const MAX_INDENT = 5
 
 export function TagSyncSettings({ scope }: { scope: string }) {
   const { catalog, state, tags } = useAccountTags(scope)
@@ -34,7 +34,7 @@ export function TagSyncSettings({ scope }: { scope: string }) {
   const locked = mailBusy || catalog.locked
   const edited = edit?.original.keyword
 
-  const begin = (original: TagDefinition, button: HTMLButtonElement) => {
+  const startEdit = (original: TagDefinition, button: HTMLButtonElement) => {
     if (edited === original.keyword) return close()
     opener.current = button
     setError('')
@@ -59,7 +59,7 @@ export function TagSyncSettings({ scope }: { scope: string }) {
     <>
       {flattenTagTree(tags).map((row) => (
         <div key={row.tag.keyword}>
-          <TagSettingsRow row={row} locked={locked} onEdit={begin} />
+          <TagSettingsRow row={row} locked={locked} onEdit={startEdit} />
           {edit && edited === row.tag.keyword && (
             <TagForm
               edit={edit}
@@ -92,7 +92,7 @@ export function TagSyncSettings({ scope }: { scope: string }) {
   )
 }
 
-/** The list with the changed tag in it, unless somebody else changed that tag meanwhile. */
+/** Returns the list with the edited tag. Throws if the tag was changed elsewhere in the meantime. */
 function withEdit(tags: TagDefinition[], { original, name, color }: Edit): TagDefinition[] {
   const current = tags.find(({ keyword }) => keyword === original.keyword)
   if (current?.name !== original.name || current.color !== original.color)
@@ -111,7 +111,7 @@ interface TagSettingsRowProps {
 function TagSettingsRow({ row: { tag, depth }, locked, onEdit }: TagSettingsRowProps) {
   return (
     <div className="settings-row settings-tag-row">
-      <span className="tag-name" style={{ paddingInlineStart: Math.min(depth, DEEPEST) * INDENT }}>
+      <span className="tag-name" style={{ paddingInlineStart: Math.min(depth, MAX_INDENT) * INDENT }}>
         <i className="tag-dot" style={tagColorStyle(tag.color) as object} />
         <span>{tag.name}</span>
       </span>

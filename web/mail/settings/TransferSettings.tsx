@@ -8,7 +8,7 @@ interface TransferSettingsProps {
   onExport(): void
 }
 
-/** Ways into and out of the mailbox for files. */
+/** Opens the import and export of mail. */
 export function TransferSettings({ onImport, onExport }: TransferSettingsProps) {
   const sources = accountSources(useSource())
   const busy = useBusy()

@@ -4,7 +4,7 @@ import { Icon, type IconName } from '../../ui/Icon.tsx'
 import { useShellSlots } from '../../ui/ShellSlot.tsx'
 import { useMail } from '../use-mail.ts'
 
-const DEEPEST = 5
+const MAX_INDENT = 5
 
 const ROLE_ICONS: Record<string, IconName> = {
   inbox: 'inbox',
@@ -21,11 +21,11 @@ interface FolderRowProps {
   id: string
   name: string
   icon: IconName
-  /** Unread mail; absent for none. */
+  /** The number of unread messages. Undefined if there are none. */
   count?: number
   depth?: number
   onContextMenu?(event: MouseEvent): void
-  /** The button that folds what is inside. */
+  /** The button that collapses the subfolders. */
   children?: ReactNode
 }
 
@@ -34,10 +34,10 @@ export function FolderRow({ id, name, icon, count, depth = 0, onContextMenu, chi
   const changeFolder = useMail((mail) => mail.changeFolder)
   const slots = useShellSlots()
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the key for the menu works on the button inside
+    // biome-ignore lint/a11y/noStaticElementInteractions: the context menu key works on the button inside
     <div
       className="nav-row"
-      style={depth > 0 ? { marginInlineStart: 15 + Math.min(depth, DEEPEST) * 12 } : undefined}
+      style={depth > 0 ? { marginInlineStart: 15 + Math.min(depth, MAX_INDENT) * 12 } : undefined}
       onContextMenu={onContextMenu}
     >
       {children}

@@ -15,11 +15,11 @@ import { ScheduledEntry } from './ScheduledEntry.tsx'
 import '../../ui/navigation.css'
 
 interface MailSidebarProps {
-  /** Given where there are several inboxes that are not shown together yet. */
+  /** Opens the combined inbox. Undefined if it is already open or there is only one inbox. */
   onAllInboxes?(): void
 }
 
-/** Folders, tags and searches, at the place that the frame has for them. */
+/** The folders, tags and saved searches in the sidebar. */
 export function MailSidebar({ onAllInboxes }: MailSidebarProps) {
   const inMail = useMail((mail) => mail.isShown)
   const scope = workspaceScope(useSource())

@@ -23,10 +23,10 @@ const SAMPLE_NAVIGATION_FOLDERS: [name: string, icon: IconName][] = [
 ]
 
 interface MailboxNavigationProps {
-  /** Whose folds these are. */
+  /** The account whose collapsed folders are stored. */
   scope: string
   onAllInboxes?(): void
-  /** Without a folder, a new one is made. */
+  /** Opens the folder dialog. Without an id, it creates a folder. */
   onManageFolder(folderId?: string, intent?: FolderIntent): void
 }
 

@@ -9,9 +9,9 @@ import { FolderRow, folderIcon } from './FolderRow.tsx'
 
 interface MailboxTreeProps {
   folders: MailFolder[]
-  /** For labels; folders show what they are for. */
+  /** The icon of labels. Folders have an icon for their role. */
   icon?: IconName
-  /** The folders whose own folders are hidden. */
+  /** The ids of folders whose subfolders are hidden. */
   collapsed: string[]
   onCollapse(collapsed: string[]): void
   onManage(folderId: string, intent?: FolderIntent): void
@@ -23,14 +23,14 @@ export function MailboxTree({ folders, icon, collapsed, onCollapse, onManage }: 
   const toggle = (id: string) =>
     onCollapse(collapsed.includes(id) ? collapsed.filter((other) => other !== id) : [...collapsed, id])
 
-  // In one list all keys stand side by side: a row that moves up stays the same row.
+  // A single list, so that a row keeps its key when it moves to another level.
   return rows.flatMap((row, index) => {
     const { box, depth, hasChildren } = row
-    const folded = collapsed.includes(box.id)
-    const begins = box.originKey !== undefined && box.originKey !== rows[index - 1]?.box.originKey
-    const fold = { label: `${folded ? 'Expand' : 'Collapse'} subfolders`, run: () => toggle(box.id) }
+    const isCollapsed = collapsed.includes(box.id)
+    const isFirstOfAccount = box.originKey !== undefined && box.originKey !== rows[index - 1]?.box.originKey
+    const fold = { label: `${isCollapsed ? 'Expand' : 'Collapse'} subfolders`, run: () => toggle(box.id) }
     return [
-      begins && (
+      isFirstOfAccount && (
         <h3 key={box.originKey} className="nav-heading">
           {box.originName}
         </h3>
@@ -48,11 +48,11 @@ export function MailboxTree({ folders, icon, collapsed, onCollapse, onManage }: 
           <button
             type="button"
             className="nav-fold"
-            aria-label={`${folded ? 'Expand' : 'Collapse'} ${box.name} folders`}
-            aria-expanded={!folded}
+            aria-label={`${isCollapsed ? 'Expand' : 'Collapse'} ${box.name} folders`}
+            aria-expanded={!isCollapsed}
             onClick={() => toggle(box.id)}
           >
-            <Icon name={folded ? 'chevron-right' : 'chevron-down'} />
+            <Icon name={isCollapsed ? 'chevron-right' : 'chevron-down'} />
           </button>
         )}
       </FolderRow>,

@@ -4,13 +4,13 @@ import type { LiveSource } from '../../api/source.ts'
 import { twoAccounts } from '../../api/test-accounts.ts'
 import { UNIFIED_INBOX_ID } from '../../api/unified-accounts.ts'
 import { createUnifiedSource } from '../../api/unified-source.ts'
-import { settled, TestClock } from '../../lib/test-clock.ts'
+import { flushPromises, TestClock } from '../../lib/test-clock.ts'
 import { openMailStore } from './test-mail-store.ts'
 
 async function openMailbox(source: LiveSource) {
   const clock = new TestClock()
   const { store, workspace } = openMailStore(source, clock)
-  await settled()
+  await flushPromises()
   return { store, clock, account: workspace.account }
 }
 
@@ -18,10 +18,10 @@ test('lists are read again only when an account has changed', async () => {
   const { source, work, home } = twoAccounts()
   const { store, clock } = await openMailbox(source)
   const pages = () => [work, home].map(({ requests }) => requests.filter((request) => request === 'page').length)
-  await clock.pass(30_000)
+  await clock.advance(30_000)
   expect(pages()).toEqual([1, 1])
   work.arrive(500)
-  await clock.pass(10_000)
+  await clock.advance(10_000)
   expect([pages(), store.read().total]).toEqual([[2, 2], 241])
 })
 
@@ -39,15 +39,15 @@ test('an account that was away comes back by itself, at the start and later', as
   expect([accounts(), store.read().sourceErrors.length, mayWrite()]).toEqual([new Set(['Home']), 1, false])
 
   comeBack()
-  await clock.pass(20_000)
+  await clock.advance(20_000)
   expect([accounts(), store.read().sourceErrors, mayWrite()]).toEqual([new Set(['Home', 'Work']), [], true])
   while (store.read().rows.length < 200) await store.read().loadMore()
   const before = store.read().rows.map(({ id }) => id)
   leave()
-  await clock.pass(10_000)
+  await clock.advance(10_000)
   expect(store.read().sourceErrors).toHaveLength(1)
   comeBack()
-  await clock.pass(20_000)
+  await clock.advance(20_000)
   expect(store.read().rows.map(({ id }) => id)).toEqual(before)
 })
 
@@ -58,7 +58,7 @@ test('after a start without a connection the mail comes by itself, and can be an
   const { store, clock, account } = await openMailbox(source)
   expect([store.read().rows, store.read().error]).toEqual([[], expect.stringContaining('None')])
   for (const server of [work, home]) server.before = {}
-  await clock.pass(30_000)
+  await clock.advance(30_000)
   expect(new Set(store.read().rows.map(({ origin }) => origin?.name))).toEqual(new Set(['Home', 'Work']))
   expect(account.state.writingOptions?.draftsEnabled).toBe(true)
 })
@@ -72,16 +72,16 @@ test('the mail of an account that failed for one request is soon back, although 
     throw new ApiError(503, 'CONNECTION_FAILED', 'No way.')
   }
   home.change((messages) => messages)
-  await clock.pass(10_000)
+  await clock.advance(10_000)
   expect(store.read().sourceErrors).toMatchObject([{ name: 'Work' }])
-  await clock.pass(10_000)
+  await clock.advance(10_000)
   expect(store.read()).toMatchObject({ sourceErrors: [], rows: before })
 })
 
 test('a message starred in a search of all inboxes stays among what was found', async () => {
   const { store } = await openMailbox(twoAccounts(3).source)
   store.read().applySearch('', { mailboxId: UNIFIED_INBOX_ID })
-  await settled()
+  await flushPromises()
   expect(store.read().searchLocation).toBe('All inboxes')
   await store.read().setFlag('$flagged', true, store.read().rows[2]!.id)
   expect(store.read().rows.map(({ star }) => star)).toEqual([false, false, true, false, false, false])
@@ -93,7 +93,7 @@ test('the mail screens scroll through all of it, also when mail arrives meanwhil
   expect(store.read()).toMatchObject({ folderName: 'All inboxes', total: 240, loading: false })
   await store.read().loadMore()
   work.arrive(500)
-  await clock.pass(10_000)
+  await clock.advance(10_000)
   home.remove('m100')
   while (store.read().hasMore) await store.read().loadMore()
   const { rows } = store.read()

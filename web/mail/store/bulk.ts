@@ -1,12 +1,12 @@
 import { validTagKeyword } from '../../../shared/mail/mail-tags.ts'
 import type { MailMessage } from '../../api/message.ts'
 import type { LiveSource, MailFolder } from '../../api/source.ts'
-import { counted } from '../../lib/counted.ts'
-import { messageOf } from '../../lib/message-of.ts'
+import { errorMessage } from '../../lib/error-message.ts'
+import { pluralize } from '../../lib/pluralize.ts'
 import { movesAlong, withMembers } from '../threads.ts'
 import { withArchive } from './archive-folder.ts'
 import { cancellation } from './cancellation.ts'
-import { type Circumstances, changeMessages, type Outcome, type Wish } from './change-queue.ts'
+import { type ChangeOptions, type CreateRequest, changeMessages, type Outcome } from './change-queue.ts'
 import {
   flagRequest,
   hasFlag,
@@ -15,13 +15,21 @@ import {
   sourceFolderOf,
   tagRequest,
 } from './change-requests.ts'
-import { BUSY, recordUndo, runAlone, undoable } from './changes.ts'
-import { inTurn, withConversations } from './conversations.ts'
+import { BUSY, recordUndo, runExclusively, undoable } from './changes.ts'
+import { runInOrder, withConversations } from './conversations.ts'
 import type { StoreCore } from './core.ts'
-import type { BulkKind, BulkTagResult, ChangeRequest, ExportGroup, Flag, RoleMove, UndoChange } from './record.ts'
+import type {
+  BulkKind,
+  BulkTagResult,
+  ChangeRequest,
+  ExportGroup,
+  Flag,
+  RoleMove,
+  UndoChange,
+} from './mail-controller.ts'
 import { isAnyDraft, mayFlag, mayRoleMove, mayTag, membershipsOf, organizationEnabled } from './rights.ts'
 
-const MOST_TAGGED = 500
+const MAX_TAGGED_MESSAGES = 500
 
 const FLAGS: Partial<Record<BulkKind, [keyword: Flag, value: boolean]>> = {
   read: ['$seen', true],
@@ -41,18 +49,18 @@ function checkedOf({ rows, state }: StoreCore): MailMessage[] {
   return checkedRows(rows, state.checked)
 }
 
-/** `through` takes the rows between along, from the one that was ticked last, else from the open one. */
+/** `through` also checks all rows between this one and the last one that was checked, or the open one. */
 export function toggleChecked(core: StoreCore, id: string, through = false): void {
   const { rows, state } = core
   const { checked, selected } = state
-  const wanted = through || !checked.includes(id)
-  const place = (row: string | null) => rows.findIndex((other) => other.id === row)
-  const from = through ? place(checked.at(-1) ?? selected) : -1
-  const to = place(id)
+  const isChecking = through || !checked.includes(id)
+  const indexOf = (row: string | null) => rows.findIndex((other) => other.id === row)
+  const from = through ? indexOf(checked.at(-1) ?? selected) : -1
+  const to = indexOf(id)
   const range = from < 0 ? [id] : rows.slice(Math.min(from, to), Math.max(from, to) + 1).map((row) => row.id)
   const others = checked.filter((other) => !range.includes(other))
-  // The last one is where the next range begins.
-  core.set({ checked: wanted ? [...others, ...range.filter((other) => other !== id), id] : others })
+  // The last id is where the next range starts.
+  core.set({ checked: isChecking ? [...others, ...range.filter((other) => other !== id), id] : others })
 }
 
 export function selectLoaded(core: StoreCore): void {
@@ -63,7 +71,7 @@ export function selectLoaded(core: StoreCore): void {
 }
 
 export function canBulk(core: StoreCore, kind: BulkKind): boolean {
-  if (core.busy || core.list.state.outdated || !organizationEnabled(core)) return false
+  if (core.isBusy || core.list.state.outdated || !organizationEnabled(core)) return false
   return checkedOf(core).some((row) => allows(core, kind, row))
 }
 
@@ -71,21 +79,21 @@ export async function bulkAction(core: StoreCore, kind: BulkKind): Promise<void>
   if (!canBulk(core, kind)) return
   const checked = checkedOf(core)
   const wholeConversations = core.state.grouped && !['unread', 'star', 'unstar'].includes(kind)
-  const isAlong = (row: MailMessage, member: MailMessage) =>
+  const isIncluded = (row: MailMessage, member: MailMessage) =>
     allows(core, kind, member) && (kind === 'read' || movesAlong(row, member))
-  const wish: Wish = (row) => bulkRequest(core, kind, row)
-  const changeConversations = (rows: MailMessage[], asked: Circumstances) =>
-    withArchive(core, kind, rows, () => changeAll(core, withMembers(rows, isAlong), wish, asked))
-  const changeRows = () => withArchive(core, kind, checked, () => changeAll(core, checked, wish))
-  await runAlone(core, async () => {
+  const createRequest: CreateRequest = (row) => bulkRequest(core, kind, row)
+  const changeConversations = (rows: MailMessage[], options: ChangeOptions) =>
+    withArchive(core, kind, rows, () => changeAll(core, withMembers(rows, isIncluded), createRequest, options))
+  const changeRows = () => withArchive(core, kind, checked, () => changeAll(core, checked, createRequest))
+  await runExclusively(core, async () => {
     const outcomes = await (wholeConversations
-      ? withConversations(core, checked, wish, changeConversations)
-      : inTurn(core, checked, wish, changeRows))
+      ? withConversations(core, checked, createRequest, changeConversations)
+      : runInOrder(core, checked, createRequest, changeRows))
     report(core, outcomes, 'processed')
   })
 }
 
-/** Why the checked rows cannot be moved or labelled together; empty when they can. */
+/** Why the checked messages can't be moved or labeled together, or an empty text. */
 export function bulkOrganizeBlocked(core: StoreCore): string {
   const rows = checkedOf(core)
   if (rows.length === 0) return 'Select messages first.'
@@ -95,7 +103,7 @@ export function bulkOrganizeBlocked(core: StoreCore): string {
 }
 
 export function canBulkOrganize(core: StoreCore): boolean {
-  return organizationEnabled(core) && !core.busy && !bulkOrganizeBlocked(core)
+  return organizationEnabled(core) && !core.isBusy && !bulkOrganizeBlocked(core)
 }
 
 export function bulkOrganizeMailboxes(core: StoreCore, mailboxes: MailFolder[]): MailFolder[] {
@@ -106,29 +114,29 @@ export function bulkOrganizeMailboxes(core: StoreCore, mailboxes: MailFolder[]):
 export async function bulkOrganize(core: StoreCore, kind: 'move' | 'add', targetId: string): Promise<void> {
   if (!canBulkOrganize(core) || !targetId) throw new Error(bulkOrganizeBlocked(core) || 'Select an available message.')
   const checked = checkedOf(core)
-  // They leave the folder that is shown now, whatever is looked at meanwhile.
+  // Use the current folder, even if the user opens another one before the change is sent.
   const { state } = core
-  const wish: Wish = (row) => {
+  const createRequest: CreateRequest = (row) => {
     const sourceId = sourceFolderOf(state, row)
-    const there = kind === 'move' ? sourceId === targetId : membershipsOf(row).includes(targetId)
-    return there ? null : organizeRequest(row, kind, targetId, sourceId)
+    const isThere = kind === 'move' ? sourceId === targetId : membershipsOf(row).includes(targetId)
+    return isThere ? null : organizeRequest(row, kind, targetId, sourceId)
   }
-  const organized = (rows: MailMessage[], asked: Circumstances) => {
+  const organized = (rows: MailMessage[], options: ChangeOptions) => {
     const all = state.grouped ? withMembers(rows, () => true) : rows
     return changeAll(
       core,
       all.filter((row) => !isAnyDraft(row)),
-      wish,
-      asked,
+      createRequest,
+      options,
     )
   }
-  await runAlone(core, async () => {
-    const outcomes = await withConversations(core, checked, wish, organized)
+  await runExclusively(core, async () => {
+    const outcomes = await withConversations(core, checked, createRequest, organized)
     report(core, outcomes, kind === 'move' ? 'moved' : 'labelled')
   })
 }
 
-/** `append` keeps what the undo entry holds: one entry then covers a first attempt and its retry. */
+/** `append` adds the changes to the current undo notice, so that a first attempt and its retry are undone together. */
 export async function bulkTag(
   core: StoreCore,
   keyword: string,
@@ -136,19 +144,19 @@ export async function bulkTag(
   ids: string[],
   append = false,
 ): Promise<BulkTagResult> {
-  if (!validTagKeyword(keyword) || ids.length === 0 || ids.length > MOST_TAGGED)
+  if (!validTagKeyword(keyword) || ids.length === 0 || ids.length > MAX_TAGGED_MESSAGES)
     throw new Error('Choose a tag and up to 500 loaded messages.')
-  if (core.busy) throw new Error(BUSY)
-  const wanted = new Set(ids)
-  const targets = core.rows.filter(({ id }) => wanted.has(id))
-  if (targets.length < wanted.size)
+  if (core.isBusy) throw new Error(BUSY)
+  const idsToTag = new Set(ids)
+  const targets = core.rows.filter(({ id }) => idsToTag.has(id))
+  if (targets.length < idsToTag.size)
     throw new Error('Some messages are no longer loaded. Close this window and review the selection.')
   const earlier = append ? undoable(core) : []
 
-  return runAlone(core, async () => {
+  return runExclusively(core, async () => {
     const outcomes = await changeAll(core, targets, (row) => {
       if (!mayTag(core, row)) throw new Error('Tag changes are not allowed for this message.')
-      // Also when the row has it already: what is counted as confirmed is what the server says.
+      // Sent even if the row already has the tag, so that the server confirms every message.
       return tagRequest(row, keyword, value)
     })
     const failed = failedOf(outcomes)
@@ -156,13 +164,13 @@ export async function bulkTag(
     offerUndo(core, `${completed} of ${outcomes.length} tag changes confirmed.`, [...earlier, ...undosOf(outcomes)])
     if (failed.length)
       core.workspace.notices.fail(
-        `${counted(failed.length, 'message')} could not be confirmed. Retry the remaining messages or close and refresh. Confirmed changes can be undone.`,
+        `${pluralize(failed.length, 'message')} could not be confirmed. Retry the remaining messages or close and refresh. Confirmed changes can be undone.`,
       )
     return { completed, failed: failed.map(({ message }) => message.id) }
   })
 }
 
-/** The checked rows by the account that exports them. */
+/** Groups the checked messages by account for the export. */
 export function mailExportGroups(core: StoreCore): ExportGroup[] {
   const { source } = core
   if (source.mode === 'demo') return []
@@ -188,14 +196,14 @@ function allows(core: StoreCore, kind: BulkKind, row: MailMessage): boolean {
   return flag ? mayFlag(core, row, flag[0]) : mayRoleMove(core, kind as RoleMove, row)
 }
 
-/** Nothing when the row is as it should be. */
+/** Returns null if the row doesn't have to change. */
 function bulkRequest(core: StoreCore, kind: BulkKind, row: MailMessage): ChangeRequest | null {
   const flag = FLAGS[kind]
   if (!flag) return roleMoveRequest(core, row, kind as RoleMove)
   const [keyword, value] = flag
   if (!mayFlag(core, row, keyword)) {
-    const changes = keyword === '$seen' ? 'read-status' : 'star'
-    throw new Error(`Some selected messages do not allow ${changes} changes.`)
+    const kindOfChange = keyword === '$seen' ? 'read-status' : 'star'
+    throw new Error(`Some selected messages do not allow ${kindOfChange} changes.`)
   }
   return hasFlag(row, keyword) === value ? null : flagRequest(row, keyword, value)
 }
@@ -203,13 +211,13 @@ function bulkRequest(core: StoreCore, kind: BulkKind, row: MailMessage): ChangeR
 async function changeAll(
   core: StoreCore,
   targets: MailMessage[],
-  wish: Wish,
-  asked?: Circumstances,
+  createRequest: CreateRequest,
+  options?: ChangeOptions,
 ): Promise<Outcome[]> {
-  let begun = 0
-  const begin = () => core.set({ bulkProgress: `${++begun} of ${targets.length}` })
+  let count = 0
+  const begin = () => core.set({ bulkProgress: `${++count} of ${targets.length}` })
   core.workspace.notices.notify('', 'list')
-  const outcomes = await changeMessages(core, targets, wish, { ...asked, begin })
+  const outcomes = await changeMessages(core, targets, createRequest, { ...options, begin })
   const done = new Set(outcomes.filter(({ error }) => !error).map(({ message }) => message.id))
   core.set({ bulkProgress: '', checked: core.state.checked.filter((id) => !done.has(id)) })
   return outcomes
@@ -232,11 +240,11 @@ function report(core: StoreCore, outcomes: Outcome[], done: string): void {
   const failed = failedOf(outcomes)
   const { length } = outcomes
   offerUndo(core, `${length - failed.length} of ${length} messages ${done}.`, undosOf(outcomes))
-  if (core.rows.length === 0) core.list.more()
+  if (core.rows.length === 0) core.list.loadMore()
   if (!failed.length) return
-  const reason = messageOf(failed[0]?.error, 'A message could not be changed.')
+  const reason = errorMessage(failed[0]?.error, 'A message could not be changed.')
   core.workspace.notices.fail(
-    `${counted(failed.length, 'message')} could not be confirmed. ${reason} Refresh before retrying; completed changes can be undone.`,
+    `${pluralize(failed.length, 'message')} could not be confirmed. ${reason} Refresh before retrying; completed changes can be undone.`,
     cancellation(core, failed),
   )
 }

@@ -1,15 +1,17 @@
 import type { ScheduledItem } from '../../../shared/mail/drafts.ts'
 import { ApiError } from '../../api/request.ts'
 import type { LiveSource } from '../../api/source.ts'
-import type { Remedy } from '../../workspace/notices.ts'
+import type { Fix } from '../../workspace/notices.ts'
 import type { Outcome } from './change-queue.ts'
 import type { StoreCore } from './core.ts'
 
 const CANCELED = 'Delivery canceled. The message is back in Drafts.'
 const NOT_OURS = 'This message cannot be canceled here. Use the client that scheduled it.'
 
-/** Scheduled mail would leave from the trash too: what can be done is to cancel its delivery. */
-export function cancellation(core: StoreCore, outcomes: Outcome[]): Remedy | null {
+/**
+ * Offers to cancel the delivery of scheduled messages instead of moving them: they would be sent from the trash, too.
+ */
+export function cancellation(core: StoreCore, outcomes: Outcome[]): Fix | null {
   const scheduled = outcomes.filter(({ error }) => error instanceof ApiError && error.code === 'SEND_SCHEDULED')
   if (scheduled.length === 0) return null
   const ids = scheduled.map(({ message }) => message.id)
@@ -34,7 +36,7 @@ async function cancelAll(core: StoreCore, ids: string[]): Promise<void> {
   }
 }
 
-/** The warning, when the message did not become a draft again. */
+/** Returns the warning, if the message did not become a draft again. */
 async function cancel(source: LiveSource, emailId: string): Promise<string | undefined> {
   const { id, draftId, sendAt } = (await scheduledItem(source, emailId)) ?? {}
   if (!id || !draftId || !sendAt || !source.cancelScheduled) throw new Error(NOT_OURS)
@@ -42,11 +44,11 @@ async function cancel(source: LiveSource, emailId: string): Promise<string | und
 }
 
 async function scheduledItem(source: LiveSource, emailId: string): Promise<ScheduledItem | undefined> {
-  let from: { position: number; queryState: string } | undefined
+  let position: { position: number; queryState: string } | undefined
   for (;;) {
-    const page = await source.scheduled?.({ status: 'pending', ...from })
-    const found = page?.items.find((item) => item.emailId === emailId)
-    if (found || !page || page.nextPosition === null) return found
-    from = { position: page.nextPosition, queryState: page.queryState }
+    const page = await source.scheduled?.({ status: 'pending', ...position })
+    const item = page?.items.find((scheduled) => scheduled.emailId === emailId)
+    if (item || !page || page.nextPosition === null) return item
+    position = { position: page.nextPosition, queryState: page.queryState }
   }
 }

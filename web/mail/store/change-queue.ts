@@ -1,31 +1,31 @@
 import type { MessageActionOutcome, MessageActionResult } from '../../../shared/mail/organising.ts'
-import { endOfLimit } from '../../api/after-limit.ts'
 import type { MailMessage } from '../../api/message.ts'
+import { rateLimitEnd } from '../../api/rate-limit.ts'
 import { ApiError } from '../../api/request.ts'
 import type { MailSource } from '../../api/source.ts'
 import { type Clock, pause } from '../../lib/clock.ts'
 import { applyChangeResult } from './change-result.ts'
 import type { StoreCore } from './core.ts'
-import { refreshMailboxes } from './loading.ts'
-import { deselect, select } from './reading.ts'
-import type { ChangeRequest, UndoChange } from './record.ts'
+import { refreshMailboxes } from './load-mail.ts'
+import type { ChangeRequest, UndoChange } from './mail-controller.ts'
+import { deselect, select } from './open-message.ts'
+import type { PendingChange } from './pending-changes.ts'
 import { membershipsOf } from './rights.ts'
-import type { PendingChange } from './shown-mail.ts'
 import { viewKey } from './view.ts'
 
-/** What shall become of a message, by how it stands then; nothing when it is so already. */
-export type Wish = (message: MailMessage) => ChangeRequest | null
+/** Returns the request that changes a message, depending on its current state. Null if it doesn't have to change. */
+export type CreateRequest = (message: MailMessage) => ChangeRequest | null
 
-export interface Circumstances {
-  /** Nobody asked for it: the open message stays in the list even when it no longer belongs there. */
+export interface ChangeOptions {
+  /** Made automatically. The open message then stays in the list even if it no longer belongs there. */
   automatic?: true
-  /** The change that this one takes back: its row returns to its place. */
+  /** The change that is being undone. Its row returns to its old position. */
   undone?: UndoChange
-  /** The row to open when the open message leaves the list. */
+  /** The id of the row to open if the open message leaves the list. */
   next?: string
-  /** The list in which it was asked for, when that was earlier. */
+  /** The list in which the change was made, if that was earlier. */
   from?: ShownList
-  /** Its turn has come. */
+  /** Called when the change is about to be sent. */
   begin?(): void
 }
 
@@ -34,7 +34,10 @@ interface ShownList {
   rows: MailMessage[]
 }
 
-/** What the mail server said, and how that is taken back. Without either, the message was as it should be. */
+/**
+ * The response of the mail server, and the change that undoes it. Both are undefined if the message didn't have to
+ * change.
+ */
 export interface Outcome {
   message: MailMessage
   error?: unknown
@@ -42,22 +45,22 @@ export interface Outcome {
   undo?: UndoChange
 }
 
-export interface WaitingChange extends Circumstances {
+export interface QueuedChange extends ChangeOptions {
   message: MailMessage
-  wish: Wish
-  /** The row that comes back when the change is undone, and where it stood. */
+  createRequest: CreateRequest
+  /** The row to restore when the change is undone, and its position. */
   place: Omit<UndoChange, 'inverse'>
   shown?: PendingChange
   done(outcome: Outcome): void
 }
 
 interface SentChange {
-  change: WaitingChange
+  change: QueuedChange
   message: MailMessage
   request: ChangeRequest
 }
 
-const MOST_AT_ONCE = 50
+const MAX_BATCH_SIZE = 50
 const UNAVAILABLE: Record<ChangeRequest['member'], string> = {
   flag: 'Read and star changes are unavailable.',
   tag: 'Tag changes are unavailable for this connection.',
@@ -65,42 +68,48 @@ const UNAVAILABLE: Record<ChangeRequest['member'], string> = {
 }
 
 /**
- * Changes messages. They are shown as changed at once, and put back when the mail server refuses. All changes are sent
- * in the order in which they were asked for, as many together as can be.
+ * Changes messages. They are shown as changed immediately, and restored if the mail server rejects the change. Changes
+ * are sent in order, as many in one request as possible.
  */
 export async function changeMessages(
   core: StoreCore,
   messages: MailMessage[],
-  wish: Wish,
-  circumstances: Circumstances = {},
+  createRequest: CreateRequest,
+  options: ChangeOptions = {},
 ): Promise<Outcome[]> {
-  const from = circumstances.from ?? { view: viewKey(core.state), rows: core.rows }
+  const from = options.from ?? { view: viewKey(core.state), rows: core.rows }
   const changes = messages.map((message) => {
-    const { promise, resolve: done } = Promise.withResolvers<Outcome>()
-    const shown = pendingChange(message, wish, circumstances)
-    return { promise, change: { ...circumstances, message, wish, place: placeOf(from, message), shown, done } }
+    const { promise, resolve } = Promise.withResolvers<Outcome>()
+    const pending = pendingChange(message, createRequest, options)
+    const place = placeOf(from, message)
+    return { promise, change: { ...options, message, createRequest, place, shown: pending, done: resolve } }
   })
-  core.waiting.push(...changes.map(({ change }) => change))
-  const shown = changes.flatMap(({ change }) => change.shown ?? [])
-  core.page.keepPlace(() => showPending(core, shown, circumstances.next))
-  core.workspace.changes.run('mail', () => sendWaiting(core))
+  core.changeQueue.push(...changes.map(({ change }) => change))
+  const pending = changes.flatMap(({ change }) => change.shown ?? [])
+  core.page.keepFocus(() => showPending(core, pending, options.next))
+  core.workspace.changes.run('mail', () => sendQueue(core))
   return Promise.all(changes.map(({ promise }) => promise))
 }
 
-/** Nothing where the change cannot be made, or need not be: what to say of that is known when its turn comes. */
-export function pendingChange(message: MailMessage, wish: Wish, { automatic, undone }: Circumstances = {}) {
+/** Returns undefined if the change is impossible or unnecessary. The reason is reported when it is about to be sent. */
+export function pendingChange(
+  message: MailMessage,
+  createRequest: CreateRequest,
+  { automatic, undone }: ChangeOptions = {},
+) {
   try {
-    const request = undone ? null : wish(message)
+    const request = undone ? null : createRequest(message)
     return request ? { id: message.id, request, automatic: automatic === true } : undefined
   } catch {
     return undefined
   }
 }
 
-function placeOf({ view, rows }: ShownList, message: MailMessage): WaitingChange['place'] {
-  const isOf = (row: MailMessage) => row.id === message.id || row.threadMembers?.some(({ id }) => id === message.id)
-  const index = rows.findIndex(isOf)
-  // The row is what comes back, not the message with its body.
+function placeOf({ view, rows }: ShownList, message: MailMessage): QueuedChange['place'] {
+  const includesMessage = (row: MailMessage) =>
+    row.id === message.id || row.threadMembers?.some(({ id }) => id === message.id)
+  const index = rows.findIndex(includesMessage)
+  // Restore the row, not the open message with its body.
   const item = rows[index]?.id === message.id ? rows[index] : message
   return { item, view, index: Math.max(0, index) }
 }
@@ -109,51 +118,54 @@ export function showPending(core: StoreCore, changes: PendingChange[], next: str
   const { selected } = core.state
   const isListed = () => core.rows.some(({ id }) => id === selected)
   const wasListed = isListed()
-  core.set({ pending: [...core.state.pending, ...changes] })
+  core.set({ pendingChanges: [...core.state.pendingChanges, ...changes] })
   // The open message left the list.
   if (!wasListed || isListed()) return
   if (next !== undefined && core.rows.some(({ id }) => id === next)) select(core, next)
   else deselect(core)
 }
 
-async function sendWaiting(core: StoreCore): Promise<void> {
-  // What is asked for in the same moment goes together.
+async function sendQueue(core: StoreCore): Promise<void> {
+  // Changes that are made at the same time are sent together.
   await Promise.resolve()
-  if (core.waiting.length === 0) return
-  let counted = false
-  while (core.waiting.length > 0) {
-    const changes = core.waiting.splice(0, countTogether(core.waiting))
-    const known = knownMessages(core)
-    const sent = changes.flatMap((change) => requestFor(core, change, known.get(change.message.id)))
-    for (const together of Map.groupBy(sent, ({ request }) => request.member).values()) await send(core, together)
-    counted ||= sent.some(({ request }) => isCounted(request))
+  if (core.changeQueue.length === 0) return
+  let countsChanged = false
+  while (core.changeQueue.length > 0) {
+    const changes = core.changeQueue.splice(0, nextBatchSize(core.changeQueue))
+    const messages = confirmedMessages(core)
+    const sent = changes.flatMap((change) => requestFor(core, change, messages.get(change.message.id)))
+    for (const batch of Map.groupBy(sent, ({ request }) => request.member).values()) await send(core, batch)
+    countsChanged ||= sent.some(({ request }) => affectsCounts(request))
   }
-  if (counted) await refreshMailboxes(core)
+  if (countsChanged) await refreshMailboxes(core)
 }
 
-/** Folders tell how many messages they hold, and how many unread. */
-function isCounted({ member, action }: ChangeRequest): boolean {
+/** Whether a change affects the number of messages or unread messages of a folder. */
+function affectsCounts({ member, action }: ChangeRequest): boolean {
   return member === 'membership' || ('keyword' in action && action.keyword === '$seen')
 }
 
-/** How many of the first can be sent together: a second change of the same message waits for the first one's answer. */
-function countTogether(waiting: WaitingChange[]): number {
+/**
+ * How many changes from the start of the queue can be sent together. A second change of the same message must wait for
+ * the response to the first.
+ */
+function nextBatchSize(queue: QueuedChange[]): number {
   const ids = new Set<string>()
-  const end = waiting.findIndex(({ message: { id } }) => ids.size === MOST_AT_ONCE || ids.size === ids.add(id).size)
-  return end < 0 ? waiting.length : end
+  const end = queue.findIndex(({ message: { id } }) => ids.size === MAX_BATCH_SIZE || ids.size === ids.add(id).size)
+  return end < 0 ? queue.length : end
 }
 
-/** The messages as the mail server has confirmed them last. */
-function knownMessages({ list, state }: StoreCore): Map<string, MailMessage> {
+/** The latest confirmed state of all messages, by id. */
+function confirmedMessages({ list, state }: StoreCore): Map<string, MailMessage> {
   const messages = list.state.rows.flatMap((row) => [...(row.threadMembers ?? []), row])
   return new Map([...messages, ...(state.opened ? [state.opened] : [])].map((message) => [message.id, message]))
 }
 
-function requestFor(core: StoreCore, change: WaitingChange, known?: MailMessage): SentChange[] {
-  const message = known ?? { ...change.message, ...core.confirmed.get(change.message.id) }
+function requestFor(core: StoreCore, change: QueuedChange, confirmed?: MailMessage): SentChange[] {
+  const message = confirmed ?? { ...change.message, ...core.confirmedChanges.get(change.message.id) }
   change.begin?.()
   try {
-    const request = change.wish(message)
+    const request = change.createRequest(message)
     if (request) return [{ change, message, request }]
     finish(core, change, { message })
   } catch (error) {
@@ -164,37 +176,40 @@ function requestFor(core: StoreCore, change: WaitingChange, known?: MailMessage)
 
 async function send(core: StoreCore, sent: SentChange[]): Promise<void> {
   const requests = sent.map(({ request }) => request)
-  const answers = await answersTo(core.source, requests, core.page.clock)
-  core.changedHere = true
+  const responses = await sendWithRetries(core.source, requests, core.page.clock)
+  core.hasOwnChanges = true
   const finishAll = () => {
     for (const { change, message, request } of sent) {
-      const answer = answers.get(message.id)
-      if (answer instanceof Error || !answer) finish(core, change, { message, error: answer })
-      else finish(core, change, { message, result: answer, undo: undoOf(change, message, request, answer) })
+      const response = responses.get(message.id)
+      if (response instanceof Error || !response) finish(core, change, { message, error: response })
+      else finish(core, change, { message, result: response, undo: undoOf(change, message, request, response) })
     }
   }
   core.list.together(() => core.together(finishAll))
-  // Somebody else was there first, or it was done and only the answer was lost: the list tells which.
-  if ([...answers.values()].some((answer) => answer instanceof Error)) core.checkMail()
+  // The message was changed elsewhere, or the change was made and only the response was lost. The list shows which.
+  if ([...responses.values()].some((response) => response instanceof Error)) core.checkMail()
 }
 
-/** A mail server that takes no more requests for now has changed nothing, and is asked again later. */
-async function answersTo(source: MailSource, requests: ChangeRequest[], clock: Clock) {
-  const answers = new Map<string, MessageActionResult | Error>()
-  let left = requests
+/** Sends the requests, and repeats those that the mail server has rejected because of a rate limit. */
+async function sendWithRetries(source: MailSource, requests: ChangeRequest[], clock: Clock) {
+  const responses = new Map<string, MessageActionResult | Error>()
+  let remaining = requests
   for (let wait = 5000; ; wait = Math.min(wait * 2, 30_000)) {
-    for (const [id, answer] of await askFor(source, left)) answers.set(id, answer)
-    left = left.filter(({ action }) => endOfLimit(answers.get(action.id)) !== undefined)
-    if (left.length === 0) return answers
+    for (const [id, response] of await sendBatch(source, remaining)) responses.set(id, response)
+    remaining = remaining.filter(({ action }) => rateLimitEnd(responses.get(action.id)) !== undefined)
+    if (remaining.length === 0) return responses
     await pause(clock, wait, NEVER)
   }
 }
 const NEVER = new AbortController().signal
 
-/** All of them are changes of one kind. */
-async function askFor(source: MailSource, requests: ChangeRequest[]): Promise<[string, MessageActionResult | Error][]> {
+/** Sends requests of the same kind, and returns a response or an error for each. */
+async function sendBatch(
+  source: MailSource,
+  requests: ChangeRequest[],
+): Promise<[string, MessageActionResult | Error][]> {
   try {
-    const outcomes = await sendTogether(source, requests)
+    const outcomes = await callSource(source, requests)
     return outcomes.map((outcome) => [
       outcome.id,
       'status' in outcome ? new ApiError(outcome.status, outcome.code, outcome.message) : outcome,
@@ -205,26 +220,26 @@ async function askFor(source: MailSource, requests: ChangeRequest[]): Promise<[s
   }
 }
 
-async function sendTogether(source: MailSource, requests: ChangeRequest[]): Promise<MessageActionOutcome[]> {
+async function callSource(source: MailSource, requests: ChangeRequest[]): Promise<MessageActionOutcome[]> {
   const memberships = requests.flatMap((request) => (request.member === 'membership' ? [request.action] : []))
   const keywords = requests.flatMap((request) => (request.member === 'membership' ? [] : [request.action]))
   const member = requests[0]?.member ?? 'flag'
-  const answer = member === 'membership' ? source.membership?.(memberships) : source[member]?.(keywords)
-  if (!answer) throw new Error(UNAVAILABLE[member])
-  return answer
+  const response = member === 'membership' ? source.membership?.(memberships) : source[member]?.(keywords)
+  if (!response) throw new Error(UNAVAILABLE[member])
+  return response
 }
 
-function finish(core: StoreCore, change: WaitingChange, outcome: Outcome): void {
+function finish(core: StoreCore, change: QueuedChange, outcome: Outcome): void {
   const { message, shown, undone, automatic, done } = change
-  if (shown) core.set({ pending: core.state.pending.filter((other) => other !== shown) })
+  if (shown) core.set({ pendingChanges: core.state.pendingChanges.filter((other) => other !== shown) })
   if (outcome.result && core.running)
     applyChangeResult(core, undone?.item ?? message, outcome.result, { undone, automatic })
   done(outcome)
 }
 
-/** What takes a confirmed change back. */
+/** Returns what is needed to undo a confirmed change. */
 function undoOf(
-  { place }: WaitingChange,
+  { place }: QueuedChange,
   message: MailMessage,
   request: ChangeRequest,
   result: MessageActionResult,

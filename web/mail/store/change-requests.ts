@@ -1,6 +1,6 @@
 import type { MailMessage } from '../../api/message.ts'
 import type { MailState, StoreCore } from './core.ts'
-import type { ChangeRequest, Flag, RoleMove } from './record.ts'
+import type { ChangeRequest, Flag, RoleMove } from './mail-controller.ts'
 import { membershipsOf, roleMoveTargets } from './rights.ts'
 
 export function hasFlag(message: MailMessage, keyword: Flag): boolean {
@@ -18,15 +18,15 @@ export function tagRequest({ id, keywords }: MailMessage, keyword: string, value
 export function roleMoveRequest(core: StoreCore, message: MailMessage, role: RoleMove): ChangeRequest {
   const targetIds = roleMoveTargets(core, message, role, core.state.mailboxes)
   if (!targetIds) throw new Error('Some selected messages cannot be moved to this folder.')
-  if (isLeaving(core, message)) throw new Error('This message is being sent. Undo that before moving it.')
+  if (isBeingSent(core, message)) throw new Error('This message is being sent. Undo that before moving it.')
   const expectedMailboxIds = membershipsOf(message)
   return { member: 'membership', action: { id: message.id, kind: 'restore', targetIds, expectedMailboxIds } }
 }
 
-function isLeaving(core: StoreCore, { id }: MailMessage): boolean {
+function isBeingSent(core: StoreCore, { id }: MailMessage): boolean {
   const { source, workspace } = core
   const owner = source.mode === 'live' && source.unified ? source.unified.owner(id) : { id, source }
-  return workspace.handOvers.state.isLeaving?.(owner.id, owner.source) === true
+  return workspace.commands.state.isBeingSent?.(owner.id, owner.source) === true
 }
 
 export function organizeRequest(
@@ -39,9 +39,9 @@ export function organizeRequest(
   return { member: 'membership', action: kind === 'move' ? { ...expected, kind, sourceId } : { ...expected, kind } }
 }
 
-/** The folder that a message is moved out of: the one shown, else one with a role, else its first. */
+/** The folder that a message is moved out of: the one that is shown or, if it isn't in that, one with a role. */
 export function sourceFolderOf({ folder, mailboxes }: MailState, message: MailMessage): string {
   if (message.mailboxIds[folder]) return folder
-  const holding = mailboxes.filter(({ id }) => message.mailboxIds[id])
-  return (holding.find(({ role }) => role) ?? holding[0])?.id ?? membershipsOf(message)[0] ?? ''
+  const folders = mailboxes.filter(({ id }) => message.mailboxIds[id])
+  return (folders.find(({ role }) => role) ?? folders[0])?.id ?? membershipsOf(message)[0] ?? ''
 }

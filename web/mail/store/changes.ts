@@ -1,12 +1,12 @@
 import { validTagKeyword } from '../../../shared/mail/mail-tags.ts'
 import type { MailMessage } from '../../api/message.ts'
-import { messageOf } from '../../lib/message-of.ts'
-import { type NoticeAnchor, Remediable, type Undo } from '../../workspace/notices.ts'
+import { errorMessage } from '../../lib/error-message.ts'
+import { FixableError, type NoticeAnchor, type Undo } from '../../workspace/notices.ts'
 import { readOpenNextAfterMove } from '../reading-preferences.ts'
 import { movesAlong, threadMembersOf, withMembers } from '../threads.ts'
 import { withArchive } from './archive-folder.ts'
 import { cancellation } from './cancellation.ts'
-import { type Circumstances, changeMessages, type Outcome, type Wish } from './change-queue.ts'
+import { type ChangeOptions, type CreateRequest, changeMessages, type Outcome } from './change-queue.ts'
 import {
   flagRequest,
   hasFlag,
@@ -15,14 +15,14 @@ import {
   sourceFolderOf,
   tagRequest,
 } from './change-requests.ts'
-import { inTurn, withConversations } from './conversations.ts'
-import { ALONE, type StoreCore } from './core.ts'
+import { runInOrder, withConversations } from './conversations.ts'
+import { EXCLUSIVE, type StoreCore } from './core.ts'
+import type { Flag, RoleMove, UndoChange } from './mail-controller.ts'
 import { unreadMembers } from './mark-read.ts'
-import type { Flag, RoleMove, UndoChange } from './record.ts'
 import {
   canRoleMove,
   canTag,
-  mayRoleMove,
+  mayRoleMove as mayMoveToRole,
   organizationEnabled,
   ownerSource,
   permittedFlag,
@@ -38,58 +38,61 @@ const ROLE_DONE_TEXTS: Record<RoleMove, string> = {
   inbox: 'Moved to Inbox',
   drafts: 'Put back into Drafts',
 }
-const ORGANIZED = { move: 'Message moved.', add: 'Label added.', remove: 'Label removed.' }
+const ORGANIZE_DONE_TEXTS = { move: 'Message moved.', add: 'Label added.', remove: 'Label removed.' }
 
-/** What a change says when it is done, and when the server found it made already. */
-interface Words {
+/** The notices after a change, and if the server already had the new state. */
+interface ChangeTexts {
   done: string
   unchanged: string
 }
 
-const undone = new WeakMap<Undo, UndoChange[]>()
+const changesToUndo = new WeakMap<Undo, UndoChange[]>()
 
 export function recordUndo(core: StoreCore, text: string, changes: UndoChange[], anchor: NoticeAnchor): void {
   const undo = { text, run: () => undoChanges(core, changes) }
-  undone.set(undo, changes)
+  changesToUndo.set(undo, changes)
   core.workspace.notices.offerUndo(undo, anchor)
 }
 
-/** What the offer that is shown would take back. */
+/** The changes that the current undo notice would undo. */
 export function undoable({ workspace }: StoreCore): UndoChange[] {
   const { undo } = workspace.notices.state
-  return (undo && undone.get(undo)) ?? []
+  return (undo && changesToUndo.get(undo)) ?? []
 }
 
-/** One such work at a time. When it is refused for that reason, or fails, it rejects, so that no dialog closes on it. */
-export async function runAlone<T>(core: StoreCore, work: () => Promise<T>): Promise<T> {
-  if (core.busy) throw new Error(BUSY)
-  return core.workspace.change(ALONE, work)
+/**
+ * Runs work that must not overlap with similar work. Rejects if other work is running or if it fails, so that a dialog
+ * stays open.
+ */
+export async function runExclusively<T>(core: StoreCore, work: () => Promise<T>): Promise<T> {
+  if (core.isBusy) throw new Error(BUSY)
+  return core.workspace.change(EXCLUSIVE, work)
 }
 
 export async function setFlag(core: StoreCore, keyword: Flag, value: boolean, id?: string): Promise<void> {
   const message = findMessage(core, id)
   if (!message || !permittedFlag(core, message, keyword)) return
   const conversation = keyword === '$seen' && value ? conversationOf(core, message) : null
-  if (conversation) return fromButton(core, () => markThreadRead(core, conversation))
+  if (conversation) return runFromButton(core, () => markThreadRead(core, conversation))
   if (hasFlag(message, keyword) === value) return
-  const words =
+  const texts =
     keyword === '$seen'
       ? { done: value ? 'Marked read.' : 'Marked unread.', unchanged: 'Read status already matches.' }
       : { done: value ? 'Message starred.' : 'Star removed.', unchanged: 'Star status already matches.' }
-  const wish: Wish = (now) => flagRequest(now, keyword, value)
-  const set = () => change(core, message, wish, words)
-  await fromButton(core, () => (keyword === '$seen' ? inTurn(core, [message], wish, set) : set()))
+  const createRequest: CreateRequest = (current) => flagRequest(current, keyword, value)
+  const set = () => changeOne(core, message, createRequest, texts)
+  await runFromButton(core, () => (keyword === '$seen' ? runInOrder(core, [message], createRequest, set) : set()))
 }
 
 export async function moveToRole(core: StoreCore, role: RoleMove, id?: string): Promise<void> {
   const message = findMessage(core, id)
   if (!message || !canRoleMove(core, role, message)) return
   const conversation = conversationOf(core, message)
-  if (conversation) return fromButton(core, () => moveThreadToRole(core, conversation, role))
-  const words = { done: `${ROLE_DONE_TEXTS[role]}.`, unchanged: SAME_FOLDERS }
+  if (conversation) return runFromButton(core, () => moveThreadToRole(core, conversation, role))
+  const texts = { done: `${ROLE_DONE_TEXTS[role]}.`, unchanged: SAME_FOLDERS }
   const next = rowToOpenAfter(core, message)
-  const move = () => change(core, message, (now) => roleMoveRequest(core, now, role), words, { next })
-  await fromButton(core, () => withArchive(core, role, [message], move))
+  const move = () => changeOne(core, message, (current) => roleMoveRequest(core, current, role), texts, { next })
+  await runFromButton(core, () => withArchive(core, role, [message], move))
 }
 const SAME_FOLDERS = 'Folders and labels already match.'
 
@@ -99,13 +102,13 @@ export async function organize(
   targetId: string,
   sourceId?: string,
 ): Promise<void> {
-  const message = core.known
+  const message = core.selectedMessage
   if (!message || !organizationEnabled(core)) throw new Error('Select an available message.')
   const from = sourceId ?? sourceFolderOf(core.state, message)
-  const words = { done: ORGANIZED[kind], unchanged: SAME_FOLDERS }
+  const texts = { done: ORGANIZE_DONE_TEXTS[kind], unchanged: SAME_FOLDERS }
   const next = kind === 'move' ? rowToOpenAfter(core, message) : undefined
   await core.workspace.attempt(() =>
-    change(core, message, (now) => organizeRequest(now, kind, targetId, from), words, { next }),
+    changeOne(core, message, (current) => organizeRequest(current, kind, targetId, from), texts, { next }),
   )
 }
 
@@ -114,34 +117,34 @@ export async function setTag(core: StoreCore, keyword: string, value: boolean, i
   if (!message || !canTag(core, message) || !validTagKeyword(keyword))
     throw new Error('This message does not permit that tag change.')
   const done = value ? 'Tag applied' : 'Tag removed'
-  const words = { done: `${done}.`, unchanged: 'Tag already matches.' }
-  await core.workspace.attempt(() => change(core, message, (now) => tagRequest(now, keyword, value), words))
+  const texts = { done: `${done}.`, unchanged: 'Tag already matches.' }
+  await core.workspace.attempt(() => changeOne(core, message, (current) => tagRequest(current, keyword, value), texts))
   if (core.source.mode === 'demo') core.workspace.notices.notify(`${done} in the sample mailbox.`)
 }
 
-/** Takes changes back, the topmost row first so that each returns to its place. What fails can be tried again. */
+/** Undoes changes, the topmost row first, so that each returns to its position. Those that fail can be undone again. */
 async function undoChanges(core: StoreCore, done: UndoChange[]): Promise<void> {
   const { notices } = core.workspace
-  await fromButton(core, async () => {
+  await runFromButton(core, async () => {
     const changes = done.toSorted((one, other) => one.index - other.index)
-    const tried = await Promise.all(
+    const results = await Promise.all(
       changes.map(async (undone) => {
         const [outcome] = await changeMessages(core, [undone.item], () => undone.inverse, { undone })
         return { undone, error: outcome?.error }
       }),
     )
-    const failed = tried.filter(({ error }) => error)
+    const failed = results.filter(({ error }) => error)
     const { anchor } = notices.state
     if (failed.length === 0) return notices.notify('Undone.', anchor)
-    const left = failed.map((one) => one.undone)
-    recordUndo(core, `${failed.length} changes still need undo.`, left, anchor)
-    const reason = messageOf(failed[0]?.error, 'Undo could not be confirmed.')
+    const remaining = failed.map((one) => one.undone)
+    recordUndo(core, `${failed.length} changes still need undo.`, remaining, anchor)
+    const reason = errorMessage(failed[0]?.error, 'Undo could not be confirmed.')
     throw new Error(`${changes.length - failed.length} of ${changes.length} changes undone. ${reason}`)
   })
 }
 
-/** For buttons: the failure is shown, and nobody waits for it. */
-async function fromButton(core: StoreCore, work: () => Promise<unknown>): Promise<void> {
+/** Runs work that was started by a button: an error is shown, but not thrown. */
+async function runFromButton(core: StoreCore, work: () => Promise<unknown>): Promise<void> {
   await core.workspace.attempt(work).catch(() => {})
 }
 
@@ -150,29 +153,34 @@ function findMessage(core: StoreCore, id = core.state.selected): MailMessage | u
   return core.opened?.id === id ? core.opened : core.rows.find((row) => row.id === id)
 }
 
-async function change(
+async function changeOne(
   core: StoreCore,
   message: MailMessage,
-  wish: Wish,
-  words: Words,
-  circumstances?: Circumstances,
+  createRequest: CreateRequest,
+  texts: ChangeTexts,
+  options?: ChangeOptions,
 ): Promise<void> {
-  const outcomes = await changeMessages(core, [message], wish, circumstances)
-  if (core.running) tell(core, outcomes, () => words.done, `${words.unchanged} Message refreshed.`)
+  const outcomes = await changeMessages(core, [message], createRequest, options)
+  if (core.running) reportOutcomes(core, outcomes, () => texts.done, `${texts.unchanged} Message refreshed.`)
 }
 
-/** Offers to undo what was done; then says why the rest failed. */
-function tell(core: StoreCore, outcomes: Outcome[], done: (count: number) => string, unchanged: string): void {
+/** Offers to undo the successful changes, then throws the first error. */
+function reportOutcomes(
+  core: StoreCore,
+  outcomes: Outcome[],
+  done: (count: number) => string,
+  unchanged: string,
+): void {
   const changes = outcomes.flatMap(({ undo }) => undo ?? [])
   if (changes.length) recordUndo(core, done(changes.length), changes, 'actions')
   const failed = outcomes.find(({ error }) => error)
   const remedy = cancellation(core, outcomes)
-  if (failed?.error instanceof Error && remedy) throw new Remediable(failed.error, remedy)
+  if (failed?.error instanceof Error && remedy) throw new FixableError(failed.error, remedy)
   if (failed) throw failed.error
   if (!changes.length) core.workspace.notices.notify(unchanged)
 }
 
-/** The row below a selected message, when the account opens it after a move. */
+/** The id of the next row, if the account is set to open it after a move. */
 function rowToOpenAfter(core: StoreCore, message: MailMessage): string | undefined {
   const { rows } = core
   if (core.state.selected !== message.id) return undefined
@@ -180,31 +188,31 @@ function rowToOpenAfter(core: StoreCore, message: MailMessage): string | undefin
   return rows[rows.findIndex(({ id }) => id === message.id) + 1]?.id
 }
 
-/** The row that a message stands for, when that is a conversation of several. */
+/** The row of a message, if it represents a conversation with several messages. */
 function conversationOf({ state, rows }: StoreCore, { id }: MailMessage): MailMessage | null {
   const row = state.grouped ? rows.find((other) => other.id === id) : undefined
-  return row && (row.threadAwaited || threadMembersOf(row).length > 1) ? row : null
+  return row && (row.threadPending || threadMembersOf(row).length > 1) ? row : null
 }
 
 async function markThreadRead(core: StoreCore, conversation: MailMessage): Promise<void> {
-  const wish: Wish = (now) => flagRequest(now, '$seen', true)
-  const outcomes = await withConversations(core, [conversation], wish, ([row], asked) =>
-    changeMessages(core, unreadMembers(core, row!), wish, asked),
+  const createRequest: CreateRequest = (current) => flagRequest(current, '$seen', true)
+  const outcomes = await withConversations(core, [conversation], createRequest, ([row], options) =>
+    changeMessages(core, unreadMembers(core, row!), createRequest, options),
   )
   const text = (count: number) => (count > 1 ? `Marked ${count} messages read.` : 'Marked read.')
-  if (core.running) tell(core, outcomes, text, 'Read status already matches.')
+  if (core.running) reportOutcomes(core, outcomes, text, 'Read status already matches.')
 }
 
 async function moveThreadToRole(core: StoreCore, conversation: MailMessage, role: RoleMove): Promise<void> {
   const next = rowToOpenAfter(core, conversation)
-  const wish: Wish = (now) => roleMoveRequest(core, now, role)
-  const move = (rows: MailMessage[], asked: Circumstances) =>
+  const createRequest: CreateRequest = (current) => roleMoveRequest(core, current, role)
+  const move = (rows: MailMessage[], options: ChangeOptions) =>
     withArchive(core, role, rows, () => {
-      const moving = withMembers(rows, (row, member) => movesAlong(row, member) && mayRoleMove(core, role, member))
-      return changeMessages(core, moving, wish, asked)
+      const moving = withMembers(rows, (row, member) => movesAlong(row, member) && mayMoveToRole(core, role, member))
+      return changeMessages(core, moving, createRequest, options)
     })
-  const outcomes = await withConversations(core, [conversation], wish, move, { next })
+  const outcomes = await withConversations(core, [conversation], createRequest, move, { next })
   const done = ROLE_DONE_TEXTS[role]
   if (core.running)
-    tell(core, outcomes, (count) => (count > 1 ? `${done}: ${count} messages.` : `${done}.`), SAME_FOLDERS)
+    reportOutcomes(core, outcomes, (count) => (count > 1 ? `${done}: ${count} messages.` : `${done}.`), SAME_FOLDERS)
 }

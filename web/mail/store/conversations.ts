@@ -1,161 +1,171 @@
 import type { MailMessage } from '../../api/message.ts'
 import { retryUntilAborted } from '../../lib/clock.ts'
-import { type Circumstances, pendingChange, showPending, type Wish } from './change-queue.ts'
+import { type ChangeOptions, type CreateRequest, pendingChange, showPending } from './change-queue.ts'
 import type { MailState, StoreCore } from './core.ts'
-import { corrected, viewKey, watchMessage } from './view.ts'
+import { correctMessages, trackMessageChanges, viewKey } from './view.ts'
 
-const UNREADABLE = 'This conversation could not load. Try again.'
+const NOT_LOADED = 'This conversation could not load. Try again.'
 
-/** Puts into a row what its conversation holds. */
-type Complete = (row: MailMessage) => MailMessage
+/** Adds the other messages of its conversation to a row. */
+type CompleteRow = (row: MailMessage) => MailMessage
 
-/** What is being read for the rows that are shown. */
-export interface FillingIn {
+/** A running request for the conversations of the visible rows. */
+export interface ConversationLoad {
   ids: Set<string>
-  done: Promise<Complete>
-  /** A change waits for it, and does so when the rows are no longer shown. */
+  done: Promise<CompleteRow>
+  /** A change needs the result, even if the rows are no longer visible. */
   needed: boolean
 }
 
-/** Fills in what the conversations hold whose rows came first. */
-export function keepConversations(core: StoreCore): void {
+/** Loads the conversations of rows that were loaded without them, so that the list appears sooner. */
+export function loadConversations(core: StoreCore): void {
   const { list, page } = core
-  const awaitedRows = () => list.state.rows.filter(isAwaited)
+  const incompleteRows = () => list.state.rows.filter(isIncomplete)
   core.effect(
-    () => [core.source, viewKey(core.state), list.state.rows.some(isAwaited)],
+    () => [core.source, viewKey(core.state), list.state.rows.some(isIncomplete)],
     () => {
-      const ended = new AbortController()
-      const asked = new AbortController()
-      const fillIn = async () => {
-        const rows = awaitedRows()
-        const filling = { ids: idsOf(rows), done: readRest(core, rows, asked.signal), needed: false }
-        core.fillingIn = filling
-        await filling.done.finally(() => {
-          if (core.fillingIn === filling) core.fillingIn = undefined
+      const retries = new AbortController()
+      const request = new AbortController()
+      const loadOnce = async () => {
+        const rows = incompleteRows()
+        const load = { ids: idsOf(rows), done: loadRest(core, rows, request.signal), needed: false }
+        core.conversationLoad = load
+        await load.done.finally(() => {
+          if (core.conversationLoad === load) core.conversationLoad = undefined
         })
       }
-      const fillAll = async () => {
-        while (awaitedRows().length > 0) await retryUntilAborted(fillIn, ended.signal, page.clock)
+      const loadAll = async () => {
+        while (incompleteRows().length > 0) await retryUntilAborted(loadOnce, retries.signal, page.clock)
       }
-      fillAll().catch(() => {})
+      loadAll().catch(() => {})
       return () => {
-        ended.abort()
-        if (!core.fillingIn?.needed) asked.abort()
-        core.fillingIn = undefined
+        retries.abort()
+        if (!core.conversationLoad?.needed) request.abort()
+        core.conversationLoad = undefined
       }
     },
   )
 }
 
 /**
- * Does to rows what takes their conversations along. Where it is not known yet what those hold, the work begins when all
- * of it has come: never for a part of it.
+ * Changes whole conversations. If some of them are not loaded completely yet, the work starts when all are: never for
+ * only a part of a conversation.
  */
 export async function withConversations<T>(
   core: StoreCore,
   rows: MailMessage[],
-  wish: Wish,
-  work: (rows: MailMessage[], asked: Circumstances) => Promise<T>,
-  circumstances: Circumstances = {},
+  createRequest: CreateRequest,
+  work: (rows: MailMessage[], options: ChangeOptions) => Promise<T>,
+  options: ChangeOptions = {},
 ): Promise<T> {
-  const awaited = rows.filter(isAwaited)
+  const incomplete = rows.filter(isIncomplete)
   const from = { view: viewKey(core.state), rows: core.rows }
-  let complete: Complete = (row) => row
-  const reading = awaited.length > 0 ? restOf(core, awaited) : undefined
-  const known = reading?.then((done) => {
-    if (awaited.some((row) => !done(row).threadSize)) throw new Error(UNREADABLE)
-    complete = done
+  let complete: CompleteRow = (row) => row
+  const loading = incomplete.length > 0 ? restOf(core, incomplete) : undefined
+  const loaded = loading?.then((completeRow) => {
+    if (incomplete.some((row) => !completeRow(row).threadSize)) throw new Error(NOT_LOADED)
+    complete = completeRow
   })
-  const begin = () => work(rows.map(complete), { ...circumstances, from: { ...from, rows: from.rows.map(complete) } })
-  return inTurn(core, rows, wish, begin, circumstances, known)
+  const start = () => work(rows.map(complete), { ...options, from: { ...from, rows: from.rows.map(complete) } })
+  return runInOrder(core, rows, createRequest, start, options, loaded)
 }
 
 /**
- * Begins when what was asked of the rows earlier has begun, which may wait for their conversations, and when what it
- * needs is there. They look changed at once.
+ * Starts work when earlier changes of the same rows have started, which may still be waiting for their conversations,
+ * and when `needed` has resolved. The rows are shown as changed immediately.
  */
-export async function inTurn<T>(
+export async function runInOrder<T>(
   core: StoreCore,
   rows: MailMessage[],
-  wish: Wish,
+  createRequest: CreateRequest,
   work: () => Promise<T>,
-  circumstances: Circumstances = {},
+  options: ChangeOptions = {},
   needed?: Promise<void>,
 ): Promise<T> {
-  const { beginning, page } = core
-  const earlier = rows.flatMap(({ id }) => beginning.get(id) ?? [])
+  const { startingChanges, page } = core
+  const earlier = rows.flatMap(({ id }) => startingChanges.get(id) ?? [])
   if (!needed && earlier.length === 0) return work()
-  const { promise: turn, resolve: begun } = Promise.withResolvers<void>()
-  for (const { id } of rows) beginning.set(id, turn)
-  const shown = rows.flatMap((row) => pendingChange(row, wish, circumstances) ?? [])
-  const hide = () => core.set({ pending: core.state.pending.filter((change) => !shown.includes(change)) })
-  const release = page.holdWork()
-  page.keepPlace(() => showPending(core, shown, circumstances.next))
+  const { promise: started, resolve: markStarted } = Promise.withResolvers<void>()
+  for (const { id } of rows) startingChanges.set(id, started)
+  const pending = rows.flatMap((row) => pendingChange(row, createRequest, options) ?? [])
+  const hide = () =>
+    core.set({ pendingChanges: core.state.pendingChanges.filter((change) => !pending.includes(change)) })
+  const release = page.addUnsavedWork()
+  page.keepFocus(() => showPending(core, pending, options.next))
   try {
     await Promise.all([needed, ...earlier])
-    let done: Promise<T> | undefined
-    // The work goes by how the rows were, and shows them as changed again.
+    let result: Promise<T> | undefined
+    // The work needs the original rows, and shows them as changed itself.
     core.together(() => {
       hide()
-      done = work()
+      result = work()
     })
-    begun()
-    return await done!
+    markStarted()
+    return await result!
   } catch (error) {
     hide()
     throw error
   } finally {
-    begun()
+    markStarted()
     release()
-    for (const { id } of rows) if (beginning.get(id) === turn) beginning.delete(id)
+    for (const { id } of rows) if (startingChanges.get(id) === started) startingChanges.delete(id)
   }
 }
 
-function isAwaited({ threadAwaited }: MailMessage): boolean {
-  return threadAwaited === true
+function isIncomplete({ threadPending }: MailMessage): boolean {
+  return threadPending === true
 }
 
 function idsOf(rows: MailMessage[]): Set<string> {
   return new Set(rows.map(({ id }) => id))
 }
 
-/** Nothing is asked for twice: that can take the mail server a while, and others wait for their turn there. */
-function restOf(core: StoreCore, rows: MailMessage[]): Promise<Complete> {
-  const { fillingIn } = core
-  if (!fillingIn || !idsOf(rows).isSubsetOf(fillingIn.ids)) return readRest(core, rows)
-  fillingIn.needed = true
-  return fillingIn.done
+/**
+ * Returns the running request for the rows, if there is one: the mail server may need a while, and other requests wait
+ * behind it.
+ */
+function restOf(core: StoreCore, rows: MailMessage[]): Promise<CompleteRow> {
+  const { conversationLoad } = core
+  if (!conversationLoad || !idsOf(rows).isSubsetOf(conversationLoad.ids)) return loadRest(core, rows)
+  conversationLoad.needed = true
+  return conversationLoad.done
 }
 
-/** Shows what else the rows' conversations hold, and gives it for rows that are no longer shown. */
-async function readRest(core: StoreCore, rows: MailMessage[], signal?: AbortSignal): Promise<Complete> {
+/**
+ * Loads the conversations of the rows and shows them. Returns a function that completes rows that are no longer
+ * visible.
+ */
+async function loadRest(core: StoreCore, rows: MailMessage[], signal?: AbortSignal): Promise<CompleteRow> {
   const { source, state, list } = core
-  const correct = watchMessage(core)
-  const answer = await source.conversations?.(rows, state.folder, signal)
-  if (answer?.length !== rows.length) throw new Error(UNREADABLE)
-  const known = new Map(answer.map((conversation) => [conversation.id, conversation]))
+  const correct = trackMessageChanges(core)
+  const conversations = await source.conversations?.(rows, state.folder, signal)
+  if (conversations?.length !== rows.length) throw new Error(NOT_LOADED)
+  const byId = new Map(conversations.map((conversation) => [conversation.id, conversation]))
   const complete = (row: MailMessage): MailMessage => {
-    const conversation = known.get(row.id)
-    if (!isAwaited(row) || !conversation) return row
-    const { threadAwaited: _, ...rest } = row
+    const conversation = byId.get(row.id)
+    if (!isIncomplete(row) || !conversation) return row
+    const { threadPending: _, ...rest } = row
     const others = (conversation.threadMembers ?? []).filter((member) => !cameLater(member, row, state))
-    const threadMembers = corrected(others, correct, state, source)
+    const threadMembers = correctMessages(others, correct, state, source)
     return { ...rest, ...conversation, threadMembers }
   }
   if (viewKey(core.state) !== viewKey(state)) return complete
   list.set({ rows: list.state.rows.map(complete) })
-  // It was deleted meanwhile, or became one with another, under whose id all of it is found now.
-  if (answer.some(({ threadSize }) => !threadSize)) list.look().catch(() => {})
+  // A conversation was deleted, or the server has merged it with another one under that id.
+  if (conversations.some(({ threadSize }) => !threadSize)) list.refresh().catch(() => {})
   return complete
 }
 
-/** The newest message stands for its conversation. One that is newer still has not been seen, and gets its own row. */
+/**
+ * The newest message represents its conversation. One that arrived after the list was loaded gets its own row, because
+ * the user hasn't seen it.
+ */
 function cameLater(member: MailMessage, row: MailMessage, { filter, reverse }: MailState): boolean {
-  if (reverse || secondOf(member) <= secondOf(row)) return false
+  if (reverse || seconds(member) <= seconds(row)) return false
   return filter === 'all' || (filter === 'unread' && member.unread)
 }
 
-/** Mail servers may sort by no more. */
-function secondOf({ receivedAt }: MailMessage): number {
+/** Mail servers may ignore fractions of a second when sorting. */
+function seconds({ receivedAt }: MailMessage): number {
   return Math.floor(Date.parse(receivedAt) / 1000)
 }

@@ -2,76 +2,49 @@ import type { RefObject } from 'react'
 import type { WritingOptions } from '../../../shared/mail/mail.ts'
 import type { MailMessage } from '../../api/message.ts'
 import type { MailPage, MailSource } from '../../api/source.ts'
-import { remembered } from '../../lib/remembered.ts'
+import type { Environment } from '../../lib/environment.ts'
+import { memoizeLast } from '../../lib/memoize-last.ts'
 import { Store } from '../../lib/store.ts'
-import type { Surroundings } from '../../lib/surroundings.ts'
 import { PagedList } from '../../workspace/paged-list.ts'
 import type { Workspace } from '../../workspace/workspace.ts'
-import type { WaitingChange } from './change-queue.ts'
-import type { FillingIn } from './conversations.ts'
-import type { EarlyRead } from './read-on.ts'
-import type { MailController } from './record.ts'
+import type { QueuedChange } from './change-queue.ts'
+import type { ConversationLoad } from './conversations.ts'
+import type { ScreenState } from './mail-controller.ts'
+import { applyPendingChanges, type PendingChange, visibleRows } from './pending-changes.ts'
+import type { Prefetch } from './prefetch.ts'
 import { rowKey } from './row-order.ts'
-import { type PendingChange, shownRows, withPending } from './shown-mail.ts'
-import { viewKey, watchChanges } from './view.ts'
+import { trackPageChanges, viewKey } from './view.ts'
 
-/** What the store touches of the page. */
-export interface StorePage extends Surroundings {
-  /** Tells when a reading or layout preference changed, here or in another tab. */
+/** The parts of the page that the store uses. Tests replace them. */
+export interface StorePage extends Environment {
+  /** Calls `run` when a reading or layout preference changes, here or in another tab. */
   onPreferences(run: () => void): () => void
   focusRow(id: string): void
-  /** A message may be opened although that has brought the page down. */
+  /** Allows opening a message again that has crashed the page. */
   forgetCrash(thing: string): void
-  /** Makes a change that may take away what the keyboard is on; it goes on beside that then. */
-  keepPlace(change: () => void): void
+  /** Runs a change that may remove the focused row. The focus then moves to a row beside it. */
+  keepFocus(change: () => void): void
 }
 
-/** The open message that was marked read and so left the list; its row stays while it is selected. */
+/** The open message after it was marked read in a list of unread mail. Its row stays until another one is selected. */
 interface KeptRow {
   message: MailMessage
-  /** Where it stood. */
+  /** Its position in the list. */
   index: number
 }
 
-type RecordFields =
-  | 'folder'
-  | 'filter'
-  | 'query'
-  | 'searchCriteria'
-  | 'reverse'
-  | 'grouped'
-  | 'mailboxes'
-  | 'folderAccounts'
-  | 'selected'
-  | 'mailOpen'
-  | 'messageGone'
-  | 'detailLoading'
-  | 'detailError'
-  | 'detailUnshowable'
-  | 'bodyLoading'
-  | 'bodyError'
-  | 'readerExpanded'
-  | 'checked'
-  | 'bulkProgress'
-  | 'bulkTagsOpen'
-  | 'tagEditor'
-  | 'replyOpen'
-  | 'readingLayout'
-  | 'density'
-  | 'showMessageListTags'
-  | 'showAllTags'
-  | 'savedSearches'
-
-export interface MailState extends Pick<MailController, RecordFields> {
-  /** Whether they are those of this source and since the last reload: a list is read only then. */
+export interface MailState extends ScreenState {
+  /**
+   * Whether the folders were loaded from the current source since the last reload. The list is loaded only after them.
+   */
   foldersLoaded: boolean
-  /** Why they could not load. */
+  /** Why the folders could not load. */
   folderError: string
   kept: KeptRow | null
-  pending: readonly PendingChange[]
+  pendingChanges: readonly PendingChange[]
   /** The selected message with its body. */
   opened?: MailMessage
-  /** Rises to load the message again. */
+  /** Incremented to load the message again. */
   detailReloads: number
   preferenceChanges: number
 }
@@ -82,53 +55,55 @@ interface PendingSelection {
   id: string | null
 }
 
-/** The state of one mail workspace, and the work that follows its changes. */
+/** The state of a mail workspace. The modules beside this one add its effects and commands. */
 export class StoreCore extends Store<MailState> {
   readonly workspace: Workspace
   readonly page: StorePage
-  /** What was confirmed of each changed message, for list answers that were asked for earlier. */
-  readonly confirmed = new Map<string, Partial<MailMessage>>()
-  pending: PendingSelection | null = null
-  /** Rises with each choice of the user; what was chosen for them then no longer counts. */
-  selections = 0
-  /** Only the folder list that was asked for last is taken. */
-  folderReads = 0
-  /** What stood beside the selected row when the list had that last. */
+  /**
+   * The confirmed state of each changed message by id, to correct list responses that were requested before the change.
+   */
+  readonly confirmedChanges = new Map<string, Partial<MailMessage>>()
+  pendingSelection: PendingSelection | null = null
+  /** Incremented whenever the user selects a message. An automatic selection that was pending is then dropped. */
+  selectionCount = 0
+  /** Incremented with each request for the folders, so that only the latest response is used. */
+  folderRequests = 0
+  /** The rows next to the selected one, kept for when it leaves the list. */
   neighbours?: { of: string; before?: string; after?: string }
-  /** The way in which somebody goes from message to message; absent once one was chosen by itself. */
+  /** The direction in which the user goes through the messages. Undefined after selecting one directly. */
   direction?: 1 | -1
-  early?: EarlyRead
-  /** Messages were changed here since the list was compared with the server's. */
-  changedHere = false
-  /** The running load of the longer body. */
-  endBodyLoad = () => {}
-  /** The new folder that was asked for last, while no answer came. */
-  unansweredFolder = ''
-  /** Looks for changes of the mail at once; set while the store polls. */
+  prefetched?: Prefetch
+  /** Whether this page has changed messages since the list was last compared with the server. */
+  hasOwnChanges = false
+  /** Cancels the request for the complete body. */
+  abortBodyLoad = () => {}
+  /** The last folder that was to be created, if its response never arrived. */
+  unconfirmedFolder = ''
+  /** Checks for new mail immediately. Set while the store polls. */
   checkMail = () => {}
   /** Set by the reader and the shell. */
   readonly readerScroll: RefObject<HTMLElement | null> = { current: null }
   readonly searchInput: RefObject<HTMLInputElement | null> = { current: null }
 
-  /** As the mail server has confirmed it. */
+  /** The list as the mail server has confirmed it. */
   readonly list: PagedList<MailMessage, MailPage>
-  /** What waits to be sent. */
-  readonly waiting: WaitingChange[] = []
-  /** By the ids of rows: ends when what was asked of them last has come to wait there. */
-  readonly beginning = new Map<string, Promise<void>>()
-  fillingIn: FillingIn | undefined
-  readonly #rows = remembered((listed: MailMessage[], _view: string, ..._seen: unknown[]) =>
-    shownRows(listed, this.state, this.source),
+  /** Changes that have not been sent yet. */
+  readonly changeQueue: QueuedChange[] = []
+  /** By row id: resolves when the latest change of the row has been added to the queue. */
+  readonly startingChanges = new Map<string, Promise<void>>()
+  conversationLoad: ConversationLoad | undefined
+  readonly #rows = memoizeLast((listed: MailMessage[], _view: string, ..._dependencies: unknown[]) =>
+    visibleRows(listed, this.state, this.source),
   )
-  readonly #opened = remembered(withPending<MailMessage | undefined>)
+  readonly #opened = memoizeLast(applyPendingChanges<MailMessage | undefined>)
 
   constructor(workspace: Workspace, page: StorePage, state: MailState) {
     const { account, navigation, changes } = workspace
     const list = new PagedList<MailMessage, MailPage>(page, {
       key: rowKey,
-      failures: { first: 'Mail could not load.', more: 'More mail could not load.' },
-      watch: () => watchChanges(this),
-      isMended: (answer, before) => errorsIn(answer) < errorsIn(before),
+      errorMessages: { first: 'Mail could not load.', more: 'More mail could not load.' },
+      watch: () => trackPageChanges(this),
+      needsReload: (page, oldPage) => errorCount(page) < errorCount(oldPage),
     })
     super(state, account, navigation, changes, list)
     this.workspace = workspace
@@ -148,32 +123,35 @@ export class StoreCore extends Store<MailState> {
     return this.workspace.navigation.state.section === 'mail'
   }
 
-  /** Something runs that other such work must not meet: folders are managed, many messages changed. */
-  get busy(): boolean {
-    return this.workspace.changes.isBusy(ALONE)
+  /**
+   * Whether work is running that must not overlap with similar work, such as managing folders or changing many
+   * messages.
+   */
+  get isBusy(): boolean {
+    return this.workspace.changes.isBusy(EXCLUSIVE)
   }
 
-  /** The rows as the user sees them. */
+  /** The rows as the user sees them, including changes that are not confirmed yet. */
   get rows(): MailMessage[] {
-    const { kept, pending, selected, mailboxes } = this.state
-    return this.#rows(this.list.state.rows, viewKey(this.state), kept, pending, selected, mailboxes, this.source)
+    const { kept, pendingChanges, selected, mailboxes } = this.state
+    return this.#rows(this.list.state.rows, viewKey(this.state), kept, pendingChanges, selected, mailboxes, this.source)
   }
 
-  /** The open message as the user sees it. */
+  /** The open message as the user sees it, including changes that are not confirmed yet. */
   get opened(): MailMessage | undefined {
-    const { opened, selected, pending, mailboxes } = this.state
-    return this.#opened(opened?.id === selected ? opened : undefined, pending, mailboxes)
+    const { opened, selected, pendingChanges, mailboxes } = this.state
+    return this.#opened(opened?.id === selected ? opened : undefined, pendingChanges, mailboxes)
   }
 
-  /** The same or, when it could not be opened, what the list knows of it. */
-  get known(): MailMessage | undefined {
+  /** The open message or, if it could not load, its row in the list. */
+  get selectedMessage(): MailMessage | undefined {
     const { selected, detailError } = this.state
     return this.opened ?? (detailError ? this.rows.find(({ id }) => id === selected) : undefined)
   }
 }
 
-export const ALONE = 'mail alone'
+export const EXCLUSIVE = 'mail alone'
 
-function errorsIn(page?: MailPage): number {
+function errorCount(page?: MailPage): number {
   return page?.sourceErrors?.length ?? 0
 }

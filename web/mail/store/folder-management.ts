@@ -1,10 +1,10 @@
-import { text } from '../../../shared/lib/json.ts'
+import { isNonEmptyString } from '../../../shared/lib/json.ts'
 import type { MailboxActionResult } from '../../../shared/mail/organising.ts'
 import type { DraftScope } from '../../api/draft-scope.ts'
 import type { FolderAction, MailFolder } from '../../api/source.ts'
-import { runAlone } from './changes.ts'
+import { runExclusively } from './changes.ts'
 import type { StoreCore } from './core.ts'
-import { refreshMailboxes } from './loading.ts'
+import { refreshMailboxes } from './load-mail.ts'
 import { allowsChanges } from './rights.ts'
 
 const DONE = { create: 'Folder created.', update: 'Folder updated.', delete: 'Folder deleted.' }
@@ -16,15 +16,16 @@ export function mailboxManagementEnabled(core: StoreCore): boolean {
   return !unified || unified.folderAccounts().some(({ canManage }) => canManage)
 }
 
-/** Gives the id of the new label. In the combined inbox it belongs to the account that `originKey` names. */
+/** Creates a label and returns its id. `originKey` selects the account in the combined inbox. */
 export async function createLabel(core: StoreCore, name: string, originKey?: DraftScope): Promise<string> {
-  if (!mailboxManagementEnabled(core) || core.busy)
+  if (!mailboxManagementEnabled(core) || core.isBusy)
     throw new Error('Label creation is unavailable while another change is in progress.')
   const label = name.trim().normalize('NFC')
-  if (!text(label, 255) || /\p{Cc}/u.test(label)) throw new Error('Enter a label name of 1 to 255 characters.')
-  const known = core.source.mode === 'demo' ? sampleLabel(core, label) : undefined
-  if (known) return known.id
-  return runAlone(core, async () => {
+  if (!isNonEmptyString(label, 255) || /\p{Cc}/u.test(label))
+    throw new Error('Enter a label name of 1 to 255 characters.')
+  const existing = core.source.mode === 'demo' ? sampleLabel(core, label) : undefined
+  if (existing) return existing.id
+  return runExclusively(core, async () => {
     const action: FolderAction = { kind: 'create', name: label, parentId: null }
     const result = await manage(core, { ...action, ...accountOfLabel(core, originKey) })
     if (!result?.id) throw new Error('The label could not be confirmed. Retry to check it before creating another.')
@@ -33,33 +34,38 @@ export async function createLabel(core: StoreCore, name: string, originKey?: Dra
 }
 
 export async function manageMailbox(core: StoreCore, action: FolderAction): Promise<void> {
-  if (!mailboxManagementEnabled(core) || core.busy)
+  if (!mailboxManagementEnabled(core) || core.isBusy)
     throw new Error('Folder management is unavailable while another change is in progress.')
-  await runAlone<unknown>(core, () => (action.kind === 'create' ? createFolder(core, action) : manage(core, action)))
+  await runExclusively<unknown>(core, () =>
+    action.kind === 'create' ? createFolder(core, action) : manage(core, action),
+  )
   core.workspace.notices.notify(DONE[action.kind], 'nav')
 }
 
-/** A folder that is there already was made by this user only when an earlier try got no answer. */
+/**
+ * Creates a folder. If it already exists, that is an error, unless an earlier attempt has created it and its response
+ * was lost.
+ */
 async function createFolder(core: StoreCore, action: FolderAction): Promise<void> {
-  const wanted = JSON.stringify(action)
-  const again = core.unansweredFolder === wanted
-  core.unansweredFolder = wanted
+  const request = JSON.stringify(action)
+  const isRepeated = core.unconfirmedFolder === request
+  core.unconfirmedFolder = request
   const result = await manage(core, action)
-  core.unansweredFolder = ''
-  if (result?.unchanged && !again) throw new Error('A folder with this name already exists in that location.')
+  core.unconfirmedFolder = ''
+  if (result?.unchanged && !isRepeated) throw new Error('A folder with this name already exists in that location.')
 }
 
-/** A mail server finds a label that is there already by itself. */
+/** The existing label with this name. Mail servers look for it themselves. */
 function sampleLabel({ state }: StoreCore, name: string): MailFolder | undefined {
-  const wanted = name.toLocaleLowerCase()
+  const lowerCaseName = name.toLocaleLowerCase()
   const labels = state.mailboxes.filter(({ role, parentId, virtual }) => !role && !parentId && !virtual)
-  return labels.find((label) => label.name.toLocaleLowerCase() === wanted)
+  return labels.find((label) => label.name.toLocaleLowerCase() === lowerCaseName)
 }
 
-function accountOfLabel(core: StoreCore, wanted: DraftScope | undefined): { originKey?: DraftScope } {
+function accountOfLabel(core: StoreCore, requestedKey: DraftScope | undefined): { originKey?: DraftScope } {
   const unified = core.source.mode === 'live' ? core.source.unified : undefined
   if (!unified) return {}
-  const originKey = wanted ?? core.opened?.origin?.key
+  const originKey = requestedKey ?? core.opened?.origin?.key
   if (!unified.folderAccounts().some(({ key, canManage }) => key === originKey && canManage))
     throw new Error('This message account does not permit creating labels.')
   return { originKey }
@@ -67,7 +73,7 @@ function accountOfLabel(core: StoreCore, wanted: DraftScope | undefined): { orig
 
 async function manage(core: StoreCore, action: FolderAction): Promise<MailboxActionResult | undefined> {
   const result = await core.source.manageMailbox?.(action)
-  // Not read again, the folders are old, but the change is made.
+  // If this fails, the folder list is stale, but the change has been saved.
   await refreshMailboxes(core)
   return result
 }

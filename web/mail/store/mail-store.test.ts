@@ -1,20 +1,20 @@
 import { expect, test } from 'vitest'
 import type { MessageFilter } from '../../../shared/mail/mail.ts'
 import type { MailMessage } from '../../api/message.ts'
+import { MessageDisplayError } from '../../api/message-display-error.ts'
 import { ApiError } from '../../api/request.ts'
 import { TestServer } from '../../api/test-server.ts'
-import { UnshownMessage } from '../../api/unshown-message.ts'
-import { settled, TestClock } from '../../lib/test-clock.ts'
-import type { MailController } from './record.ts'
+import { flushPromises, TestClock } from '../../lib/test-clock.ts'
+import type { MailController } from './mail-controller.ts'
 import { openMailStore } from './test-mail-store.ts'
 
 async function openMailbox(server: TestServer, filter: MessageFilter = 'all') {
   const clock = new TestClock()
   const { workspace, store } = openMailStore(server.source(), clock)
   const { notices } = workspace
-  await settled()
+  await flushPromises()
   if (filter !== 'all') store.read().setFilter(filter)
-  await settled()
+  await flushPromises()
   return {
     clock,
     workspace,
@@ -36,12 +36,12 @@ test('every conversation appears once, whatever happens elsewhere while the list
 
   server.arrive(2000, 't150')
   server.remove('m170')
-  await clock.pass(10_000)
+  await clock.advance(10_000)
   expect(ids()[0]).toBe('m2000')
   expect(ids()).not.toContain('m150')
 
   server.arrive(2001)
-  await clock.pass(10_000)
+  await clock.advance(10_000)
   await loadAll()
   expect(ids()).toEqual(server.conversations().map(({ id }) => id))
   expect(mail().total).toBe(1200)
@@ -54,10 +54,10 @@ test.each([
   const server = new TestServer(300)
   const { clock, mail, ids, loadAll } = await openMailbox(server)
   await mail().loadMore()
-  await settled()
+  await flushPromises()
   const held = mail().rows[60]
   happen(server)
-  await clock.pass(10_000)
+  await clock.advance(10_000)
   expect(mail().rows).toContain(held)
   server.requests.length = 0
   await mail().loadMore()
@@ -71,10 +71,10 @@ test('a list that was complete stays so when mail comes, and repairs itself when
   const { clock, mail, ids, loadAll } = await openMailbox(server)
   await loadAll()
   server.arrive(500)
-  await clock.pass(10_000)
+  await clock.advance(10_000)
   expect([mail().hasMore, ids().length]).toEqual([false, 121])
   server.remove('m110')
-  await clock.pass(10_000)
+  await clock.advance(10_000)
   await loadAll()
   expect(ids()).toEqual(server.conversations().map(({ id }) => id))
 })
@@ -83,14 +83,14 @@ test('what has just been read is not read again before something changes', async
   const server = new TestServer(3)
   const { clock, mail, ids } = await openMailbox(server)
   const pages = () => server.requests.filter((request) => request === 'page').length
-  await clock.pass(30_000)
+  await clock.advance(30_000)
   expect(pages()).toBe(1)
   server.arrive(9)
   mail().changeFolder('archive')
-  await clock.pass(30_000)
+  await clock.advance(30_000)
   expect(pages()).toBe(2)
   mail().changeFolder('inbox')
-  await clock.pass(1)
+  await clock.advance(1)
   expect([pages(), ids()[0]]).toEqual([3, 'm9'])
 })
 
@@ -102,7 +102,7 @@ test('mail that came before the server could tell its state is not missed', asyn
   const { clock, ids } = await openMailbox(server)
   server.arrive(9)
   server.before = {}
-  await clock.pass(10_000)
+  await clock.advance(10_000)
   expect(ids()).toEqual(['m9', 'm1', 'm2', 'm3'])
 })
 
@@ -112,10 +112,10 @@ test('a start without a connection shows why, and the mail as soon as there is o
     throw new Error('Offline.')
   }
   const { clock, mail, ids } = await openMailbox(server)
-  await clock.pass(20_000)
+  await clock.advance(20_000)
   expect(mail()).toMatchObject({ error: 'Offline.', loading: false, rows: [] })
   server.before = {}
-  await clock.pass(30_000)
+  await clock.advance(30_000)
   expect(mail().error).toBe('')
   expect(ids()).toEqual(['m1', 'm2', 'm3'])
 })
@@ -129,10 +129,10 @@ test('a folder that could not be listed is listed as soon as the mail server ans
   }
   server.before = { page: fail, mailState: fail }
   mail().changeFolder('archive')
-  await clock.pass(20_000)
+  await clock.advance(20_000)
   expect(mail()).toMatchObject({ error: 'Offline.', loading: false })
   server.before = {}
-  await clock.pass(10_000)
+  await clock.advance(10_000)
   expect([mail().error, mail().selected, ids()]).toEqual(['', 'm1', ['m1', 'm2', 'm3']])
 })
 
@@ -143,12 +143,12 @@ test('whoever goes from letter to letter keeps the place when others take the op
   server.change((messages) =>
     messages.map((one) => (one.id === 'm3' ? { ...one, mailboxIds: { archive: true } } : one)),
   )
-  await clock.pass(20_000)
+  await clock.advance(20_000)
   expect(ids()).not.toContain('m3')
   mail().navigate(1)
   expect(mail().selected).toBe('m4')
   server.arrive(2000, 't4')
-  await clock.pass(20_000)
+  await clock.advance(20_000)
   expect(ids()[0]).toBe('m2000')
   mail().navigate(-1)
   expect(mail().selected).toBe('m2')
@@ -161,10 +161,10 @@ test('a message that could not be read is read when the network comes back', asy
     throw new Error('Offline.')
   }
   mail().select('m2')
-  await settled()
+  await flushPromises()
   expect(mail().detailError).toBe('Offline.')
   server.before = {}
-  await clock.comeBack()
+  await clock.triggerReturn()
   expect(mail()).toMatchObject({ detailError: '', message: { id: 'm2' } })
 })
 
@@ -175,19 +175,19 @@ test('a message that cannot be shown can be moved away, and is read again only f
     throw new ApiError(502, 'RESPONSE_TOO_LARGE', 'Too large.')
   }
   mail().select('m2')
-  await settled()
+  await flushPromises()
   server.before = {}
-  await clock.comeBack()
-  expect(mail()).toMatchObject({ detailUnshowable: true, message: undefined, known: { id: 'm2' } })
+  await clock.triggerReturn()
+  expect(mail()).toMatchObject({ detailUnshowable: true, message: undefined, selectedMessage: { id: 'm2' } })
   mail().retryDetail()
-  await settled()
+  await flushPromises()
   expect(mail()).toMatchObject({ detailUnshowable: false, message: { id: 'm2' } })
 
   server.before.message = () => {
-    throw new UnshownMessage()
+    throw new MessageDisplayError()
   }
   mail().select('m3')
-  await settled()
+  await flushPromises()
   expect(mail().canRoleMove('trash')).toBe(true)
   await mail().moveToRole('trash')
   expect(ids()).not.toContain('m3')
@@ -200,9 +200,9 @@ test('mail that the server lists only a moment after it told of a change is not 
   server.arrive(9)
   const { messages } = server
   server.messages = before
-  await clock.pass(10_000)
+  await clock.advance(10_000)
   server.messages = messages
-  await clock.pass(10_000)
+  await clock.advance(10_000)
   expect(ids()).toEqual(['m9', 'm1', 'm2', 'm3'])
 })
 
@@ -210,10 +210,10 @@ test('the first message is selected but not opened, and stays unread', async () 
   const server = new TestServer(3, true)
   const { clock, mail } = await openMailbox(server)
   mail().select('m2')
-  await clock.pass(1)
+  await clock.advance(1)
   expect(server.requests.filter((request) => request === 'flag')).toHaveLength(1)
   mail().setFilter('unread')
-  await clock.pass(60_000)
+  await clock.advance(60_000)
   expect(mail()).toMatchObject({ selected: 'm1', mailOpen: false, message: { id: 'm1', unread: true } })
   expect(server.messages.map(({ unread }) => unread)).toEqual([true, false, true])
 })
@@ -222,12 +222,12 @@ test('a message read in the list of unread mail stays until another is selected'
   const server = new TestServer(80, true)
   const { clock, mail, ids } = await openMailbox(server, 'unread')
   mail().select('m2')
-  await clock.pass(1)
+  await clock.advance(1)
   expect(server.requests.filter((request) => request === 'flag')).toHaveLength(1)
   expect(mail()).toMatchObject({ total: 79, message: { id: 'm2', unread: false } })
 
   server.arrive(500)
-  await clock.pass(20_000)
+  await clock.advance(20_000)
   expect(ids().slice(0, 4)).toEqual(['m500', 'm1', 'm2', 'm3'])
   await mail().loadMore()
   expect(new Set(ids()).size).toBe(81)
@@ -247,7 +247,7 @@ test('a message that is archived while it is being marked read leaves the list a
   const marking = Promise.withResolvers<void>()
   server.before.flag = () => marking.promise
   mail().select('m2')
-  await clock.pass(1)
+  await clock.advance(1)
   const archived = mail().moveToRole('archive')
   expect([ids(), mail().selected]).toEqual([['m1', 'm3'], null])
   marking.resolve()
@@ -259,7 +259,7 @@ test('a message that is archived while it is being marked read leaves the list a
 test('what was found by its files stays in the list when it is starred, whatever its row knows of them', async () => {
   const { clock, mail, ids } = await openMailbox(new TestServer(2))
   mail().applySearch('', { attachments: true })
-  await clock.pass(1000)
+  await clock.advance(1000)
   await mail().setFlag('$flagged', true, 'm2')
   expect(ids()).toEqual(['m1', 'm2'])
 })
@@ -268,13 +268,13 @@ test('an open message follows what happens to it elsewhere, and stays unread whe
   const server = new TestServer(3)
   const { clock, mail } = await openMailbox(server)
   mail().select('m2')
-  await clock.pass(1)
+  await clock.advance(1)
   await mail().setFlag('$seen', false)
-  await clock.pass(60_000)
+  await clock.advance(60_000)
   expect(mail().message?.unread).toBe(true)
 
   await server.source().flag?.([{ id: 'm2', keyword: '$flagged', value: true, expectedValue: false }])
-  await clock.pass(10_000)
+  await clock.advance(10_000)
   await mail().setFlag('$flagged', false, 'm2')
   expect(server.messages.map(({ star, unread }) => [star, unread])[1]).toEqual([false, true])
 })
@@ -283,14 +283,14 @@ test('a message closes when its id is that of another one, as after a mail serve
   const server = new TestServer(3)
   const { clock, mail } = await openMailbox(server)
   mail().select('m2')
-  await clock.pass(1)
+  await clock.advance(1)
   server.change((messages) =>
     messages.map((one) => (one.id === 'm2' ? { ...one, subject: 'New', receivedAt: '2031-01-01T00:00:00Z' } : one)),
   )
-  await clock.pass(20_000)
+  await clock.advance(20_000)
   expect(mail()).toMatchObject({ selected: null, mailOpen: false })
   mail().select('m2')
-  await settled()
+  await flushPromises()
   expect(mail().message?.subject).toBe('New')
 })
 
@@ -299,24 +299,24 @@ test('whoever goes from message to message finds the next one read, as it is by 
   const { clock, mail } = await openMailbox(server)
   const asked = () => server.requests.filter((request) => request === 'message').length
   mail().select('m1')
-  await clock.pass(1000)
+  await clock.advance(1000)
   expect(asked()).toBe(1)
   mail().navigate(1)
-  await clock.pass(1000)
+  await clock.advance(1000)
   expect([mail().message?.id, asked()]).toEqual(['m2', 3])
 
   await mail().setFlag('$flagged', true, 'm3')
   server.before.message = () => new Promise(() => {})
   mail().navigate(1)
-  await settled()
+  await flushPromises()
   expect(mail().message).toMatchObject({ id: 'm3', star: true })
   server.before.message = () => {
     throw new Error('Offline.')
   }
-  await clock.pass(1000)
+  await clock.advance(1000)
   server.before = {}
   mail().navigate(1)
-  await settled()
+  await flushPromises()
   expect(mail().message?.id).toBe('m4')
 })
 
@@ -329,10 +329,10 @@ test('a message that is read ahead is dropped with its mailbox', async () => {
     return server.message(id, signal)
   }
   const { workspace, store } = openMailStore({ ...server, message }, clock)
-  await settled()
+  await flushPromises()
   store.read().select('m1')
   store.read().navigate(1)
-  await clock.pass(1000)
+  await clock.advance(1000)
   store.read().deselect()
   expect(asked.map((signal) => signal?.aborted)).toEqual([true, true, false])
   workspace.account.set({ source: new TestServer(3).source() })
@@ -347,7 +347,7 @@ test('an answer for a view that was left is not shown', async () => {
   const more = mail().loadMore()
   server.before.page = () => {}
   mail().changeFolder('archive')
-  await settled()
+  await flushPromises()
   slow.resolve()
   await more
   expect([ids(), mail().loadingMore, mail().hasMore]).toEqual([[], false, false])
@@ -360,8 +360,8 @@ test('a change confirmed while a list is on its way is not undone by it', async 
   const stale = server.messages
   const slow = Promise.withResolvers<void>()
   server.before.page = () => slow.promise
-  const polled = clock.pass(10_000)
-  await settled()
+  const polled = clock.advance(10_000)
+  await flushPromises()
   await mail().moveToRole('archive', 'm3')
   expect(ids()).toEqual(['m1', 'm2', 'm4', 'm5'])
   server.messages = stale
@@ -384,7 +384,7 @@ test('where one folder shows all mail and takes more, a message is archived ther
   server.messages = server.messages.map((message) => ({ ...message, mailboxIds: { starred: true } }))
   const { mail: again } = await openMailbox(server)
   again().changeFolder('starred')
-  await settled()
+  await flushPromises()
   expect(again().canRoleMove('archive', server.messages[0])).toBe(false)
 })
 
@@ -394,10 +394,10 @@ test('typing asks once, for what was typed in the end', async () => {
   server.requests.length = 0
   for (const text of ['a', 'ab', 'abc']) {
     mail().setQuery(text)
-    await clock.pass(100)
+    await clock.advance(100)
   }
   expect(server.requests).toEqual([])
-  await clock.pass(150)
+  await clock.advance(150)
   expect(server.requests).toEqual(['page', 'message'])
 })
 
@@ -432,7 +432,7 @@ test('a message that somebody else has moved first leaves the list with the word
     throw new Error('Folders or labels changed in another session. Refresh before trying again.')
   }
   await mail().moveToRole('archive', 'm2')
-  await settled()
+  await flushPromises()
   expect(notices.state.failure).toMatch(/^Folders or labels changed/)
   expect(ids()).toEqual(['m1', 'm3'])
 })
@@ -462,7 +462,7 @@ test('undo brings back the last loaded row, and closes the message in the folder
 
   await mail().moveToRole('archive', 'm50')
   mail().changeFolder('archive')
-  await settled()
+  await flushPromises()
   await undo()
   expect(mail()).toMatchObject({ rows: [], selected: null, total: 0 })
 })
@@ -489,7 +489,7 @@ test('undo goes by the dates of the rows when others left meanwhile', async () =
   }
   await mail().bulkAction('archive')
   server.remove('m3')
-  await clock.pass(10_000)
+  await clock.advance(10_000)
   expect(ids()).toEqual(['m6'])
   await undo()
   expect(ids()).toEqual(['m1', 'm2', 'm4', 'm5', 'm6'])
@@ -505,20 +505,20 @@ test('many changes wait for a server that takes no more requests, whatever is lo
   mail().selectLoaded()
   const slow = Promise.withResolvers<void>()
   const archived = mail().bulkAction('archive')
-  await settled()
+  await flushPromises()
   server.before.page = () => slow.promise
   mail().changeFolder('archive')
-  await clock.pass(15_000)
+  await clock.advance(15_000)
   slow.resolve()
   await archived
-  await settled()
+  await flushPromises()
   expect(notices.state).toMatchObject({ failure: '', undo: { text: '50 of 50 messages processed.' } })
   expect(server.conversations('archive')).toHaveLength(50)
 
   mail().changeFolder('inbox')
-  await settled()
+  await flushPromises()
   const undone = undo()
-  await clock.pass(60_000)
+  await clock.advance(60_000)
   await undone
   expect(server.conversations('archive')).toEqual([])
   expect(ids().slice(0, 50)).toEqual(
@@ -586,12 +586,12 @@ test.each([
 
   mail().toggleChecked('m9')
   const done = change(mail())
-  await settled()
+  await flushPromises()
   expect(changed()).toEqual([])
   expect(mail().rows.find(({ id }) => id === 'm9')?.unread ?? false).toBe(false)
   // Nobody has to stay for it.
   mail().changeFolder('trash')
-  await settled()
+  await flushPromises()
   known.resolve()
   await done
   expect(changed()).toEqual(['m9', 'm3'])
@@ -599,14 +599,14 @@ test.each([
   expect(workspace.notices.state.failure).toBe('')
 })
 
-test('a ticked conversation that looks unread is offered to be marked read', async () => {
+test('a checked conversation that looks unread is offered to be marked read', async () => {
   const server = new TestServer(4, true)
   server.arrive(9, 't3')
   const { mail } = await openMailbox(server)
   await mail().setFlag('$seen', true, 'm1')
   server.change((messages) => messages.map((one) => (one.id === 'm9' ? { ...one, unread: false } : one)))
   mail().retry()
-  await settled()
+  await flushPromises()
   const offered = ['m9', 'm1'].map((id) => {
     mail().clearChecked()
     mail().toggleChecked(id)
@@ -627,7 +627,7 @@ test('where a conversation cannot be read, nothing of it is moved, and it is ask
   expect(ids()).toEqual(['m9', 'm1', 'm2', 'm4'])
   expect(server.conversations('archive')).toEqual([])
   server.before = {}
-  await clock.pass(3000)
+  await clock.advance(3000)
   expect(mail().rows[0]).toMatchObject({ threadSize: 2, threadMembers: [{ id: 'm3' }] })
   await mail().moveToRole('archive', 'm9')
   expect(server.conversations('archive')).toMatchObject([{ id: 'm9', threadSize: 2 }])
@@ -655,12 +655,12 @@ test('a conversation that was not known yet comes back whole to the folder that 
   const { mail, ids, known, archived, undo } = await openEarly(server)
   const done = mail().moveToRole('archive', 'm9')
   mail().changeFolder('trash')
-  await settled()
+  await flushPromises()
   known.resolve()
   await done
   expect(archived()).toEqual(['m9', 'm3'])
   mail().changeFolder('inbox')
-  await settled()
+  await flushPromises()
   await undo()
   expect(archived()).toEqual([])
   expect(ids()).toEqual(['m9', 'm1', 'm2', 'm4'])
@@ -684,7 +684,7 @@ test('a conversation that became one with another before it was known is moved a
   await done
   expect(archived()).toEqual([])
   expect(notices.state.failure).toBe('This conversation could not load. Try again.')
-  await settled()
+  await flushPromises()
   expect(ids()).toEqual(['m9', 'm2', 'm4'])
   await mail().moveToRole('archive', 'm9')
   expect(archived()).toEqual(['m9', 'm1', 'm3'])
@@ -703,13 +703,13 @@ test('a message set unread stays so when its conversation was to be marked read 
 test('a message that was opened is marked read also when its conversation is known only after it was left', async () => {
   const { clock, mail, known, read } = await openEarly()
   mail().select('m9')
-  await settled()
-  await clock.pass(0)
+  await flushPromises()
+  await clock.advance(0)
   expect(mail().rows[0]?.unread).toBe(false)
   mail().changeFolder('trash')
-  await settled()
+  await flushPromises()
   known.resolve()
-  await settled()
+  await flushPromises()
   expect(read()).toEqual(['m9', 'm3'])
 })
 
@@ -724,7 +724,7 @@ test('a conversation that is thrown away leaves its half-written answer, which g
   await mail().moveToRole('trash', 'm7')
   expect([trashed(), notices.state.undo?.text]).toEqual([['m7'], 'Moved to Trash.'])
   mail().retry()
-  await settled()
+  await flushPromises()
   await mail().moveToRole('trash', 'm1')
   expect(trashed()).toEqual(['m7', 'm1'])
   await notices.state.undo?.run()
@@ -756,8 +756,8 @@ test('a new sign-in goes on where the old one was', async () => {
   const server = new TestServer(5)
   const { workspace, mail } = await openMailbox(server)
   mail().select('m4')
-  await settled()
+  await flushPromises()
   workspace.account.connect(server.source())
-  await settled()
+  await flushPromises()
   expect(mail()).toMatchObject({ folder: 'inbox', selected: 'm4', mailOpen: true, message: { id: 'm4' } })
 })

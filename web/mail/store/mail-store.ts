@@ -1,7 +1,6 @@
-import type { MessageFilter, SearchCriteria } from '../../../shared/mail/mail.ts'
 import type { MailMessage } from '../../api/message.ts'
 import type { MailFolder, MailSource, SourceError } from '../../api/source.ts'
-import { remembered } from '../../lib/remembered.ts'
+import { memoizeLast } from '../../lib/memoize-last.ts'
 import { type NavigationMemory, openNavigationMemory } from '../../ui/navigation-memory.ts'
 import { accountSources, preferenceScope } from '../../workspace/account.ts'
 import type { Workspace } from '../../workspace/workspace.ts'
@@ -9,15 +8,14 @@ import { threadHasUnread } from '../threads.ts'
 import type { ReadableMailStore } from '../use-mail.ts'
 import * as bulk from './bulk.ts'
 import * as changes from './changes.ts'
-import { keepConversations } from './conversations.ts'
+import { loadConversations } from './conversations.ts'
 import { type MailState, StoreCore, type StorePage } from './core.ts'
 import * as folders from './folder-management.ts'
-import * as layout from './layout.ts'
-import { keepLoaded, keepSelection } from './loading.ts'
-import { keepMarkingRead } from './mark-read.ts'
+import { loadMail, restoreSelection } from './load-mail.ts'
+import type { MailController } from './mail-controller.ts'
+import { markOpenedRead } from './mark-read.ts'
+import * as reading from './open-message.ts'
 import { pollMailState } from './polling.ts'
-import * as reading from './reading.ts'
-import type { MailController } from './record.ts'
 import * as replying from './replying.ts'
 import {
   canLabel,
@@ -28,63 +26,60 @@ import {
   ownerSource,
   permittedFlag,
 } from './rights.ts'
+import * as layout from './store-preferences.ts'
 import { isSearching, viewKey } from './view.ts'
 
 interface MailStore extends ReadableMailStore {
-  /** Begins to load and to follow the mail; the result ends it. */
+  /** Starts loading the mail and keeping it up to date. Returns a function that stops it. */
   start(): () => void
 }
 
-/** What is remembered of the mail screens while the page stays open. */
+/** The part of the state that is kept when switching to another mailbox. */
 interface SavedView
   extends Pick<MailState, 'folder' | 'filter' | 'query' | 'searchCriteria' | 'reverse' | 'selected' | 'mailOpen'> {}
 
-const LONGEST_SEARCH = 500
+const MAX_SEARCH_LENGTH = 500
 
-/** The state of the mail workspace, outside of what draws it. */
+/** Creates the store of a mail workspace. */
 export function createMailStore(workspace: Workspace, page: StorePage): MailStore {
   const { source } = workspace.account.state
   let memory = openViewMemory(source)
   const core = new StoreCore(workspace, page, initialState(source, memory.saved))
-  if (memory.saved) core.pending = { view: viewKey(core.state), id: memory.saved.selected }
+  if (memory.saved) core.pendingSelection = { view: viewKey(core.state), id: memory.saved.selected }
 
   core.effect(
     () => [core.source],
-    () => {
-      // What was remembered of the mailbox ended with its sign-in.
-      memory = openViewMemory(core.source)
-      return undefined
+    (source) => {
+      // The memory belongs to a session, so a new session needs a new one.
+      memory = openViewMemory(source)
     },
   )
-  reading.offerMessages(core)
-  keepSelection(core)
-  // Asks how the mail stands before the list is asked for, so that nothing comes unseen between the two.
+  reading.offerOpenMessage(core)
+  restoreSelection(core)
+  // Polling starts before the list is loaded, so that no change between the two is missed.
   pollMailState(core)
-  keepLoaded(core)
-  keepConversations(core)
-  reading.keepOpened(core)
-  keepMarkingRead(core)
-  replying.keepWritten(core)
-  replying.keepSampleReply(core)
-  layout.keepPreferences(core)
+  loadMail(core)
+  loadConversations(core)
+  reading.loadSelected(core)
+  markOpenedRead(core)
+  replying.refreshAfterWriting(core)
+  replying.openSampleReply(core)
+  layout.followPreferences(core)
   core.effect(
     () => Object.values(savedView(core)),
-    () => {
-      memory.save(savedView(core))
-      return undefined
-    },
+    () => memory.save(savedView(core)),
   )
 
   const commands = commandsOf(core)
   const derive = derivedFields(core)
-  let record: MailController | undefined
+  let controller: MailController | undefined
   core.subscribe(() => {
-    record = undefined
+    controller = undefined
   })
   return {
     read: () => {
-      record ??= { ...core.state, ...derive(), ...commands }
-      return record
+      controller ??= { ...core.state, ...derive(), ...commands }
+      return controller
     },
     subscribe: (listener) => core.subscribe(listener),
     start: () => core.start(),
@@ -109,7 +104,7 @@ function initialState(source: MailSource, saved: SavedView | undefined): MailSta
     foldersLoaded: false,
     folderError: '',
     kept: null,
-    pending: [],
+    pendingChanges: [],
     selected: null,
     messageGone: false,
     detailLoading: false,
@@ -128,57 +123,51 @@ function initialState(source: MailSource, saved: SavedView | undefined): MailSta
   }
 }
 
-function savedView({ state, pending }: StoreCore): SavedView {
+function savedView({ state, pendingSelection }: StoreCore): SavedView {
   const { folder, filter, query, searchCriteria, reverse, mailOpen } = state
-  const selected = pending?.view === viewKey(state) ? pending.id : state.selected
+  const selected = pendingSelection?.view === viewKey(state) ? pendingSelection.id : state.selected
   return { folder, filter, query, searchCriteria, reverse, selected, mailOpen }
 }
 
-/** The functions of the record; each reads the state when it runs. */
+/** The functions of the controller, which read the state when they are called. */
 function commandsOf(core: StoreCore) {
   return {
     searchInput: core.searchInput,
     readerScroll: core.readerScroll,
 
-    changeFolder(folder: string) {
-      core.pending = null
-      core.set({
-        folder,
-        filter: 'all',
-        query: '',
-        searchCriteria: {},
-        mailOpen: false,
-      })
+    changeFolder(folder) {
+      core.pendingSelection = null
+      core.set({ folder, filter: 'all', query: '', searchCriteria: {}, mailOpen: false })
       core.workspace.navigation.show('mail')
       reading.scrollReaderToTop(core)
     },
-    setFilter: (filter: MessageFilter) => core.set({ filter }),
-    setReverse: (reverse: boolean) => core.set({ reverse }),
-    setQuery(query: string) {
-      const begins = query.trim() !== '' && core.state.query.trim() === ''
-      core.set(begins ? { query, filter: 'all' } : { query })
+    setFilter: (filter) => core.set({ filter }),
+    setReverse: (reverse) => core.set({ reverse }),
+    setQuery(query) {
+      const isNewSearch = query.trim() !== '' && core.state.query.trim() === ''
+      core.set(isNewSearch ? { query, filter: 'all' } : { query })
     },
-    applySearch(query: string, searchCriteria: SearchCriteria) {
+    applySearch(query, searchCriteria) {
       reading.deselect(core)
-      const words = query.trim().slice(0, LONGEST_SEARCH)
-      core.set({ query: words, searchCriteria, filter: 'all' })
-      core.list.hurry()
+      const text = query.trim().slice(0, MAX_SEARCH_LENGTH)
+      core.set({ query: text, searchCriteria, filter: 'all' })
+      core.list.openNow()
       core.workspace.navigation.show('mail')
     },
     retry: () => core.workspace.account.reload(),
     reset: core.source.mode === 'demo' ? () => resetSample(core) : undefined,
-    loadMore: core.list.more,
-    readAhead: core.list.readAhead,
-    searchNow: () => core.list.hurry(),
+    loadMore: core.list.loadMore,
+    readAhead: core.list.prefetch,
+    searchNow: () => core.list.openNow(),
 
-    select: (id: string, open?: boolean) => reading.select(core, id, open),
+    select: (id, open) => reading.select(core, id, open),
     deselect: () => reading.deselect(core),
     closeReader: () => reading.closeReader(core),
-    navigate: (step: 1 | -1, focused?: string) => reading.navigate(core, step, focused),
+    navigate: (step, focused) => reading.navigate(core, step, focused),
     retryDetail: () => reading.openAnyway(core),
     expandMessage: () => reading.expandMessage(core),
     cancelBodyLoad: () => reading.cancelBodyLoad(core),
-    setReaderExpanded: (expanded: boolean) => reading.setReaderExpanded(core, expanded),
+    setReaderExpanded: (expanded) => reading.setReaderExpanded(core, expanded),
     messageFolderName: (message) => sampleFolder(core, message)?.name ?? message.folder,
     messageLabels: (message) => message.labels,
     messageMemberships: membershipsOf,
@@ -186,7 +175,7 @@ function commandsOf(core: StoreCore) {
     setFlag: (keyword, value, id) => changes.setFlag(core, keyword, value, id),
     permittedFlag: (message, keyword) => permittedFlag(core, message, keyword),
     moveToRole: (role, id) => changes.moveToRole(core, role, id),
-    canRoleMove: (role, message = core.known) => canRoleMove(core, role, message),
+    canRoleMove: (role, message = core.selectedMessage) => canRoleMove(core, role, message),
     organize: (kind, targetId, sourceId) => changes.organize(core, kind, targetId, sourceId),
     setTag: (keyword, value, id) => changes.setTag(core, keyword, value, id),
     canTag: (message) => canTag(core, message),
@@ -195,8 +184,8 @@ function commandsOf(core: StoreCore) {
 
     toggleChecked: (id, through) => bulk.toggleChecked(core, id, through),
     selectLoaded: () => bulk.selectLoaded(core),
-    // What a running change cannot do stays checked for another try.
-    clearChecked: () => core.busy || core.set({ checked: [] }),
+    // While a change is running, the messages that fail stay checked for another attempt.
+    clearChecked: () => core.isBusy || core.set({ checked: [] }),
     bulkAction: (kind) => bulk.bulkAction(core, kind),
     canBulk: (kind) => bulk.canBulk(core, kind),
     bulkOrganize: (kind, targetId) => bulk.bulkOrganize(core, kind, targetId),
@@ -216,7 +205,7 @@ function commandsOf(core: StoreCore) {
   } satisfies Partial<MailController>
 }
 
-/** A sample message lies in one folder; what else holds it are its labels. */
+/** The folder of a sample message. All others that contain it are labels. */
 function sampleFolder({ source, state }: StoreCore, { mailboxIds }: MailMessage): MailFolder | undefined {
   return source.mode === 'demo' ? state.mailboxes.find(({ id, role }) => role && mailboxIds[id]) : undefined
 }
@@ -229,30 +218,33 @@ function resetSample(core: StoreCore): void {
   core.workspace.notices.notify('Sample mailbox reset.')
 }
 
-/** What follows from the state. A value keeps its identity while what it is made of does. */
+/**
+ * The fields of the controller that are computed from the state. Arrays stay the same objects while their content
+ * doesn't change.
+ */
 function derivedFields(core: StoreCore) {
-  const organized = remembered((mailboxes: MailFolder[]) => mailboxes.filter(({ virtual }) => !virtual))
-  const ofOrigin = remembered((mailboxes: MailFolder[], origin: string | undefined) =>
+  const realFolders = memoizeLast((mailboxes: MailFolder[]) => mailboxes.filter(({ virtual }) => !virtual))
+  const ofOrigin = memoizeLast((mailboxes: MailFolder[], origin: string | undefined) =>
     mailboxes.filter(({ originKey }) => originKey === origin),
   )
-  const checkedRows = remembered(bulk.checkedRows)
-  const exportGroups = remembered((_rows: MailMessage[], _source: MailSource) => bulk.mailExportGroups(core))
-  const bulkMailboxes = remembered((mailboxes: MailFolder[], _rows: MailMessage[]) =>
+  const checkedRows = memoizeLast(bulk.checkedRows)
+  const exportGroups = memoizeLast((_rows: MailMessage[], _source: MailSource) => bulk.mailExportGroups(core))
+  const bulkMailboxes = memoizeLast((mailboxes: MailFolder[], _rows: MailMessage[]) =>
     bulk.bulkOrganizeMailboxes(core, mailboxes),
   )
 
   return () => {
     const { source, state } = core
     const message = core.opened
-    const { known } = core
-    const owner = ownerSource(core, known)
-    const mailboxes = organized(state.mailboxes)
+    const { selectedMessage } = core
+    const owner = ownerSource(core, selectedMessage)
+    const mailboxes = realFolders(state.mailboxes)
     const checked = checkedRows(core.rows, state.checked)
     const canOrganize = organizationEnabled(core)
     const { mailboxId } = state.searchCriteria
     return {
       live: source.mode === 'live',
-      actionBusy: core.busy,
+      actionBusy: core.isBusy,
       isShown: core.isShown,
       replyEnabled: replying.replyEnabled(core),
       imageScope: preferenceScope(owner),
@@ -266,10 +258,10 @@ function derivedFields(core: StoreCore) {
       rows: core.rows,
       ...listFields(core),
       message,
-      known,
+      selectedMessage,
       organizationEnabled: canOrganize,
       organizationMailboxes: mailboxes,
-      messageMailboxes: ofOrigin(mailboxes, known?.origin?.key),
+      messageMailboxes: ofOrigin(mailboxes, selectedMessage?.origin?.key),
       checkedRows: checked,
       selectionEnabled: canOrganize || accountSources(source).some(({ exportMessages }) => exportMessages),
       bulkReadKind: checked.some((row) => threadHasUnread(row) && permittedFlag(core, row, '$seen'))
@@ -286,17 +278,17 @@ function derivedFields(core: StoreCore) {
 }
 
 function listFields({ list, rows, state }: StoreCore) {
-  const { total, position, loading, loadingMore, outdated, error, answer } = list.state
-  const hidden = list.state.rows.length - rows.length + (state.kept ? 1 : 0)
-  const folders = !state.folderError && !state.foldersLoaded
+  const { total, position, loading, loadingMore, outdated, error, lastPage } = list.state
+  const hiddenCount = list.state.rows.length - rows.length + (state.kept ? 1 : 0)
+  const isLoadingFolders = !state.folderError && !state.foldersLoaded
   return {
-    total: typeof total === 'number' ? Math.max(0, total - hidden) : total,
+    total: typeof total === 'number' ? Math.max(0, total - hiddenCount) : total,
     hasMore: position !== null && position.nextPosition !== null,
-    loading: folders || (!state.folderError && state.folder !== '' && loading),
+    loading: isLoadingFolders || (!state.folderError && state.folder !== '' && loading),
     loadingMore,
     outdated,
     error: state.folderError || error,
-    sourceErrors: answer?.sourceErrors ?? NONE,
+    sourceErrors: lastPage?.sourceErrors ?? NONE,
   }
 }
 const NONE: SourceError[] = []

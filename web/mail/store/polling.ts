@@ -1,47 +1,46 @@
-import { lookAgain } from '../../workspace/look-again.ts'
+import { pollForChanges } from '../../workspace/poll-for-changes.ts'
 import type { StoreCore } from './core.ts'
-import { holdsFolder, refreshMailboxes } from './loading.ts'
+import { hasFolder, refreshMailboxes } from './load-mail.ts'
 
-/** Keeps the list up to date with what happens to the account's mail elsewhere. */
+/** Checks for mail that was changed elsewhere, and updates the list. */
 export function pollMailState(core: StoreCore): void {
   core.effect(
-    () => [core.source, holdsFolder(core.state)],
-    () => {
-      const state = core.source.mailState
-      if (!state || !holdsFolder(core.state)) return undefined
-      const { check, end } = lookAgain({
-        surroundings: core.page,
-        state,
-        shown: () => core.list.state.answer?.state,
-        answered() {
+    () => [core.source, hasFolder(core.state)],
+    ({ mailState: readState }, hasFolder) => {
+      if (!readState || !hasFolder) return
+      const { check, stop } = pollForChanges({
+        environment: core.page,
+        readState,
+        currentState: () => core.list.state.lastPage?.state,
+        onResponse() {
           if (core.source.foldersChanged?.()) refreshMailboxes(core)
-          // What could not load while nobody answered comes by itself once somebody does.
+          // If the list could not load while the server was unreachable, load it now.
           const { error, position } = core.list.state
-          if (error && !position) core.list.keepUp()
+          if (error && !position) core.list.sync()
         },
-        look: (signal) => refreshList(core, signal),
-        isOwn: () => {
-          const { changedHere } = core
-          core.changedHere = false
-          return changedHere
+        refresh: (signal) => refreshList(core, signal),
+        hasOwnChange: () => {
+          const { hasOwnChanges } = core
+          core.hasOwnChanges = false
+          return hasOwnChanges
         },
-        lost: (lostSince) => core.workspace.account.set({ lostSince }),
+        onConnectionChange: (disconnectedSince) => core.workspace.account.set({ disconnectedSince }),
       })
       core.checkMail = check
       return () => {
-        end()
-        core.workspace.account.set({ lostSince: null })
+        stop()
+        core.workspace.account.set({ disconnectedSince: null })
       }
     },
   )
 }
 
 async function refreshList(core: StoreCore, signal: AbortSignal): Promise<boolean> {
-  const errors = () => core.list.state.answer?.sourceErrors?.length ?? 0
-  const before = errors()
-  if (!(await core.list.look(signal))) return false
-  // Nor was it known what can be written in an account that had failed.
-  if (errors() < before) core.workspace.account.refreshWritingOptions().catch(() => {})
+  const errorCount = () => core.list.state.lastPage?.sourceErrors?.length ?? 0
+  const oldCount = errorCount()
+  if (!(await core.list.refresh(signal))) return false
+  // While an account could not load, its writing options were unknown, too.
+  if (errorCount() < oldCount) core.workspace.account.refreshWritingOptions().catch(() => {})
   if (!core.source.foldersChanged) refreshMailboxes(core)
   return true
 }

@@ -1,34 +1,31 @@
 import type { MailMessage } from '../../api/message.ts'
 import type { MailtoFields } from '../../safe-html/mailto.ts'
-import type { QuickReply, ReplyMode } from '../../workspace/hand-overs.ts'
 import { readSampleTexts, writeSampleTexts } from '../../workspace/sample-texts.ts'
+import type { QuickReply, ReplyMode } from '../../workspace/workspace-commands.ts'
 import type { StoreCore } from './core.ts'
 
-/** An open draft may have been replaced by its next revision when the composer closes. */
-export function keepWritten(core: StoreCore): void {
+/** After the composer has closed, looks for changes. An open draft is reloaded, because saving may have replaced it. */
+export function refreshAfterWriting(core: StoreCore): void {
   const { navigation } = core.workspace
-  let { composing } = navigation.state
+  let wasComposing = navigation.state.composing
   core.effect(
     () => [navigation.state.composing],
-    () => {
-      const closed = composing && !navigation.state.composing
-      composing = navigation.state.composing
-      if (closed && core.state.opened?.isDraft) core.workspace.account.reload()
-      else if (closed) core.checkMail()
-      return undefined
+    (composing) => {
+      const isClosed = wasComposing && !composing
+      wasComposing = composing
+      if (isClosed && core.state.opened?.isDraft) core.workspace.account.reload()
+      else if (isClosed) core.checkMail()
     },
   )
 }
 
-/** A reply that was begun in the sample mailbox opens with its message, where those are listed. */
-export function keepSampleReply(core: StoreCore): void {
+/** In the sample mailbox, opens an unfinished reply together with its message in Drafts. */
+export function openSampleReply(core: StoreCore): void {
   core.effect(
     () => [core.state.selected, core.state.folder],
-    () => {
-      const { selected, folder } = core.state
-      const begun = core.source.mode === 'demo' && folder === 'Drafts' && readSampleTexts().replies[selected ?? '']
-      core.set({ replyOpen: Boolean(begun) })
-      return undefined
+    (selected, folder) => {
+      const hasReply = core.source.mode === 'demo' && folder === 'Drafts' && readSampleTexts().replies[selected ?? '']
+      core.set({ replyOpen: Boolean(hasReply) })
     },
   )
 }
@@ -38,31 +35,31 @@ export function replyEnabled(core: StoreCore): boolean {
   return core.opened?.origin?.draftsEnabled ?? core.writingOptions?.draftsEnabled === true
 }
 
-/** Writes to the address of a link in the open message. */
+/** Writes a message to a `mailto:` address in the open message. */
 export function composeEmailLink(core: StoreCore, fields: MailtoFields): void {
-  const { handOvers, notices } = core.workspace
-  const { write, writeFrom } = handOvers.state
+  const { commands, notices } = core.workspace
+  const { compose, composeFrom } = commands.state
   const message = core.opened
-  if (!replyEnabled(core) || core.busy) notices.notify('Writing is unavailable for this mailbox.')
-  else if (message) writeFrom?.(message.id, fields)
-  else write?.(fields)
+  if (!replyEnabled(core) || core.isBusy) notices.notify('Writing is unavailable for this mailbox.')
+  else if (message) composeFrom?.(message.id, fields)
+  else compose?.(fields)
 }
 
-/** Answers the open message. */
+/** Replies to the open message, or forwards it. */
 export function respond(core: StoreCore, mode: ReplyMode, quick?: QuickReply): void {
   const message = core.opened
   if (message && core.source.mode === 'demo') respondInSample(core, mode, message)
-  if (!message || (message.isDraft && mode !== 'copy') || !replyEnabled(core) || core.busy) return
-  core.workspace.handOvers.state.answer?.({ mode, message, quick })
+  if (!message || (message.isDraft && mode !== 'copy') || !replyEnabled(core) || core.isBusy) return
+  core.workspace.commands.state.reply?.({ mode, message, quick })
 }
 
 /** Opens the selected draft. */
 export function editDraft(core: StoreCore): void {
   const { selected } = core.state
-  if (selected && replyEnabled(core)) core.workspace.handOvers.state.editDraft?.(selected)
+  if (selected && replyEnabled(core)) core.workspace.commands.state.editDraft?.(selected)
 }
 
-/** Nothing leaves the sample mailbox: a reply is written under its message, a forwarded one in a dialog. */
+/** In the sample mailbox, nothing is sent. A reply is written under its message, a forwarded one in a dialog. */
 function respondInSample(core: StoreCore, mode: ReplyMode, { from, subject, body }: MailMessage): void {
   if (mode !== 'forward') {
     core.set({ replyOpen: true, mailOpen: true })
@@ -70,5 +67,5 @@ function respondInSample(core: StoreCore, mode: ReplyMode, { from, subject, body
   }
   const text = ['', `From: ${from}`, ...body].join('\n\n').replace(/<\/?strong>/g, '')
   writeSampleTexts({ compose: { to: '', subject: `Fwd: ${subject}`, body: text } })
-  core.workspace.handOvers.state.write?.()
+  core.workspace.commands.state.compose?.()
 }

@@ -1,15 +1,15 @@
 import type { MailMessage } from '../../api/message.ts'
 import type { MailFolder, MailSource } from '../../api/source.ts'
 import type { StoreCore } from './core.ts'
-import type { RoleMove } from './record.ts'
+import type { RoleMove } from './mail-controller.ts'
 
-/** The account source that holds a message; in the combined inbox each message has its own. */
+/** The source of the account that a message belongs to. Only the combined inbox has several. */
 export function ownerSource({ source }: StoreCore, message?: MailMessage): MailSource {
   if (source.mode !== 'live' || !source.unified) return source
   return message ? source.unified.owner(message.id).source : source.unified.defaultSource
 }
 
-/** Names an account among the reading preferences. */
+/** The key of an account in the reading preferences. */
 export function prefScopeOf(source: MailSource): string {
   return source.mode === 'live' ? source.draftScope : `${source.username}:${source.accountName}`
 }
@@ -34,7 +34,7 @@ export function permittedFlag(core: StoreCore, message: MailMessage, keyword: st
   return !core.list.state.outdated && mayFlag(core, message, keyword)
 }
 
-/** Every folder that holds the message must allow the change. */
+/** Whether a flag may be changed, which all folders of the message must allow. */
 export function mayFlag(core: StoreCore, message: MailMessage, keyword: string): boolean {
   const { mailboxes } = core.state
   if (!core.source.flag || !organizationEnabled(core)) return false
@@ -58,39 +58,40 @@ export function canRoleMove(core: StoreCore, role: RoleMove, message?: MailMessa
   return mayRoleMove(core, role, message)
 }
 
-/** Also for a change that was asked for earlier, before another list or a new sign-in. */
+/** Whether the move is allowed, even if the change was made in another list or before signing in again. */
 export function mayRoleMove(core: StoreCore, role: RoleMove, message: MailMessage): boolean {
   const { mailboxes } = core.state
-  const folders = role === 'archive' && lacksArchive(core, message) ? [...mailboxes, comingArchive(message)] : mailboxes
+  const folders = role === 'archive' && needsArchive(core, message) ? [...mailboxes, futureArchive(message)] : mailboxes
   return roleMoveTargets(core, message, role, folders) !== null
 }
 
-/** Whether a message can lie in several folders at once. */
+/** Whether a message can be in several folders at the same time. */
 export function canLabel({ writingOptions, state }: StoreCore, { origin }: MailMessage): boolean {
   if (!origin) return writingOptions?.labelsEnabled !== false
   return state.folderAccounts.some(({ key, canLabel }) => key === origin.key && canLabel)
 }
 
-/** New accounts have none; the first use makes it, where folders may be made. */
-export function lacksArchive(core: StoreCore, message: MailMessage): boolean {
+/** Whether the archive folder is missing, as in new accounts, and can be created. */
+export function needsArchive(core: StoreCore, message: MailMessage): boolean {
   const { origin } = message
   const { mailboxes, folderAccounts } = core.state
   if (core.source.mode === 'demo' || !core.source.manageMailbox) return false
-  if (placeFor('archive', message, mailboxes)) return false
+  if (folderForRole('archive', message, mailboxes)) return false
   if (!origin) return core.writingOptions?.topFoldersEnabled !== false
   return folderAccounts.some(
     ({ key, canManage, canAddTopFolder }) => key === origin.key && canManage && canAddTopFolder,
   )
 }
 
-/** Where a role's messages go. Gmail archives by leaving them in no other folder than the one that shows all mail. */
-function placeFor(role: RoleMove, { origin }: MailMessage, folders: MailFolder[]): MailFolder | undefined {
-  const own = folders.filter(({ originKey, virtual }) => originKey === origin?.key && !virtual)
-  const all = role === 'archive' ? own.find((box) => box.role === 'all' && box.myRights.mayAddItems) : undefined
-  return own.find((box) => box.role === role) ?? all
+/** The folder for a role. Gmail has no archive folder: archived messages are only in the one that contains all mail. */
+function folderForRole(role: RoleMove, { origin }: MailMessage, folders: MailFolder[]): MailFolder | undefined {
+  const accountFolders = folders.filter(({ originKey, virtual }) => originKey === origin?.key && !virtual)
+  const all =
+    role === 'archive' ? accountFolders.find((box) => box.role === 'all' && box.myRights.mayAddItems) : undefined
+  return accountFolders.find((box) => box.role === role) ?? all
 }
 
-function comingArchive({ origin }: MailMessage): MailFolder {
+function futureArchive({ origin }: MailMessage): MailFolder {
   const rights = { mayReadItems: true, mayAddItems: true, mayRemoveItems: true, maySetSeen: true, maySetKeywords: true }
   return {
     id: '',
@@ -106,8 +107,8 @@ function comingArchive({ origin }: MailMessage): MailFolder {
 }
 
 /**
- * All folders of a message after its move to the folder of a role; labels stay, where there are any. Null when it cannot
- * move there. Only junk goes back to the inbox. Drafts can be thrown away, and be put back from there.
+ * Returns all folders of a message after moving it to the folder of a role, or null if that is impossible. Labels are
+ * kept. Only junk can be moved to the inbox, and drafts only to the trash and back.
  */
 export function roleMoveTargets(
   core: StoreCore,
@@ -115,22 +116,23 @@ export function roleMoveTargets(
   role: RoleMove,
   folders: MailFolder[],
 ): string[] | null {
-  const open = folders.filter(({ myRights }) => myRights.mayAddItems)
-  const target = placeFor(role, message, open)
+  const writable = folders.filter(({ myRights }) => myRights.mayAddItems)
+  const target = folderForRole(role, message, writable)
   const memberships = membershipsOf(message)
   if (!target || memberships.includes(target.id)) return null
 
-  const known = new Map(folders.map((box) => [box.id, box]))
-  const roleOf = (id: string) => known.get(id)?.role
-  // Gmail shows these once more. Taken from here, they would lose their star and stay in the Inbox.
-  const isShownAgain = (id: string) => ['flagged', 'important'].includes(roleOf(id) ?? '')
-  if (target.role === 'all' && memberships.every(isShownAgain)) return null
-  const isBack = role === 'drafts' && memberships.some((id) => roleOf(id) === 'trash')
-  if (isAnyDraft(message) ? role !== 'trash' && !isBack : role === 'drafts') return null
+  const foldersById = new Map(folders.map((box) => [box.id, box]))
+  const roleOf = (id: string) => foldersById.get(id)?.role
+  // In Gmail, these folders show messages that are also in others. Removing a message from them would remove its star,
+  // and leave it in the inbox.
+  const isVirtualFolder = (id: string) => ['flagged', 'important'].includes(roleOf(id) ?? '')
+  if (target.role === 'all' && memberships.every(isVirtualFolder)) return null
+  const isRestored = role === 'drafts' && memberships.some((id) => roleOf(id) === 'trash')
+  if (isAnyDraft(message) ? role !== 'trash' && !isRestored : role === 'drafts') return null
   if (role === 'inbox' && !memberships.some((id) => roleOf(id) === 'junk')) return null
   const isLabelled = canLabel(core, message)
   const stays = (id: string) =>
     isLabelled && (role === 'archive' ? !['inbox', 'trash'].includes(roleOf(id) ?? '') : !roleOf(id))
-  if (memberships.some((id) => !stays(id) && !known.get(id)?.myRights.mayRemoveItems)) return null
+  if (memberships.some((id) => !stays(id) && !foldersById.get(id)?.myRights.mayRemoveItems)) return null
   return [...memberships.filter(stays), target.id]
 }

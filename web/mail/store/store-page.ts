@@ -1,9 +1,9 @@
-import { forgetCrash } from '../../lib/crash-marks.ts'
-import { pageSurroundings } from '../../lib/surroundings.ts'
+import { forgetCrash } from '../../lib/crash-detection.ts'
+import { pageEnvironment } from '../../lib/environment.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { conversationGrouping, listDensity, messageListTags, messageTags, readingLayout } from '../preferences.ts'
 import { readingPreferences } from '../reading-preferences.ts'
-import { keepPlace } from '../workspace-focus.ts'
+import { keepFocus } from '../workspace-focus.ts'
 import type { StorePage } from './core.ts'
 import { savedSearchChanges } from './saved-searches.ts'
 
@@ -17,16 +17,16 @@ const PREFERENCES = [
   savedSearchChanges,
 ]
 
-/** The page as the mail store sees it. */
+/** The real page for the mail store. */
 export const storePage: StorePage = {
-  ...pageSurroundings,
+  ...pageEnvironment,
   onPreferences(run) {
     const ends = PREFERENCES.map((preference) => preference.subscribe(run))
     return () => {
       for (const end of ends) end()
     }
   },
-  keepPlace,
+  keepFocus,
   focusRow(id) {
     const row = document.querySelector<HTMLElement>(`.${CLASS.messageRow}[data-scroll-id="${CSS.escape(id)}"]`)
     row?.focus()

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { TagDefinition } from '../../../shared/mail/organising.ts'
-import { store } from '../../lib/browser-storage.ts'
+import { writeStored } from '../../lib/browser-storage.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
@@ -8,7 +8,7 @@ import { NavigationHeading } from '../../ui/NavigationHeading.tsx'
 import { oneOf, storedPreference, useStoredPreference } from '../../ui/stored-preference.ts'
 import { useScopedState } from '../../ui/use-scoped-state.ts'
 import { TagEditorPopover } from '../dialogs.ts'
-import { visibleRows } from '../tree-rows.ts'
+import { visibleTreeRows } from '../tree-rows.ts'
 import { useMail } from '../use-mail.ts'
 import { tagColorStyle } from './tag-colors.ts'
 import { flattenTagTree } from './tag-list.ts'
@@ -29,7 +29,7 @@ export function TagNavigation() {
   const { tags } = useAccountTags(scope)
   const collapsed = useStoredPreference(collapsedSection) === '1'
   const [edited, setEdited] = useState<string>()
-  useEffect(() => void store(TAG_NAVIGATION_HIDDEN_KEY, null), [])
+  useEffect(() => void writeStored(TAG_NAVIGATION_HIDDEN_KEY, null), [])
 
   const shown = tags.filter(({ hidden, keyword }) => keyword === filter || (!hidden && !collapsed))
   const count = collapsed ? tags.filter(({ hidden }) => !hidden).length : 0
@@ -73,7 +73,7 @@ function TagTree({ scope, tags, filter, onEdit }: TagTreeProps) {
   const toggle = (keyword: string) =>
     setFolded(folded.includes(keyword) ? folded.filter((other) => other !== keyword) : [...folded, keyword])
 
-  return visibleRows(flattenTagTree(tags), ({ tag }) => folded.includes(tag.keyword)).map(
+  return visibleTreeRows(flattenTagTree(tags), ({ tag }) => folded.includes(tag.keyword)).map(
     ({ tag: { keyword, name, color }, depth, hasChildren }) => {
       const open = !folded.includes(keyword)
       const selected = keyword === filter

@@ -1,5 +1,5 @@
 import type { TagDefinition } from '../../../shared/mail/organising.ts'
-import { readStoredList, store } from '../../lib/browser-storage.ts'
+import { readStoredList, writeStored } from '../../lib/browser-storage.ts'
 import { isTagDefinition, MOST_TAGS, pruneTagParents } from './tag-list.ts'
 
 /** The tags that this device keeps for an account. */
@@ -19,7 +19,7 @@ export function readLocalTags(scope: string): TagDefinition[] {
 
 /** False when nothing was stored. */
 export function writeLocalTags(scope: string, tags: readonly TagDefinition[]): boolean {
-  if (tags.length > MOST_TAGS || !store(localTagsKey(scope), JSON.stringify(pruneTagParents(tags)))) return false
+  if (tags.length > MOST_TAGS || !writeStored(localTagsKey(scope), JSON.stringify(pruneTagParents(tags)))) return false
   window.dispatchEvent(new Event(LOCAL_TAGS_CHANGED))
   return true
 }

@@ -1,4 +1,4 @@
-import { object } from '../../../shared/lib/json.ts'
+import { isObject } from '../../../shared/lib/json.ts'
 import { validTagKeyword } from '../../../shared/mail/mail-tags.ts'
 import type { TagCatalogDocument, TagDefinition } from '../../../shared/mail/organising.ts'
 import type { LiveSource } from '../../api/source.ts'
@@ -97,7 +97,7 @@ function validateTagCatalog(answer: unknown): TagCatalogDocument {
 }
 
 function isCatalog(answer: unknown): answer is TagCatalogDocument {
-  if (!object(answer) || typeof answer.revision !== 'string' || !/^[\da-f]{64}$/.test(answer.revision)) return false
+  if (!isObject(answer) || typeof answer.revision !== 'string' || !/^[\da-f]{64}$/.test(answer.revision)) return false
   const { tags } = answer
   if (tags === null) return true
   if (!Array.isArray(tags) || tags.length > MOST_TAGS || !tags.every(isServerTag)) return false
@@ -105,7 +105,7 @@ function isCatalog(answer: unknown): answer is TagCatalogDocument {
 }
 
 function isServerTag(tag: unknown): tag is TagDefinition {
-  if (!object(tag) || !isTagDefinition(tag)) return false
+  if (!isObject(tag) || !isTagDefinition(tag)) return false
   const { hidden, parent } = tag as Partial<Record<keyof TagDefinition, unknown>>
   return (hidden === undefined || typeof hidden === 'boolean') && (parent === undefined || validTagKeyword(parent))
 }

@@ -1,4 +1,4 @@
-import { whole } from '../../../shared/lib/json.ts'
+import { isWholeNumber } from '../../../shared/lib/json.ts'
 import { messageTagKeywords } from '../../../shared/mail/mail-tags.ts'
 import type { LiveSource } from '../../api/source.ts'
 import type { TagCatalogStore } from './tag-catalog-store.ts'
@@ -32,7 +32,7 @@ export async function runTagDiscovery(
     const { position } = progress
     const page = await tagPage(Math.max(0, position - OVERLAP), signal)
     signal.throwIfAborted()
-    if (page.nextPosition !== null && !whole(page.nextPosition, position + 1))
+    if (page.nextPosition !== null && !isWholeNumber(page.nextPosition, position + 1))
       throw new Error('The server did not advance the tag scan. Start a new scan.')
 
     const known = catalog.read().value

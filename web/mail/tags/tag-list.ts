@@ -1,4 +1,4 @@
-import { line, object } from '../../../shared/lib/json.ts'
+import { isNonEmptyLine, isObject } from '../../../shared/lib/json.ts'
 import { isMark, validTagKeyword } from '../../../shared/mail/mail-tags.ts'
 import type { TagDefinition } from '../../../shared/mail/organising.ts'
 import { randomUuid } from '../../lib/random-id.ts'
@@ -23,8 +23,8 @@ export interface TagRow {
 
 /** Whether a value from outside can be shown as a tag. */
 export function isTagDefinition(value: unknown): value is TagDefinition {
-  if (!object(value) || !validTagKeyword(value.keyword)) return false
-  return line(value.name, LONGEST_NAME) && value.name.trim() !== '' && isColor(value.color)
+  if (!isObject(value) || !validTagKeyword(value.keyword)) return false
+  return isNonEmptyLine(value.name, LONGEST_NAME) && value.name.trim() !== '' && isColor(value.color)
 }
 
 function isColor(value: unknown): value is string {
@@ -113,7 +113,7 @@ function nameOfOthers(keyword: string): string | undefined {
   if (number) return NUMBERED[Number(number) - 1]
   try {
     const name = decodeURIComponent(keyword.replace(/=([\da-f]{2})/g, '%$1')).trim()
-    return line(name, LONGEST_NAME) ? name : undefined
+    return isNonEmptyLine(name, LONGEST_NAME) ? name : undefined
   } catch {
     return undefined
   }
@@ -121,7 +121,7 @@ function nameOfOthers(keyword: string): string | undefined {
 
 function validateTagAppearance(name: string, color: string): Pick<TagDefinition, 'name' | 'color'> {
   const named = name.trim().normalize('NFC')
-  if (!line(named, LONGEST_NAME)) throw new Error('Use a tag name of 1 to 80 characters.')
+  if (!isNonEmptyLine(named, LONGEST_NAME)) throw new Error('Use a tag name of 1 to 80 characters.')
   if (!isColor(color)) throw new Error('Choose a tag color.')
   return { name: named, color: color.toLowerCase() }
 }

@@ -1,5 +1,5 @@
 import type { ImportFolder, ImportReceipt } from '../../../shared/mail/mail-transfer.ts'
-import { momentText } from '../../lib/local-date-time.ts'
+import { formatDateTime } from '../../lib/local-date-time.ts'
 import { flagLabels, formatImportSize, type ImportRow, stateLabel } from './import-row.ts'
 import type { ImportStore } from './import-store.ts'
 
@@ -37,7 +37,7 @@ function QueueEntry({ row, store, folders, busy, onReview }: Omit<ImportQueuePro
         {upload && (
           <small>
             From: {upload.from}
-            {upload.sentAt && ` · ${momentText(upload.sentAt)}`}
+            {upload.sentAt && ` · ${formatDateTime(upload.sentAt)}`}
             {upload.hasAttachment && ' · Includes attachments'}
           </small>
         )}
@@ -80,7 +80,7 @@ function Organization({
     <>
       <small>Destinations: {organization.mailboxIds.map(nameOf).join(', ')}</small>
       <small>Saved status: {flagLabels(organization.keywords)}</small>
-      {receivedAt && <small>Received: {momentText(receivedAt)}</small>}
+      {receivedAt && <small>Received: {formatDateTime(receivedAt)}</small>}
       {row.duplicate && <small>Already present. Its current folders, flags and dates will stay unchanged.</small>}
       {lostKeywords && <small className="transfer-error">Not kept by the mail server: {lostKeywords.join(', ')}</small>}
     </>

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { ImportCandidate, ImportCandidates, ImportReceipt } from '../../../shared/mail/mail-transfer.ts'
 import type { MailImportMembers } from '../../api/mail-import.ts'
-import { momentText } from '../../lib/local-date-time.ts'
+import { formatDateTime } from '../../lib/local-date-time.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { Field } from '../../ui/Field.tsx'
@@ -30,12 +30,12 @@ export function ImportRecoveryDialog({ api, receipt, onResolved, onClose }: Impo
   const [words, setWords] = useState('')
   const results = useLatestRequest<Results>('The messages could not load.')
   const verifying = useTask()
-  const { answer } = results
+  const { data } = results
   const busy = results.busy || verifying.busy
 
   const load = (query: string, pages: number[]) => {
     const position = pages.at(-1) ?? 0
-    const queryState = position ? answer?.found.queryState : undefined
+    const queryState = position ? data?.found.queryState : undefined
     void results.run(async (signal) => ({
       query,
       pages,
@@ -50,8 +50,8 @@ export function ImportRecoveryDialog({ api, receipt, onResolved, onClose }: Impo
       if (!signal.aborted) onResolved(resolved)
     }, 'The message could not be verified.')
 
-  const { pages = [0] } = answer ?? {}
-  const { total = 0, items = [], nextPosition = null } = answer?.found ?? {}
+  const { pages = [0] } = data ?? {}
+  const { total = 0, items = [], nextPosition = null } = data?.found ?? {}
   const error = verifying.error || results.error
   return (
     <Dialog
@@ -94,7 +94,7 @@ export function ImportRecoveryDialog({ api, receipt, onResolved, onClose }: Impo
           ? 'Comparing the complete original message…'
           : results.busy
             ? 'Looking for messages…'
-            : answer &&
+            : data &&
               `${total.toLocaleString()} possible ${total === 1 ? 'match' : 'matches'}. Matching size alone does not confirm an import.`}
       </StatusLine>
       {error && <Alert>{error}</Alert>}
@@ -103,12 +103,12 @@ export function ImportRecoveryDialog({ api, receipt, onResolved, onClose }: Impo
           <Candidate key={item.id} item={item} busy={busy} onVerify={() => void verify(item.id)} />
         ))}
       </ul>
-      {(pages.length > 1 || nextPosition !== null) && answer && (
+      {(pages.length > 1 || nextPosition !== null) && data && (
         <div className="transfer-pages">
           <button
             type="button"
             disabled={busy || pages.length === 1}
-            onClick={() => load(answer.query, pages.slice(0, -1))}
+            onClick={() => load(data.query, pages.slice(0, -1))}
           >
             Previous results
           </button>
@@ -116,7 +116,7 @@ export function ImportRecoveryDialog({ api, receipt, onResolved, onClose }: Impo
           <button
             type="button"
             disabled={busy || nextPosition === null}
-            onClick={() => nextPosition !== null && load(answer.query, [...pages, nextPosition])}
+            onClick={() => nextPosition !== null && load(data.query, [...pages, nextPosition])}
           >
             Next results
           </button>
@@ -137,7 +137,7 @@ function Candidate({ item, busy, onVerify }: { item: ImportCandidate; busy: bool
       <div className="transfer-entry">
         <strong>{subject || '(No subject)'}</strong>
         <small>{from || '(Unknown sender)'}</small>
-        {receivedAt && <small>{momentText(receivedAt)}</small>}
+        {receivedAt && <small>{formatDateTime(receivedAt)}</small>}
         <small>{folders.join(' · ')}</small>
       </div>
       <button type="button" className="link" disabled={busy} onClick={onVerify}>

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { LiveSource, MailFolder, PreparedExport } from '../../api/source.ts'
-import { downloadPlace, startDownload } from '../../lib/start-download.ts'
+import { downloadLocation, startDownload } from '../../lib/start-download.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { Field } from '../../ui/Field.tsx'
@@ -24,7 +24,7 @@ export function MailBackupDialog({ onClose }: { onClose(): void }) {
   const [started, setStarted] = useState(false)
   const { busy, error, run, cancel, setError } = useTask()
   const folders = useReadableFolders(source)
-  const chosen = folders.answer?.some(({ id }) => id === mailboxId) ? mailboxId : folders.answer?.[0]?.id
+  const chosen = folders.data?.some(({ id }) => id === mailboxId) ? mailboxId : folders.data?.[0]?.id
 
   const startAnew = () => {
     cancel()
@@ -144,7 +144,7 @@ export function MailBackupDialog({ onClose }: { onClose(): void }) {
           </button>
           <StatusLine>
             {started &&
-              `Download started. Check progress or cancel ${downloadPlace()}. If it fails, prepare a fresh export.`}
+              `Download started. Check progress or cancel ${downloadLocation()}. If it fails, prepare a fresh export.`}
           </StatusLine>
         </section>
       )}
@@ -171,17 +171,17 @@ interface FolderChoiceProps {
 }
 
 function FolderChoice({ folders, chosen, busy, onChoose }: FolderChoiceProps) {
-  const { answer = [], error } = folders
+  const { data = [], error } = folders
   return (
     <>
       <Field label="Folder">
         <select value={chosen} disabled={busy || folders.busy} onChange={(event) => onChoose(event.target.value)}>
-          {folderOptions(answer)}
+          {folderOptions(data)}
         </select>
       </Field>
       <p className="note">Includes this folder only. Subfolders can be exported separately.</p>
       {folders.busy && <StatusLine busy>Loading folders…</StatusLine>}
-      {!folders.busy && !error && answer.length === 0 && <p className="note">No readable folders are available.</p>}
+      {!folders.busy && !error && data.length === 0 && <p className="note">No readable folders are available.</p>}
       {error && (
         <Alert retryLabel="Retry folders" onRetry={() => void folders.retry()}>
           {error}

@@ -3,9 +3,10 @@ import type { ImportReceipt } from '../../../shared/mail/mail-transfer.ts'
 import type { MailImportMembers } from '../../api/mail-import.ts'
 import type { LiveSource } from '../../api/source.ts'
 import { pageClock } from '../../lib/clock.ts'
-import { counted } from '../../lib/counted.ts'
+import { pluralize } from '../../lib/pluralize.ts'
 import type { TaskState } from '../../lib/task.ts'
 import { useStore } from '../../lib/use-store.ts'
+import type { Aside } from '../../ui/AsideBar.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { FileButton } from '../../ui/FileButton.tsx'
 import { NamedOptions } from '../../ui/NamedOptions.tsx'
@@ -27,9 +28,7 @@ import './transfer.css'
 type ImportSource = LiveSource & { mailImport: MailImportMembers }
 
 interface MailImportDialogProps {
-  /** The import goes on beside whatever else the user does. */
-  isAside: boolean
-  onAside(isAside: boolean): void
+  aside: Aside
   onClose(): void
 }
 
@@ -54,7 +53,7 @@ interface ImportScreenProps extends MailImportDialogProps {
   onSource(scope: string): void
 }
 
-function ImportScreen({ store, sources, onSource, isAside, onAside, onClose }: ImportScreenProps) {
+function ImportScreen({ store, sources, onSource, aside, onClose }: ImportScreenProps) {
   const state = useStore(store, (now) => now)
   const task = useStore(store.task, (now) => now)
   const [recovering, setRecovering] = useState<ImportReceipt>()
@@ -71,14 +70,15 @@ function ImportScreen({ store, sources, onSource, isAside, onAside, onClose }: I
       title="Import mail"
       closeLabel="Close import"
       className="transfer-dialog"
-      run={{ ...task, busy: isRunning, begun: true, status: importStatus(state, task), stop: store.task.pause }}
-      stop="Pause"
-      stopping={task.target === 'import' ? 'Pausing after the current message finishes.' : 'Pausing...'}
+      run={{ ...task, busy: isRunning, hasStarted: true, status: importStatus(state, task), stop: store.task.pause }}
+      stopLabel="Pause"
+      stoppingStatus={task.target === 'import' ? 'Pausing after the current message finishes.' : 'Pausing...'}
       progressLabel="Mail import"
-      close={isReviewed && !isUnfinished ? 'Done' : 'Close'}
-      loss={isUnfinished ? LOSS : undefined}
-      holdsWork={isWaiting}
-      besides={{ isAside, isWaiting, show: 'Show import', set: onAside }}
+      closeButton={isReviewed && !isUnfinished ? 'Done' : 'Close'}
+      discardPrompt={isUnfinished ? LOSS : undefined}
+      hasUnsavedWork={isWaiting}
+      aside={aside}
+      isWaiting={isWaiting}
       onClose={onClose}
       actions={!isRunning && <ImportButtons store={store} state={state} />}
     >
@@ -202,7 +202,7 @@ function ImportChoices({ store, state, disabled }: PartProps & { disabled: boole
           disabled={disabled}
           onChange={(event) => store.choose({ mailboxId: event.target.value })}
         >
-          <NamedOptions of={folders} />
+          <NamedOptions items={folders} />
         </select>
       </Field>
       {backups.length > 0 && restoring && (
@@ -360,7 +360,7 @@ function importStatus({ rows, waiting, unread, notice, resumesAt }: ImportState,
   if (notice) return notice
   if (unread) return `${unread.length} selected for reading`
   const more = waiting.length > 0 ? `, ${waiting.length.toLocaleString()} more to follow` : ''
-  return `${counted(rows.length, 'message')} selected${more}`
+  return `${pluralize(rows.length, 'message')} selected${more}`
 }
 
 function jobStatus({ target, progress }: TaskState): string {

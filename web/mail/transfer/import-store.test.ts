@@ -3,7 +3,7 @@ import type { ImportReceipt } from '../../../shared/mail/mail-transfer.ts'
 import type { MailImportMembers } from '../../api/mail-import.ts'
 import { ApiError } from '../../api/request.ts'
 import type { LiveSource } from '../../api/source.ts'
-import { settled, TestClock } from '../../lib/test-clock.ts'
+import { flushPromises, TestClock } from '../../lib/test-clock.ts'
 import { ImportStore } from './import-store.ts'
 
 const receipt: ImportReceipt = {
@@ -39,7 +39,7 @@ async function withFiles(answers: (ApiError | undefined)[], count = 3) {
   const clock = new TestClock()
   const store = new ImportStore({ mailImport: api } as LiveSource & { mailImport: MailImportMembers }, () => {}, clock)
   onTestFinished(store.start())
-  await settled()
+  await flushPromises()
   await store.add(Array.from({ length: count }, (_, index) => new File(['x'], `${index + 1}.eml`)))
   return { store, clock, uploaded, api }
 }
@@ -50,9 +50,9 @@ test('a mail server that takes no more uploads is waited for, and what was revie
   const { store, clock, uploaded } = await withFiles([undefined, full])
   await store.review()
   expect([uploaded, store.task.state.busy, store.reviewed()]).toMatchObject([['1.eml'], false, [{ id: '1.eml' }]])
-  await clock.pass(2_900_000)
+  await clock.advance(2_900_000)
   expect(uploaded).toHaveLength(1)
-  await clock.pass(200_000)
+  await clock.advance(200_000)
   await expect.poll(() => store.reviewed().length).toBe(3)
   expect(uploaded).toEqual(['1.eml', '2.eml', '3.eml'])
 })
@@ -64,7 +64,7 @@ test('one confirmation brings in all that was chosen, whatever holds it up on th
   const first = Array.from({ length: 120 }, () => undefined)
   const { store, clock, uploaded, api } = await withFiles([...first, busy, bad, lost], 250)
   const finished = async () => {
-    await clock.pass(20_000)
+    await clock.advance(20_000)
     return store.state.notice
   }
   const phases = new Map<string, ImportReceipt>()

@@ -1,11 +1,11 @@
 import type { ImportOptions, ImportReceipt, ImportReviewAction } from '../../../shared/mail/mail-transfer.ts'
 import { isSettled } from '../../../shared/mail/mail-transfer.ts'
-import { endOfLimit } from '../../api/after-limit.ts'
 import type { MailImportMembers } from '../../api/mail-import.ts'
-import { ApiError, isSignInOver } from '../../api/request.ts'
+import { rateLimitEnd } from '../../api/rate-limit.ts'
+import { ApiError, isSessionExpired } from '../../api/request.ts'
 import type { LiveSource } from '../../api/source.ts'
 import type { Clock } from '../../lib/clock.ts'
-import { messageOf } from '../../lib/message-of.ts'
+import { errorMessage } from '../../lib/error-message.ts'
 import { Store } from '../../lib/store.ts'
 import { Task } from '../../lib/task.ts'
 import { type ImportRow, importRow, isImportable, needsUpload, type RowState, withReceipt } from './import-row.ts'
@@ -89,7 +89,7 @@ export class ImportStore extends Store<ImportState> {
     )
     this.effect(
       () => [this.state.resumesAt],
-      () => this.#waitUntil(this.state.resumesAt),
+      (resumesAt) => this.#waitUntil(resumesAt),
     )
   }
 
@@ -405,7 +405,7 @@ export class ImportStore extends Store<ImportState> {
 
   #reviewFailed({ key, receipt }: ImportRow, error: unknown, paused: boolean): void {
     const isExpired = hasCode(error, 'IMPORT_UPLOAD_EXPIRED')
-    const message = messageOf(error, FAILED)
+    const message = errorMessage(error, FAILED)
     const isLater = this.#endOf(error) !== undefined
     if (receipt) {
       const state = isExpired || isLater ? 'expired' : 'error'
@@ -428,7 +428,7 @@ export class ImportStore extends Store<ImportState> {
     if (resumesAt !== undefined) this.set({ resumesAt })
     return (
       resumesAt !== undefined ||
-      isSignInOver(error) ||
+      isSessionExpired(error) ||
       hasCode(error, 'IMPORT_CHECK_CONTINUE') ||
       hasCode(error, 'IMPORT_HISTORY_FULL') ||
       (error instanceof ApiError && error.status === 429)
@@ -438,7 +438,7 @@ export class ImportStore extends Store<ImportState> {
   /** When to go on after a failure that passes; undefined for any other. */
   #endOf(error: unknown): number | undefined {
     const passes = this.state.importsAll && error instanceof ApiError && PASSING.includes(error.code)
-    return endOfLimit(error) ?? (passes ? Date.now() + PASSING_PAUSE : undefined)
+    return rateLimitEnd(error) ?? (passes ? Date.now() + PASSING_PAUSE : undefined)
   }
 
   /** Nothing runs meanwhile, so that what has been reviewed can be imported before its upload is gone. */
@@ -491,8 +491,9 @@ export class ImportStore extends Store<ImportState> {
       if (now?.phase === 'prepared' && hasCode(error, 'IMPORT_UPLOAD_EXPIRED')) {
         const told = 'The temporary upload expired. Refresh reviews, then confirm the import again.'
         show('expired', { needsReview: true, error: told })
-      } else show(now?.phase === 'prepared' ? 'ready' : (now?.phase ?? 'pending'), { error: messageOf(error, FAILED) })
-      return this.state.importsAll && isItsOwn && !isSignInOver(error)
+      } else
+        show(now?.phase === 'prepared' ? 'ready' : (now?.phase ?? 'pending'), { error: errorMessage(error, FAILED) })
+      return this.state.importsAll && isItsOwn && !isSessionExpired(error)
     }
   }
 }

@@ -1,4 +1,4 @@
-import { whole } from '../../../shared/lib/json.ts'
+import { isWholeNumber } from '../../../shared/lib/json.ts'
 import { type MboxLine, MboxLineReader, quotesOf } from './mbox-lines.ts'
 import {
   ARCHIVE_MESSAGE_LIMIT,
@@ -163,7 +163,7 @@ async function scanByLength(
       'This MBOX format requires one valid Content-Length header per message. Try the format used by the exporting app.',
     )
   const bytes = Number(length.value)
-  if (!whole(bytes, 0, fileSize - bodyStart))
+  if (!isWholeNumber(bytes, 0, fileSize - bodyStart))
     throw new ImportReadError('An MBOX Content-Length extends beyond the backup. The message may be incomplete.')
   const end = bodyStart + bytes
   let quoted = 0

@@ -1,4 +1,4 @@
-import { hasControls } from '../../../shared/lib/plain-text.ts'
+import { hasControlCharacters } from '../../../shared/lib/plain-text.ts'
 import type { BackupMailbox, MailBackup } from '../../../shared/mail/mail-backup.ts'
 import type { RestoredMessage } from '../../../shared/mail/mail-transfer.ts'
 import type { LiveSource, MailFolder } from '../../api/source.ts'
@@ -47,7 +47,7 @@ export function isReadable({ myRights }: MailFolder): boolean {
 }
 
 export function isFolderName(name: string): boolean {
-  return name.trim() !== '' && name.length <= 255 && !hasControls(name)
+  return name.trim() !== '' && name.length <= 255 && !hasControlCharacters(name)
 }
 
 /** What the server is to do with a message of a backup. */

@@ -1,5 +1,5 @@
 import { type Entry, type FileEntry, Reader, ZipReader } from '@zip.js/zip.js'
-import { whole } from '../../../shared/lib/json.ts'
+import { isWholeNumber } from '../../../shared/lib/json.ts'
 import {
   BACKUP_INDEX_BYTES,
   BACKUP_INDEX_NAME,
@@ -198,7 +198,7 @@ class ZipRangeReader extends Reader<File> {
 
   override async readUint8Array(offset: number, length: number): Promise<Uint8Array> {
     this.#signal.throwIfAborted()
-    if (!whole(offset, 0, this.#file.size) || !whole(length))
+    if (!isWholeNumber(offset, 0, this.#file.size) || !isWholeNumber(length))
       throw new ImportReadError('The ZIP contains an invalid file range.')
     const wanted = Math.min(length, this.#file.size - offset)
     if (wanted > Math.min(LARGEST_READ, this.#budget))
@@ -219,8 +219,8 @@ function isIndex(entry: Entry): entry is FileEntry {
     !entry.encrypted &&
     !isSymbolicLink(entry) &&
     isUsual(entry) &&
-    whole(entry.uncompressedSize, 1, BACKUP_INDEX_BYTES) &&
-    whole(entry.compressedSize, 0, BACKUP_INDEX_BYTES + PACKING)
+    isWholeNumber(entry.uncompressedSize, 1, BACKUP_INDEX_BYTES) &&
+    isWholeNumber(entry.compressedSize, 0, BACKUP_INDEX_BYTES + PACKING)
   )
 }
 
@@ -228,10 +228,10 @@ function entryIssue(entry: FileEntry, limit: number): string | undefined {
   if (entry.encrypted) return 'Unlock this message in your archive tool before importing.'
   if (isSymbolicLink(entry)) return 'Symbolic links cannot be imported as messages.'
   if (!isUsual(entry)) return 'Repack this message using standard ZIP compression.'
-  if (!whole(entry.uncompressedSize, 1)) return 'This message is empty or has an invalid size.'
+  if (!isWholeNumber(entry.uncompressedSize, 1)) return 'This message is empty or has an invalid size.'
   if (entry.uncompressedSize > limit)
     return `This archived message exceeds the ${Math.floor(limit / MIB)} MB import limit.`
-  if (!whole(entry.compressedSize, 0, ARCHIVE_MESSAGE_LIMIT + PACKING))
+  if (!isWholeNumber(entry.compressedSize, 0, ARCHIVE_MESSAGE_LIMIT + PACKING))
     return 'This compressed message is too large to unpack safely.'
   return undefined
 }

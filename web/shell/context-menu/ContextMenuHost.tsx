@@ -4,9 +4,9 @@ import { copyText } from '../../lib/copy-text.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { type ContextMenuRequest, OPEN_CONTEXT_MENU, selectionContext } from '../../ui/context-menu.ts'
 import { Icon } from '../../ui/Icon.tsx'
-import { lazyPart } from '../../ui/LazyPart.tsx'
-import { enabledButtons, walkMenu } from '../../ui/menu-focus.ts'
-import { visibleArea, within } from '../../ui/popover-placement.ts'
+import { lazyComponent } from '../../ui/LazyComponent.tsx'
+import { enabledButtons, moveMenuFocus } from '../../ui/menu-focus.ts'
+import { visibleArea, clampPosition } from '../../ui/popover-placement.ts'
 import { useWorkspace } from '../../workspace/use-workspace.ts'
 import { AddToCalendar } from './AddToCalendar.tsx'
 import { type DecoratedAction, type MenuSection, menuSections } from './action-styles.ts'
@@ -14,7 +14,7 @@ import { contextActions, sectionOf } from './context-actions.ts'
 import '../../ui/popover-menu.css'
 import './context-menu.css'
 
-const TranslateDialog = lazyPart(
+const TranslateDialog = lazyComponent(
   () => import('./TranslateDialog.tsx').then((part) => part.TranslateDialog),
   'Opening the translation...',
 )
@@ -120,8 +120,8 @@ function ContextMenu({ x, y, sections, program, returnTo, onClose }: OpenMenu & 
     const { left, top, width, height } = visibleArea()
     menu.style.maxHeight = `${height - 2 * MARGIN}px`
     const size = menu.getBoundingClientRect()
-    menu.style.left = `${within(x, left, width, size.width, MARGIN)}px`
-    menu.style.top = `${within(y, top, height, size.height, MARGIN)}px`
+    menu.style.left = `${clampPosition(x, left, width, size.width, MARGIN)}px`
+    menu.style.top = `${clampPosition(y, top, height, size.height, MARGIN)}px`
     const first = enabledButtons(menu)[0] ?? menu
     first.focus({ preventScroll: true })
   }, [x, y, sections])
@@ -132,7 +132,7 @@ function ContextMenu({ x, y, sections, program, returnTo, onClose }: OpenMenu & 
   }
   const keyDown = (event: KeyboardEvent) => {
     if (event.key === 'Escape' || event.key === 'Tab') leave()
-    else if (!walkMenu(element.current!, event.key)) return
+    else if (!moveMenuFocus(element.current!, event.key)) return
     event.preventDefault()
     event.stopPropagation()
   }

@@ -35,7 +35,7 @@ export function TranslateDialog({ text: selected, onClose }: TranslateDialogProp
   const [text, setText] = useState(selected.slice(0, LONGEST_TEXT))
   const [from, setFrom] = useState('auto')
   const [to, setTo] = useState('en')
-  const { answer, busy, error, run } = useLatestRequest<string>('Translation could not finish.')
+  const { data, busy, error, run } = useLatestRequest<string>('Translation could not finish.')
   const tooLong = text.length > LONGEST_LINK_TEXT
   const query = new URLSearchParams({ sl: from, tl: to, text, op: 'translate' })
   const address = text.trim() && !tooLong ? `${TRANSLATION_SITE}?${query}` : undefined
@@ -75,9 +75,9 @@ export function TranslateDialog({ text: selected, onClose }: TranslateDialogProp
       ) : (
         <p className="note">On-device translation is not available in this browser.</p>
       )}
-      {answer !== undefined && (
+      {data !== undefined && (
         <Field label="Translation">
-          <textarea rows={6} readOnly value={answer} />
+          <textarea rows={6} readOnly value={data} />
         </Field>
       )}
       <StatusLine busy={busy} error={error} />

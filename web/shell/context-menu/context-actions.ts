@@ -1,5 +1,5 @@
 import { CLASS } from '../../ui/class-names.ts'
-import { type ContextMenuAction, type ContextMenuRequest, offeredActions } from '../../ui/context-menu.ts'
+import { type ContextMenuAction, type ContextMenuRequest, contextActionsFor } from '../../ui/context-menu.ts'
 import type { WorkspaceSection } from '../../workspace/navigation.ts'
 import type { Notices } from '../../workspace/notices.ts'
 import { isEditableTarget, pasteText, removeSelection, selectAll } from './editing.ts'
@@ -44,7 +44,7 @@ export function contextActions(
     ...(selected && !secret ? [{ label: 'Copy', run: () => void tools.copy(request.text) }] : []),
     ...(editable ? editingActions(request, secret, tools) : []),
     ...(link ? linkActions(link, tools) : []),
-    ...(plain && !attachment && !given ? offeredActions(frame ?? target) : []),
+    ...(plain && !attachment && !given ? contextActionsFor(frame ?? target) : []),
     ...(attachment && plain ? clicking('Download attachment', attachment.querySelector(`.${CLASS.attachment}`)) : []),
     ...(selected && !secret ? [{ label: 'Translate selection', run: () => tools.translate(selected) }] : []),
     ...(plain && given ? given : []),

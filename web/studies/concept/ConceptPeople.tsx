@@ -80,8 +80,8 @@ function Directory() {
 
 function PersonDetail({ person }: { person: ConceptPerson }) {
   const { people, setModal, setPeople, setPersonOpen } = useConceptStudy()
-  const { handOvers } = useWorkspace()
-  const write = useStore(handOvers, (offered) => offered.write)
+  const { commands } = useWorkspace()
+  const write = useStore(commands, (offered) => offered.compose)
   const { id, name, role, company, email, favorite, group } = person
   const writeEmail = () => {
     writeSampleTexts({ compose: { ...readSampleTexts().compose, to: email } })

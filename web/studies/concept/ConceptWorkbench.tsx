@@ -3,7 +3,7 @@ import { ComposeWorkspace } from '../../compose/ComposeWorkspace.tsx'
 import { MailTitle } from '../../mail/MailTitle.tsx'
 import { MailWorkspace } from '../../mail/MailWorkspace.tsx'
 import { GlobalSearch } from '../../mail/search/GlobalSearch.tsx'
-import { useGroundClick } from '../../mail/use-ground-click.ts'
+import { useBackgroundClick } from '../../mail/use-background-click.ts'
 import { ComposeButton } from '../../shell/ComposeButton.tsx'
 import { ContextMenuHost } from '../../shell/context-menu/ContextMenuHost.tsx'
 import { StatusToast } from '../../shell/StatusToast.tsx'
@@ -41,7 +41,7 @@ export function ConceptWorkbench() {
   const { modal } = useConceptStudy()
   const narrow = useNarrow()
   const [open, setOpen] = useState(false)
-  const click = useGroundClick(GROUND)
+  const click = useBackgroundClick(GROUND)
   // biome-ignore lint/correctness/useExhaustiveDependencies: another section begins with its content
   useEffect(() => setOpen(false), [section])
   const title = CONCEPT_SECTION_TITLES[section]

@@ -5,8 +5,8 @@ import { ICONS_BY_NAME, Icon } from '../Icon.tsx'
 import { PopoverMenu } from '../PopoverMenu.tsx'
 import { ProgressLine } from '../ProgressLine.tsx'
 import { StatusLine } from '../StatusLine.tsx'
-import { parameters } from './asked.ts'
 import { GalleryDialog } from './GalleryDialog.tsx'
+import { parameters } from './url-parameters.ts'
 
 export function Controls() {
   const [anchor, setAnchor] = useState<HTMLElement | null>(null)

@@ -2,8 +2,8 @@ import { Avatar } from '../Avatar.tsx'
 import { BrandLockup } from '../BrandLockup.tsx'
 import { Icon } from '../Icon.tsx'
 import { IconButton } from '../IconButton.tsx'
-import { parameters } from './asked.ts'
 import { MessageList, Reader, TAGS } from './MailPanes.tsx'
+import { parameters } from './url-parameters.ts'
 
 const narrow = innerWidth <= 1000
 

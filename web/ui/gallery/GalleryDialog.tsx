@@ -1,9 +1,9 @@
 import { useId } from 'react'
 import { Alert } from '../Alert.tsx'
 import { Dialog } from '../Dialog.tsx'
+import { DiscardConfirmation } from '../DiscardConfirmation.tsx'
 import { CheckField, Field } from '../Field.tsx'
 import { Form } from '../Form.tsx'
-import { LeaveQuestion } from '../LeaveQuestion.tsx'
 import { useForm } from '../use-form.ts'
 import { useTask } from '../use-task.ts'
 
@@ -26,11 +26,11 @@ export function GalleryDialog({ onClose }: { onClose(): void }) {
       title="Folder"
       closeLabel="Close folder"
       busy={busy}
-      holdsWork={form.changed}
+      hasUnsavedWork={form.changed}
       onClose={close}
       footer={
         <>
-          <LeaveQuestion form={form} />
+          <DiscardConfirmation form={form} />
           <button type="button" disabled={busy} onClick={close}>
             Cancel
           </button>
@@ -57,7 +57,7 @@ export function GalleryDialog({ onClose }: { onClose(): void }) {
             <option value="projects">Projects</option>
           </select>
         </Field>
-        <CheckField label="Keep a copy on this device" disabled={busy} {...form.flag('synced')} />
+        <CheckField label="Keep a copy on this device" disabled={busy} {...form.checkbox('synced')} />
       </Form>
       {error && <Alert>{error}</Alert>}
     </Dialog>

@@ -4,7 +4,7 @@ import { EmptyState } from '../EmptyState.tsx'
 import { Icon } from '../Icon.tsx'
 import { IconButton } from '../IconButton.tsx'
 import { LoadMore } from '../LoadMore.tsx'
-import { parameters } from './asked.ts'
+import { parameters } from './url-parameters.ts'
 
 export const TAGS = { Family: '#ef8f6b', Travel: '#6bb8ef', Invoices: '#c9a2f2' }
 

@@ -4,11 +4,11 @@
  */
 import type { ReactNode } from 'react'
 import { createRoot } from 'react-dom/client'
-import { parameters } from './asked.ts'
 import { Controls } from './Controls.tsx'
 import { ClassicFrame, Workbench } from './Frames.tsx'
 import { SettingsPage } from './SettingsPage.tsx'
 import { SignIn } from './SignIn.tsx'
+import { parameters } from './url-parameters.ts'
 import './all-styles.ts'
 
 const PAGES: Record<string, () => ReactNode> = {

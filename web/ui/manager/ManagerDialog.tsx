@@ -2,14 +2,14 @@ import { type ReactNode, useId, useState } from 'react'
 import { Alert } from '../Alert.tsx'
 import { Confirmation } from '../Confirmation.tsx'
 import { Dialog } from '../Dialog.tsx'
+import { DiscardConfirmation } from '../DiscardConfirmation.tsx'
 import { Field } from '../Field.tsx'
 import { Form } from '../Form.tsx'
-import { LeaveQuestion } from '../LeaveQuestion.tsx'
 import { StatusLine } from '../StatusLine.tsx'
-import type { Managed, Manager, ManagerWords } from './use-manager.ts'
+import type { ManagedItem, Manager, ManagerWords } from './use-manager.ts'
 import './manager.css'
 
-interface ManagerDialogProps<Item extends Managed> {
+interface ManagerDialogProps<Item extends ManagedItem> {
   manager: Manager<Item, { name: string }>
   area?: string
   title: string
@@ -38,9 +38,9 @@ interface ManagerDialogProps<Item extends Managed> {
 }
 
 /** Makes, names and deletes calendars, address books or folders. Questions stand in place of its buttons. */
-export function ManagerDialog<Item extends Managed>(props: ManagerDialogProps<Item>) {
+export function ManagerDialog<Item extends ManagedItem>(props: ManagerDialogProps<Item>) {
   const { manager, area, title, closeLabel, className, intro, settings, onClose, children } = props
-  const { words, list, item, form, isNamed, busy, saving, error, done, choose, refresh } = manager
+  const { words, list, item, form, canEdit, busy, saving, error, done, choose, refresh } = manager
   const { maySave = true, mayDelete = item?.myRights.mayDelete === true && !item.isDefault } = props
   const { changed, values } = form
   const [deleting, setDeleting] = useState(props.deletes === true)
@@ -73,7 +73,7 @@ export function ManagerDialog<Item extends Managed>(props: ManagerDialogProps<It
           </button>
         </Confirmation>
       )
-    if (form.leaving) return <LeaveQuestion form={form} disabled={busy} />
+    if (form.leaving) return <DiscardConfirmation form={form} disabled={busy} />
     return (
       <>
         {item && (
@@ -89,7 +89,7 @@ export function ManagerDialog<Item extends Managed>(props: ManagerDialogProps<It
         <button type="button" disabled={busy} onClick={close}>
           Done
         </button>
-        {isNamed && (
+        {canEdit && (
           <button
             type="submit"
             form={formId}
@@ -104,14 +104,19 @@ export function ManagerDialog<Item extends Managed>(props: ManagerDialogProps<It
     )
   }
   return (
-    <Dialog {...{ area, title, closeLabel, className, busy }} holdsWork={changed} onClose={close} footer={footer()}>
+    <Dialog
+      {...{ area, title, closeLabel, className, busy }}
+      hasUnsavedWork={changed}
+      onClose={close}
+      footer={footer()}
+    >
       {intro}
       {!list && busy && <StatusLine busy>Loading {name}s...</StatusLine>}
       {list && (
         <Form id={formId} onSubmit={() => changed && maySave && manager.save()} onChange={() => setDeleting(false)}>
           <fieldset className="form" disabled={busy}>
             <Choice {...props} />
-            {isNamed && children}
+            {canEdit && children}
             {(changed || words.unsaved) && (
               <p role="status" className="note manager-unsaved">
                 {changed && (
@@ -140,7 +145,7 @@ export function ManagerDialog<Item extends Managed>(props: ManagerDialogProps<It
   )
 }
 
-function Choice<Item extends Managed>({ manager, noteOf, options }: ManagerDialogProps<Item>) {
+function Choice<Item extends ManagedItem>({ manager, noteOf, options }: ManagerDialogProps<Item>) {
   const { words, list, item, form, choose } = manager
   return (
     <Field label={words.label}>
@@ -164,12 +169,12 @@ function Choice<Item extends Managed>({ manager, noteOf, options }: ManagerDialo
   )
 }
 
-interface DefaultSettingProps<Item extends Managed> extends ManagerDialogProps<Item> {
+interface DefaultSettingProps<Item extends ManagedItem> extends ManagerDialogProps<Item> {
   item: Item
   words: NonNullable<ManagerWords['default']>
 }
 
-function DefaultSetting<Item extends Managed>(props: DefaultSettingProps<Item>) {
+function DefaultSetting<Item extends ManagedItem>(props: DefaultSettingProps<Item>) {
   const { manager, mayBeDefault, item } = props
   const { make, is, other } = props.words
   return (

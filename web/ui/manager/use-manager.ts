@@ -4,7 +4,7 @@ import { useLatestRequest } from '../use-latest-request.ts'
 import { useTask } from '../use-task.ts'
 
 /** Something that users make, name and delete themselves: a calendar, an address book, a folder. */
-export interface Managed {
+export interface ManagedItem {
   id: string
   name: string
   isDefault?: boolean
@@ -68,7 +68,7 @@ export interface Manager<Item, Fields> {
   item?: Item
   form: FormState<Fields>
   /** There is something to name. */
-  isNamed: boolean
+  canEdit: boolean
   busy: boolean
   saving: boolean
   error: string
@@ -82,15 +82,15 @@ export interface Manager<Item, Fields> {
 }
 
 /** A list whose things are changed one after the other, each change made on the list as the user sees it. */
-export function useManager<Item extends Managed, Fields extends object>(
+export function useManager<Item extends ManagedItem, Fields extends object>(
   options: ManagerOptions<Item, Fields>,
 ): Manager<Item, Fields> {
   const { words, formOf, read, write, onChanged, onRefresh } = options
   const reading = useLatestRequest<ManagedList<Item>>(`${words.label}s could not load.`)
-  const { answer: list, run: load } = reading
+  const { data: list, run: load } = reading
   const [chosenId, setChosenId] = useState('')
   const form = useForm(() => formOf())
-  const { busy: saving, error: refusal, run, setError } = useTask()
+  const { busy: saving, error, run, setError } = useTask()
   const [done, setDone] = useState('')
   const ask = useEffectEvent(read)
   useEffect(() => {
@@ -101,7 +101,7 @@ export function useManager<Item extends Managed, Fields extends object>(
   const choose = (id: string, among = list) => {
     const chosen = among?.items.find((one) => one.id === id)
     setChosenId(chosen?.id ?? '')
-    form.show(formOf(chosen))
+    form.reset(formOf(chosen))
     setError('')
     setDone('')
   }
@@ -122,10 +122,10 @@ export function useManager<Item extends Managed, Fields extends object>(
     list,
     item,
     form,
-    isNamed: item !== undefined || list?.mayCreate === true,
+    canEdit: item !== undefined || list?.mayCreate === true,
     busy: saving || reading.busy,
     saving,
-    error: refusal || reading.error,
+    error: error || reading.error,
     done,
     choose: (id) => choose(id),
     save: () => {

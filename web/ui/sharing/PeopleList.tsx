@@ -91,8 +91,8 @@ function PeopleSearch({ source, id, disabled, onChoose }: PeopleSearchProps) {
   const [query, setQuery] = useState('')
   /** The words that the answer is for. */
   const [asked, setAsked] = useState('')
-  const { answer, busy, error, run, cancel } = useLatestRequest<SharePeople>('People could not load.')
-  const found = asked === query && !busy && !error ? answer : undefined
+  const { data, busy, error, run, cancel } = useLatestRequest<SharePeople>('People could not load.')
+  const found = asked === query && !busy && !error ? data : undefined
 
   const search = () => {
     setAsked(query)

@@ -6,7 +6,7 @@ import type {
   ShareResult,
   ShareRights,
 } from '../../../shared/accounts/sharing.ts'
-import { OpenWrite, settledBy } from '../../api/open-write.ts'
+import { hasErrorCode, UnconfirmedWrite } from '../../api/unconfirmed-write.ts'
 import { Alert } from '../Alert.tsx'
 import { Dialog } from '../Dialog.tsx'
 import { StatusLine } from '../StatusLine.tsx'
@@ -37,11 +37,11 @@ export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved
   const list = useLatestRequest<ShareDetail>('Sharing could not load.')
   const [choice, setChoice] = useState<AccessChoice | null>(null)
   const [confirmed, setConfirmed] = useState(false)
-  const [write] = useState(() => new OpenWrite<ShareAction, ShareResult>(settledBy(kind.reviewCodes)))
+  const [write] = useState(() => new UnconfirmedWrite<ShareAction, ShareResult>(hasErrorCode(kind.reviewCodes)))
   /** What the server refused to change: it has to be read again. */
   const [refused, setRefused] = useState<ShareDetail>()
   const { busy: saving, error, run, setError } = useTask()
-  const { answer: detail, busy: loading } = list
+  const { data: detail, busy: loading } = list
   /** Sent, and perhaps done: only the same action can find that out. */
   const open = write.request !== undefined
   const stale = list.error !== '' || (detail !== undefined && detail === refused)
@@ -86,7 +86,7 @@ export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved
       closeLabel="Close sharing"
       className="sharing-dialog"
       busy={saving}
-      holdsWork={saving}
+      hasUnsavedWork={saving}
       onClose={onClose}
       footer={
         <>

@@ -27,12 +27,12 @@ interface GroupRecipientsReviewProps {
 /** Shows who is in a group, with all groups inside it, before they are written to. */
 export function GroupRecipientsReview(props: GroupRecipientsReviewProps) {
   const { contacts, accountId, id, groupName, destination, existing = '', changed = false, onClose, onCompose } = props
-  const { answer, busy, error, run, retry } = useLatestRequest<GroupRecipients>('Group recipients could not load.')
+  const { data, busy, error, run, retry } = useLatestRequest<GroupRecipients>('Group recipients could not load.')
   useEffect(() => {
     run((signal) => contacts.groupRecipients(accountId, id, signal))
   }, [contacts, accountId, id, run])
 
-  const shown = newGroupRecipients(answer?.recipients ?? [], existing)
+  const shown = newGroupRecipients(data?.recipients ?? [], existing)
   const addresses = shown.map(({ email }) => email).join(', ')
   return (
     <Dialog
@@ -40,7 +40,7 @@ export function GroupRecipientsReview(props: GroupRecipientsReviewProps) {
       closeLabel="Close group recipients"
       onClose={onClose}
       footer={
-        answer && (
+        data && (
           <>
             <button type="button" onClick={onClose}>
               Cancel
@@ -71,13 +71,13 @@ export function GroupRecipientsReview(props: GroupRecipientsReviewProps) {
       )}
       {busy && <StatusLine busy>Resolving group recipients...</StatusLine>}
       {error && <Alert onRetry={retry}>{error}</Alert>}
-      {answer && !busy && !error && (
+      {data && !busy && !error && (
         <>
           <p>
             {recipients(shown.length)}
             {destination && ` to add to ${destination}`}
           </p>
-          <Omitted answer={answer} excluded={answer.recipients.length - shown.length} />
+          <Omitted answer={data} excluded={data.recipients.length - shown.length} />
           <ul className="group-recipients">
             {shown.map(({ name, email }) => (
               <li key={email}>

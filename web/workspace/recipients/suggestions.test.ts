@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import {
   addressesInField,
-  byDistance,
   newGroupRecipients,
   recipientSuggestions,
+  sortByMatch,
   trailingRecipientQuery,
 } from './suggestions.ts'
 
@@ -54,7 +54,7 @@ test('who begins with what was typed comes first, at the address that does', () 
     contact('4', 'Sam', ['sam@home.test', 'sam@work.test']),
   ]
   const first = (query: string) => {
-    const [suggestion] = byDistance(recipientSuggestions(contacts, '', true), query)
+    const [suggestion] = sortByMatch(recipientSuggestions(contacts, '', true), query)
     return suggestion?.key
   }
   expect(['sam@w', 'sams', 'Sam', 'ros'].map(first)).toEqual([

@@ -27,7 +27,7 @@ export function trailingRecipientQuery(text: string, caret: number): RecipientQu
 }
 
 /** The likeliest first: it is what the Enter key takes. */
-export function byDistance(suggestions: RecipientSuggestion[], query: string): RecipientSuggestion[] {
+export function sortByMatch(suggestions: RecipientSuggestion[], query: string): RecipientSuggestion[] {
   const typed = query.toLowerCase()
   const distance = (suggestion: RecipientSuggestion) => {
     const name = distanceFrom(typed, suggestion.name.toLowerCase())

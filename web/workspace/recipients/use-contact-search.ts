@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { contactSearch } from '../../../shared/contacts/contact-search.ts'
 import type { ContactPage, ContactSummary } from '../../../shared/contacts/contacts.ts'
-import { readyPage } from '../../api/contact-pages.ts'
+import { loadContactPage } from '../../api/contact-pages.ts'
 import type { ContactQuery, ContactsSource } from '../../api/contacts-source.ts'
 import { isListChanged } from '../../api/request.ts'
 import { pause } from '../../lib/clock.ts'
@@ -33,7 +33,7 @@ const NOTHING: Found = { accountId: '', words: '', items: [], whole: false, stat
 
 /** Whom the user may mean, the closest first. The first letters are asked for at once, more of them after a pause. */
 export function useContactSearch({ contacts, accountId, words, active = true, isEnough = () => true }: ContactSearch) {
-  const { clock } = useWorkspace().surroundings
+  const { clock } = useWorkspace().environment
   const [found, setFound] = useState(NOTHING)
   const typing = useRef(false)
   const isSame = found.accountId === accountId && found.words === words
@@ -58,7 +58,10 @@ export function useContactSearch({ contacts, accountId, words, active = true, is
       typing.current = true
       const progress = ({ items }: ContactPage) => items.length > 0 && show('searching', items, { whole: false, next })
       const query = { query: words, sort: 'closest', ...next } as const
-      const { items, nextPosition, ...page } = await readyPage(contacts, accountId, query, signal, { clock, progress })
+      const { items, nextPosition, ...page } = await loadContactPage(contacts, accountId, query, signal, {
+        clock,
+        progress,
+      })
       const { state, queryState, viewId } = page
       const whole = nextPosition === null
       if (!whole && nextPosition <= (next?.position ?? 0)) throw new Error('Contacts paging did not advance.')

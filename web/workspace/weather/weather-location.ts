@@ -1,5 +1,5 @@
 import type { WeatherPlace } from '../../../shared/calendar/weather.ts'
-import { readStoredObject, store } from '../../lib/browser-storage.ts'
+import { readStoredObject, writeStored } from '../../lib/browser-storage.ts'
 import { isDesktopShell } from '../../lib/desktop-shell.ts'
 
 export type TemperatureUnit = 'C' | 'F'
@@ -18,11 +18,11 @@ export function validateWeatherLocation(key: string): WeatherLocation | null {
 
 /** False when the browser refuses. */
 export function storeWeatherLocation(key: string, location: WeatherLocation | null): boolean {
-  return store(key, location && JSON.stringify(location))
+  return writeStored(key, location && JSON.stringify(location))
 }
 
 /** Tells when another tab has chosen a place, or none; the result ends it. */
-export function onLocationStored(key: string, run: () => void): () => void {
+export function onStoredLocationChange(key: string, run: () => void): () => void {
   const stored = (notice: StorageEvent) => {
     if (notice.key === null || notice.key === key) run()
   }

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { WeatherPlace, WeatherReport } from '../../../shared/calendar/weather.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
-import { settled, TestClock, testSurroundings } from '../../lib/test-clock.ts'
+import { flushPromises, TestClock, testEnvironment } from '../../lib/test-clock.ts'
 import { testWorkspace } from '../test-workspace.ts'
 import { Weather } from './weather.ts'
 import { formatTemperature, weatherEmoji } from './weather-text.ts'
@@ -32,12 +32,12 @@ async function start(locate: () => Promise<WeatherPlace> = async () => ({ latitu
   }
   const calendar = { accounts: [{ id: 'a' }], weatherScope: 'mira', weather } as unknown as CalendarSource
   const { account } = testWorkspace({ calendar })
-  const store = new Weather(account, testSurroundings(clock), locate)
+  const store = new Weather(account, testEnvironment(clock), locate)
   store.start()
-  await settled()
+  await flushPromises()
   const pass = async (time: number) => {
     vi.setSystemTime(Date.now() + time)
-    await clock.pass(600_000)
+    await clock.advance(600_000)
   }
   return { store, service, pass }
 }
@@ -67,7 +67,7 @@ test('a place is kept only when the device tells one and nobody has changed thei
   expect([store.enabled, store.state.locating, service.asked]).toEqual([false, false, []])
   await store.locate()
   store.changeUnit('C')
-  await settled()
+  await flushPromises()
   expect(JSON.parse(stored.get(KEY)!)).toEqual({ latitude: 1, longitude: 2, unit: 'C' })
   expect(service.asked).toHaveLength(1)
 

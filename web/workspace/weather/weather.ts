@@ -1,13 +1,13 @@
 import type { WeatherDay, WeatherPlace, WeatherReport } from '../../../shared/calendar/weather.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
-import { messageOf } from '../../lib/message-of.ts'
-import { nowAndThen } from '../../lib/now-and-then.ts'
+import type { Environment } from '../../lib/environment.ts'
+import { errorMessage } from '../../lib/error-message.ts'
+import { pollWhileVisible } from '../../lib/poll-while-visible.ts'
 import { Store } from '../../lib/store.ts'
-import type { Surroundings } from '../../lib/surroundings.ts'
 import type { Account } from '../account.ts'
 import {
   locateDevice,
-  onLocationStored,
+  onStoredLocationChange,
   storeWeatherLocation,
   type TemperatureUnit,
   validateWeatherLocation,
@@ -37,17 +37,17 @@ export class Weather extends Store<WeatherState> {
   /** Of the device's position that is waited for; another one ends the wait. */
   #request = 0
 
-  constructor(account: Account, surroundings: Surroundings, locate = locateDevice) {
+  constructor(account: Account, environment: Environment, locate = locateDevice) {
     super({ ...NOTHING, location: null, looks: 0 }, account)
     this.#account = account
     this.#locate = locate
     this.effect(
       () => [this.#key],
-      () => this.#followStored(this.#key),
+      (key) => this.#followStored(key),
     )
     this.effect(
       () => [],
-      () => nowAndThen(surroundings, LOOK_INTERVAL, () => this.set({ looks: this.state.looks + 1 })),
+      () => pollWhileVisible(environment, LOOK_INTERVAL, () => this.set({ looks: this.state.looks + 1 })),
     )
     this.effect(
       () => [this.#source, this.state.location?.latitude, this.state.location?.longitude, this.state.looks],
@@ -81,7 +81,7 @@ export class Weather extends Store<WeatherState> {
       const place = await this.#locate()
       if (isWanted()) this.#save({ ...place, unit: this.unit })
     } catch (error) {
-      if (isWanted()) this.set({ error: messageOf(error, '') })
+      if (isWanted()) this.set({ error: errorMessage(error, '') })
     }
     if (isWanted()) this.set({ locating: false })
   }
@@ -117,7 +117,7 @@ export class Weather extends Store<WeatherState> {
   #followStored(key: string): (() => void) | undefined {
     this.#request++
     this.set({ ...NOTHING, location: key ? validateWeatherLocation(key) : null })
-    return key ? onLocationStored(key, () => this.#choose(validateWeatherLocation(key))) : undefined
+    return key ? onStoredLocationChange(key, () => this.#choose(validateWeatherLocation(key))) : undefined
   }
 
   #choose(location: WeatherLocation | null): void {
@@ -141,10 +141,10 @@ export class Weather extends Store<WeatherState> {
     const source = this.#source
     const { latitude, longitude } = location
     this.set({ busy: true, error: '' })
-    const end = this.ask(
+    const end = this.request(
       (signal) => source.weather({ latitude, longitude }, signal),
       (report) => this.set({ busy: false, data: aged(report, Date.now()) }),
-      (error) => this.set({ busy: false, error: messageOf(error, 'Weather could not load.') }),
+      (error) => this.set({ busy: false, error: errorMessage(error, 'Weather could not load.') }),
     )
     return () => {
       end()

@@ -1,4 +1,4 @@
-import { besidePage } from '../../../lib/page-address.ts'
+import { pageRelativeUrl } from '../../../lib/page-url.ts'
 
 /**
  * How the notification worker shows what comes while Tavro is closed. It cannot read the page's own storage: each
@@ -16,11 +16,11 @@ export interface PushDisplayPrefs {
 
 /** Another Tavro on this origin has a cache of its own. The worker's script lies beside the page. */
 export function pushDisplayPrefsCacheName(): string {
-  return `tavro-push-prefs-${encodeURIComponent(besidePage('.').pathname)}`
+  return `tavro-push-prefs-${encodeURIComponent(pageRelativeUrl('.').pathname)}`
 }
 
 export function pushDisplayPrefsUrl(scope: string): string {
-  return besidePage(`tavro-push-prefs/${scope}`).href
+  return pageRelativeUrl(`tavro-push-prefs/${scope}`).href
 }
 
 /** Leaves what a mailbox wishes, or takes it away. Without it, alerts are shown without details and without sound. */

@@ -98,7 +98,7 @@ export class PushSubscriptionStore extends Store<PushState> {
     )
     this.effect(
       () => [this.state.wish, this.state.status, this.state.busy, this.state.waiting],
-      () => void this.#decide(),
+      () => this.#decide(),
     )
   }
 

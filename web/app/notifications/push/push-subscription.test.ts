@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { PushStatus } from '../../../../shared/accounts/push.ts'
 import { ApiError } from '../../../api/request.ts'
-import { settled, TestClock } from '../../../lib/test-clock.ts'
+import { flushPromises, TestClock } from '../../../lib/test-clock.ts'
 import { type PushDevice, PushSubscriptionStore, type PushWish, pushAction } from './push-subscription-store.ts'
 
 const DAY = 86_400_000
@@ -40,7 +40,7 @@ async function opened(status: PushStatus, enable: PushDevice['enable'], first = 
   }
   const store = new PushSubscriptionStore(device, first, clock)
   store.start()
-  await settled()
+  await flushPromises()
   return { clock, device, store }
 }
 
@@ -49,9 +49,9 @@ test('a mail server that confirms one device a minute is asked three times more'
     throw new ApiError(504, 'PUSH_NOT_VERIFIED', '')
   })
   expect(store.state).toMatchObject({ busy: false, waiting: true, error: '' })
-  await clock.pass(69_000)
+  await clock.advance(69_000)
   expect(device.enable).toHaveBeenCalledTimes(1)
-  await clock.pass(300_000)
+  await clock.advance(300_000)
   expect(device.enable).toHaveBeenCalledTimes(4)
   expect(store.state).toMatchObject({ waiting: false, error: expect.stringContaining('could not start') })
   // Nothing is tried again by itself, but the user may.
@@ -60,7 +60,7 @@ test('a mail server that confirms one device a minute is asked three times more'
   store.set({ wish: wish({ wanted: false, chosen: 'off' }) })
   expect(device.display).toHaveBeenLastCalledWith('s', null)
   store.set({ wish: wish() })
-  await settled()
+  await flushPromises()
   expect(device.enable).toHaveBeenCalledTimes(5)
 })
 
@@ -69,7 +69,7 @@ test('who turns them off while the next try is awaited is left alone', async () 
     throw new ApiError(504, 'PUSH_NOT_VERIFIED', '')
   })
   store.set({ wish: wish({ wanted: false, chosen: 'off' }) })
-  await clock.pass(300_000)
+  await clock.advance(300_000)
   expect(device.enable).toHaveBeenCalledTimes(1)
   expect(store.state).toMatchObject({ waiting: false, error: '' })
 })
@@ -79,11 +79,11 @@ test('the settings say when the push service has ended them, and the user starts
   expect(device.enable).not.toHaveBeenCalled()
   device.status.mockResolvedValue(off)
   store.set({ wish: wish({ shown: true }) })
-  await settled()
+  await flushPromises()
   expect(store.state.error).toContain('have ended')
   store.set({ wish: wish({ shown: true, wanted: false, chosen: 'off' }) })
   store.set({ wish: wish({ shown: true }) })
-  await settled()
+  await flushPromises()
   expect(device.forget).toHaveBeenCalled()
   expect(store.state).toMatchObject({ error: '', status: { enabled: true } })
 })
@@ -93,7 +93,7 @@ test('the server is asked only where there can be something, or somebody looks',
   const { device, store } = await opened(off, async () => on(), unwanted)
   expect(device.status).not.toHaveBeenCalled()
   store.set({ wish: { ...unwanted, shown: true } })
-  await settled()
+  await flushPromises()
   expect(store.state.status).toEqual(off)
   // Left over from a time when it was wanted.
   const leftover = await opened(on(), async () => on(), unwanted)

@@ -6,14 +6,14 @@ import {
   type ShareNoticePage,
 } from '../../../../shared/accounts/share-notices.ts'
 import { connectionApi, withParameters } from '../../../api/request.ts'
-import { counted } from '../../../lib/counted.ts'
-import { momentText } from '../../../lib/local-date-time.ts'
-import { pageSurroundings } from '../../../lib/surroundings.ts'
+import { pluralize } from '../../../lib/pluralize.ts'
+import { formatDateTime } from '../../../lib/local-date-time.ts'
+import { pageEnvironment } from '../../../lib/environment.ts'
 import { useStore } from '../../../lib/use-store.ts'
 import { Alert } from '../../../ui/Alert.tsx'
 import { LoadMore } from '../../../ui/LoadMore.tsx'
 import { StatusLine } from '../../../ui/StatusLine.tsx'
-import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
+import { useRestoreFocus } from '../../../ui/use-restore-focus.ts'
 import { useTask } from '../../../ui/use-task.ts'
 import { PagedList } from '../../../workspace/paged-list.ts'
 import type { SharedThing } from '../../connection-state.ts'
@@ -33,7 +33,7 @@ const FAILURES = { first: 'Sharing updates could not load.', more: 'Sharing upda
 /** The sharing updates of one account, the newest first. */
 export function SharingUpdatesPanel({ session, accountId, expired }: SharingUpdatesPanelProps) {
   const { list, open, api } = useNotices(session, accountId)
-  const { rows, position, loading, loadingMore, error, answer } = useStore(list, (state) => state)
+  const { rows, position, loading, loadingMore, error, lastPage } = useStore(list, (state) => state)
   const { busy, run, ...task } = useTask()
   const { onShared } = useAlertsOfPage()
   const [status, setStatus] = useState('')
@@ -42,7 +42,7 @@ export function SharingUpdatesPanel({ session, accountId, expired }: SharingUpda
   const failure = task.error || error
 
   const panel = useRef<HTMLDivElement>(null)
-  useKeptFocus(panel, isLoading, () => () => null)
+  useRestoreFocus(panel, isLoading, () => () => null)
 
   const start = useEffectEvent(open)
   const drop = useEffectEvent(task.cancel)
@@ -104,7 +104,7 @@ export function SharingUpdatesPanel({ session, accountId, expired }: SharingUpda
             key={notice.id}
             notice={notice}
             disabled={expired || isLoading}
-            dismissible={answer?.canDismiss === true}
+            dismissible={lastPage?.canDismiss === true}
             onShow={show}
             onDismiss={() => dismiss(notice)}
           />
@@ -115,12 +115,12 @@ export function SharingUpdatesPanel({ session, accountId, expired }: SharingUpda
           busy={loadingMore}
           disabled={expired || isLoading || failure !== ''}
           count={rows.length}
-          onLoad={list.more}
+          onLoad={list.loadMore}
         >
           Load older sharing updates
         </LoadMore>
       )}
-      {answer?.canDismiss === false && (
+      {lastPage?.canDismiss === false && (
         <p className="note">This sharing account is read-only. Updates can be reviewed here but cannot be dismissed.</p>
       )}
     </div>
@@ -130,7 +130,7 @@ export function SharingUpdatesPanel({ session, accountId, expired }: SharingUpda
 function useNotices(session: PublicSession, accountId: string) {
   const api = connectionApi(session.connectionId, session.connectionVersion)
   const [list] = useState(
-    () => new PagedList<NamedShareNotice, ShareNoticePage>(pageSurroundings, { failures: FAILURES }),
+    () => new PagedList<NamedShareNotice, ShareNoticePage>(pageEnvironment, { errorMessages: FAILURES }),
   )
   useEffect(() => list.start(), [list])
   const { renew } = useAlertsOfPage()
@@ -189,10 +189,10 @@ function Notice({ notice, disabled, dismissible, onShow, onDismiss }: NoticeProp
   return (
     <li aria-label={`${change}: ${name}`}>
       <small>
-        {SHARED_OBJECT_LABELS[objectType] ?? objectType} · {momentText(created)}
+        {SHARED_OBJECT_LABELS[objectType] ?? objectType} · {formatDateTime(created)}
       </small>
       <strong>{name}</strong>
-      {others.length > 0 && <small>and {counted(others.length, 'more item')}</small>}
+      {others.length > 0 && <small>and {pluralize(others.length, 'more item')}</small>}
       {nameNote && <small>{nameNote}</small>}
       <p>
         {change} {changer ? `by ${changer}` : owner}

@@ -1,6 +1,6 @@
 import { useId, useState } from 'react'
 import type { PublicSession } from '../../../../shared/accounts/session.ts'
-import { accountToShow } from '../../../api/account-to-show.ts'
+import { initialAccount } from '../../../api/initial-account.ts'
 import { AccountSelect } from '../../../ui/AccountSelect.tsx'
 import { SharingUpdatesPanel } from './SharingUpdatesPanel.tsx'
 
@@ -15,7 +15,7 @@ interface SharingUpdatesSectionProps {
 export function SharingUpdatesSection({ session, untold, expired }: SharingUpdatesSectionProps) {
   const { sharingAccounts, primaryAccountId } = session
   // Some servers list the accounts of those who shared something too, and tell nobody else's updates.
-  const own = accountToShow({ accounts: sharingAccounts }, primaryAccountId)
+  const own = initialAccount({ accounts: sharingAccounts }, primaryAccountId)
   const [chosen, setChosen] = useState(own?.id)
   const titleId = useId()
   if (!chosen) return null

@@ -1,7 +1,7 @@
 import type { PublicSession } from '../../../../shared/accounts/session.ts'
 import type { ShareNotice } from '../../../../shared/accounts/share-notices.ts'
 import type { ShareRights } from '../../../../shared/accounts/sharing.ts'
-import { ApiError, connectionApi, isSignInOver, withParameters } from '../../../api/request.ts'
+import { ApiError, connectionApi, isSessionExpired, withParameters } from '../../../api/request.ts'
 
 const CHANGED = 'tavro-sharing-updates-changed'
 const CHECK_AGAIN = 60_000
@@ -64,7 +64,7 @@ export function watchSharingUpdates(session: PublicSession, watcher: SharingWatc
       newest.set(accountId, status.newest)
     } catch (error) {
       if (signal.aborted) return false
-      if (isSignInOver(error)) {
+      if (isSessionExpired(error)) {
         waiting.clear()
         onState(false)
         return false

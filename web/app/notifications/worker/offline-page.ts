@@ -1,10 +1,10 @@
-import { besidePage } from '../../../lib/page-address.ts'
+import { pageRelativeUrl } from '../../../lib/page-url.ts'
 import { isApp } from './service-worker.ts'
 
 /** All that is kept of Tavro: a page that says that it cannot be reached, and the picture on it. */
-const PAGE = besidePage('offline.html').href
-const ICON = besidePage('brand/tavro-chartreuse.svg').href
-const CACHES = `tavro-public-offline-${encodeURIComponent(besidePage('.').pathname)}-`
+const PAGE = pageRelativeUrl('offline.html').href
+const ICON = pageRelativeUrl('brand/tavro-chartreuse.svg').href
+const CACHES = `tavro-public-offline-${encodeURIComponent(pageRelativeUrl('.').pathname)}-`
 const CACHE = `${CACHES}v2`
 
 export async function keepOfflinePage(): Promise<void> {

@@ -1,4 +1,4 @@
-import { line, object } from '../../../../shared/lib/json.ts'
+import { isNonEmptyLine, isObject } from '../../../../shared/lib/json.ts'
 import { calendarNoticeOf } from '../../../api/reminder-notices.ts'
 import { mailNoticeOf } from '../mail-notice.ts'
 import { isScope } from './push-alert.ts'
@@ -6,7 +6,7 @@ import { isApp, worker } from './service-worker.ts'
 
 /** Brings the app to what a clicked notification is about. The page itself finds the way there. */
 export async function openNotice(data: unknown): Promise<void> {
-  if (!object(data) || !isScope(data.scope) || !line(data.accountId, 1024)) return
+  if (!isObject(data) || !isScope(data.scope) || !isNonEmptyLine(data.accountId, 1024)) return
   const { scope, accountId } = data
   const reminder = calendarNoticeOf(data, scope, [accountId])
   const notice = reminder ?? mailNoticeOf(data, scope, [accountId])

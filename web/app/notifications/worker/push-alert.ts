@@ -1,7 +1,7 @@
 import type { PushPayload } from '../../../../shared/accounts/push.ts'
-import { line, object, text, whole } from '../../../../shared/lib/json.ts'
-import { announced, notificationTag } from '../../../lib/notification-target.ts'
-import { besidePage } from '../../../lib/page-address.ts'
+import { isNonEmptyLine, isNonEmptyString, isObject, isWholeNumber } from '../../../../shared/lib/json.ts'
+import { newNotificationOptions, notificationTagPrefix } from '../../../lib/notification-target.ts'
+import { pageRelativeUrl } from '../../../lib/page-url.ts'
 import { hasNotificationFocus } from '../focus-lock.ts'
 import { type PushDisplayPrefs, pushDisplayPrefsCacheName, pushDisplayPrefsUrl } from '../push/push-display-prefs.ts'
 import { isApp, worker } from './service-worker.ts'
@@ -28,7 +28,7 @@ export function isScope(value: unknown): value is string {
 export async function showPushAlert(data: { json(): unknown } | null): Promise<void> {
   const pushed = pushedMail(data)
   const show = (title: string, options: NotificationOptions) =>
-    worker.registration.showNotification(title, { ...announced(), ...options })
+    worker.registration.showNotification(title, { ...newNotificationOptions(), ...options })
   if (!pushed) return show('Tavro', { body: 'Open Tavro to check for new mail.', tag: 'tavro:push' })
   const { scope, accountId } = pushed
   if (await focusedHere(scope)) return
@@ -38,7 +38,7 @@ export async function showPushAlert(data: { json(): unknown } | null): Promise<v
   const alone = summary && summary.count <= 1
   await show(alone ? summary.sender : 'New mail in Tavro', {
     body: alone ? summary.subject : 'You have new mail.',
-    tag: `${notificationTag(scope)}${accountId}`,
+    tag: `${notificationTagPrefix(scope)}${accountId}`,
     silent: !sound,
     data: { scope, accountId, ...(summary ? { id: summary.id } : { kind: 'inbox' }) },
   })
@@ -47,9 +47,9 @@ export async function showPushAlert(data: { json(): unknown } | null): Promise<v
 function pushedMail(data: { json(): unknown } | null): PushedMail | undefined {
   try {
     const payload = data?.json()
-    if (!object(payload) || payload.v !== 1 || payload.kind !== 'mail') return undefined
+    if (!isObject(payload) || payload.v !== 1 || payload.kind !== 'mail') return undefined
     const { scope, accountId, connectionId } = payload
-    return isScope(scope) && line(accountId, 1024) ? { scope, accountId, connectionId } : undefined
+    return isScope(scope) && isNonEmptyLine(accountId, 1024) ? { scope, accountId, connectionId } : undefined
   } catch {
     return undefined
   }
@@ -70,7 +70,7 @@ async function pushPrefs(scope: string): Promise<PushDisplayPrefs> {
   try {
     const cache = await caches.open(pushDisplayPrefsCacheName())
     const stored: unknown = await (await cache.match(pushDisplayPrefsUrl(scope)))?.json()
-    if (!object(stored)) return nothing
+    if (!isObject(stored)) return nothing
     const { previews, sound, connectionId, connectionVersion } = stored
     return {
       previews: previews === true,
@@ -95,20 +95,20 @@ async function pushSummary(
   const query = new URLSearchParams({ accountId })
   if (connectionId && connectionId !== 'default') query.set('connectionId', connectionId)
   if (connectionVersion) query.set('connectionVersion', connectionVersion)
-  const reply = await fetch(besidePage(`api/push/latest?${query}`), {
+  const reply = await fetch(pageRelativeUrl(`api/push/latest?${query}`), {
     credentials: 'same-origin',
     cache: 'no-store',
     redirect: 'error',
     signal: AbortSignal.timeout(SUMMARY_TIMEOUT),
   })
   const answer: unknown = reply.ok ? await reply.json() : undefined
-  if (!object(answer) || !object(answer.item) || !text(answer.item.id, 1024)) return undefined
+  if (!isObject(answer) || !isObject(answer.item) || !isNonEmptyString(answer.item.id, 1024)) return undefined
   const { id, sender, subject } = answer.item
   return {
     id,
     sender: oneLine(sender, 200) || 'New mail',
     subject: oneLine(subject, 300) || '(no subject)',
-    count: whole(answer.count) ? answer.count : 1,
+    count: isWholeNumber(answer.count) ? answer.count : 1,
   }
 }
 

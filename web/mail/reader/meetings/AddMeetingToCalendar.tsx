@@ -5,8 +5,8 @@ import type {
   MailCalendarItem,
   MailEventAddResult,
 } from '../../../../shared/calendar/calendar-mail.ts'
-import { calendarForNew, isWritable } from '../../../events/calendar-rights.ts'
-import { AnswerButtons } from '../../../events/InvitationResponsePanel.tsx'
+import { defaultCalendarId, isCalendarWritable } from '../../../events/calendar-rights.ts'
+import { ResponseButtons } from '../../../events/InvitationResponsePanel.tsx'
 import { Alert } from '../../../ui/Alert.tsx'
 import { Field } from '../../../ui/Field.tsx'
 import { NamedOptions } from '../../../ui/NamedOptions.tsx'
@@ -29,7 +29,7 @@ interface AddMeetingToCalendarProps {
 export function AddMeetingToCalendar({ item, isPlain, onOpen, onAdded }: AddMeetingToCalendarProps) {
   const { messageId, meetings, calendar, account } = useMeetingPlace()
   const { root, open, show } = useUnfolding<HTMLDivElement>()
-  const { answer, busy: loading, error: loadError, run, retry } = useLatestRequest<CalendarItem[]>(NOT_LOADED)
+  const { data, busy: loading, error: loadError, run, retry } = useLatestRequest<CalendarItem[]>(NOT_LOADED)
   const [chosen, setChosen] = useState('')
   const adding = useCalendarChange()
   const [result, setResult] = useState<MailEventAddResult>()
@@ -38,11 +38,11 @@ export function AddMeetingToCalendar({ item, isPlain, onOpen, onAdded }: AddMeet
   useEffect(() => {
     if (!open) return
     setError('')
-    run(async (signal) => (await calendar.calendars(account, signal)).filter(isWritable))
+    run(async (signal) => (await calendar.calendars(account, signal)).filter(isCalendarWritable))
   }, [open, setError, run, calendar, account])
 
-  const calendars = answer ?? []
-  const calendarId = calendarForNew(calendars, chosen)
+  const calendars = data ?? []
+  const calendarId = defaultCalendarId(calendars, chosen)
   const add = () => {
     if (!calendarId) return
     const { sourceRevision } = item
@@ -57,7 +57,7 @@ export function AddMeetingToCalendar({ item, isPlain, onOpen, onAdded }: AddMeet
   /** Into the calendar that new events go to: who wants another one chooses it first, and answers then. */
   const respond = (status: InvitationStatus) =>
     adding.run(async () => {
-      const calendarId = calendarForNew(await calendar.calendars(account), '')
+      const calendarId = defaultCalendarId(await calendar.calendars(account), '')
       if (!calendarId) throw new Error(NO_CALENDAR)
       const action = { messageId, partId: '', sourceRevision: item.sourceRevision, calendarId }
       const { event } = await meetings.addCalendarMail(account, action)
@@ -79,7 +79,7 @@ export function AddMeetingToCalendar({ item, isPlain, onOpen, onAdded }: AddMeet
   if (!open && item.canAnswer) {
     return (
       <div ref={root} className="meeting-answer">
-        <AnswerButtons given="needs-action" isPlain={isPlain} disabled={adding.busy} onAnswer={respond} />
+        <ResponseButtons currentStatus="needs-action" isNeutral={isPlain} disabled={adding.busy} onRespond={respond} />
         <button type="button" className="link" disabled={adding.busy} onClick={() => show(true)}>
           Add without replying
         </button>
@@ -98,7 +98,7 @@ export function AddMeetingToCalendar({ item, isPlain, onOpen, onAdded }: AddMeet
       </div>
     )
   }
-  const isMissing = answer?.length === 0 && !loading && !loadError
+  const isMissing = data?.length === 0 && !loading && !loadError
   const error = adding.error || loadError || (isMissing && NO_CALENDAR)
   return (
     <div ref={root} className="meeting-step">
@@ -115,7 +115,7 @@ export function AddMeetingToCalendar({ item, isPlain, onOpen, onAdded }: AddMeet
           <option value="" disabled>
             {loading ? 'Loading calendars...' : 'Choose calendar'}
           </option>
-          <NamedOptions of={calendars} />
+          <NamedOptions items={calendars} />
         </select>
       </Field>
       {error && <Alert>{error}</Alert>}

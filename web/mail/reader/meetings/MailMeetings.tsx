@@ -1,6 +1,6 @@
 import { useCallback, useMemo, useState } from 'react'
-import { accountToShow } from '../../../api/account-to-show.ts'
 import type { CalendarSource } from '../../../api/calendar-source.ts'
+import { initialAccount } from '../../../api/initial-account.ts'
 import type { MailMessage } from '../../../api/message.ts'
 import { AccountSelect } from '../../../ui/AccountSelect.tsx'
 import { accountSource } from '../../../workspace/account.ts'
@@ -37,7 +37,7 @@ interface MeetingsProps extends Pick<MeetingPlace, 'messageId' | 'sender' | 'mee
 }
 
 function Meetings({ messageId, sender, meetings, calendar, mailAccountId }: MeetingsProps) {
-  const [account, setAccount] = useState(() => accountToShow(calendar, mailAccountId)?.id ?? '')
+  const [account, setAccount] = useState(() => initialAccount(calendar, mailAccountId)?.id ?? '')
   const [changes, setChanges] = useState(0)
   const onBusy = useCallback((busy: boolean) => setChanges((running) => running + (busy ? 1 : -1)), [])
   const place = useMemo(

@@ -58,7 +58,7 @@ export function MeetingCancellationPanel({ item, isPlain, version, onRemoved }: 
   }, [setError, read, meetings, account, messageId, sourceRevision, version])
 
   // What was read before may have changed since.
-  const preview = reading.busy || reading.error ? undefined : reading.answer
+  const preview = reading.busy || reading.error ? undefined : reading.data
   const gone = preview?.alreadyRemoved === true
   useEffect(() => {
     if (gone) onRemoved()

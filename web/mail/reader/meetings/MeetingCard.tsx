@@ -5,12 +5,12 @@ import { canWriteAccount } from '../../../events/calendar-rights.ts'
 import { InvitationResponsePanel, ResponseBadge } from '../../../events/InvitationResponsePanel.tsx'
 import { emailOf } from '../../../lib/calendar-address.ts'
 import { eventTiming } from '../../../lib/event-timing.ts'
-import { ownTimeZone } from '../../../lib/local-date-time.ts'
+import { localTimeZone } from '../../../lib/local-date-time.ts'
 import { descriptionAsText } from '../../../safe-html/description-text.ts'
 import { linkifyText } from '../../../safe-html/linkify-text.tsx'
 import { Icon, type IconName } from '../../../ui/Icon.tsx'
 import { StatusLine } from '../../../ui/StatusLine.tsx'
-import { useFocusBeside } from '../../../ui/use-focus-beside.ts'
+import { useFocusNeighbor } from '../../../ui/use-focus-neighbor.ts'
 import { useMail } from '../../use-mail.ts'
 import { AddMeetingToCalendar } from './AddMeetingToCalendar.tsx'
 import { MeetingCancellationPanel } from './MeetingCancellationPanel.tsx'
@@ -42,7 +42,7 @@ export function MeetingCard({ item, version, onOpen, onUpdated, onAnswered }: Me
   const doubt = useSenderDoubt(item)
   const [note, setNote] = useState('')
   const card = useRef<HTMLElement>(null)
-  useFocusBeside(card)
+  useFocusNeighbor(card)
   const updated = (note: string) => {
     setNote(note)
     onUpdated()
@@ -92,7 +92,7 @@ export function MeetingCard({ item, version, onOpen, onUpdated, onAnswered }: Me
 
 /** The day as a leaf of a calendar, for the eye alone. */
 function CalendarLeaf({ event }: { event: EventSummary }) {
-  const { start } = eventTiming(event, ownTimeZone()) ?? {}
+  const { start } = eventTiming(event, localTimeZone()) ?? {}
   return (
     <div className="calendar-leaf" aria-hidden="true">
       {start ? (
@@ -164,7 +164,7 @@ function MeetingActions(props: MeetingActionsProps) {
           account={account}
           event={match.event}
           version={version}
-          isPlain={isDoubtful}
+          isNeutral={isDoubtful}
           onBusy={(busy) => {
             if (busy) onAnswer()
             onBusy(busy)

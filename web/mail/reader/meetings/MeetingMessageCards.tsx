@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import type { CalendarItem, EventSummary } from '../../../../shared/calendar/calendar.ts'
 import type { MailCalendarPreview } from '../../../../shared/calendar/calendar-mail.ts'
 import { EventDialog } from '../../../events/EventDialog.tsx'
-import { ownTimeZone } from '../../../lib/local-date-time.ts'
+import { localTimeZone } from '../../../lib/local-date-time.ts'
 import { Alert } from '../../../ui/Alert.tsx'
 import { Icon } from '../../../ui/Icon.tsx'
 import { StatusLine } from '../../../ui/StatusLine.tsx'
@@ -44,7 +44,7 @@ export function MeetingMessageCards() {
   )
   return (
     <>
-      {preview.answer ? (
+      {preview.data ? (
         failure
       ) : (
         <article className="meeting-card">
@@ -56,7 +56,7 @@ export function MeetingMessageCards() {
           {failure || <StatusLine busy>Reading meeting details...</StatusLine>}
         </article>
       )}
-      {preview.answer?.items.map((item, index) => (
+      {preview.data?.items.map((item, index) => (
         <MeetingCard
           // biome-ignore lint/suspicious/noArrayIndexKey: the entries of a message never change places
           key={`${item.event.uid}:${index}`}
@@ -72,8 +72,8 @@ export function MeetingMessageCards() {
           source={calendar}
           account={account}
           event={opened}
-          calendars={calendars.answer ?? []}
-          zone={ownTimeZone()}
+          calendars={calendars.data ?? []}
+          timeZone={localTimeZone()}
           onClose={close}
         />
       )}

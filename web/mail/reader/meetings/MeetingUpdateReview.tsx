@@ -73,7 +73,7 @@ export function MeetingUpdateReview({ item, isPlain, version, onUpdated }: Meeti
   }
   const error = updating.error || reading.error
   // What was read before may have changed since.
-  const preview = reading.busy || reading.error ? undefined : reading.answer
+  const preview = reading.busy || reading.error ? undefined : reading.data
   const update = async () => {
     if (!preview) return
     const selection = { messageId, partId: '', sourceRevision }

@@ -1,8 +1,8 @@
 import type { EventSummary } from '../../../../shared/calendar/calendar.ts'
 import type { InvitationStatus } from '../../../../shared/calendar/calendar-mail.ts'
 import type { CalendarSource } from '../../../api/calendar-source.ts'
-import { answerOutcome } from '../../../events/answer-words.ts'
-import { messageOf } from '../../../lib/message-of.ts'
+import { responseOutcome } from '../../../events/response-labels.ts'
+import { errorMessage } from '../../../lib/error-message.ts'
 
 /** Answers an invitation that was just added, for all its dates, and tells what became of it. */
 export async function answerAdded(
@@ -19,8 +19,8 @@ export async function answerAdded(
     const { id, selectionId, uid, revision, scope, recurrenceId } = invitation
     const target = { id, selectionId, uid, revision, scope, recurrenceId }
     const result = await source.respond(account, { ...target, participantId: own.participantId, status })
-    return answerOutcome(status, result)
+    return responseOutcome(status, result)
   } catch (error) {
-    return `Added to your calendar, but not answered. ${messageOf(error, 'Your response could not be verified. Reload the invitation.')}`
+    return `Added to your calendar, but not answered. ${errorMessage(error, 'Your response could not be verified. Reload the invitation.')}`
   }
 }

@@ -2,9 +2,9 @@ import { createContext, useContext } from 'react'
 import type { MailCalendarItem } from '../../../../shared/calendar/calendar-mail.ts'
 import type { CalendarSource } from '../../../api/calendar-source.ts'
 import type { MeetingMembers } from '../../../api/meetings.ts'
-import { tellEventAdded } from '../../../events/event-added.ts'
+import { notifyCalendarChanged } from '../../../events/calendar-changed.ts'
 import { emailOf } from '../../../lib/calendar-address.ts'
-import { type TaskInPage, useAwaitedTask } from '../../../ui/use-task.ts'
+import { type TaskHandle, useAwaitedTask } from '../../../ui/use-task.ts'
 
 /** Which message speaks of meetings, and the calendar account that they are looked up in. */
 export interface MeetingPlace {
@@ -44,12 +44,12 @@ export function useSenderDoubt({ method, organizer }: MailCalendarItem): string 
 }
 
 /** A task that changes the calendar, which shows it at once. */
-export function useCalendarChange(): TaskInPage {
+export function useCalendarChange(): TaskHandle {
   const task = useAwaitedTask(useMeetingPlace().onBusy)
-  const run: TaskInPage['run'] = (work, otherwise) =>
+  const run: TaskHandle['run'] = (work, otherwise) =>
     task.run(async (stop, show) => {
       await work(stop, show)
-      tellEventAdded()
+      notifyCalendarChanged()
     }, otherwise)
   return { ...task, run }
 }

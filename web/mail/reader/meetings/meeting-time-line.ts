@@ -1,11 +1,11 @@
 import { eventTiming, type TimedRecord } from '../../../lib/event-timing.ts'
-import { ownTimeZone } from '../../../lib/local-date-time.ts'
+import { localTimeZone } from '../../../lib/local-date-time.ts'
 
 const DAY = { month: 'short', day: 'numeric' } as const
 const TIME = { hour: 'numeric', minute: '2-digit' } as const
 
 /** When a meeting is: on the reader's own clock, then on that of whoever planned it, where it shows another time. */
-export function meetingTimeLine(event: TimedRecord, ownZone = ownTimeZone()): string {
+export function meetingTimeLine(event: TimedRecord, ownZone = localTimeZone()): string {
   const { timeZone, showWithoutTime } = event
   const timing = eventTiming(event, ownZone)
   if (!timing) return 'Time unavailable'

@@ -1,10 +1,10 @@
 import { useEffect, useReducer, useState } from 'react'
 import type { EventSummary } from '../../../../shared/calendar/calendar.ts'
-import { accountToShow } from '../../../api/account-to-show.ts'
+import { initialAccount } from '../../../api/initial-account.ts'
 import type { MailSource } from '../../../api/source.ts'
-import { isShown } from '../../../events/calendar-rights.ts'
-import { droppedText, eventTiming } from '../../../lib/event-timing.ts'
-import { ownTimeZone } from '../../../lib/local-date-time.ts'
+import { isCalendarVisible } from '../../../events/calendar-rights.ts'
+import { eventStatusLabel, eventTiming } from '../../../lib/event-timing.ts'
+import { localTimeZone } from '../../../lib/local-date-time.ts'
 import { loadTemporal } from '../../../lib/temporal.ts'
 import { useSource, useWorkspace } from '../../../workspace/use-workspace.ts'
 import { useMail } from '../../use-mail.ts'
@@ -39,26 +39,26 @@ const lastRead = new WeakMap<object, NextEvent[]>()
  */
 export function useNextCalendarEvent(now: Date): NextEvent | null | undefined | 'unknown' {
   const { calendar } = useSource()
-  const accountId = accountToShow(calendar)?.id
+  const accountId = initialAccount(calendar)?.id
   const events = calendar && lastRead.get(calendar)
   const [failed, setFailed] = useState(false)
-  const [, tell] = useReducer((times: number) => times + 1, 0)
+  const [, update] = useReducer((times: number) => times + 1, 0)
   const round = localDateTimeString(now).slice(0, failed ? 16 : 13)
   const isMailShown = useMail((mail) => mail.isShown)
-  const { surroundings } = useWorkspace()
+  const { environment } = useWorkspace()
   const [returns, comeBack] = useReducer((times: number) => times + 1, 0)
-  useEffect(() => surroundings.onReturn(comeBack), [surroundings])
+  useEffect(() => environment.onReturn(comeBack), [environment])
   // biome-ignore lint/correctness/useExhaustiveDependencies: who comes back from elsewhere may have changed the calendar there; else once an hour is enough, or each minute until it succeeds
   useEffect(() => {
     if (!calendar || !accountId || !isMailShown) return
     const load = new AbortController()
-    const end = surroundings.clock.after(PAUSE, () => {
+    const end = environment.clock.after(PAUSE, () => {
       readEvents(calendar, accountId, now, load.signal).then(
         (next) => {
           if (load.signal.aborted) return
           lastRead.set(calendar, next)
           setFailed(false)
-          tell()
+          update()
         },
         () => load.signal.aborted || setFailed(true),
       )
@@ -81,7 +81,7 @@ async function readEvents(
   now: Date,
   signal: AbortSignal,
 ): Promise<NextEvent[]> {
-  const timeZone = ownTimeZone()
+  const timeZone = localTimeZone()
   const last = new Date(now)
   last.setDate(last.getDate() + DAYS_AHEAD)
   const range = { after: localDateTimeString(now), before: localDateTimeString(last), timeZone }
@@ -90,7 +90,7 @@ async function readEvents(
     calendar.calendars(accountId, signal),
     loadTemporal(),
   ])
-  const shown = new Set(calendars.filter(isShown).map(({ id }) => id))
+  const shown = new Set(calendars.filter(isCalendarVisible).map(({ id }) => id))
   const events = items.filter(({ calendarIds }) => calendarIds.some((id) => shown.has(id)))
   return timedEvents(events, timeZone)
 }
@@ -98,7 +98,7 @@ async function readEvents(
 /** In their order. */
 function timedEvents(items: EventSummary[], zone: string): NextEvent[] {
   return items
-    .filter((event) => !droppedText(event))
+    .filter((event) => !eventStatusLabel(event))
     .flatMap((event) => {
       const instant = eventTiming(event, zone)?.startInstant
       return instant === undefined ? [] : [{ title: event.title, start: new Date(instant) }]

@@ -1,0 +1,93 @@
+import type { Call } from '../call.ts'
+import type { ListedFolder, Listing } from '../folders/folders.ts'
+import { emailId, type Place } from '../ids.ts'
+import type { FetchedMessage, FetchRequest, MailboxConnection } from '../imap/mailbox-connection.ts'
+import { currentPlace } from '../message-memory.ts'
+import { forEachFolder } from './for-each-folder.ts'
+
+/** Where a message lies by now, with its folder. */
+export interface LocatedMessage extends Place {
+  folder: ListedFolder
+}
+
+/** Messages that can be read twice without anybody having to wait for that. */
+const SMALL_COUNT = 10
+
+/** What each request has read so far: calls that come together mostly ask about the same messages. */
+const cache = new WeakMap<Call, Map<string, FetchedMessage>>()
+
+/** The message that an id names; nothing when its folder is gone or numbers its messages anew. */
+export function locate(call: Call, listing: Listing, id: unknown): LocatedMessage | undefined {
+  const place = currentPlace(call.account, id)
+  return place && locatePlace(call, listing, place)
+}
+
+export function locatePlace({ account }: Call, listing: Listing, place: Place): LocatedMessage | undefined {
+  const folder = account.folders.findByPath(listing, place.path)
+  if (!folder?.status || (folder.status.uidValidity ?? place.uidValidity) !== place.uidValidity) return undefined
+  return { ...place, path: folder.path, folder }
+}
+
+/**
+ * Reads messages where they lay when the folders were listed last, while that may be done again: mostly they still lie
+ * there. Gives what then reads the others.
+ */
+export function prefetch(
+  call: Call,
+  ids: readonly unknown[],
+  request: FetchRequest,
+): (places: readonly Place[]) => Promise<Map<string, FetchedMessage>> {
+  const { latest } = call.account.folders
+  const places = latest && ids.length <= SMALL_COUNT ? ids.flatMap((id) => locate(call, latest, id) ?? []) : []
+  const prefetched = fetchMessages(call, places, request).catch(() => new Map<string, FetchedMessage>())
+  return async (places) => {
+    const rows = await prefetched
+    const missing = places.filter((place) => !rows.has(emailId(place)))
+    return missing.length > 0 ? new Map([...rows, ...(await fetchMessages(call, missing, request))]) : rows
+  }
+}
+
+/** Reads messages and gives those that exist by their ids. */
+export async function fetchMessages(
+  call: Call,
+  places: readonly Place[],
+  request: FetchRequest,
+): Promise<Map<string, FetchedMessage>> {
+  const cached = (!call.hasChanged() && cache.get(call)) || new Map<string, FetchedMessage>()
+  cache.set(call, cached)
+  const rows = new Map<string, FetchedMessage>()
+  const missing: Place[] = []
+  for (const place of places) {
+    const row = cached.get(emailId(place))
+    if (row && hasRequestedData(row, request)) rows.set(emailId(place), row)
+    else missing.push(place)
+  }
+  const groups = [...Map.groupBy(missing, ({ path }) => path).values()]
+  await forEachFolder(call.mailbox, groups, async (mailbox, group) => {
+    for (const [uid, row] of await fetchByUid(mailbox, group, request)) {
+      const id = emailId({ ...group[0]!, uid })
+      rows.set(id, row)
+      cached.set(id, { ...cached.get(id), ...row })
+    }
+  })
+  return rows
+}
+
+/** Header fields are read anew: each time others may be wanted. */
+function hasRequestedData(row: FetchedMessage, request: FetchRequest): boolean {
+  const items = Object.keys(request) as (keyof FetchRequest & keyof FetchedMessage)[]
+  return !request.headers && items.every((item) => row[item] !== undefined)
+}
+
+/** Messages of one folder. */
+export async function fetchByUid(
+  mailbox: MailboxConnection,
+  places: readonly Place[],
+  request: FetchRequest,
+): Promise<Map<number, FetchedMessage>> {
+  const [first] = places
+  if (!first) return new Map()
+  const uids = [...new Set(places.map(({ uid }) => uid))]
+  const rows = await mailbox.fetch(first.path, uids, request)
+  return new Map(rows.map((row) => [row.uid, row]))
+}

@@ -1,0 +1,60 @@
+import { asObject, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { escapePointer } from '../../../shared/lib/json-pointer.ts'
+
+/**
+ * Returns the file form of an entry: its member `iCalendar`, which says how the entry is written in a calendar file
+ * (RFC 5545). Exceptions, reminders and locations have their own.
+ *
+ *     {
+ *       name: 'vevent',
+ *       // The properties from which members were converted, by JSON pointer.
+ *       convertedProperties: { start: { name: 'dtstart', parameters: { tzid: 'Office' } } },
+ *       // Kept properties and components: those that no member stands for, as in jCal (RFC 7265).
+ *       properties: [['x-tone', {}, 'unknown', 'dry']],
+ *       components: [['x-part', [['x-size', {}, 'integer', 3]], []]]
+ *     }
+ *
+ * Stalwart stores entries as files. It returns the file form only if that is requested by name, and follows it whenever it
+ * writes the file again, even if the members say something else by then.
+ */
+export function fileFormOf(part: unknown): JsonObject {
+  return asObject(asObject(part).iCalendar)
+}
+
+/** The properties of the file from which members were converted, by JSON pointer. */
+export function convertedProperties(part: unknown): JsonObject {
+  return asObject(fileFormOf(part).convertedProperties)
+}
+
+/** The path by which a patch changes how a member is written. */
+export function convertedPath(member: string): string {
+  return `iCalendar/convertedProperties/${escapePointer(member)}`
+}
+
+/** The parameters of the property from which a member was converted. */
+export function parametersOf(part: unknown, member: string): JsonObject {
+  return asObject(asObject(convertedProperties(part)[member]).parameters)
+}
+
+/** Returns an entry without them. Stalwart would follow them, and not the members. */
+export function withoutConvertedProperties(entry: JsonObject): JsonObject {
+  if (!isObject(entry.iCalendar)) return entry
+  const { convertedProperties: _, ...iCalendar } = entry.iCalendar
+  return { ...entry, iCalendar }
+}
+
+/** The properties of the file that no member stands for. */
+export function keptProperties(part: unknown): unknown[] {
+  const { properties } = fileFormOf(part)
+  return Array.isArray(properties) ? properties : []
+}
+
+export function isProperty(row: unknown, name: string): row is unknown[] {
+  return Array.isArray(row) && String(row[0]).toLowerCase() === name
+}
+
+/** The TZID of an entry's times in its file. It is undefined if it is the name of the zone (`withZoneOfFile`). */
+export function tzidOf(entry: JsonObject): string | undefined {
+  const { tzid } = parametersOf(entry, convertedProperties(entry).start ? 'start' : 'due')
+  return typeof tzid === 'string' ? tzid : undefined
+}

@@ -1,0 +1,93 @@
+import type { JsonObject } from '../../../shared/lib/json.ts'
+import { Failure } from '../../lib/failure.ts'
+import { isSameJson } from '../../lib/revision.ts'
+import { participantsOf } from '../entries/calendar-records.ts'
+import { normalizeAddress, participantAddress } from '../entries/guest-address.ts'
+import { isIgnored, isOrganizer, notifyingAllGuests } from '../entries/series-guests.ts'
+import { type CalendarActions, EVENT_WRITE_FAILURES, type Snapshot } from '../writing/calendar-actions.ts'
+
+/** Members that guests can't see, so they are not notified of changes. */
+const PRIVATE_MEMBERS = ['calendarIds', 'freeBusyStatus', 'alerts', 'useDefaultAlerts']
+/** Stalwart notifies at most this many guests. */
+const MAX_NOTIFIED_GUESTS = 99
+
+/** Decides whether guests are notified of a change, and makes sure that the mail server leaves out none of them. */
+export class GuestNotifications {
+  readonly #actions: CalendarActions
+
+  constructor(actions: CalendarActions) {
+    this.#actions = actions
+  }
+
+  /**
+   * Returns the option that makes the mail server notify the guests: if the user wants that, and if `changed` has
+   * anything that guests can see.
+   */
+  writeOptions(
+    { notifyParticipants }: { notifyParticipants: unknown },
+    base: JsonObject | undefined,
+    desired: JsonObject,
+    changed?: JsonObject,
+  ): JsonObject {
+    const stored = participantsOf(base ?? {})
+    if (stored.length > 0 && typeof notifyParticipants !== 'boolean')
+      throw new Failure(400, 'EVENT_NOTIFICATION_CHOICE', 'Choose whether to notify participants of this change.')
+    const guests = [...stored, ...participantsOf(desired)]
+    const isVisibleToGuests = !changed || Object.keys(changed).some((name) => !PRIVATE_MEMBERS.includes(name))
+    const sendSchedulingMessages = guests.length > 0 && notifyParticipants === true && isVisibleToGuests
+    if (!sendSchedulingMessages) return { sendSchedulingMessages }
+
+    const { isStalwart, connection } = this.#actions.calendars
+    if (
+      isStalwart &&
+      new Set(guests.filter((guest) => !isOrganizer(guest)).map(participantAddress)).size > MAX_NOTIFIED_GUESTS
+    )
+      throw new Failure(
+        400,
+        'TOO_MANY_GUESTS',
+        `This server sends invitations to at most ${MAX_NOTIFIED_GUESTS} guests. Invite fewer, or save without notifying them.`,
+      )
+    const { sending, sendRecipientAllowlist: allowed } = connection.server
+    if (sending !== true)
+      throw new Failure(403, 'SENDING_DISABLED', 'Participant notifications are not enabled for this connection.')
+    const organizer = normalizeAddress(base?.organizerCalendarAddress)
+    const recipients = [...guests.map(participantAddress), ...(organizer ? [organizer] : [])]
+    if (allowed && !recipients.every((recipient) => allowed.includes(recipient)))
+      throw new Failure(
+        403,
+        'RECIPIENT_RESTRICTED',
+        'This test connection can notify only its configured disposable recipients.',
+      )
+    return { sendSchedulingMessages }
+  }
+
+  /**
+   * Makes sure that guests are notified when they are removed. Stalwart only does this if the stored event expects a
+   * reply from them, so that may have to be written first.
+   */
+  async prepareRemoval(leaving: JsonObject[], base: JsonObject, snapshot: Snapshot): Promise<Snapshot> {
+    if (base.isOrigin !== true || !leaving.some(isIgnored)) return snapshot
+    return this.prepare(
+      base,
+      notifyingAllGuests(base, await this.#actions.withExceptions(base, {}, snapshot), { removed: leaving }),
+      snapshot,
+    )
+  }
+
+  /** Writes a change without notifying anyone, so that the next write notifies all guests. */
+  async prepare({ id }: JsonObject, patch: JsonObject, snapshot: Snapshot): Promise<Snapshot> {
+    const written = this.#actions.written(snapshot, { sendSchedulingMessages: false })
+    const { state } = await this.#actions.update(written, String(id), patch, EVENT_WRITE_FAILURES)
+    return { ...snapshot, state: String(state) }
+  }
+
+  /**
+   * Stores what the mail server has sent to the guests, but not saved: the sequence number for the change of one
+   * occurrence, and the responses that were reset to invite them again.
+   */
+  async storeNotified(notified: JsonObject, saved: JsonObject, state: string): Promise<void> {
+    // This fails if a guest has responded in the meantime, whose response must not be overwritten.
+    if (!isSameJson({ ...saved, ...notified }, saved))
+      await this.prepare(saved, notified, { state, list: [saved] }).catch(() => {})
+  }
+}

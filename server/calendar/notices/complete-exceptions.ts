@@ -1,0 +1,169 @@
+import { type OverridePatch, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
+import { perSignIn } from '../../jmap/per-sign-in.ts'
+import { isIdList, objectsIn } from '../../jmap/responses.ts'
+import { isSameJson } from '../../lib/revision.ts'
+import { chosenAlerts, isDisplayAlert } from '../entries/calendar-alerts.ts'
+import { participantsOf } from '../entries/calendar-records.ts'
+import { withAllGuests } from '../entries/series-guests.ts'
+import { formatLocalTime, isLocalTime, isZone } from '../local-time.ts'
+import { isComplete } from '../recurrence/series-occurrences.ts'
+import { CalendarActions, EVENT_WRITE_FAILURES } from '../writing/calendar-actions.ts'
+
+const DAYS_AHEAD = 30
+/** Writing a series takes a request for each year with an exception, and outsiders could send thousands. */
+const MAX_YEARS = 20
+const MAX_GUEST_ENTRIES = 1000
+/** Members that only the organizer can change for an occurrence. */
+const ORGANIZER_MEMBERS = ['title', 'duration', 'description', 'locations']
+const PROPERTIES = [
+  ...['id', 'isOrigin', 'timeZone', 'alerts', 'sequence', 'participants', 'recurrenceOverrides'],
+  ...ORGANIZER_MEMBERS,
+]
+
+interface Progress {
+  /**
+   * By account, the state up to which all meetings were checked, and the day. Each day, other occurrences come near.
+   */
+  checked: Map<string, { day: string; state: unknown }>
+  /** Occurrences that were given reminders. If the user removes these in another program, they are not added again. */
+  reminded: Set<string>
+}
+
+const progressOf = perSignIn((): Progress => ({ checked: new Map(), reminded: new Set() }))
+
+/**
+ * Completes exceptions that others have created on Stalwart. If an organizer changes an occurrence, it loses its
+ * reminders in the calendars of the guests: upcoming ones get those of the series. If a guest responds to one
+ * occurrence, the exception in the calendar of the organizer has no other guests, and their responses would be ignored:
+ * these guests are added.
+ */
+export async function completeExceptions(connection: JmapConnection, accountId: string): Promise<void> {
+  const actions = new CalendarActions(connection, accountId, { looking: true })
+  const { call, isStalwart } = actions.calendars
+  if (!isStalwart || !actions.isWritable || !actions.ownReminders) return
+  const { checked, reminded } = progressOf(connection.session)
+  const day = String(Temporal.Now.plainDateISO('UTC'))
+  const previous = checked.get(accountId)
+  const keyOf = (series: JsonObject, date: string) => `${accountId} ${series.id} ${date}`
+  const ids = await meetingsToCheck(actions, previous?.day === day ? previous.state : undefined)
+  const response = await call('CalendarEvent/get', { ids, properties: PROPERTIES })
+  const failures: unknown[] = []
+  for (const series of objectsIn(response, 'The events could not load.')) {
+    const withoutReminders = occurrencesWithoutReminders(series).filter((date) => !reminded.has(keyOf(series, date)))
+    const lacksGuests = occurrencesWithoutGuests(series).length > 0
+    if (withoutReminders.length === 0 && !lacksGuests) continue
+    try {
+      if (lacksGuests) await addGuests(actions, String(series.id))
+      else await addReminders(actions, String(series.id), withoutReminders)
+      for (const date of withoutReminders) reminded.add(keyOf(series, date))
+    } catch (error) {
+      // A meeting that cannot be written must not affect the others.
+      failures.push(error)
+    }
+  }
+  if (failures.length > 0) throw failures[0]
+  checked.set(accountId, { day, state: response.state })
+}
+
+/** The ids of all events that have changed since a state, or of all upcoming events. */
+async function meetingsToCheck({ calendars: { call } }: CalendarActions, sinceState: unknown): Promise<string[]> {
+  if (sinceState !== undefined) {
+    const changes = await call('CalendarEvent/changes', { sinceState }).catch(() => undefined)
+    const changed = [changes?.created, changes?.updated].flat()
+    if (changes?.hasMoreChanges === false && isIdList(changed)) return changed
+  }
+  const today = Temporal.Now.plainDateTimeISO('UTC')
+  const filter = {
+    after: formatLocalTime(today.subtract({ days: 1 })),
+    before: formatLocalTime(today.add({ days: DAYS_AHEAD })),
+  }
+  const { ids } = await call('CalendarEvent/query', { filter, expandRecurrences: false })
+  return isIdList(ids) ? ids : []
+}
+
+/** Writes exceptions if they are still incomplete. Another device of the user may have completed them. */
+async function writeExceptions(
+  actions: CalendarActions,
+  id: string,
+  complete: (series: JsonObject, overrides: Record<string, OverridePatch>) => [date: string, patch: OverridePatch][],
+): Promise<void> {
+  const snapshot = await actions.snapshot(id)
+  const [series] = snapshot.list
+  if (!series) return
+  const overrides = overridesOf(await actions.inSingleZone(series, snapshot.state))
+  const completed = complete(series, overrides)
+  if (completed.length === 0) return
+  const written = actions.written(snapshot, { sendSchedulingMessages: false })
+  await actions.update(
+    written,
+    id,
+    { recurrenceOverrides: { ...overrides, ...Object.fromEntries(completed) } },
+    EVENT_WRITE_FAILURES,
+  )
+}
+
+function addReminders(actions: CalendarActions, id: string, dates: string[]): Promise<void> {
+  return writeExceptions(actions, id, (series, overrides) => {
+    const alerts = alertsOf(series)
+    const remaining = occurrencesWithoutReminders(series).filter((date) => dates.includes(date))
+    return remaining.map((date) => [date, { ...overrides[date], alerts }])
+  })
+}
+
+function addGuests(actions: CalendarActions, id: string): Promise<void> {
+  return writeExceptions(actions, id, (series, overrides) =>
+    occurrencesWithoutGuests(series).map((date) => [date, withAllGuests(overrides[date]!, series)]),
+  )
+}
+
+/**
+ * The upcoming occurrences of the user's own meeting to which some guests have responded, and where others are missing.
+ * With many guests, these are only the next ones, as the mail server stores at most half a megabyte for a meeting.
+ */
+function occurrencesWithoutGuests(series: JsonObject): string[] {
+  if (series.isOrigin !== true || spansTooManyYears(series)) return []
+  const now = formatLocalTime(nowInZoneOf(series))
+  const upcoming = Object.entries(overridesOf(series)).filter(([date]) => date > now)
+  const next = upcoming.sort(([a], [b]) => (a < b ? -1 : 1)).slice(0, MAX_GUEST_ENTRIES / participantsOf(series).length)
+  return next.flatMap(([date, patch]) => {
+    const isResponse = isObject(patch.participants) && !isComplete(patch)
+    return isResponse && withAllGuests(patch, series) !== patch ? [date] : []
+  })
+}
+
+function nowInZoneOf({ timeZone }: JsonObject): Temporal.ZonedDateTime {
+  return Temporal.Now.zonedDateTimeISO(isZone(timeZone) ? timeZone : 'UTC')
+}
+
+function spansTooManyYears(series: JsonObject): boolean {
+  const changed = Object.entries(overridesOf(series)).filter(([, { excluded }]) => excluded !== true)
+  return new Set(changed.map(([date, { start }]) => String(start ?? date).slice(0, 4))).size > MAX_YEARS
+}
+
+/**
+ * The upcoming occurrences of somebody else's meeting that lack the reminders of its series, because the organizer has
+ * changed them. Such an exception has other values than the series, or a higher sequence until the whole series
+ * changes. Others are left alone: the user has removed their reminders in another program.
+ */
+function occurrencesWithoutReminders(series: JsonObject): string[] {
+  if (series.isOrigin !== false || Object.keys(alertsOf(series)).length === 0 || spansTooManyYears(series)) return []
+  const overrides = Object.entries(overridesOf(series)).filter(([, { excluded }]) => excluded !== true)
+  const sequenceOf = ({ sequence }: JsonObject) => Number(sequence ?? 0)
+  const now = nowInZoneOf(series)
+  // Local times can be compared as strings.
+  const [from, to] = [formatLocalTime(now), formatLocalTime(now.add({ days: DAYS_AHEAD }))]
+  const isUpcoming = (start: unknown) => isLocalTime(start) && start > from && start < to
+  return overrides.flatMap(([date, patch]) => {
+    const isOther = (name: string) => name in patch && !isSameJson(patch[name] || null, series[name] || null)
+    const isMoved = (patch.start ?? date) !== date
+    const isChangedByOrganizer = sequenceOf(patch) > sequenceOf(series) || isMoved || ORGANIZER_MEMBERS.some(isOther)
+    return isChangedByOrganizer && !patch.alerts && isUpcoming(patch.start ?? date) ? [date] : []
+  })
+}
+
+function alertsOf({ alerts }: JsonObject): JsonObject {
+  const displayed = Object.entries(chosenAlerts(alerts)).filter(([, alert]) => isDisplayAlert(alert as JsonObject))
+  return Object.fromEntries(displayed)
+}

@@ -1,0 +1,334 @@
+import {
+  isChangedDate,
+  mergeOverride,
+  overrideAt,
+  overridesOf,
+  withOverrides,
+} from '../../../shared/calendar/calendar-overrides.ts'
+import { asObject, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { escapePointer } from '../../../shared/lib/json-pointer.ts'
+import { isSameJson } from '../../lib/revision.ts'
+import { isNoReminder } from '../entries/calendar-alerts.ts'
+import { isDone, isSeries, participantsOf } from '../entries/calendar-records.ts'
+import {
+  convertedPath,
+  convertedProperties,
+  fileFormOf,
+  isProperty,
+  keptProperties,
+  parametersOf,
+  tzidOf,
+} from '../entries/file-form.ts'
+import { isLocalTime, utcNow } from '../local-time.ts'
+import { withDayKeys } from '../reading/changed-days.ts'
+import { isAllDayEvent } from '../reading/event-changes.ts'
+import { ruleForStalwart } from '../recurrence/rule-for-stalwart.ts'
+import { completeException } from '../recurrence/series-exceptions.ts'
+import { isComplete, occurrenceAt, occurrencesAmong } from '../recurrence/series-occurrences.ts'
+import { recurrenceIdInOwnZone } from '../recurrence/single-event.ts'
+import { rangeParameters, rangePatch, withKeptRanges } from '../recurrence/this-and-future.ts'
+import { hasDeclinedGuests, notifyingDeclined } from './declined-guests.ts'
+import { withTzidOfFile } from './tzid-of-file.ts'
+
+/** The properties to request of an entry for its file form. */
+export const FILE_FORM_PROPERTIES = ['alerts', 'recurrenceOverrides', 'iCalendar', 'timeZone']
+
+/**
+ * Returns a change together with what keeps the file of the entry correct for other programs. Stalwart writes the whole
+ * file again after each change, and makes mistakes: each line corrects one of them. `entry` is the entry before the change,
+ * and `readStored` reads it with its file form.
+ */
+export async function withFileForms(
+  entry: JsonObject | undefined,
+  requested: JsonObject,
+  notifiesGuests: boolean,
+  readStored: () => Promise<JsonObject>,
+): Promise<JsonObject> {
+  if (!entry) return mergeOverride(keepPlaceNames(await readStored()), requested)
+  let change = withAlertActions(requested)
+  if (entry.isOrigin !== false) change = withoutPlainTextType(change, entry)
+  change = { ...change, ...adjustedTimes(entry, change) }
+  // Copies members of the series into its exceptions, so it needs their final values.
+  change = withCompleteReplies(entry, change)
+
+  const after = { ...entry, ...change }
+  const skipsDeclined = notifiesGuests && entry.isOrigin === true && hasDeclinedGuests(after)
+  const isZoneChanged = !hasSameZone(entry, after)
+  const isDoneChanged = isDone(entry) !== isDone(after)
+  const hasLostZone = tzidOf(entry) !== undefined
+  const completed = isDoneChanged && isDone(after) ? [completedProperty()] : []
+  const added = [...estimateProperties(after), ...rdateProperties(after), ...completed]
+  const isSimple = !skipsDeclined && !isZoneChanged && !isDoneChanged && !hasLostZone && added.length === 0
+  const hasPlainDates = !hasChangedDates(entry) && !excludesAddedDate(entry)
+  if (isSimple && hasPlainDates && !hasCoordinates(entry)) return withTimedRecurrenceIds(entry, change)
+
+  const stored = await readStored()
+  const forms = {
+    ...keepPlaceNames(stored),
+    ...rangePatch(stored),
+    ...withSingleTzids(stored),
+    ...(isZoneChanged && withoutOldTimes(stored, after)),
+    ...patchKeptProperties('', stored, {
+      without: isDoneChanged ? 'completed' : '',
+      added,
+      name: componentName(after),
+    }),
+    ...(estimateProperties(after).length > 0 && { estimatedDuration: null }),
+  }
+  if (skipsDeclined) change = notifyingDeclined(entry, change, stored)
+  change = withCompletedDates(change, stored)
+  change = withRanges(entry, change, stored)
+  // After `withRanges`: it also writes the range of each exception.
+  change = withTimedRecurrenceIds(entry, change)
+  // Last, because it gives the TZID of the file to all times that were written above.
+  if (hasLostZone) change = withTzidOfFile(entry, change, stored)
+  return mergeOverride(forms, change)
+}
+
+/** When a task was done. Some programs recognize only by this that it is. Stalwart keeps it as it is. */
+export const completedProperty = () => ['completed', {}, 'unknown', utcNow().replace(/[-:]/g, '')]
+
+function withCompletedDates(change: JsonObject, stored: JsonObject): JsonObject {
+  return withOverrides(change, (exception, recurrenceId) => {
+    if (!isDone(exception)) return exception
+    const known = keptProperties(overrideAt(stored, recurrenceId)).find((row) => isProperty(row, 'completed'))
+    return { ...exception, iCalendar: { name: 'vtodo', properties: [known ?? completedProperty()] } }
+  })
+}
+
+/**
+ * Adds the action to reminders that only play a sound. Stalwart returns them without one, and would also write them so:
+ * then GNOME ignores them.
+ */
+function withAlertActions(change: JsonObject): JsonObject {
+  const alerts = Object.entries(asObject(change.alerts)).map(([id, alert]) => {
+    if (!isObject(alert) || alert.action !== undefined || alert.iCalendar !== undefined) return [id, alert]
+    const properties = [['action', {}, 'unknown', isNoReminder(alert) ? 'NONE' : 'AUDIO']]
+    return [id, { ...alert, iCalendar: { name: 'valarm', properties } }]
+  })
+  return {
+    ...withOverrides(change, withAlertActions),
+    ...(alerts.length > 0 && { alerts: Object.fromEntries(alerts) }),
+  }
+}
+
+/** Exceptions for this and all future occurrences stay so when exceptions are written. */
+function withRanges(entry: JsonObject, change: JsonObject, stored: JsonObject): JsonObject {
+  const { recurrenceOverrides } = change
+  const before = withDayKeys({ ...entry, recurrenceOverrides: stored.recurrenceOverrides })
+  // `withTimedRecurrenceIds` writes all-day exceptions even if they don't change.
+  const isImplied = recurrenceOverrides === undefined && isAllDayEvent({ ...entry, ...change })
+  const written = isImplied ? entry.recurrenceOverrides : recurrenceOverrides
+  return isObject(written) ? { ...change, recurrenceOverrides: withKeptRanges(written, before) } : change
+}
+
+/**
+ * Returns an entry, or a change of the entry `before`, without the content type of its description if that is plain text,
+ * the default. If it is given, Stalwart writes the description into a property that phones and guests' programs don't read,
+ * and notifies nobody of a change.
+ */
+export function withoutPlainTextType(entry: JsonObject, before: JsonObject = {}): JsonObject {
+  const { descriptionContentType: type } = { ...before, ...entry }
+  if (type && type !== 'text/plain') return entry
+  const { descriptionContentType: _, ...change } = withOverrides(entry, (exception) => withoutPlainTextType(exception))
+  return { ...change, ...(before.descriptionContentType !== undefined && { descriptionContentType: null }) }
+}
+
+const compact = (time: string) => time.replace(/[-:]/g, '')
+
+/**
+ * Completes exceptions in which guests have replied for a single occurrence. Stalwart stores such an exception without its
+ * start and title. Thunderbird then doesn't show the occurrence, also in the calendars of the guests.
+ */
+function withCompleteReplies(entry: JsonObject, change: JsonObject): JsonObject {
+  const after = { ...entry, ...change }
+  const isBare = (exception: JsonObject) => isChangedDate(exception) && !(exception.start && isComplete(exception))
+  const hasBareReply = Object.values(overridesOf(after)).some((each) => isBare(each) && each.participants)
+  if (entry.isOrigin !== true || !hasBareReply) return change
+  const { recurrenceOverrides } = withOverrides(after, (exception, recurrenceId) =>
+    isBare(exception) ? completeException(after, occurrenceAt(after, recurrenceId, exception, true)) : exception,
+  )
+  return { ...change, recurrenceOverrides }
+}
+
+/**
+ * Gives all-day exceptions a RECURRENCE-ID with a time. Stalwart would write only the date, which it can't read again: it
+ * would return one of these exceptions in place of the series, and apply no further changes.
+ */
+function withTimedRecurrenceIds(entry: JsonObject, change: JsonObject): JsonObject {
+  const after = { ...entry, ...change }
+  const isAllDay = (exception: JsonObject) => isChangedDate(exception) && isAllDayEvent({ ...after, ...exception })
+  if (!Object.values(overridesOf(after)).some(isAllDay)) return change
+  const tzid = isAllDayEvent(after) ? undefined : tzidToWrite(after)
+  const { recurrenceOverrides } = withOverrides(after, (exception, recurrenceId) => {
+    if (!isAllDay(exception)) return exception
+    const parameters = { ...(tzid ? { tzid } : {}), ...rangeParameters(exception) }
+    const iCalendar = {
+      ...{ name: 'vevent', ...fileFormOf(exception) },
+      convertedProperties: {
+        ...convertedProperties(exception),
+        ...(exception.duration !== undefined && { duration: ALL_DAY_END }),
+        // Stalwart's own RECURRENCE-ID gets another name, so that the one below counts.
+        recurrenceId: { name: 'x-day' },
+      },
+      properties: [['recurrence-id', parameters, 'date-time', compact(recurrenceId)]],
+    }
+    return { ...exception, iCalendar }
+  })
+  return { ...change, recurrenceOverrides }
+}
+
+/** The TZID with which the occurrences of a series are written (`withTzidOfFile`). */
+function tzidToWrite(series: JsonObject): unknown {
+  const tzid = tzidOf(series)
+  return (participantsOf(series).length > 0 && tzid) || series.timeZone || tzid
+}
+
+/**
+ * The RDATE properties for changed occurrences that don't follow from the rule. Stalwart would drop them, and KDE shows no
+ * such occurrence without.
+ */
+function rdateProperties(series: JsonObject): unknown[] {
+  const { recurrenceRule: rule } = series
+  if (series['@type'] === 'Task' || !isSeries(series) || isAllDayEvent(series)) return []
+  const isAfterEnd = (date: string) => isObject(rule) && isLocalTime(rule.until) && date > rule.until
+  const changed = Object.entries(overridesOf(series)).flatMap(([recurrenceId, exception]) =>
+    isChangedDate(exception) && isLocalTime(recurrenceId) && !isAfterEnd(recurrenceId) ? [recurrenceId] : [],
+  )
+  const regular = occurrencesAmong(series, changed)
+  const tzid = tzidToWrite(series)
+  const isUtc = tzid === 'Etc/UTC'
+  const parameters = tzid && !isUtc ? { tzid } : {}
+  return changed
+    .filter((recurrenceId) => !regular.has(recurrenceId))
+    .map((recurrenceId) => ['rdate', parameters, 'date-time', `${compact(recurrenceId)}${isUtc ? 'Z' : ''}`])
+}
+
+const hasChangedDates = (entry: JsonObject) => Object.values(overridesOf(entry)).some(isChangedDate)
+
+function hasSameZone(before: JsonObject, after: JsonObject): boolean {
+  const isSameKind = (before.showWithoutTime === true) === (after.showWithoutTime === true)
+  return isSameKind && isSameJson(before.timeZone, after.timeZone)
+}
+
+/** The members that Stalwart would misunderstand after a change, such as the end of the rule (`ruleForStalwart`). */
+function adjustedTimes(entry: JsonObject, change: JsonObject): JsonObject {
+  const after = { ...entry, ...change }
+  const recurrenceRule = ruleForStalwart(after)
+  const hasZone = Boolean(after.timeZone) && !isAllDayEvent(after)
+  return {
+    // Without a zone of its own, the start of a flight would get that of its end.
+    ...(Boolean(after.endTimeZone) && !hasZone && { endTimeZone: null }),
+    ...(!isSameJson(recurrenceRule, after.recurrenceRule) && { recurrenceRule }),
+    ...(isAllDayEvent(after) && Boolean(after.timeZone) && { timeZone: null }),
+    ...recurrenceIdInOwnZone(after),
+  }
+}
+
+/** A patch that removes the uids which phones give to reminders. */
+export function withoutReminderUids(entry: JsonObject): JsonObject {
+  const reminders = entryAndExceptions(entry).flatMap(([path, { alerts }]) =>
+    Object.entries(asObject(alerts)).map(([id, alert]) => [`${path}alerts/${escapePointer(id)}`, alert] as const),
+  )
+  const patches = reminders.map(([path, alert]) => patchKeptProperties(`${path}/`, alert, { without: 'uid' }))
+  return Object.assign({}, ...patches)
+}
+
+/** All-day events are written with their end. KDE adds a day to those with a DURATION. */
+const ALL_DAY_END = { name: 'dtend', parameters: { value: 'DATE' } }
+
+/** Returns a new event or task, and if it is all-day, with the file form that it needs. */
+export function withAllDayForm(entry: JsonObject): JsonObject {
+  const form = fileFormOf(entry)
+  if (isAllDayEvent(entry) && entry.duration) {
+    return { ...entry, iCalendar: { name: 'vevent', ...form, convertedProperties: { duration: ALL_DAY_END } } }
+  }
+  const estimate = estimateProperties(entry)
+  if (estimate.length === 0) return entry
+  const { estimatedDuration: _, ...task } = entry
+  return { ...task, iCalendar: { name: 'vtodo', ...form, properties: [...keptProperties(entry), ...estimate] } }
+}
+
+/**
+ * The estimated duration of an all-day task as a property of its file. If it were a member with hours, Stalwart would turn
+ * the days of the task into midnights.
+ */
+function estimateProperties({ showWithoutTime, estimatedDuration }: JsonObject): unknown[] {
+  const hasHours = showWithoutTime === true && String(estimatedDuration ?? '').includes('T')
+  return hasHours ? [['estimated-duration', {}, 'unknown', estimatedDuration]] : []
+}
+
+/** Returns a patch that changes the kept properties of an entry, or of the exception or reminder at `path`. */
+function patchKeptProperties(
+  path: string,
+  part: unknown,
+  { without = '', added = [] as unknown[], name = 'vtodo' },
+): JsonObject {
+  const before = keptProperties(part)
+  const kept = before.filter((row) => !isProperty(row, without))
+  if (kept.length === before.length && added.length === 0) return {}
+  const properties = [...kept, ...added]
+  // A path into a file form that doesn't exist would be rejected.
+  const hasForm = isObject(part) && isObject(part.iCalendar)
+  return hasForm ? { [`${path}iCalendar/properties`]: properties } : { iCalendar: { name, properties } }
+}
+
+/** Removes the file form of coordinates, with which Stalwart would lose the names of their places. */
+function keepPlaceNames(entry: JsonObject): JsonObject {
+  const patches = entryAndExceptions(entry).flatMap(([path, part]) => {
+    const members = Object.keys(convertedProperties(part)).filter((name) => /^locations\/.*\/coordinates$/.test(name))
+    return members.map((member) => [path + convertedPath(member), null])
+  })
+  return Object.fromEntries(patches)
+}
+
+/** Whether a series excludes an occurrence that doesn't follow from its rule, but from an RDATE in the file. */
+function excludesAddedDate(series: JsonObject): boolean {
+  const excluded = Object.entries(overridesOf(series)).flatMap(([date, patch]) =>
+    patch.excluded === true ? [date] : [],
+  )
+  return excluded.length > 0 && occurrencesAmong(series, excluded).size < new Set(excluded).size
+}
+
+/**
+ * Leaves one TZID to each excluded occurrence that the file also adds. Stalwart returns those of both properties (RDATE and
+ * EXDATE), and would write them as one parameter that no program can read.
+ */
+function withSingleTzids(entry: JsonObject): JsonObject {
+  const patches = Object.entries(convertedProperties(entry)).flatMap(([member, property]) => {
+    const parameters = parametersOf(entry, member)
+    if (!member.startsWith('recurrenceOverrides/') || !Object.values(parameters).some(Array.isArray)) return []
+    const single = Object.entries(parameters).map(([name, value]) => [name, Array.isArray(value) ? value[0] : value])
+    return [[convertedPath(member), { ...(property as JsonObject), parameters: Object.fromEntries(single) }]]
+  })
+  return Object.fromEntries(patches)
+}
+
+/** Removes the file form of times after their zone or kind has changed. They would be written as before. */
+function withoutOldTimes(entry: JsonObject, after: JsonObject): JsonObject {
+  const form = fileFormOf(entry)
+  const duration = isAllDayEvent(after) ? ALL_DAY_END : null
+  if (!isObject(form.convertedProperties))
+    return duration ? { iCalendar: { name: 'vevent', ...form, convertedProperties: { duration } } } : {}
+  const old = TIMES.filter((name) => name in convertedProperties(entry)).map((name) => [convertedPath(name), null])
+  return { ...Object.fromEntries(old), ...(duration && { [convertedPath('duration')]: duration }) }
+}
+const TIMES = ['start', 'due', 'duration']
+
+function hasCoordinates(entry: JsonObject): boolean {
+  const places = entryAndExceptions(entry).flatMap(([, { locations }]) =>
+    isObject(locations) ? Object.values(locations) : [],
+  )
+  return places.some((place) => isObject(place) && place.coordinates !== undefined)
+}
+
+/** The entry and its exceptions, each with the path to its members. */
+function entryAndExceptions(entry: JsonObject): [path: string, part: JsonObject][] {
+  const exceptions = Object.entries(overridesOf(entry)).map(([recurrenceId, patch]): [string, JsonObject] => [
+    `recurrenceOverrides/${escapePointer(recurrenceId)}/`,
+    patch,
+  ])
+  return [['', entry], ...exceptions]
+}
+
+const componentName = (entry: JsonObject) => (entry['@type'] === 'Task' ? 'vtodo' : 'vevent')

@@ -1,0 +1,41 @@
+import { expect, test, vi } from 'vitest'
+import { Failure } from '../lib/failure.ts'
+import { loggingFetcher } from './logging-fetcher.ts'
+
+const failing = (cause: object) => async () => {
+  throw new TypeError('fetch failed', { cause })
+}
+
+test('does not blame the mail server if the file to upload cannot be read', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const damaged = new Failure(503, 'FILE_STAGE_STORAGE', 'Not readable.')
+  const send = loggingFetcher(failing(damaged), () => 'The mail server')
+  await expect(send('https://mail.test/upload', {})).rejects.toBe(damaged)
+  expect(log).not.toHaveBeenCalled()
+  log.mockRestore()
+})
+
+test('logs each problem once a minute, without the path of the request', async () => {
+  vi.useFakeTimers()
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const send = async (respond: () => Promise<Response>) =>
+    loggingFetcher(respond, () => 'The mail server')('https://mail.test/jmap?token=secret', {}).catch(() => {})
+
+  await send(failing({ code: 'ECONNREFUSED' }))
+  await send(failing({ code: 'ECONNREFUSED' }))
+  await send(failing({ code: 'ECONNRESET' }))
+  await send(failing({ code: 'SELF_SIGNED_CERT_IN_CHAIN' }))
+  await send(async () => new Response('', { status: 503 }))
+  await send(async () => new Response('', { status: 401 }))
+  vi.advanceTimersByTime(60_000)
+  await send(failing({ code: 'ECONNREFUSED' }))
+
+  expect(log.mock.calls.flat()).toEqual([
+    'The mail server at https://mail.test refuses connections.',
+    expect.stringContaining('NODE_USE_SYSTEM_CA=1'),
+    'The mail server at https://mail.test answers with status 503.',
+    'The mail server at https://mail.test refuses connections.',
+  ])
+  vi.useRealTimers()
+  log.mockRestore()
+})

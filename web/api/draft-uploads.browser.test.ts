@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import type { DraftSaveInput, DraftUpload } from '../../shared/mail/drafts.ts'
+import { rememberUpload, saveWithReuploads } from './draft-uploads.ts'
+import { ApiError } from './request.ts'
+
+test('a file that the server has forgotten is uploaded again, and the draft is saved with it', async () => {
+  let known: string[] = []
+  let uploads = 0
+  const upload = async ({ name, type, size }: File): Promise<DraftUpload> => {
+    const uploadId = `u${++uploads}`
+    known.push(uploadId)
+    return { blobId: `b${uploads}`, name, type, size, uploadId }
+  }
+  const save = async ({ attachments = [] }: DraftSaveInput) => {
+    const ids = attachments.map(({ uploadId }) => uploadId!)
+    if (!ids.every((id) => known.includes(id))) throw new ApiError(409, 'ATTACHMENT_CHANGED', 'Attach it again.')
+    return ids
+  }
+  const file = new File(['abc'], 'a.txt')
+  const draft = { attachments: [rememberUpload(file, await upload(file))] } as unknown as DraftSaveInput
+  expect(await saveWithReuploads(draft, save, upload)).toEqual(['u1'])
+  known = []
+  expect(await saveWithReuploads(draft, save, upload)).toEqual(['u2'])
+  expect(await saveWithReuploads(draft, save, upload)).toEqual(['u2'])
+
+  const foreign = { attachments: [{ ...draft.attachments![0]!, uploadId: 'other' }] } as DraftSaveInput
+  await expect(saveWithReuploads(foreign, save, upload)).rejects.toMatchObject({ code: 'ATTACHMENT_CHANGED' })
+})

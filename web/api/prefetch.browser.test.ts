@@ -1,0 +1,41 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { clearPrefetched, prefetchFirstRequests } from './prefetch.ts'
+import { apiGetJson } from './request.ts'
+
+afterEach(() => {
+  vi.unstubAllGlobals()
+  clearPrefetched()
+})
+
+test('what the page showed first is on its way before it knows who is signed in, and counts once', async () => {
+  const asked: string[] = []
+  let status = 200
+  vi.stubGlobal('fetch', async (url: URL | string) => {
+    asked.push(String(url).replace(/.*api\//, ''))
+    return Response.json({ items: [] }, { status })
+  })
+  const inbox = 'messages?mailboxId=a' as const
+  await apiGetJson(inbox)
+  await apiGetJson('messages?mailboxId=b')
+  await apiGetJson('quota')
+  asked.length = 0
+
+  prefetchFirstRequests()
+  expect(asked).toEqual([inbox])
+  await apiGetJson(inbox)
+  expect(asked).toEqual([inbox])
+  await apiGetJson(inbox)
+  expect(asked).toEqual([inbox, inbox])
+
+  // Somebody else has signed in since: only a question of this page counts.
+  status = 409
+  prefetchFirstRequests()
+  await Promise.resolve()
+  status = 200
+  await expect(apiGetJson(inbox)).resolves.toEqual({ items: [] })
+
+  clearPrefetched()
+  asked.length = 0
+  prefetchFirstRequests()
+  expect(asked).toEqual(['config'])
+})

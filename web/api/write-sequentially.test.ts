@@ -1,0 +1,75 @@
+import { expect, test } from 'vitest'
+import { TestClock } from '../lib/test-clock.ts'
+import { ApiError } from './request.ts'
+import { hasErrorCode } from './unconfirmed-write.ts'
+import { type ReviewedRow, type WriteSteps, writeSequentially } from './write-sequentially.ts'
+
+interface Row extends ReviewedRow<string> {
+  name: string
+}
+
+/** A list whose actions are made when their turn comes; each answer that is an error fails the next write. */
+function list(answers: (Error | undefined)[], more: Partial<WriteSteps<Row>> = {}) {
+  const sent: string[] = []
+  const stopping = new AbortController()
+  let made = 0
+  const steps: WriteSteps<Row> = {
+    status: ({ name }) => name,
+    prepare: async ({ name }) => `${name}${++made}`,
+    async send(_, action) {
+      sent.push(action)
+      const answer = answers.shift()
+      if (answer) throw answer
+    },
+    fallbackError: 'Failed.',
+    isRejection: hasErrorCode(['TAKEN']),
+    stopsRun: (_, { status }) => status === 'unconfirmed',
+    ...more,
+  }
+  const run = (rows: Row[]) =>
+    writeSequentially(rows, steps, {
+      stop: stopping.signal,
+      clock: new TestClock(),
+      setStatus: () => {},
+      setRows: () => {},
+    })
+  return { sent, stopping, run }
+}
+
+const rows = ['a', 'b', 'c'].map((name): Row => ({ name, status: 'ready' }))
+const statuses = (list: Row[]) => list.map(({ status }) => status)
+const lost = new ApiError(503, 'CONNECTION_FAILED', 'Lost')
+const taken = new ApiError(409, 'TAKEN', 'Taken')
+
+test('what was sent is sent again unchanged while its outcome is open; a refusal is not', async () => {
+  const { sent, run } = list([taken, lost, undefined])
+  const first = await run(rows)
+  expect(statuses(first)).toEqual(['blocked', 'unconfirmed', 'ready'])
+  expect(statuses(await run(first))).toEqual(['blocked', 'done', 'done'])
+  expect(sent).toEqual(['a1', 'b2', 'b2', 'c3'])
+})
+
+test('what was refused can be prepared anew instead', async () => {
+  const { sent, run } = list([taken], { refused: 'ready', stopsRun: () => true })
+  const first = await run(rows)
+  expect(first[0]).toEqual({ name: 'a', status: 'ready', error: 'Taken' })
+  await run(first)
+  expect(sent).toEqual(['a1', 'a2', 'b3', 'c4'])
+})
+
+test('a stop leaves a row that was not sent as it was, and tells how one ended that was', async () => {
+  const uploading = list([], {
+    async prepare() {
+      uploading.stopping.abort()
+      throw new Error('Upload cancelled.')
+    },
+  })
+  expect(await uploading.run(rows)).toEqual(rows)
+  const saving = list([], {
+    async send() {
+      saving.stopping.abort()
+      throw lost
+    },
+  })
+  expect(statuses(await saving.run(rows))).toEqual(['unconfirmed', 'ready', 'ready'])
+})

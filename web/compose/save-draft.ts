@@ -1,0 +1,217 @@
+import type { SavedDraft } from '../../shared/mail/drafts.ts'
+import { validAddress } from '../../shared/mail/mail-address.ts'
+import { ApiError, isSessionExpired } from '../api/request.ts'
+import { UnconfirmedWrite } from '../api/unconfirmed-write.ts'
+import { pause } from '../lib/clock.ts'
+import { errorMessage } from '../lib/error-message.ts'
+import { mergeSavedAttachments } from './attachments.ts'
+import type { Composer } from './composer.ts'
+import { type DraftRequest, draftFingerprint } from './composer-draft.ts'
+import { senderOf, sendingAddress } from './composer-sender.ts'
+import { IN_TAB_DRAFTS, isSaved } from './in-tab-drafts.ts'
+import { typedAddresses } from './sender.ts'
+import { forgetUploads } from './signatures/signature-uploads.ts'
+
+const AUTOSAVE_DELAY_MS = 1000
+/** How often a save is repeated while another tab is saving the same draft. */
+const BUSY_RETRIES = 2
+const BUSY_RETRY_DELAY_MS = 3000
+/** After a temporary error, such as a lost connection. */
+const RETRY_DELAY_MS = 15_000
+
+/** Errors after which the draft may have been saved, or only has to wait. */
+const UNCERTAIN_CODES = ['SAVE_UNCERTAIN', 'CONNECTION_FAILED', 'DRAFT_BUSY', 'REQUEST_FAILED', 'NOT_CONFIGURED']
+/** The saved draft can't be replaced anymore. Its text can only be saved as a new draft. */
+export const CONFLICT_CODES = ['DRAFT_CHANGED', 'UNSUPPORTED_DRAFT']
+/** The request was rejected before the server could look for an earlier attempt. */
+const EARLY_REJECTIONS = ['INVALID_CSRF', 'INVALID_ORIGIN', 'CONNECTION_CHANGED', 'DRAFT_CHANGED']
+
+const EDITS_KEPT = 'Your edits are kept in this tab.'
+const SEND_PENDING = 'Check send status before editing or sending again.'
+const SENT_ELSEWHERE = 'This message was sent from another window or device. Your text is still in this tab.'
+
+export function newSave(): UnconfirmedWrite<DraftRequest, SavedDraft> {
+  return new UnconfirmedWrite(({ status, code }, again) => {
+    if (UNCERTAIN_CODES.includes(code)) return false
+    return !again || !(EARLY_REJECTIONS.includes(code) || status === 401 || status === 429 || status >= 500)
+  })
+}
+
+/** Saves changes when the user pauses, and retries after temporary errors. */
+export function autosave(composer: Composer): void {
+  composer.effect(
+    () => {
+      const { record, busy, sending, error, files, addressing } = composer.state
+      return [record?.draft, record?.saved, busy, sending, error, files.work, addressing]
+    },
+    () =>
+      composer.clock.after(AUTOSAVE_DELAY_MS, () => {
+        if (shouldSave(composer)) save(composer)
+      }),
+  )
+  composer.effect(
+    () => [composer.state.error !== '' && composer.state.saveFailure === 'temporary'],
+    (canRetry) =>
+      canRetry ? composer.clock.after(RETRY_DELAY_MS, () => composer.set({ error: '', saveFailure: null })) : undefined,
+  )
+}
+
+function shouldSave(composer: Composer): boolean {
+  const { record, busy, sending, error, files } = composer.state
+  if (!record || busy || sending || error || files.work || record.draft.submissionPending) return false
+  if (draftFingerprint(record.draft) === record.saved) return false
+  return record.save.request !== undefined || !isAddressUnfinished(composer)
+}
+
+/** Whether an address is unfinished. While the user is typing it, there is nothing to complain about yet. */
+function isAddressUnfinished(composer: Composer): boolean {
+  const { record, addressing } = composer.state
+  if (senderOf(composer) && sendingAddress(composer) === undefined) return true
+  const { to, cc, bcc, replyTo } = record!.draft
+  return addressing && ![to, cc, bcc, replyTo].flatMap(typedAddresses).every(validAddress)
+}
+
+/** Saves the current text. If the outcome of an earlier save is unknown, that one is repeated first. */
+export async function saveAll(composer: Composer): Promise<void> {
+  const isRepeated = composer.state.record?.save.request !== undefined
+  await save(composer)
+  if (isRepeated && !composer.state.error) await save(composer)
+}
+
+export async function save(composer: Composer): Promise<void> {
+  const { record, busy, files } = composer.state
+  const saveDraft = composer.source?.saveDraft
+  if (!record || !saveDraft || busy || files.work || record.draft.submissionPending) return
+  const { draft, save: attempt } = record
+  if (draft.id && !draft.requiresNewRevision && isSaved(record)) return closeIfRequested(composer)
+  if (!attempt.request && !sendingAddress(composer)) {
+    const error = 'Finish the sender address for the selected domain.'
+    composer.set({ error, saveFailure: 'sender', closing: false })
+    return
+  }
+  composer.set({ busy: true, error: '', saveFailure: null, canCopy: false, status: 'Saving to Drafts…' })
+  const request = attempt.request ?? { ...draft, operationId: crypto.randomUUID() }
+  try {
+    const saved = await retryWhileBusy(composer, () =>
+      attempt.send(request, (draft) => composer.whileOpen(saveDraft(draft))),
+    )
+    applySavedDraft(composer, request, saved)
+  } catch (error) {
+    showSaveError(composer, await withSendStatus(composer, error))
+  }
+}
+
+/** Explains the error if the message was sent from another window or device: otherwise, people would send it again. */
+async function withSendStatus(composer: Composer, error: unknown): Promise<unknown> {
+  const { id, draftId } = composer.state.record!.draft
+  const sendStatus = composer.source?.sendStatus
+  if (!(error instanceof ApiError) || error.code !== 'DRAFT_CHANGED' || !id || !sendStatus) return error
+  const { status } = await composer.whileOpen(sendStatus({ id, draftId })).catch(() => ({ status: 'unknown' }))
+  if (status !== 'accepted' && status !== 'scheduled') return error
+  return new ApiError(error.status, error.code, SENT_ELSEWHERE)
+}
+
+async function retryWhileBusy<T>(composer: Composer, send: () => Promise<T>): Promise<T> {
+  for (let retries = BUSY_RETRIES; ; retries--) {
+    try {
+      return await send()
+    } catch (error) {
+      if (retries === 0 || !(error instanceof ApiError) || error.code !== 'DRAFT_BUSY') throw error
+    }
+    await composer.whileOpen(pause(composer.clock, BUSY_RETRY_DELAY_MS, composer.signal))
+  }
+}
+
+/** Keeps what the user has typed in the meantime. It is saved next. */
+function applySavedDraft(composer: Composer, request: DraftRequest, response: SavedDraft): void {
+  const record = composer.state.record!
+  const { id, requiresNewRevision, submissionPending, warning } = response
+  const files = mergeSavedAttachments(request.attachments, response.attachments, record.draft.attachments)
+  const draft = { ...record.draft, id, requiresNewRevision, submissionPending, attachments: files.current }
+  const saved = draftFingerprint({ ...request, attachments: files.saved })
+  const status = draftFingerprint(draft) === saved ? 'Saved to Drafts' : 'Unsaved changes'
+  composer.setRecord({ ...record, draft, saved, savedAt: Date.now() }, { busy: false, status: warning ?? status })
+  closeIfRequested(composer)
+}
+
+function showSaveError(composer: Composer, error: unknown): void {
+  const { status, code } = error instanceof ApiError ? error : { status: 0, code: '' }
+  const isTemporary = !code || UNCERTAIN_CODES.includes(code) || status === 429 || status >= 500
+  if (composer.state.closing && isSessionExpired(error)) {
+    closeForSignIn(composer)
+    return
+  }
+  if (code === 'SEND_UNCERTAIN') composer.changeDraft({ submissionPending: true })
+  if (code === 'ATTACHMENT_CHANGED') forgetUploads(composer.source?.uploadDraftFile)
+  composer.set({
+    busy: false,
+    closing: false,
+    canCopy: CONFLICT_CODES.includes(code),
+    status: EDITS_KEPT,
+    error: errorMessage(error, 'The draft could not save. Your text is kept in this tab.'),
+    saveFailure: isTemporary ? 'temporary' : status === 400 || status === 413 ? 'invalid' : 'other',
+  })
+}
+
+/** Saves the text as a new draft, after this one was changed elsewhere. */
+export async function saveAsCopy(composer: Composer): Promise<void> {
+  const { record, canCopy, busy, sending, files } = composer.state
+  if (!record || !canCopy || busy || sending || files.work || record.pendingFileNames.length) return
+  const { id: _, requiresNewRevision: _new, submissionPending: _pending, ...text } = record.draft
+  const draft = { ...text, draftId: crypto.randomUUID() }
+  composer.setRecord(
+    { ...record, draft, saved: '', save: newSave() },
+    {
+      title: 'New draft copy',
+      notice:
+        'This is a separate draft with your edits. The other draft is unchanged. Any unavailable files must be attached again.',
+      canCopy: false,
+      closing: false,
+      error: '',
+      saveFailure: null,
+    },
+  )
+  await save(composer)
+}
+
+/** Closes the composer when everything is saved. */
+export async function close(composer: Composer): Promise<void> {
+  const { record, busy, sending, files } = composer.state
+  if (sending || files.work) return
+  if (busy) {
+    if (record) composer.set({ closing: true })
+    return
+  }
+  if (record?.pendingFileNames.length) {
+    const error = 'Some files have not uploaded. Retry or remove the pending files before closing.'
+    composer.set({ closing: false, files: { ...files, error } })
+    return
+  }
+  if (!record || isSaved(record)) return discard(composer)
+  if (record.draft.submissionPending) {
+    // Edits that can't be saved are discarded only by the button beside the error.
+    composer.set({ error: composer.state.error || SEND_PENDING })
+    return
+  }
+  composer.set({ closing: true })
+  await save(composer)
+}
+
+/** Closes the composer without saving. The draft on the server stays. */
+export function discard(composer: Composer): void {
+  IN_TAB_DRAFTS.delete(composer.scope)
+  composer.end()
+  composer.writing.close()
+}
+
+/** Closes the composer so that the user can sign in again. The text is kept until then. */
+function closeForSignIn(composer: Composer): void {
+  composer.end()
+  composer.writing.close()
+  composer.notify(EDITS_KEPT)
+}
+
+function closeIfRequested(composer: Composer): void {
+  const { record, closing } = composer.state
+  if (closing && record && isSaved(record)) close(composer)
+}

@@ -1,0 +1,245 @@
+import type { SendRequest, SendStatus } from '../../shared/mail/drafts.ts'
+import { refusedRecipientsText } from '../../shared/mail/refused-recipients.ts'
+import { ApiError } from '../api/request.ts'
+import { hasErrorCode, UnconfirmedWrite } from '../api/unconfirmed-write.ts'
+import { pause } from '../lib/clock.ts'
+import { errorMessage } from '../lib/error-message.ts'
+import { formatDateTime, utcReplyDate } from '../lib/local-date-time.ts'
+import { loadTemporal } from '../lib/temporal.ts'
+import type { Composer, MissingPart } from './composer.ts'
+import { type ComposerDraft, draftFingerprint } from './composer-draft.ts'
+import { senderOf } from './composer-sender.ts'
+import { type InTabDraft, isSaved } from './in-tab-drafts.ts'
+import { mentionsMissingAttachment } from './missing-attachment.ts'
+import { CONFLICT_CODES, discard, saveAll } from './save-draft.ts'
+import { readUndoSendSeconds } from './undo-send.ts'
+
+/** Rejections after which the message was certainly not sent. */
+const REJECTION_CODES = [
+  'INVALID_DELIVERY_OPTIONS',
+  'DELIVERY_OPTION_UNAVAILABLE',
+  'SCHEDULING_UNAVAILABLE',
+  'INVALID_SEND_TIME',
+  'SEND_REJECTED',
+  'INVALID_RECIPIENTS',
+  'RECIPIENT_RESTRICTED',
+  'SEND_PERMISSION',
+  'SENDING_DISABLED',
+  'DRAFT_CHANGED',
+  'INVALID_CSRF',
+  'INVALID_DRAFT',
+  'UNSUPPORTED_DRAFT',
+]
+
+const SEND_NOW = 'send now'
+const MIN_DELAY_MS = 60_000
+const MAX_DRAFT_AGE_MS = 3_600_000
+const STATUS_CHECK_INTERVAL_MS = 15_000
+const TIME_OUT_OF_RANGE = 'Choose a time at least one minute ahead and within the server scheduling limit.'
+const UNCONFIRMED =
+  'Sending could not be confirmed. Check send status before continuing. This client will not send another copy.'
+
+/**
+ * Sends the message without the part that the user was asked about. A missing attachment is asked about after a missing
+ * subject.
+ */
+export function sendWithout(composer: Composer, part: MissingPart): Promise<void> {
+  const { record } = composer.state
+  if (record) composer.set({ confirmedMissing: { part, fingerprint: textFingerprint(record.draft) } })
+  return send(composer)
+}
+
+/** Saves the message, gives the user time to undo, and then sends exactly what was saved, once. */
+export async function send(composer: Composer): Promise<void> {
+  const { record, sending, files } = composer.state
+  const { sendDraft, sendStatus } = composer.source ?? {}
+  if (!record || sending || files.work || !sendStatus) return
+  if (record.draft.submissionPending) return checkStatus(composer, sendStatus)
+  if (!composer.options?.sendingEnabled || !sendDraft) return
+  if (record.pendingFileNames.length) return showError(composer, 'Finish or remove pending uploads before sending.')
+  const prompt = missingPart(composer)
+  composer.set({ prompt })
+  if (prompt) return
+
+  composer.set({ sending: true, closing: false, error: '', saveFailure: null })
+  const sendAt = await scheduledTime(composer)
+  await composer.waitForSave()
+  // The date in the message must be that of sending.
+  if (sendAt !== false)
+    composer.changeDraft({ sentAt: sendAt, ...(hasOldDate(composer.state.record!) && { requiresNewRevision: true }) })
+  if (sendAt !== false) await saveAll(composer)
+  const id = savedRevision(composer)
+  if (sendAt === false || !id || !(await waitForUndo(composer, sendAt)) || savedRevision(composer) !== id) {
+    composer.set({ sending: false, countdown: null })
+    return
+  }
+  await submit(composer, sendDraft, sendAt)
+}
+
+/** Whether the draft was saved elsewhere or long ago, and would be sent with that date. */
+function hasOldDate({ draft, savedAt = 0 }: InTabDraft): boolean {
+  return draft.id !== undefined && Date.now() - savedAt > MAX_DRAFT_AGE_MS
+}
+
+/** Undoes sending during the countdown. */
+export function undoSend(composer: Composer): void {
+  composer.undoPeriod.abort()
+}
+
+/** Sends the message without waiting for the countdown. Returns whether it was sent. */
+export async function sendNow(composer: Composer): Promise<boolean> {
+  composer.undoPeriod.abort(SEND_NOW)
+  await composer.until(({ sending }) => !sending)
+  return !composer.state.open
+}
+
+/** Identifies the text that the user was asked about, whenever it is sent. */
+function textFingerprint(draft: ComposerDraft): string {
+  return draftFingerprint({ ...draft, sentAt: undefined })
+}
+
+function missingPart(composer: Composer): MissingPart | null {
+  const { record, confirmedMissing } = composer.state
+  const { draft } = record!
+  const confirmed = confirmedMissing?.fingerprint === textFingerprint(draft) ? confirmedMissing.part : null
+  if (!confirmed && !draft.subject.trim()) return 'subject'
+  if (confirmed !== 'attachment' && mentionsMissingAttachment(draft, senderOf(composer)?.textSignature))
+    return 'attachment'
+  return null
+}
+
+/** The time to send at: undefined to send now, false if the chosen time is invalid. */
+async function scheduledTime(composer: Composer): Promise<string | undefined | false> {
+  const { sendLater, sendAt, timeZone } = composer.state
+  if (!sendLater) return undefined
+  try {
+    await composer.whileOpen(loadTemporal())
+    const time = utcReplyDate(sendAt, timeZone, null)
+    const delay = time ? Date.parse(time) - Date.now() : 0
+    const maxDelay = (composer.options?.maxDelayedSend ?? 0) * 1000
+    if (time && delay >= MIN_DELAY_MS && delay <= maxDelay) return time
+    showError(composer, TIME_OUT_OF_RANGE)
+  } catch (error) {
+    showError(composer, errorMessage(error, 'Choose a valid delivery time.'))
+  }
+  return false
+}
+
+/** The id of the revision that holds the message as it stands, or nothing. */
+function savedRevision({ state: { record } }: Composer): string | undefined {
+  return record && isSaved(record) && !record.draft.requiresNewRevision ? record.draft.id : undefined
+}
+
+/** False when the user took the message back. */
+async function waitForUndo(composer: Composer, sendAt: string | undefined): Promise<boolean> {
+  const seconds = sendAt ? 0 : readUndoSendSeconds(composer.scope)
+  if (!seconds) return true
+  composer.undoPeriod = new AbortController()
+  const { signal } = composer.undoPeriod
+  composer.setHidden(true)
+  for (let countdown = seconds; countdown > 0; countdown--) {
+    composer.set({ countdown, status: '' })
+    await composer.whileOpen(pause(composer.clock, 1000, signal).catch(() => {}))
+    if (!signal.aborted) continue
+    if (signal.reason === SEND_NOW) break
+    composer.setHidden(false)
+    composer.set({ status: 'Sending undone. Your message is still a saved draft.' })
+    return false
+  }
+  composer.set({ countdown: null })
+  return true
+}
+
+async function submit(
+  composer: Composer,
+  sendDraft: (request: SendRequest) => Promise<SendStatus>,
+  sendAt: string | undefined,
+): Promise<void> {
+  const { id, draftId } = composer.state.record!.draft
+  const request = { id: id!, draftId, ...(sendAt && { sendAt }) }
+  // Set before the request is sent, so that the draft knows that it may have been sent, whatever happens to this page.
+  composer.changeDraft({ submissionPending: true }, { status: 'Submitting to your mail server...' })
+  const attempt = new UnconfirmedWrite<SendRequest, SendStatus>(hasErrorCode(REJECTION_CODES))
+  let outcome: SendStatus
+  try {
+    outcome = await composer.whileOpen(attempt.send(request, sendDraft))
+    composer.setHidden(false)
+  } catch (error) {
+    composer.setHidden(false)
+    if (!attempt.request) return showRejection(composer, error)
+    showUnconfirmed(composer)
+    void checkUntilConfirmed(composer)
+    return
+  }
+  showOutcome(composer, outcome)
+}
+
+/** Checks the status when the connection is back, so that the user doesn't have to. */
+async function checkUntilConfirmed(composer: Composer): Promise<void> {
+  const { sendStatus } = composer.source ?? {}
+  while (sendStatus && (composer.state.sending || composer.state.error === UNCONFIRMED)) {
+    await composer.whileOpen(pause(composer.clock, STATUS_CHECK_INTERVAL_MS, composer.signal))
+    if (composer.state.error === UNCONFIRMED) await checkStatus(composer, sendStatus)
+  }
+}
+
+async function checkStatus(
+  composer: Composer,
+  sendStatus: (request: SendRequest) => Promise<SendStatus>,
+): Promise<void> {
+  const { id, draftId } = composer.state.record!.draft
+  if (!id) return
+  composer.set({ sending: true, error: '', status: 'Checking send status...' })
+  try {
+    showOutcome(composer, await composer.whileOpen(sendStatus({ id, draftId })))
+  } catch (error) {
+    if (error instanceof ApiError && error.code === 'SEND_REJECTED') showRejection(composer, error)
+    else showUnconfirmed(composer)
+  }
+}
+
+function showOutcome(composer: Composer, outcome: SendStatus): void {
+  const { record } = composer.state
+  if (outcome.status === 'not-started') {
+    const error = 'The server has no send attempt for this draft. Review it, then press Send when ready.'
+    composer.changeDraft({ submissionPending: false }, { sending: false, status: 'No send attempt found.', error })
+  } else if (outcome.status === 'unknown') {
+    const error = outcome.isOver
+      ? 'Sending was never confirmed, and the message is not in your Sent folder. To send it, save your edits as a new draft.'
+      : 'Sending is still unconfirmed. Check status again later. This client will not send another copy.'
+    const canCopy = outcome.isOver === true
+    composer.set({ sending: false, status: 'Send status is still unconfirmed.', canCopy, error })
+  } else if (record && !isSaved(record)) {
+    const error =
+      'The previously saved version was submitted. Your unsaved edits are still here. Copy them before closing this editor.'
+    composer.set({ sending: false, status: 'Saved version submitted; unsaved edits were not sent.', error })
+  } else {
+    discard(composer)
+    if (outcome.status === 'scheduled') composer.writing.workspace.navigation.set({ scheduledIn: composer.scope })
+    const text = outcome.warning ?? confirmation(outcome)
+    if (outcome.refused?.length)
+      composer.notifyFailure(`${text} It does not reach ${refusedRecipientsText(outcome.refused)}.`)
+    else composer.notify(text)
+  }
+}
+
+/** The message was not sent, and can be edited again. */
+function showRejection(composer: Composer, error: unknown): void {
+  const canCopy = error instanceof ApiError && CONFLICT_CODES.includes(error.code)
+  const changes = { sending: false, status: '', canCopy, error: errorMessage(error, UNCONFIRMED) }
+  composer.changeDraft({ submissionPending: false }, changes)
+}
+
+function confirmation({ status, sendAt }: SendStatus): string {
+  if (status === 'accepted') return 'Submitted to your mail server.'
+  if (status === 'canceled') return 'Submission canceled by the server.'
+  return `Scheduled for ${formatDateTime(sendAt ?? '')}. Manage it under Scheduled.`
+}
+
+function showError(composer: Composer, error: string): void {
+  composer.set({ error, saveFailure: null })
+}
+
+function showUnconfirmed(composer: Composer): void {
+  composer.set({ sending: false, status: '', error: UNCONFIRMED })
+}

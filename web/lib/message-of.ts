@@ -1,4 +1,0 @@
-/** What a failure says to the user; the fallback when it says nothing. */
-export function messageOf(error: unknown, fallback: string): string {
-  return (error instanceof Error && error.message) || fallback
-}

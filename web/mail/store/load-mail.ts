@@ -1,0 +1,107 @@
+import { retryUntilAborted } from '../../lib/clock.ts'
+import { errorMessage } from '../../lib/error-message.ts'
+import type { MailState, StoreCore } from './core.ts'
+import { firstPageQuery, setFolders, viewKey } from './view.ts'
+
+const SEARCH_DELAY_MS = 250
+
+/** After a reload or signing in again, selects the same message as before. */
+export function restoreSelection(core: StoreCore): void {
+  const { account } = core.workspace
+  let lastState = account.state
+  core.effect(
+    () => [core.source, account.state.reloadCount],
+    (source, reloads) => {
+      if (source === lastState.source && reloads === lastState.reloadCount) return
+      // An open draft is not selected again after a reload, because saving may have replaced it.
+      const keepsSelection = source !== lastState.source || !core.state.opened?.isDraft
+      lastState = account.state
+      if (keepsSelection && core.list.state.position)
+        core.pendingSelection ??= { view: viewKey(core.state), id: core.state.selected }
+      core.set({ foldersLoaded: false })
+    },
+  )
+}
+
+/** Loads the folders and the first page of the list, and again when something they depend on changes. */
+export function loadMail(core: StoreCore): void {
+  const { account } = core.workspace
+  core.effect(
+    () => [core.source, account.state.reloadCount],
+    () => loadFolders(core),
+  )
+  core.effect(
+    () => [hasFolder(core.state), core.source, account.state.reloadCount, viewKey(core.state)],
+    (hasFolder) => (hasFolder ? openList(core) : undefined),
+  )
+}
+
+export function hasFolder({ folder, foldersLoaded, mailboxes }: MailState): boolean {
+  return foldersLoaded && mailboxes.some(({ id }) => id === folder)
+}
+
+/** Updates the message counts of the folders. If that fails, the old ones stay. */
+export async function refreshMailboxes(core: StoreCore): Promise<void> {
+  const { source } = core
+  const request = ++core.folderRequests
+  const folders = await source.mailboxes().catch(() => null)
+  if (folders && source === core.source && request === core.folderRequests) setFolders(core, folders)
+}
+
+function loadFolders(core: StoreCore): () => void {
+  core.folderRequests++
+  core.set({ foldersLoaded: false, folderError: '' })
+  const load = async (signal: AbortSignal) => {
+    try {
+      return await core.source.mailboxes(signal)
+    } catch (error) {
+      if (!signal.aborted) core.set({ folderError: errorMessage(error, 'Folders could not load.') })
+      throw error
+    }
+  }
+  return core.request(
+    // Retry, because an application that starts with the computer is often there before the network.
+    (signal) => retryUntilAborted(load, signal, core.page.clock),
+    (folders) => setFolders(core, folders, { foldersLoaded: true, folderError: '' }),
+    () => {},
+  )
+}
+
+function openList(core: StoreCore): () => void {
+  const { list } = core
+  const query = firstPageQuery(core.state)
+  const name = viewKey(core.state)
+  const { selectionCount: selections } = core
+  const select = () => {
+    if (selections === core.selectionCount) core.set(initialSelection(core))
+  }
+  list.open(
+    {
+      name,
+      page: (position, signal, isAwaited) =>
+        core.source.page({ ...query, ...position, ...(isAwaited && query.collapse && { rowsFirst: true }) }, signal),
+    },
+    query.query ? SEARCH_DELAY_MS : 0,
+  )
+  core.set({ checked: [], kept: null, selected: null })
+  // Rows that are cached from an earlier visit can be used immediately.
+  if (list.state.rows.length && !list.state.outdated) select()
+  const unsubscribe = list.subscribe(() => {
+    if (!list.state.position) return
+    unsubscribe()
+    select()
+    core.pendingSelection = null
+  })
+  return () => {
+    unsubscribe()
+    list.close()
+  }
+}
+
+/** Selects the message that was selected before, or the first row. The first row is only selected, not opened. */
+function initialSelection({ pendingSelection, state, rows }: StoreCore): Partial<MailState> {
+  if (pendingSelection?.view === viewKey(state))
+    return { selected: pendingSelection.id, mailOpen: state.mailOpen && pendingSelection.id !== null }
+  if (rows.some(({ id }) => id === state.selected)) return {}
+  return { selected: rows[0]?.id ?? null, mailOpen: false }
+}

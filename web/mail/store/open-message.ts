@@ -1,0 +1,199 @@
+import type { MailMessage } from '../../api/message.ts'
+import { isDisplayError, listedMessageCrashId } from '../../api/message-display-error.ts'
+import { ApiError } from '../../api/request.ts'
+import { errorMessage } from '../../lib/error-message.ts'
+import { openNavigationMemory } from '../../ui/navigation-memory.ts'
+import type { MailState, StoreCore } from './core.ts'
+import { prefetchNext, takePrefetched } from './prefetch.ts'
+import { trackMessageChanges, withRowState } from './view.ts'
+
+/** Loads the selected message. */
+export function loadSelected(core: StoreCore): void {
+  core.effect(
+    () => [core.state.selected, core.source, core.state.detailReloads],
+    (selected) => {
+      const isSelected = selected !== null
+      const cleared = { opened: undefined, messageGone: false, detailError: '', detailUnshowable: false }
+      core.set({ ...cleared, bodyLoading: false, bodyError: '', detailLoading: isSelected })
+      if (!isSelected) return
+      const end = loadMessage(core, selected)
+      return () => {
+        end()
+        core.abortBodyLoad()
+      }
+    },
+  )
+  core.effect(
+    () => [core.state.detailError !== '' && !core.state.detailUnshowable],
+    (canRetry) => (canRetry ? core.page.onReturn(() => reloadMessage(core)) : undefined),
+  )
+  followRow(core)
+  core.effect(
+    () => [core.rows, core.state.selected],
+    (rows, selected) => {
+      const index = rows.findIndex(({ id }) => id === selected)
+      const row = rows[index]
+      if (row) core.neighbours = { of: row.id, before: rows[index - 1]?.id, after: rows[index + 1]?.id }
+    },
+  )
+  prefetchNext(core)
+  core.effect(
+    () => [core.state.selected === null || !core.isShown],
+    (isHidden) => {
+      if (isHidden) core.set({ readerExpanded: false })
+    },
+  )
+}
+
+export function reloadMessage(core: StoreCore): void {
+  core.set({ detailReloads: core.state.detailReloads + 1 })
+}
+
+/** Loads the selected message again, even if it has crashed the page before. */
+export function openAnyway(core: StoreCore): void {
+  const { selected } = core.state
+  if (selected !== null) core.page.forgetCrash(listedMessageCrashId(core.source, selected))
+  reloadMessage(core)
+}
+
+/** Lets other workspaces open a message, whether it is in the list or not. */
+export function offerOpenMessage(core: StoreCore): void {
+  const { commands, navigation } = core.workspace
+  core.effect(
+    () => [core.source.mode],
+    (mode) => {
+      if (mode !== 'live') return
+      const openMessage = (id: string) => {
+        const { source } = core
+        navigation.show('mail')
+        select(core, source.mode === 'live' && source.unified ? source.unified.defaultMessageId(id) : id)
+      }
+      commands.set({ openMessage })
+      return () => commands.set({ openMessage: undefined })
+    },
+  )
+}
+
+/** Updates the open message when its row changes. */
+function followRow(core: StoreCore): void {
+  let lastRow: MailMessage | undefined
+  const rowOfOpened = () => core.list.state.rows.find(({ id }) => id === core.state.opened?.id)
+  core.effect(
+    () => [rowOfOpened()],
+    (row) => {
+      const { opened } = core.state
+      const hasLeft = !row && lastRow !== undefined && lastRow.id === opened?.id
+      const isDifferent = row && opened && row.receivedAt !== opened.receivedAt
+      // After a mail server is restored from a backup, it may assign the ids of lost messages to new ones.
+      if (isDifferent) deselect(core)
+      else if (row && opened && lastRow?.id === row.id) core.set({ opened: withRowState(opened, row) })
+      lastRow = row
+      return hasLeft ? lookForOpened(core, opened) : undefined
+    },
+  )
+}
+
+/** Called when the open message has left the list, because it was moved or deleted on another device. */
+function lookForOpened(core: StoreCore, opened: MailMessage): (() => void) | undefined {
+  if (core.source.mode !== 'live') return undefined
+  const isOpen = () => core.state.opened?.id === opened.id
+  return core.request(
+    (signal) => core.source.message(opened.id, signal),
+    (message) => isOpen() && core.set({ opened: withRowState(core.state.opened!, message) }),
+    (error) => isOpen() && error instanceof ApiError && error.status === 404 && core.set({ messageGone: true }),
+  )
+}
+
+export function select(core: StoreCore, id: string, open = true): void {
+  core.pendingSelection = null
+  core.selectionCount++
+  core.direction = undefined
+  core.set({ ...withoutKeptRow(core.state, id), selected: id, mailOpen: open })
+  core.workspace.navigation.set({ sidebarShown: false })
+  scrollReaderToTop(core)
+}
+
+export function deselect(core: StoreCore): void {
+  core.pendingSelection = null
+  core.selectionCount++
+  core.set({ ...withoutKeptRow(core.state, null), selected: null, mailOpen: false, readerExpanded: false })
+}
+
+/** Closes the open message. Its row stays selected and takes the focus. */
+export function closeReader(core: StoreCore): void {
+  core.set({ readerExpanded: false, mailOpen: false })
+  if (core.state.selected !== null) core.page.focusRow(core.state.selected)
+}
+
+export function navigate(core: StoreCore, step: 1 | -1, focused?: string): void {
+  const { rows, neighbours } = core
+  const { selected } = core.state
+  const index = rows.findIndex(({ id }) => id === (selected ?? focused))
+  // The open message has left the list, or its conversation has moved there: continue with its old neighbours.
+  const neighbour = index < 0 && neighbours?.of === selected ? neighbours[step === 1 ? 'after' : 'before'] : undefined
+  // After the open message was removed, the next one has taken its place and the focus.
+  const isNext = selected === null && index >= 0 && step === 1
+  const row = rows.find(({ id }) => id === neighbour) ?? rows[isNext ? index : index + step]
+  if (!row) return
+  select(core, row.id)
+  core.direction = step
+}
+
+export function setReaderExpanded(core: StoreCore, wanted: boolean): void {
+  const readerExpanded = wanted && core.state.selected !== null
+  core.set(readerExpanded ? { readerExpanded, mailOpen: true } : { readerExpanded })
+}
+
+/** Loads the complete body of a truncated message. */
+export function expandMessage(core: StoreCore): void {
+  const { opened, selected, bodyLoading } = core.state
+  if (!opened || opened.id !== selected || !opened.truncated || opened.expandedPreview || bodyLoading) return
+  core.set({ bodyLoading: true, bodyError: '' })
+  const correct = trackMessageChanges(core)
+  core.abortBodyLoad = core.request(
+    (signal) => core.source.message(opened.id, signal, 'expanded'),
+    (message) => core.set({ opened: correct(message), bodyLoading: false }),
+    (error) =>
+      core.set({
+        bodyError: errorMessage(error, 'More of this message could not load. Try again.'),
+        bodyLoading: false,
+      }),
+  )
+}
+
+export function cancelBodyLoad(core: StoreCore): void {
+  core.abortBodyLoad()
+  core.set({ bodyLoading: false })
+}
+
+/** Scrolls the reader to the top for another message. */
+export function scrollReaderToTop(core: StoreCore): void {
+  const scroller = core.readerScroll.current
+  if (!scroller) return
+  scroller.dispatchEvent(new Event('tavro-scroll-reset'))
+  scroller.scrollTop = 0
+  const scope = core.source.mode === 'live' ? core.source.draftScope : ''
+  openNavigationMemory(scope, 'reader-scroll').save({ key: '', top: 0, count: 0 })
+}
+
+function loadMessage(core: StoreCore, id: string): () => void {
+  const prefetched = takePrefetched(core, id)
+  const correct = prefetched?.correct ?? trackMessageChanges(core)
+  const end = core.request(
+    (signal) => prefetched?.response ?? core.source.message(id, signal),
+    (message) => core.set({ opened: correct(message), detailLoading: false }),
+    (error) => {
+      const detailError = errorMessage(error, 'This message could not load.')
+      core.set({ detailError, detailUnshowable: isDisplayError(error), detailLoading: false })
+    },
+  )
+  return () => {
+    end()
+    prefetched?.end()
+  }
+}
+
+/** A read message stays in a list of unread mail until another one is selected. */
+function withoutKeptRow({ kept }: MailState, selected: string | null): Partial<MailState> {
+  return kept && kept.message.id !== selected ? { kept: null } : {}
+}

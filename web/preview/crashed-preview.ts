@@ -1,6 +1,0 @@
-import { hasCrashed } from '../lib/crash-marks.ts'
-
-/** What has brought the page down waits until somebody asks for it again. */
-export async function refuseCrashed(mark: string | undefined): Promise<void> {
-  if (mark && (await hasCrashed(mark))) throw new Error('Tavro stopped when this file was shown last.')
-}

@@ -1,0 +1,21 @@
+import type { KeyboardEvent } from 'react'
+
+/** The arrow keys lead from row to row of a list, and where it has columns also beside it. */
+export function moveRowFocus(
+  event: KeyboardEvent<HTMLElement>,
+  selector: string,
+  columnsOf?: (rows: HTMLElement[]) => number,
+): void {
+  const { key, currentTarget: list, target, altKey, ctrlKey, metaKey, shiftKey } = event
+  if (!key.startsWith('Arrow') || altKey || ctrlKey || metaKey || shiftKey) return
+  const rows = [...list.querySelectorAll<HTMLElement>(selector)]
+  const current = rows.indexOf(target as HTMLElement)
+  if (current < 0) return
+  const columns = columnsOf?.(rows) ?? 1
+  const aside = columnsOf ? 1 : Number.NaN
+  const steps: Record<string, number> = { ArrowDown: columns, ArrowUp: -columns, ArrowRight: aside, ArrowLeft: -aside }
+  const next = rows[current + steps[key]!]
+  if (!next) return
+  event.preventDefault()
+  next.focus()
+}

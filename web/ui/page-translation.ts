@@ -1,0 +1,47 @@
+/** The texts that the browser has translated, and what it shows in their place. */
+const standIns = new WeakMap<Node, Element>()
+
+/**
+ * A browser that translates the page takes its texts out and puts `font` elements there. React goes on changing the
+ * texts that it made: nobody would see that, and the page would end when it takes one away. So a text comes back as soon
+ * as React needs it, and is translated anew.
+ */
+export function supportPageTranslation(page: Document = document): void {
+  let isTranslated = false
+  const observer = new MutationObserver((changes) => {
+    for (const { target, removedNodes, addedNodes, previousSibling, nextSibling } of changes) {
+      if (target instanceof Text) giveBack(target)
+      for (const text of removedNodes) {
+        if (!(text instanceof Text) || text.isConnected) continue
+        const standIn = [addedNodes[0], previousSibling, nextSibling].find(isFont)
+        if (!standIn) continue
+        standIns.set(text, standIn)
+        observer.observe(text, { characterData: true })
+        if (!isTranslated) giveBackInTime()
+        isTranslated = true
+      }
+    }
+  })
+  observer.observe(page, { childList: true, subtree: true })
+}
+
+function isFont(node: Node | null | undefined): node is Element {
+  return node instanceof Element && node.localName === 'font'
+}
+
+function giveBack(text: Node): void {
+  standIns.get(text)?.replaceWith(text)
+  standIns.delete(text)
+}
+
+function giveBackInTime(): void {
+  const { removeChild, insertBefore } = Node.prototype
+  Node.prototype.removeChild = function <Child extends Node>(this: Node, child: Child): Child {
+    giveBack(child)
+    return removeChild.call(this, child) as Child
+  }
+  Node.prototype.insertBefore = function <Child extends Node>(this: Node, child: Child, next: Node | null): Child {
+    if (next) giveBack(next)
+    return insertBefore.call(this, child, next) as Child
+  }
+}
